@@ -1,0 +1,25 @@
+import { startup } from './startup';
+
+/** One measured figure: a ratio where there is something to compare with, else milliseconds. */
+export interface Figure {
+  readonly name: string;
+  readonly figure: number;
+  readonly goal: number;
+  readonly unit?: 'ms';
+}
+
+/** Each measurement stands in a file of its own and answers its figures. */
+const measurements: readonly (() => Promise<readonly Figure[]>)[] = [startup];
+
+const asJson = process.argv.includes('--json');
+for (const measure of measurements) {
+  for (const { name, figure, goal, unit = '' } of await measure()) {
+    const rounded = Math.round(figure * 100) / 100;
+    const holds = figure <= goal;
+    console.log(
+      asJson
+        ? JSON.stringify({ name, figure: rounded, goal, holds })
+        : `${holds ? '✓' : '✗'} ${`${rounded} ${unit}`.padStart(10)}  目标 ≤ ${`${goal} ${unit}`.padEnd(8)} ${name}`,
+    );
+  }
+}

@@ -1,0 +1,73 @@
+import type { AgentRunInput, RunCancellation, RunEventPayload } from '../../shared/records/run';
+import { pageRequest, push, request } from '../contract';
+
+export const runtimeChannels = {
+  getOpenClawRuntimeStatus: pageRequest<() => unknown>('openclaw:runtimeStatus'),
+  ensureOpenClawRuntime: pageRequest<() => unknown>('openclaw:ensureRuntime'),
+  checkOpenClawUpdate: request<() => unknown>('openclaw:checkUpdate'),
+  updateOpenClawRuntime: request<() => unknown>('openclaw:updateRuntime'),
+  getOpenClawSetupStatus: request<() => unknown>('openclaw:setupStatus'),
+  getOpenClawAgentsConfigOverride: request<() => unknown>('openclaw:agentsConfigOverride'),
+  saveOpenClawAgentsConfigOverride: request<(content: string) => unknown>(
+    'openclaw:saveAgentsConfigOverride',
+  ),
+  resetOpenClawAgentsConfigOverride: request<() => unknown>('openclaw:resetAgentsConfigOverride'),
+  onOpenClawRuntimeEvent: push<unknown>('openclaw:runtimeEvent'),
+};
+
+export const modelGatewayChannels = {
+  getModelGatewayConfig: request<() => unknown>('modelGateway:getConfig'),
+  saveModelGatewayConfig: request<(input: unknown) => unknown>('modelGateway:saveConfig'),
+  clearModelGatewayConfig: request<() => unknown>('modelGateway:clearConfig'),
+  testCustomModelGateway: request<(input: unknown) => unknown>('modelGateway:test'),
+};
+
+export interface StagedImageInput {
+  readonly bytes: Uint8Array;
+  readonly label: string;
+  readonly mimeType: string;
+}
+
+export const imageAttachmentChannels = {
+  stageImageAttachment:
+    request<(projectId: string, input: StagedImageInput) => unknown>('images:stage'),
+};
+
+export const runChannels = {
+  startAgentRun: pageRequest<(input: AgentRunInput) => unknown>('runs:start'),
+  cancelAgentRun: request<(runId: string) => RunCancellation>('runs:cancel'),
+  answerAskUserQuestion:
+    request<(runId: string, requestId: string, answers: unknown) => boolean>('runs:answerQuestion'),
+  onAgentRunEvent: push<RunEventPayload>('runs:event'),
+};
+
+export const runFeedbackChannels = {
+  prepareRunFeedback:
+    request<(projectId: string, conversationId: string, runId: string) => unknown>(
+      'runs:feedback:prepare',
+    ),
+  submitRunFeedback:
+    request<(draftId: string, additionalInfo?: string) => unknown>('runs:feedback:submit'),
+};
+
+export const goalChannels = {
+  getActiveGoal: request<(projectId: string, conversationId: string) => unknown>('goals:active'),
+  cancelGoal: request<(projectId: string, conversationId: string) => unknown>('goals:cancel'),
+  completeGoal: request<(projectId: string, conversationId: string) => unknown>('goals:complete'),
+};
+
+export const conversationQueueChannels = {
+  conversationQueueCommand: request<(command: unknown) => unknown>('conversation-queue:command'),
+  runQueuedMessage: pageRequest<(id: string) => unknown>('conversation-queue:run'),
+  onConversationQueueChange: push('conversation-queue:changed'),
+};
+
+export const automationChannels = {
+  listAutomationSchedules: request<() => unknown[]>('automation:list'),
+  createAutomationSchedule: request<(input: unknown) => unknown>('automation:create'),
+  updateAutomationSchedule: request<(id: string, patch: unknown) => unknown>('automation:update'),
+  deleteAutomationSchedule: request<(id: string) => void>('automation:delete'),
+};
+
+/** Sent beside `runs:event` for the agent's own trace; no page subscribes to it. */
+export const modelTracePush = push<RunEventPayload>('runs:modelTrace');

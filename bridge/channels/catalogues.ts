@@ -1,0 +1,62 @@
+import { request } from '../contract';
+
+type AnyArguments = (...args: unknown[]) => unknown;
+
+export const skillChannels = {
+  listSkills: request<(projectId: string) => unknown[]>('skills:list'),
+  getSkillConfig: request<(projectId: string) => unknown>('skills:config'),
+  chooseLocalSkillsFolder: request<(projectId: string) => unknown>('skills:chooseLocalFolder'),
+  setLocalSkillsPath:
+    request<(projectId: string, folderPath: string) => unknown>('skills:setLocalPath'),
+};
+
+export const skillRegistryChannels = {
+  refreshRemoteSkills:
+    request<(projectId: string, hubUrl?: string) => unknown>('skills:refreshRemote'),
+  installRemoteSkill:
+    request<(projectId: string, skillId: string, version?: string) => unknown>(
+      'skills:installRemote',
+    ),
+  syncRemoteSkills: request<(projectId: string) => unknown>('skills:syncRemote'),
+};
+
+export const communitySkillChannels = {
+  getCommunityCatalogStatus: request<AnyArguments>('skills:community:status'),
+  refreshCommunityCatalog: request<AnyArguments>('skills:community:refresh'),
+  installCommunitySkill: request<AnyArguments>('skills:community:install'),
+  uninstallCommunitySkill: request<AnyArguments>('skills:community:uninstall'),
+  communityUninstallPreview: request<AnyArguments>('skills:community:uninstallPreview'),
+};
+
+export const userSkillChannels = {
+  previewUserSkill: request<AnyArguments>('skills:user:previewUserSkill'),
+  readUserSkillPreview: request<AnyArguments>('skills:user:readUserSkillPreview'),
+  cancelUserSkillPreview: request<AnyArguments>('skills:user:cancelUserSkillPreview'),
+  installUserSkill: request<AnyArguments>('skills:user:installUserSkill'),
+  readUserSkill: request<AnyArguments>('skills:user:readUserSkill'),
+  openUserSkillFolder: request<AnyArguments>('skills:user:openUserSkillFolder'),
+  userSkillRemovalPreview: request<AnyArguments>('skills:user:userSkillRemovalPreview'),
+  removeUserSkill: request<AnyArguments>('skills:user:removeUserSkill'),
+};
+
+export const expertChannels = {
+  listExperts: request<() => unknown>('experts:list'),
+  saveLocalExpert: request<AnyArguments>('experts:saveLocal'),
+  deleteLocalExpert: request<AnyArguments>('experts:deleteLocal'),
+};
+
+export const materialChannels = {
+  listMaterials: request<(projectId: string) => unknown>('materials:list'),
+  refreshMaterials: request<(projectId: string, hubUrl?: string) => unknown>('materials:refresh'),
+  useMaterial:
+    request<(projectId: string, materialId: string, version?: string) => unknown>('materials:use'),
+};
+
+/** What the maker's service offers an author who looks for a beginning. */
+export const feedChannels = {
+  searchLibraryBooks: request<(query: string, limit?: number) => unknown>('library:search'),
+  listPromptShortcuts: request<() => unknown>('promptShortcuts:list'),
+  getZeroStateExamples: request<(scene: string, task: string) => unknown>('zeroState:examples'),
+  getZeroStateLabels: request<(scene: string) => unknown>('zeroState:labels'),
+  listDramaPitch: request<() => unknown>('dramaPitch:list'),
+};

@@ -1,0 +1,211 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { quendaTable } from '../bridge/channels';
+import { runStart, startWorkbench, until, type Workbench } from './workbench';
+
+const OBJECTS = ['quenda', 'dorvane', 'inkloomShell', 'inkloomAccountHost'];
+
+const devLog = (userData: string): { message: string; data?: Record<string, unknown> }[] => {
+  const folder = join(userData, 'logs', 'dev-debug');
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder)
+    .flatMap((file) => readFileSync(join(folder, file), 'utf8').trim().split('\n'))
+    .map((line) => JSON.parse(line));
+};
+
+describe('a running workbench', () => {
+  let workbench: Workbench;
+  let outside: Server;
+  let outsideAddress: string;
+
+  beforeAll(async () => {
+    outside = createServer((request, response) => {
+      const isRedirect = request.url === '/back';
+      response.writeHead(isRedirect ? 302 : 200, {
+        'Content-Type': 'text/html',
+        ...(isRedirect ? { Location: 'inkloom://auth/callback?code=redirected' } : {}),
+      });
+      response.end('<title>outside</title>');
+    });
+    await new Promise<void>((resolve) => outside.listen(0, '127.0.0.1', resolve));
+    outsideAddress = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
+    workbench = await startWorkbench();
+  });
+  afterAll(async () => {
+    await workbench?.stop();
+    outside?.close();
+  });
+
+  test('its page has the bridge, and the host has heard that it is ready', async () => {
+    const { page, userData } = workbench;
+    const seen = await page.evaluate((objects) => {
+      const globals = window as unknown as Record<string, unknown>;
+      return {
+        objects: objects.filter((name) => typeof globals[name] === 'object'),
+        apiVersion: window.quenda?.apiVersion,
+        bridgeVersion: window.inkloomShell?.info?.bridgeVersion,
+        methods: Object.keys(window.quenda ?? {}),
+      };
+    }, OBJECTS);
+    expect(seen).toMatchObject({ objects: OBJECTS, apiVersion: 1, bridgeVersion: 1 });
+    expect(seen.methods).toEqual(expect.arrayContaining(Object.keys(quendaTable)));
+    await until(
+      'the ready call',
+      () => devLog(userData).some((entry) => entry.message === 'page.ready') || undefined,
+    );
+  });
+
+  test('calls reach the host; what this version lacks says so', async () => {
+    const { page } = workbench;
+    expect(await page.evaluate(() => window.quenda?.getAppConfig())).toMatchObject({ values: {} });
+    const refusals = await page.evaluate(async () => {
+      const message = (error: Error) => error.message;
+      return [
+        await window.quenda?.getPetState().catch(message),
+        await window.quenda?.setWindowTitleBarTheme('auto' as 'dark').catch(message),
+      ];
+    });
+    expect(refusals).toEqual([
+      expect.stringMatching(/^Error invoking remote method 'pet:getState': Error: .*桌宠/),
+      expect.stringMatching(/TypeError: Window appearance mode is invalid\.$/),
+    ]);
+  });
+
+  test('a frame inside the page has no way to the host', async () => {
+    const { page } = workbench;
+    const seen = await page.evaluate(async (objects) => {
+      const frame = document.createElement('iframe');
+      frame.srcdoc = '<p>预览</p>';
+      document.body.append(frame);
+      await new Promise((resolve) => frame.addEventListener('load', resolve));
+      const inside = frame.contentWindow as unknown as Record<string, unknown>;
+      const names = Object.getOwnPropertyNames(inside).filter((name) => name.startsWith('_'));
+      frame.remove();
+      return [...objects.filter((name) => name in inside), ...names];
+    }, OBJECTS);
+    expect(seen).toEqual([]);
+  });
+
+  test('a link to another site opens outside, without the bridge; the window stays', async () => {
+    const { page, browser } = workbench;
+    const address = page.url();
+    for (const target of ['_self', '_blank']) {
+      await page.evaluate(
+        ([href, where]) => {
+          const link = Object.assign(document.createElement('a'), { href, target: where });
+          document.body.append(link);
+          link.click();
+          link.remove();
+        },
+        [`${outsideAddress}/${target}`, target] as const,
+      );
+      const other = await until('the outside page', () =>
+        browser
+          .contexts()[0]
+          ?.pages()
+          .find((candidate) => candidate.url().endsWith(target)),
+      );
+      await other.waitForLoadState();
+      expect(
+        await other.evaluate((objects) => objects.filter((name) => name in window), OBJECTS),
+      ).toEqual([]);
+      await other.close();
+    }
+    expect(page.url()).toBe(address);
+    expect(await page.evaluate(() => window.quenda?.apiVersion)).toBe(1);
+  });
+
+  test('pages may use the microphone and no camera', async () => {
+    const state = (name: string) =>
+      workbench.page.evaluate(
+        async (asked) =>
+          (await navigator.permissions.query({ name: asked as PermissionName })).state,
+        name,
+      );
+    expect(await state('microphone')).toBe('granted');
+    expect(await state('camera')).toBe('denied');
+    expect(await state('geolocation')).toBe('denied');
+  });
+
+  test('the reload key asks the page, which reloads and finds its host again', async () => {
+    const { page } = workbench;
+    await page.evaluate(() => {
+      (window as { before?: boolean }).before = true;
+    });
+    await page.keyboard.press('F5');
+    await page.waitForFunction(() => !('before' in window) && !document.getElementById('boot'));
+    expect(await page.evaluate(() => window.inkloomShell?.info?.bridgeVersion)).toBe(1);
+  });
+
+  test('a dropped file has its path', async () => {
+    const { page, userData } = workbench;
+    const path = join(userData, '第一章.md');
+    writeFileSync(path, '雾');
+    const session = await page.context().newCDPSession(page);
+    await page.evaluate(() => {
+      document.addEventListener('dragover', (event) => event.preventDefault());
+      document.addEventListener('drop', (event) => {
+        event.preventDefault();
+        const [file] = event.dataTransfer?.files ?? [];
+        document.title = file ? (window.quenda?.getDroppedFilePath(file) ?? '') : '';
+      });
+    });
+    const data = { items: [], files: [path], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
+    }
+    await page.waitForFunction((expected) => document.title === expected, path);
+  });
+
+  test('a second start hands its link over, and one from the browser arrives as well', async () => {
+    const { page, userData } = workbench;
+    await page.evaluate(() => {
+      const links: string[] = [];
+      Object.assign(window, { links });
+      window.inkloomAccountHost?.onAccountCallback((link) => links.push(link));
+      return window.inkloomAccountHost?.accountReady();
+    });
+    const arrived = (link: string) =>
+      page.waitForFunction(
+        (expected) => (window as unknown as { links: string[] }).links.includes(expected),
+        link,
+      );
+
+    const second = runStart({ userData, args: ['inkloom://auth/callback?code=x'] });
+    expect(await second.exited).toBe(0);
+    expect(second.output()).not.toContain('正在');
+    await arrived('inkloom://auth/callback?code=x');
+
+    await page.evaluate((href) => window.open(href), `${outsideAddress}/back`);
+    await arrived('inkloom://auth/callback?code=redirected');
+  });
+});
+
+test('a workbench that was killed leaves its place to the next one', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
+  const first = await startWorkbench({ userData });
+  const host = devLog(userData).map((entry) => (entry as unknown as { pid: number }).pid)[0];
+  process.kill(host as number, 'SIGKILL');
+  await first.stop();
+  const second = await startWorkbench({ userData });
+  expect(await second.page.evaluate(() => window.quenda?.apiVersion)).toBe(1);
+  await second.stop();
+  rmSync(userData, { recursive: true, force: true });
+});
+
+test('an installed workbench shows its own page files', async () => {
+  const workbench = await startWorkbench({
+    env: { INKLOOM_PACKAGED: '1', INKLOOM_DESKTOP_UI_URL: 'local' },
+  });
+  const seen = await workbench.page.evaluate(() => ({
+    address: location.protocol,
+    version: window.inkloomShell?.info?.bridgeVersion,
+    font: [...document.fonts].some((font) => font.status === 'loaded'),
+  }));
+  expect(seen).toEqual({ address: 'file:', version: 1, font: true });
+  await workbench.stop();
+});

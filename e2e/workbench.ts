@@ -1,0 +1,102 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+
+export interface Workbench {
+  readonly page: Page;
+  readonly browser: Browser;
+  /** The folder that holds all data of this workbench. */
+  readonly userData: string;
+  /** What the command printed so far. */
+  readonly output: () => string;
+  readonly process: ChildProcess;
+  readonly stop: () => Promise<void>;
+}
+
+export interface StartOptions {
+  readonly args?: readonly string[];
+  readonly env?: Readonly<Record<string, string>>;
+  /** A folder that an earlier workbench left. */
+  readonly userData?: string;
+}
+
+export async function until<T>(what: string, find: () => T | undefined | Promise<T | undefined>) {
+  const deadline = Date.now() + 30_000;
+  while (Date.now() < deadline) {
+    const found = await find();
+    if (found !== undefined && found !== false) return found as NonNullable<T>;
+    await new Promise((resolve) => setTimeout(resolve, 25));
+  }
+  throw new Error(`Waited in vain for ${what}.`);
+}
+
+/** Runs the start command as an author would, in a home of its own. */
+export function runStart({ args = [], env = {}, userData }: StartOptions & { userData: string }) {
+  const child = spawn(
+    process.execPath,
+    ['scripts/start.mjs', `--user-data-dir=${userData}`, ...args],
+    {
+      env: { ...process.env, HOME: join(userData, 'home'), ...env },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    },
+  );
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => {
+      output += text;
+    });
+  }
+  const exited = new Promise<number | null>((resolve) => child.once('exit', resolve));
+  return { child, exited, output: () => output };
+}
+
+/** Starts a workbench and waits until its page has drawn itself. */
+export async function startWorkbench(options: StartOptions = {}): Promise<Workbench> {
+  const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'inkloom-window-'));
+  const portFile = join(userData, 'browser', 'DevToolsActivePort');
+  rmSync(portFile, { force: true });
+  const { child, exited, output } = runStart({
+    ...options,
+    userData,
+    args: ['--remote-debugging-port=0', ...(options.args ?? [])],
+  });
+  const ended = exited.then((code) => {
+    throw new Error(`The workbench ended with ${code}:\n${output()}`);
+  });
+  ended.catch(() => {});
+  const end = async () => {
+    child.kill('SIGTERM');
+    await exited;
+    if (!options.userData) await rm(userData, { recursive: true, force: true, maxRetries: 10 });
+  };
+  try {
+    const { browser, page } = await Promise.race([ended, attach(portFile)]);
+    const stop = async () => {
+      await browser.close().catch(() => {});
+      await end();
+    };
+    return { page, browser, userData, output, process: child, stop };
+  } catch (error) {
+    await end();
+    throw error;
+  }
+}
+
+/** Connects to the window and waits until its page has drawn itself. */
+async function attach(portFile: string): Promise<Pick<Workbench, 'browser' | 'page'>> {
+  const port = await until('the debugging port', () =>
+    existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n')[0] || undefined : undefined,
+  );
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const page = await until('the main window', () =>
+    browser
+      .contexts()[0]
+      ?.pages()
+      .find((candidate) => /^(http:\/\/127\.0\.0\.1:5178|file:)/.test(candidate.url())),
+  );
+  await page.waitForFunction(() => !document.getElementById('boot'));
+  return { browser, page };
+}

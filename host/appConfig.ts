@@ -1,0 +1,68 @@
+import { MAKER_SITE_URL } from '../shared/addresses';
+import type { AppConfig, AppConfigValue } from '../shared/records/shell';
+import { ACCOUNT_BASE_URL } from './addresses';
+import { desktop } from './desktop/port';
+import { isDev } from './paths';
+
+/** Every agent turn reads the configuration: a silent service must not hold it up. */
+const TIMEOUT_MS = 10_000;
+
+const configAddress = (
+  process.env.INKLOOM_APP_CONFIG_URL ??
+  process.env.INKLOOM_CONFIG_URL ??
+  `${ACCOUNT_BASE_URL}/api/app-config`
+).trim();
+
+type Values = Record<string, AppConfigValue>;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const isPlain = (value: unknown): value is AppConfigValue =>
+  value === null || ['string', 'number', 'boolean'].includes(typeof value);
+
+/** The first address that is there counts, even when it is no good: then the web site's root does. */
+function linkAddress(...candidates: readonly unknown[]): string {
+  const first = candidates.find((candidate) => candidate !== undefined && candidate !== null);
+  try {
+    const url = new URL(String(first).trim());
+    return ['http:', 'https:'].includes(url.protocol) ? url.href : MAKER_SITE_URL;
+  } catch {
+    return MAKER_SITE_URL;
+  }
+}
+
+export function normalizeAppConfig(answer: unknown, development: boolean): AppConfig {
+  const record = isRecord(answer) ? answer : {};
+  const entries = Object.entries(isRecord(record.values) ? record.values : {})
+    .filter((entry): entry is [string, AppConfigValue] => isPlain(entry[1]))
+    // Developers see the prompts that stand in the code.
+    .filter(([key]) => !development || !key.startsWith('agent_prompt_'));
+  const values: Values = Object.fromEntries(entries);
+  return {
+    values,
+    feedbackUrl: linkAddress(values.feedback_url, record.feedbackUrl, record.feedback_url),
+    tutorialUrl: linkAddress(values.tutorial_url, record.tutorialUrl, record.tutorial_url),
+  };
+}
+
+async function fetchAppConfig(): Promise<unknown> {
+  const response = await fetch(configAddress, {
+    headers: { Accept: 'application/json' },
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  if (!response.ok) throw new Error(`应用配置请求失败（${response.status}）`);
+  return response.json();
+}
+
+/** The maker's settings for this application; an empty table when they cannot be had. */
+export async function getAppConfig(): Promise<AppConfig> {
+  const answer = configAddress ? await fetchAppConfig().catch(() => undefined) : undefined;
+  return normalizeAppConfig(answer, isDev);
+}
+
+export const openFeedback = async (): Promise<void> =>
+  desktop.shell.openExternal((await getAppConfig()).feedbackUrl);
+
+export const openTutorial = async (): Promise<void> =>
+  desktop.shell.openExternal((await getAppConfig()).tutorialUrl);

@@ -1,0 +1,119 @@
+import type { MenuItemConstructorOptions } from 'electron';
+import { desktopUiChannels } from '../bridge/channels/shell';
+import { desktop, type Page } from './desktop/port';
+import { showMainWindow } from './mainWindow';
+import { pushTo } from './pages';
+import { isDev } from './paths';
+
+const separator: MenuItemConstructorOptions = { type: 'separator' };
+const role = (name: NonNullable<MenuItemConstructorOptions['role']>) => ({ role: name });
+
+const focusedPage = () => desktop.BrowserWindow.getFocusedWindow()?.webContents;
+
+const requestReload = (page: Page | undefined) =>
+  pushTo(page, desktopUiChannels.onReloadRequested, undefined);
+
+const macMenu = (): MenuItemConstructorOptions[] => [
+  {
+    label: 'Inkloom',
+    submenu: [
+      role('about'),
+      separator,
+      role('hide'),
+      role('hideOthers'),
+      role('unhide'),
+      separator,
+      role('quit'),
+    ],
+  },
+  {
+    label: '编辑',
+    submenu: [
+      role('undo'),
+      role('redo'),
+      separator,
+      role('cut'),
+      role('copy'),
+      role('paste'),
+      role('selectAll'),
+    ],
+  },
+  {
+    label: '视图',
+    submenu: [
+      {
+        label: '刷新界面',
+        accelerator: 'CommandOrControl+R',
+        // The window's own keys already answer this shortcut.
+        registerAccelerator: false,
+        click: () => requestReload(focusedPage()),
+      },
+      separator,
+      role('resetZoom'),
+      role('zoomIn'),
+      role('zoomOut'),
+      ...(isDev ? [separator, role('toggleDevTools')] : []),
+      separator,
+      role('togglefullscreen'),
+    ],
+  },
+  {
+    label: '窗口',
+    submenu: [
+      { label: '显示主窗口', click: showMainWindow },
+      separator,
+      role('minimize'),
+      role('front'),
+    ],
+  },
+];
+
+/** macOS has a native menu; elsewhere the pages draw their own and send its actions here. */
+export async function registerApplicationMenu(): Promise<void> {
+  await desktop.app.whenReady();
+  desktop.Menu.setApplicationMenu(
+    process.platform === 'darwin' ? desktop.Menu.buildFromTemplate(macMenu()) : null,
+  );
+}
+
+/** Runs one action of the pages' menu on the page that sent it. Unknown actions do nothing. */
+export function executeApplicationMenuAction(action: string, asking?: Page): void {
+  const page = asking ?? focusedPage();
+  const window = page && desktop.BrowserWindow.fromWebContents(page);
+  switch (action) {
+    case 'undo':
+    case 'redo':
+    case 'cut':
+    case 'copy':
+    case 'paste':
+    case 'selectAll':
+      page?.[action]();
+      break;
+    case 'reload':
+      requestReload(page);
+      break;
+    case 'resetZoom':
+      page?.setZoomLevel(0);
+      break;
+    case 'zoomIn':
+      page?.setZoomLevel(page.getZoomLevel() + 0.5);
+      break;
+    case 'zoomOut':
+      page?.setZoomLevel(page.getZoomLevel() - 0.5);
+      break;
+    case 'toggleFullscreen':
+      window?.setFullScreen(!window.isFullScreen());
+      break;
+    case 'showMainWindow':
+      showMainWindow();
+      break;
+    case 'minimize':
+      window?.minimize();
+      break;
+    case 'close':
+      window?.close();
+      break;
+    case 'togglePet':
+      throw new Error('当前版本还没有桌宠功能。');
+  }
+}

@@ -1,0 +1,145 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import type { Readable, Writable } from 'node:stream';
+import type Protocol from 'devtools-protocol';
+import { DevToolsConnection, type DevToolsSession } from './devtools';
+
+type TargetInfo = Protocol.Target.TargetInfo;
+
+export interface BrowserOptions {
+  readonly program: string;
+  /** The browser's own profile folder. */
+  readonly profile: string;
+  readonly headless: boolean;
+  readonly background: string;
+  /** Start arguments that the browser understands as they are. */
+  readonly args: readonly string[];
+}
+
+export interface PageTarget {
+  readonly info: TargetInfo;
+  readonly session: DevToolsSession;
+}
+
+/**
+ * The browser program behind the windows. It opens its first page by itself, as an application
+ * window: an ordinary one keeps some shortcuts for itself.
+ */
+export class Browser {
+  readonly connection: DevToolsConnection;
+  readonly exited: Promise<void>;
+  readonly #process: ChildProcess;
+  readonly #expected = new Map<string, (page: PageTarget) => void>();
+  readonly #pages = new Map<string, DevToolsSession>();
+  readonly #firstPage: Promise<PageTarget>;
+  #firstPageTaken = false;
+
+  constructor(options: BrowserOptions) {
+    const firstAddress = `data:text/html,<title>Inkloom</title><style>html{background:${encodeURIComponent(options.background)}}</style>`;
+    this.#process = spawn(options.program, browserArguments(options, firstAddress), {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // Ctrl-C in the terminal is the host's to handle: it closes the windows in order.
+      detached: true,
+    });
+    const [, , , input, output] = this.#process.stdio;
+    this.connection = new DevToolsConnection(input as Writable, output as Readable);
+    this.exited = new Promise((resolve) => {
+      this.#process.once('exit', () => resolve());
+      this.#process.once('error', () => resolve());
+    });
+    this.#firstPage = new Promise((resolve) => this.#expected.set('first', resolve));
+    this.#attachToPages();
+  }
+
+  /** A page for a new window, still empty. */
+  async openPage(options: { readonly hidden: boolean }): Promise<PageTarget> {
+    if (!this.#firstPageTaken && !options.hidden) {
+      this.#firstPageTaken = true;
+      return this.#firstPage;
+    }
+    return this.#createPage({
+      url: 'about:blank',
+      ...(options.hidden ? { hidden: true } : { newWindow: true }),
+    });
+  }
+
+  /** An ordinary browser window, still empty, which will have nothing of ours in it. */
+  openOutside(): Promise<PageTarget> {
+    return this.#createPage({ url: 'about:blank', newWindow: true });
+  }
+
+  async close(): Promise<void> {
+    this.connection.browser.send('Browser.close').catch(() => {});
+    const patience = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
+    await this.exited;
+    clearTimeout(patience);
+  }
+
+  async #createPage(params: Protocol.Target.CreateTargetRequest): Promise<PageTarget> {
+    const { targetId } = await this.connection.browser.send('Target.createTarget', params);
+    const session = this.#pages.get(targetId);
+    const info = { targetId, url: params.url } as TargetInfo;
+    if (session) return { info, session };
+    return new Promise((resolve) => this.#expected.set(targetId, resolve));
+  }
+
+  #attachToPages(): void {
+    const { browser } = this.connection;
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const session = this.connection.session(sessionId);
+      if (targetInfo.type !== 'page') {
+        if (waitingForDebugger) void session.send('Runtime.runIfWaitingForDebugger');
+        return;
+      }
+      // A page that a page opened is refused: whoever listens for it has been told its address.
+      if (targetInfo.openerId) {
+        void browser.send('Target.closeTarget', { targetId: targetInfo.targetId });
+        return;
+      }
+      this.#pages.set(targetInfo.targetId, session);
+      if (waitingForDebugger) void session.send('Runtime.runIfWaitingForDebugger');
+      const key = this.#expected.has(targetInfo.targetId) ? targetInfo.targetId : 'first';
+      this.#expected.get(key)?.({ info: targetInfo, session });
+      this.#expected.delete(key);
+    });
+    browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+      const session = this.connection.session(sessionId);
+      session.emit('Target.detachedFromTarget', {} as never);
+      this.connection.forget(session);
+    });
+    void browser
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+      })
+      .catch(() => {});
+  }
+}
+
+function browserArguments(options: BrowserOptions, firstAddress: string): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${options.profile}`,
+    `--app=${firstAddress}`,
+    '--window-size=1360,900',
+    '--lang=zh-CN',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    '--disable-features=Translate,MediaRouter',
+    // No bar in the window that comments on the arguments above and below.
+    '--test-type',
+    '--password-store=basic',
+    ...(options.headless ? ['--headless=new', '--disable-gpu'] : []),
+    // The browser's own sandbox does not start for root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...options.args,
+  ];
+}
+
+/** A name that no page can guess. */
+export const secretName = (): string => `_${randomBytes(16).toString('hex')}`;

@@ -1,0 +1,25 @@
+import type { Desktop } from '../port';
+import { isOnPath, runProgram } from './programs';
+
+/**
+ * File and folder pickers. `INKLOOM_PICKER` names a program to use in place of the system's: it
+ * gets the same arguments and prints one chosen path a line, or fails when nothing is chosen.
+ */
+export const dialog: Desktop['dialog'] = {
+  showOpenDialog: async ({ title, defaultPath, properties = [] }) => {
+    const picker = process.env.INKLOOM_PICKER || 'zenity';
+    if (!process.env.INKLOOM_PICKER && !isOnPath(picker)) {
+      throw new Error('系统没有文件选择程序，请安装 zenity 后重试。');
+    }
+    const { code, output } = await runProgram(picker, [
+      '--file-selection',
+      '--separator=\n',
+      ...(title ? [`--title=${title}`] : []),
+      ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+      ...(properties.includes('openDirectory') ? ['--directory'] : []),
+      ...(properties.includes('multiSelections') ? ['--multiple'] : []),
+    ]);
+    const filePaths = code === 0 ? output.split('\n').filter(Boolean) : [];
+    return { canceled: filePaths.length === 0, filePaths };
+  },
+};

@@ -1,0 +1,305 @@
+import { EventEmitter } from 'node:events';
+import type Protocol from 'devtools-protocol';
+import type { Frame, Page, PageStorage } from '../port';
+import { type PageTarget, secretName } from './browser';
+import type { DevToolsSession } from './devtools';
+import type { IpcMain } from './ipcMain';
+import type { HostMessage, PageMessage, SyncMessage } from './pageScript';
+import { decode, encode } from './wire';
+
+/** The address of calls that a page waits for. Nothing ever leaves the browser for it. */
+export const SYNC_ADDRESS = 'https://host.inkloom.invalid/';
+
+const HEARTBEAT_MS = 10_000;
+
+type WindowOpenHandler = Parameters<Page['setWindowOpenHandler']>[0];
+type Paused = Protocol.Fetch.RequestPausedEvent;
+
+export interface PageOptions {
+  readonly ipcMain: IpcMain;
+  readonly storage: PageStorage;
+  /** Makes the script that runs before the page's own code, given its two secret names. */
+  readonly script?: (binding: string, event: string) => string;
+}
+
+let lastId = 0;
+
+/** The event object of a listener that may say no. */
+function question<T extends object>(details: T) {
+  const event = { ...details, defaultPrevented: false, preventDefault: () => {} };
+  event.preventDefault = () => {
+    event.defaultPrevented = true;
+  };
+  return event;
+}
+
+/** One page of a window of ours, with Electron's names for what it does and tells. */
+export class ChromiumPage extends EventEmitter implements Page {
+  readonly id = ++lastId;
+  readonly mainFrame: Frame & { url: string } = { url: '' };
+  readonly session: PageStorage;
+  readonly ready: Promise<DevToolsSession>;
+
+  readonly #binding = secretName();
+  readonly #event = secretName();
+  #target: PageTarget | undefined;
+  #title = '';
+  #loading = false;
+  #committed = false;
+  #destroyed = false;
+  #zoomLevel = 0;
+  #ownAddress: string | undefined;
+  #context: Protocol.Runtime.ExecutionContextDescription | undefined;
+  #openHandler: WindowOpenHandler = () => ({ action: 'deny' });
+
+  constructor(
+    target: Promise<PageTarget>,
+    private readonly options: PageOptions,
+  ) {
+    super();
+    this.session = options.storage;
+    this.ready = target.then((page) => this.#setUp(page));
+    this.ready.catch(() => {});
+  }
+
+  getURL = () => this.mainFrame.url;
+  getTitle = () => this.#title;
+  getZoomLevel = () => this.#zoomLevel;
+  isDestroyed = () => this.#destroyed;
+  isLoadingMainFrame = () => this.#loading;
+
+  undo = () => this.#edit('undo');
+  redo = () => this.#edit('redo');
+  cut = () => this.#edit('cut');
+  copy = () => this.#edit('copy');
+  paste = () => this.#edit('paste');
+  selectAll = () => this.#edit('selectAll');
+
+  /** The browser's own tools need a window of another kind; a debugging port shows the page too. */
+  toggleDevTools(): void {
+    console.info('要查看页面的开发者工具，请用 --remote-debugging-port 启动。');
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler): void {
+    this.#openHandler = handler;
+  }
+
+  setZoomLevel(level: number): void {
+    this.#zoomLevel = level;
+    void this.evaluate(`document.documentElement.style.zoom = ${1.2 ** level}`);
+  }
+
+  send(channel: string, payload?: unknown): void {
+    this.#tell({ kind: 'push', channel, payload: encode(payload) });
+  }
+
+  /** Runs an expression in the page and answers its value. */
+  async evaluate(expression: string, userGesture = false): Promise<unknown> {
+    const session = await this.ready;
+    const { result } = await session.send('Runtime.evaluate', {
+      expression,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    return result.value;
+  }
+
+  async load(address: string): Promise<void> {
+    const session = await this.ready;
+    this.#ownAddress = withoutFragment(address);
+    const loaded = new Promise<void>((resolve) => this.once('did-finish-load', () => resolve()));
+    const { errorText } = await session.send('Page.navigate', { url: address });
+    if (errorText) {
+      this.emit('did-fail-load', {}, -2, errorText, address, true, 0, 0);
+      throw new Error(`${errorText} loading '${address}'`);
+    }
+    await loaded;
+  }
+
+  async #setUp(target: PageTarget): Promise<DevToolsSession> {
+    this.#target = target;
+    const { session } = target;
+    session.on('Target.detachedFromTarget' as 'Inspector.detached', () => this.#end());
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return;
+      this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
+      this.#committed = true;
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === target.info.targetId) this.mainFrame.url = url;
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) =>
+      this.emit('did-frame-finish-load', {}, frameId === target.info.targetId, 0, 0),
+    );
+    session.on('Page.loadEventFired', () => void this.#finishLoad());
+    session.on('Page.windowOpen', ({ url }) => {
+      this.#openHandler({ url } as Parameters<WindowOpenHandler>[0]);
+    });
+    session.on('Inspector.targetCrashed', () =>
+      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }),
+    );
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      const { frameId, isDefault } = context.auxData ?? {};
+      if (isDefault && frameId === target.info.targetId) this.#context = context;
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      // Frames inside the page have no way to the host.
+      if (name !== this.#binding || executionContextId !== this.#context?.id) return;
+      this.#receive(JSON.parse(payload) as PageMessage, executionContextId);
+    });
+    session.on('Fetch.requestPaused', (paused) => this.#decide(session, paused));
+
+    const script = this.options.script?.(this.#binding, this.#event);
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Inspector.enable'),
+      session.send('Runtime.enable'),
+      session.send('Fetch.enable', {
+        patterns: [
+          { urlPattern: `${SYNC_ADDRESS}*` },
+          { urlPattern: '*', resourceType: 'Document' },
+        ],
+      }),
+      ...(script
+        ? [
+            session.send('Runtime.addBinding', { name: this.#binding }),
+            session.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+          ]
+        : []),
+    ]);
+    this.#watchHeartbeat(session);
+    return session;
+  }
+
+  #decide(session: DevToolsSession, paused: Paused): void {
+    const { requestId, request, frameId, redirectedRequestId } = paused;
+    const isMainFrame = frameId === this.#target?.info.targetId;
+    if (request.url.startsWith(SYNC_ADDRESS)) {
+      const message = JSON.parse(request.postData ?? '{}') as SyncMessage;
+      const body = this.#answerWaitingPage(message, isMainFrame ? this.mainFrame : { url: '' });
+      void session.send('Fetch.fulfillRequest', {
+        requestId,
+        responseCode: 200,
+        responseHeaders: [{ name: 'Access-Control-Allow-Origin', value: '*' }],
+        body: Buffer.from(body).toString('base64'),
+      });
+      return;
+    }
+    if (isMainFrame && !this.#mayNavigate(request.url, redirectedRequestId !== undefined)) {
+      void session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      return;
+    }
+    void session.send('Fetch.continueRequest', { requestId }).catch(() => {});
+  }
+
+  #mayNavigate(url: string, isRedirect: boolean): boolean {
+    const isOwn = withoutFragment(url) === this.#ownAddress;
+    this.#ownAddress = undefined;
+    if (isRedirect || !isOwn) {
+      const event = question({ url, isMainFrame: true, isSameDocument: false });
+      this.emit(isRedirect ? 'will-redirect' : 'will-navigate', event, url);
+      if (event.defaultPrevented) return false;
+    }
+    this.#loading = true;
+    this.emit('did-start-loading', {});
+    this.emit('did-start-navigation', { url, isMainFrame: true, isSameDocument: false }, url);
+    return true;
+  }
+
+  #answerWaitingPage(message: SyncMessage, senderFrame: Frame): string {
+    if (message.kind === 'send') {
+      return encode(this.options.ipcMain.answerNow(message.channel, this, senderFrame));
+    }
+    const event = question({});
+    this.emit('before-input-event', event, message.input);
+    return event.defaultPrevented ? 'prevented' : '';
+  }
+
+  #receive(message: PageMessage, contextId: number): void {
+    switch (message.kind) {
+      case 'focus':
+        this.emit('focus', {});
+        break;
+      case 'drop':
+        void this.#namePaths(message.id, message.count);
+        break;
+      case 'invoke':
+        void this.options.ipcMain
+          .answer(message.channel, this, this.mainFrame, decode(message.args) as unknown[])
+          .then((answer) => this.#tell({ kind: 'answer', id: message.id, ...answer }, contextId));
+    }
+  }
+
+  async #namePaths(id: number, count: number): Promise<void> {
+    const session = await this.ready;
+    const paths: string[] = [];
+    for (let index = 0; index < count; index++) {
+      const ask: HostMessage = { kind: 'file', id, index };
+      const { result } = await session.send('Runtime.evaluate', {
+        expression: `(() => { const detail = ${JSON.stringify(ask)}; ${this.#dispatch('detail')}; return detail.file })()`,
+      });
+      const objectId = result.objectId ?? '';
+      paths.push(
+        (await session.send('DOM.getFileInfo', { objectId }).catch(() => ({ path: '' }))).path,
+      );
+    }
+    this.#tell({ kind: 'paths', id, paths });
+  }
+
+  #dispatch = (detail: string) =>
+    `window.dispatchEvent(new CustomEvent('${this.#event}', { detail: ${detail} }))`;
+
+  /** A message to a document that has gone meanwhile goes nowhere. */
+  #tell(message: HostMessage, contextId?: number): void {
+    if (this.#destroyed) return;
+    const expression = this.#dispatch(JSON.stringify(message));
+    this.ready
+      .then((session) => session.send('Runtime.evaluate', { expression, contextId }))
+      .catch(() => {});
+  }
+
+  async #finishLoad(): Promise<void> {
+    // The page that the window was born with ends its load too; nobody asked for that one.
+    if (!this.#committed) return;
+    this.#committed = false;
+    this.#loading = false;
+    this.#title = String((await this.evaluate('document.title').catch(() => '')) ?? '');
+    if (this.#zoomLevel !== 0) this.setZoomLevel(this.#zoomLevel);
+    this.emit('did-finish-load', {});
+  }
+
+  async #edit(command: string): Promise<void> {
+    const session = await this.ready;
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  }
+
+  #watchHeartbeat(session: DevToolsSession): void {
+    let state: 'answering' | 'asked' | 'silent' = 'answering';
+    const timer = setInterval(() => {
+      if (this.#destroyed) return clearInterval(timer);
+      if (state === 'asked') {
+        state = 'silent';
+        this.emit('unresponsive');
+      }
+      if (state !== 'answering') return;
+      state = 'asked';
+      session
+        .send('Runtime.evaluate', { expression: '0' })
+        .then(() => {
+          if (state === 'silent') this.emit('responsive');
+          state = 'answering';
+        })
+        .catch(() => {});
+    }, HEARTBEAT_MS);
+    timer.unref();
+  }
+
+  #end(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.emit('destroyed');
+  }
+}
+
+const withoutFragment = (address: string) => address.replace(/#.*$/, '');

@@ -1,0 +1,80 @@
+import { bootstrapChannel, desktopUiChannels } from '../bridge/channels/shell';
+import { DEVELOPMENT_ORIGIN } from '../shared/addresses';
+import type { DesktopUiBootstrapInfo } from '../shared/records/shell';
+import { desktop, type PageCall, type Window } from './desktop/port';
+import { note, originAndPath } from './devLog';
+import { isTrustedPage } from './pageDirectory';
+import { isDev, localPageFile } from './paths';
+
+export const BRIDGE_VERSION = 1;
+export const BRIDGE_CAPABILITIES = [
+  'workspace',
+  'codex',
+  'frontend-account',
+  'desktop-ui-ready',
+] as const;
+
+interface Binding {
+  readonly window: Window;
+  readonly remote: string | undefined;
+  readonly reload: () => Promise<void>;
+}
+
+let binding: Binding | undefined;
+let isRegistered = false;
+
+function isTrustedCall({ sender, senderFrame }: PageCall): boolean {
+  return (
+    binding !== undefined &&
+    !binding.window.isDestroyed() &&
+    sender === binding.window.webContents &&
+    senderFrame === sender.mainFrame &&
+    isTrustedPage(senderFrame.url, binding.remote)
+  );
+}
+
+const bootstrapInfo = (): DesktopUiBootstrapInfo => ({
+  bridgeVersion: BRIDGE_VERSION,
+  capabilities: [...BRIDGE_CAPABILITIES],
+  shellVersion: desktop.app.getVersion(),
+});
+
+/** Ties the page-shell channels to a new main window. They are registered with the first one. */
+export function bindDesktopUiHost(next: Binding): void {
+  binding = next;
+  if (isRegistered) return;
+  isRegistered = true;
+  desktop.ipcMain.on(bootstrapChannel, (call) => {
+    // The page waits: it must have an answer in every case.
+    call.returnValue = isTrustedCall(call) ? bootstrapInfo() : null;
+  });
+  const handleTrusted = (channel: string, action: () => unknown) =>
+    desktop.ipcMain.handle(channel, (call) => {
+      if (!isTrustedCall(call)) throw new Error('页面来源不受信');
+      return action();
+    });
+  handleTrusted(desktopUiChannels.ready.channel, () =>
+    note({ scope: 'app.window', message: 'page.ready', level: 'info' }),
+  );
+  handleTrusted(desktopUiChannels.reload.channel, () => binding?.reload());
+}
+
+/** Loads the pages of the main window: from the development server, else from the local files. */
+export async function loadMainWindowContent(
+  window: Window,
+  remote: string | undefined,
+): Promise<void> {
+  const mode = isDev ? 'dev-server' : 'local';
+  const place = isDev ? { url: DEVELOPMENT_ORIGIN } : { path: localPageFile() };
+  if (remote) {
+    const data = { url: originAndPath(remote), error: '当前版本还不能载入远程页面。' };
+    note({ scope: 'app.window', message: 'load.remote-error', level: 'warn', data });
+    console.warn(
+      `Failed to load remote desktop UI ${originAndPath(remote)}; falling back to bundled UI.`,
+    );
+  }
+  note({ scope: 'app.window', message: 'load.request', data: { mode, ...place } });
+  await (isDev ? window.loadURL(`${DEVELOPMENT_ORIGIN}/`) : window.loadFile(localPageFile()));
+  const finalUrl = originAndPath(window.webContents.getURL());
+  note({ scope: 'app.window', message: 'load.complete', data: { mode, ...place, finalUrl } });
+}

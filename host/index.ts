@@ -1,0 +1,16 @@
+import { installDesktop } from './desktop/port';
+
+// Both shells are loaded only where they belong: without its own runtime Electron's package tries
+// to download the program.
+const desktop = process.versions.electron
+  ? (await import('./desktop/electron')).electronDesktop
+  : (await import('./desktop/chromium')).chromiumDesktop;
+installDesktop(desktop);
+
+// Other modules read the packaged flag while they load, so it is settled before they do.
+if (process.env.INKLOOM_FORCE_DEV === '1') {
+  Object.defineProperty(desktop.app, 'isPackaged', { value: false });
+}
+
+const { startHost } = await import('./startup');
+startHost();

@@ -1,0 +1,157 @@
+import { join } from 'node:path';
+import { desktopUiChannels } from '../bridge/channels/shell';
+import type { AppearanceMode } from '../shared/records/shell';
+import { activeRuns } from './agent/activeRuns';
+import { getAppIconPath, setDockIcon } from './appIcon';
+import { bindAccountWindow } from './auth/frontendAccountHost';
+import { desktop, type Window } from './desktop/port';
+import { bindDesktopUiHost, loadMainWindowContent } from './desktopUi';
+import { note, originAndPath } from './devLog';
+import { installNavigationRules, installWebviewRules } from './navigationRules';
+import { resolveRemoteDirectory } from './pageDirectory';
+import { pushTo } from './pages';
+import { hostCodeFolder, isDev, localPageFile } from './paths';
+import { installPermissionRules } from './permissionRules';
+import { logWindowHistory } from './windowHistory';
+
+/** Equal to the pages' own shell colours, so that the window's buttons show no seam. */
+const OVERLAY = {
+  dark: { color: '#1b1512', symbolColor: '#e7dbd0', height: 48 },
+  light: { color: '#f7f2ec', symbolColor: '#2a211c', height: 48 },
+};
+
+let mainWindow: Window | undefined;
+
+interface KeyInput {
+  readonly type: string;
+  readonly key: string;
+  readonly code?: string;
+  readonly isAutoRepeat: boolean;
+  readonly control: boolean;
+  readonly shift: boolean;
+  readonly alt: boolean;
+  readonly meta: boolean;
+}
+
+const frameOptions = (): Electron.BrowserWindowConstructorOptions => {
+  if (process.platform === 'darwin') {
+    return { titleBarStyle: 'hidden', trafficLightPosition: { x: 16, y: 16 } };
+  }
+  if (process.platform === 'win32') {
+    return { autoHideMenuBar: true, titleBarStyle: 'hidden', titleBarOverlay: OVERLAY.dark };
+  }
+  return {};
+};
+
+const isReloadKey = ({ key, control, meta }: KeyInput) =>
+  key === 'F5' || ((control || meta) && key.toLowerCase() === 'r');
+
+const isDevToolsKey = ({ key, code, control, shift, alt, meta }: KeyInput) => {
+  if (key === 'F12') return true;
+  const isI = code === 'KeyI' || key.toLowerCase() === 'i';
+  return isI && (process.platform === 'darwin' ? meta && alt : control && shift);
+};
+
+/** The keys that never reach the page: reloading is the page's to allow, the tools are ours. */
+function installShellKeys({ webContents }: Window): void {
+  webContents.on('before-input-event', (event: Electron.Event, input: KeyInput) => {
+    if (isReloadKey(input)) {
+      event.preventDefault();
+      if (input.type === 'keyDown' && !input.isAutoRepeat) {
+        pushTo(webContents, desktopUiChannels.onReloadRequested, undefined);
+      }
+    } else if (isDev && input.type === 'keyDown' && !input.isAutoRepeat && isDevToolsKey(input)) {
+      event.preventDefault();
+      webContents.toggleDevTools();
+    }
+  });
+}
+
+export function createWindow(): Window {
+  const window = new desktop.BrowserWindow({
+    width: 1360,
+    height: 900,
+    minWidth: 1120,
+    minHeight: 720,
+    title: 'Inkloom',
+    icon: getAppIconPath(),
+    backgroundColor: '#15100e',
+    ...frameOptions(),
+    webPreferences: {
+      preload: join(hostCodeFolder, '..', 'bridge', 'preload.cjs'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: true,
+      devTools: isDev,
+      webviewTag: true,
+    },
+  });
+  mainWindow = window;
+  bindAccountWindow(window.webContents);
+  const remote = resolveRemoteDirectory();
+  const load = () => loadMainWindowContent(window, remote);
+  bindDesktopUiHost({
+    window,
+    remote,
+    reload: async () => {
+      if (activeRuns.size > 0) throw new Error('任务运行中，不能刷新界面');
+      await load();
+    },
+  });
+  installShellKeys(window);
+  note({
+    scope: 'app.window',
+    message: 'create',
+    level: 'info',
+    data: {
+      isDev,
+      packaged: desktop.app.isPackaged,
+      platform: process.platform,
+      arch: process.arch,
+      mode: isDev ? 'dev-server' : remote ? 'remote' : 'local',
+      configuredUrl: originAndPath(process.env.INKLOOM_DESKTOP_UI_URL),
+      remote: originAndPath(remote),
+      localPage: localPageFile(),
+    },
+  });
+  installNavigationRules(window, remote);
+  installWebviewRules(window);
+  installPermissionRules(window, remote);
+  logWindowHistory(window);
+  window.on('closed', () => {
+    if (mainWindow === window) mainWindow = undefined;
+  });
+  load().catch((error) => {
+    const data = { error: String(error), url: originAndPath(window.webContents.getURL()) };
+    note({ scope: 'app.window', message: 'load.error', level: 'error', data });
+    console.error('Failed to load main window content.', error);
+  });
+  setDockIcon();
+  return window;
+}
+
+export function showMainWindow(): void {
+  if (!mainWindow) return;
+  if (mainWindow.isMinimized()) mainWindow.restore();
+  mainWindow.show();
+  mainWindow.focus();
+}
+
+/** Creates the main window once the shell is ready, and again when the dock asks for it. */
+export async function registerWindowLifecycle(): Promise<void> {
+  desktop.app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') desktop.app.quit();
+  });
+  await desktop.app.whenReady();
+  createWindow();
+  desktop.app.on('activate', () => {
+    if (!mainWindow) createWindow();
+  });
+}
+
+export function setWindowsTitleBarTheme(window: Window, mode: AppearanceMode): void {
+  if (process.platform !== 'win32' || window.isDestroyed()) return;
+  desktop.nativeTheme.themeSource = mode;
+  const isDark = mode === 'dark' || (mode === 'system' && desktop.nativeTheme.shouldUseDarkColors);
+  window.setTitleBarOverlay(isDark ? OVERLAY.dark : OVERLAY.light);
+}

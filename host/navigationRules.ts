@@ -1,0 +1,52 @@
+import type { Event, WebContents, WebPreferences } from 'electron';
+import { desktop, type Window } from './desktop/port';
+import { isTrustedPage } from './pageDirectory';
+
+const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
+const mayEmbed = (address: string) => address === 'about:blank' || isWebAddress(address);
+
+const openOutside = (address: string) => {
+  if (!isWebAddress(address)) return;
+  desktop.shell
+    .openExternal(address)
+    .catch((error) => console.error('Failed to open a link in the system browser.', error));
+};
+
+/** The window shows our own pages only. Any other web page opens in the system browser. */
+export function installNavigationRules({ webContents }: Window, remote: string | undefined): void {
+  webContents.setWindowOpenHandler(({ url }) => {
+    openOutside(url);
+    return { action: 'deny' };
+  });
+  webContents.on('will-redirect', (event: Event<{ url: string; isMainFrame: boolean }>) => {
+    if (event.isMainFrame && !isTrustedPage(event.url, remote)) event.preventDefault();
+  });
+  webContents.on('will-navigate', (event: Event<{ url: string }>) => {
+    if (isTrustedPage(event.url, remote)) return;
+    event.preventDefault();
+    openOutside(event.url);
+  });
+}
+
+/** Web pages shown inside our own get neither the bridge nor the system. */
+export function installWebviewRules({ webContents }: Window): void {
+  webContents.on(
+    'will-attach-webview',
+    (event: Event, preferences: WebPreferences, params: Record<string, string>) => {
+      delete preferences.preload;
+      preferences.contextIsolation = true;
+      preferences.sandbox = true;
+      preferences.nodeIntegration = false;
+      if (!mayEmbed(params.src ?? '')) event.preventDefault();
+    },
+  );
+  webContents.on('did-attach-webview', (_event: Event, view: WebContents) => {
+    view.setWindowOpenHandler(({ url }) => {
+      if (mayEmbed(url)) void view.loadURL(url).catch(() => {});
+      return { action: 'deny' };
+    });
+    view.on('will-navigate', (event) => {
+      if (!mayEmbed(event.url)) event.preventDefault();
+    });
+  });
+}

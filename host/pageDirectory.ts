@@ -1,0 +1,68 @@
+import { DESKTOP_UI_URL, DEVELOPMENT_ORIGIN } from '../shared/addresses';
+import { isDev, localPageAddress } from './paths';
+
+const LOCAL_PAGES = ['local', 'file', '0', 'false'];
+
+function parse(address: string): URL | undefined {
+  try {
+    return new URL(address);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The remote page directory that a setting names; none when it chooses the local pages. */
+export function desktopUiUrl(configured: string | undefined): string | undefined {
+  const text = configured?.trim() ?? '';
+  if (LOCAL_PAGES.includes(text.toLowerCase())) return undefined;
+  const url = new URL(text || DESKTOP_UI_URL);
+  const isPlainDirectory =
+    url.protocol === 'https:' &&
+    !url.username &&
+    !url.password &&
+    !url.search &&
+    !url.hash &&
+    url.pathname.endsWith('/');
+  if (!isPlainDirectory) throw new Error('客户端页面入口必须是无凭据、查询参数的 HTTPS 目录');
+  return url.href;
+}
+
+/** The directory in force; a setting that is no good leads to the local pages. */
+export function resolveRemoteDirectory(): string | undefined {
+  if (isDev) return undefined;
+  try {
+    return desktopUiUrl(process.env.INKLOOM_DESKTOP_UI_URL);
+  } catch (error) {
+    console.warn('Invalid desktop UI entry; using bundled UI', (error as Error).message);
+    return undefined;
+  }
+}
+
+/** Whether an address lies inside a directory. */
+export function trustedUiUrl(value: string, base: string): boolean {
+  const address = parse(value);
+  const directory = parse(base);
+  return (
+    address !== undefined &&
+    directory !== undefined &&
+    address.origin === directory.origin &&
+    !address.username &&
+    !address.password &&
+    // An encoded separator could name another place to whoever decodes it.
+    !/%2f|%5c/i.test(address.pathname) &&
+    address.pathname.startsWith(directory.pathname)
+  );
+}
+
+/** Whether a page at this address may act as the main window's own. */
+export function isTrustedPage(address: string, remote: string | undefined): boolean {
+  const url = parse(address);
+  if (!url) return false;
+  if (isDev) return url.origin === DEVELOPMENT_ORIGIN;
+  if (url.protocol === 'file:') {
+    url.hash = '';
+    url.search = '';
+    return url.href === localPageAddress();
+  }
+  return remote !== undefined && trustedUiUrl(address, remote);
+}

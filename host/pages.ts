@@ -1,0 +1,41 @@
+import type { Push, Served, Table } from '../bridge/contract';
+import { fillDefaults } from '../bridge/contract';
+import { desktop, type Page } from './desktop/port';
+
+export type { Page } from './desktop/port';
+
+type Handler = (...args: unknown[]) => unknown;
+
+/** Answers every request of a table with the function of the same name. */
+export function serve<T extends Table>(table: T, handlers: Served<T, Page>): void {
+  for (const [method, row] of Object.entries(table)) {
+    if (row.kind !== 'request') continue;
+    const handler = (handlers as Record<string, Handler>)[method] as Handler;
+    const wantsPage = 'wantsPage' in row;
+    desktop.ipcMain.handle(row.channel, ({ sender }, ...args) =>
+      handler(...fillDefaults(row, args), ...(wantsPage ? [sender] : [])),
+    );
+  }
+}
+
+/** Stands in for an area that this version does not have: whoever asks is told so. */
+export function notYet<T extends Table>(table: T, feature: string): Served<T, Page> {
+  const refuse = async () => {
+    throw new Error(`当前版本还没有${feature}功能。`);
+  };
+  return Object.fromEntries(Object.keys(table).map((method) => [method, refuse])) as Served<
+    T,
+    Page
+  >;
+}
+
+/** Tells one page, unless it has gone. */
+export function pushTo<P>(page: Page | undefined, row: Push<P>, payload: P): void {
+  if (page && !page.isDestroyed()) page.send(row.channel, payload);
+}
+
+export function pushToAll<P>(row: Push<P>, payload: P): void {
+  for (const window of desktop.BrowserWindow.getAllWindows()) {
+    if (!window.isDestroyed()) pushTo(window.webContents, row, payload);
+  }
+}

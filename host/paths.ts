@@ -1,0 +1,18 @@
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { desktop } from './desktop/port';
+
+/** A development launch, or a program that was never installed. */
+export const isDev = process.env.INKLOOM_DESKTOP_DEV === '1' || !desktop.app.isPackaged;
+
+/** The folder of the host's own code files, from which the bridge script and the icons are found. */
+export const hostCodeFolder = dirname(fileURLToPath(import.meta.url));
+
+/** Where files lie that other programs read, the built-in skills among them. */
+export const appRootPath = (): string =>
+  isDev
+    ? join(hostCodeFolder, '..', '..')
+    : join((process as { resourcesPath?: string }).resourcesPath ?? '', 'app.asar.unpacked');
+
+export const localPageFile = (): string => join(desktop.app.getAppPath(), 'dist', 'index.html');
+export const localPageAddress = (): string => pathToFileURL(localPageFile()).href;

@@ -1,0 +1,110 @@
+import { accountWorkChannels, authChannels } from '../bridge/channels/account';
+import {
+  automationChannels,
+  conversationQueueChannels,
+  goalChannels,
+  imageAttachmentChannels,
+  modelGatewayChannels,
+  runChannels,
+  runFeedbackChannels,
+  runtimeChannels,
+} from '../bridge/channels/agent';
+import { bookChannels, bookRunChannels } from '../bridge/channels/books';
+import {
+  communitySkillChannels,
+  expertChannels,
+  feedChannels,
+  materialChannels,
+  skillChannels,
+  skillRegistryChannels,
+  userSkillChannels,
+} from '../bridge/channels/catalogues';
+import { petChannels } from '../bridge/channels/pet';
+import {
+  projectChannels,
+  projectFactsChannels,
+  projectSiteChannels,
+  projectTransferChannels,
+} from '../bridge/channels/projects';
+import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
+import { MAKER_ACCOUNT_URL } from '../shared/addresses';
+import { ACCOUNT_BASE_URL } from './addresses';
+import { getAppConfig, openFeedback, openTutorial } from './appConfig';
+import { configureAppIcon } from './appIcon';
+import { executeApplicationMenuAction, registerApplicationMenu } from './applicationMenu';
+import { registerDeepLinkLifecycle } from './auth/deepLink';
+import { publishFrontendAccountCallback, registerAccountHost } from './auth/frontendAccountHost';
+import { desktop } from './desktop/port';
+import { getDevLogStatus, logDevEvent, markLatency, note } from './devLog';
+import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
+import { registerWindowLifecycle } from './mainWindow';
+import { notYet, serve } from './pages';
+
+const mainHandlers = {
+  ...smallHandlers,
+  getAppConfig,
+  openFeedback,
+  openTutorial,
+  getDevLogStatus,
+  executeAppMenuAction: executeApplicationMenuAction,
+  logDevEvent: (input: Parameters<typeof logDevEvent>[0]) => logDevEvent(input, 'renderer'),
+  markLatency: (input: Parameters<typeof markLatency>[0]) => markLatency(input, 'renderer'),
+  openAccountManagement: () => desktop.shell.openExternal(`${MAKER_ACCOUNT_URL}/profile`),
+  openSigningClaim: () => desktop.shell.openExternal(`${ACCOUNT_BASE_URL}/claim/signing`),
+
+  ...notYet(updateChannels, '自动更新'),
+  ...notYet(analyticsChannels, '使用统计'),
+  ...notYet(projectChannels, '项目'),
+  ...notYet(projectTransferChannels, '项目导入导出'),
+  ...notYet(projectSiteChannels, '项目档案'),
+  ...notYet(projectFactsChannels, '写作统计'),
+  ...notYet(authChannels, '账号'),
+  ...notYet(accountWorkChannels, '账号'),
+  ...notYet(skillChannels, '技能'),
+  ...notYet(skillRegistryChannels, '技能市场'),
+  ...notYet(communitySkillChannels, '社区技能'),
+  ...notYet(userSkillChannels, '技能导入'),
+  ...notYet(expertChannels, '专家'),
+  ...notYet(materialChannels, '素材包'),
+  ...notYet(feedChannels, '灵感推荐'),
+  ...notYet(runtimeChannels, '写作助手'),
+  ...notYet(modelGatewayChannels, '自定义模型'),
+  ...notYet(imageAttachmentChannels, '图片附件'),
+  ...notYet(runChannels, '写作助手'),
+  ...notYet(runFeedbackChannels, '问题反馈'),
+  ...notYet(goalChannels, '目标'),
+  ...notYet(bookRunChannels, '拆书'),
+};
+
+/** Wires the host. The order matters: every channel is there before the first page loads. */
+export function startHost(): void {
+  registerAccountHost();
+  if (!registerDeepLinkLifecycle(publishFrontendAccountCallback)) return;
+
+  serve(conversationQueueChannels, notYet(conversationQueueChannels, '消息队列'));
+  serve(bookChannels, notYet(bookChannels, '拆书'));
+  serve(automationChannels, notYet(automationChannels, '自动化'));
+  serve(petChannels, notYet(petChannels, '桌宠'));
+  registerIpcHandlers(mainHandlers);
+
+  void configureAppIcon();
+  void registerApplicationMenu();
+  void registerWindowLifecycle();
+  void desktop.app.whenReady().then(logReady);
+}
+
+function logReady(): void {
+  note({
+    scope: 'app.lifecycle',
+    message: 'app.ready',
+    level: 'info',
+    data: {
+      packaged: desktop.app.isPackaged,
+      platform: process.platform,
+      arch: process.arch,
+      shell: process.versions.electron ?? process.versions.chrome,
+      runtime: process.version,
+      userData: desktop.app.getPath('userData'),
+    },
+  });
+}

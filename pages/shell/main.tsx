@@ -1,0 +1,8 @@
+import '@fontsource-variable/noto-serif-sc';
+import { mountDesktopUi } from './mount';
+
+/** The host reads page storage through a hidden copy of this page: there nothing mounts. */
+const isAccountMigrationPage =
+  location.protocol === 'file:' && location.hash === '#account-migration';
+
+if (!isAccountMigrationPage) mountDesktopUi();

@@ -1,0 +1,36 @@
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { AppRoot } from './AppRoot';
+
+const FADE_MS = 160;
+
+/** Draws the pages, tells the shell once they stand, and takes the boot picture away. */
+export function mountDesktopUi(): void {
+  let hasFailed = false;
+  const element = document.getElementById('root') as HTMLElement;
+  createRoot(element, {
+    onUncaughtError: (error) => {
+      hasFailed = true;
+      console.error('Desktop UI startup failed', error);
+    },
+  }).render(
+    <StrictMode>
+      <AppRoot />
+    </StrictMode>,
+  );
+  // After two frames the first picture has been painted.
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      if (!hasFailed) window.inkloomShell?.ready().catch(console.error);
+      removeBootPicture();
+    }),
+  );
+}
+
+function removeBootPicture(): void {
+  const boot = document.getElementById('boot');
+  if (!boot) return;
+  boot.style.transition = `opacity ${FADE_MS}ms ease`;
+  boot.style.opacity = '0';
+  setTimeout(() => boot.remove(), 200);
+}

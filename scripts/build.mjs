@@ -1,0 +1,139 @@
+import { createHash } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+
+/**
+ * Host, bridge and service are bundled by esbuild, the pages by Vite; each only when one of its
+ * sources changed since the last time.
+ * @type {Record<string, { sources: string[], result: string, build: (root: string) => Promise<unknown> }>}
+ */
+const parts = {
+  host: {
+    sources: ['host', 'bridge', 'shared', 'lib'],
+    result: 'out/host/index.mjs',
+    build: async (root) => {
+      const { build } = await import('esbuild');
+      const common = {
+        absWorkingDir: root,
+        bundle: true,
+        target: 'node20',
+        logLevel: /** @type {const} */ ('warning'),
+      };
+      await Promise.all([
+        build({
+          ...common,
+          entryPoints: ['host/index.ts'],
+          outdir: 'out/host',
+          outExtension: { '.js': '.mjs' },
+          format: 'esm',
+          platform: 'node',
+          packages: 'external',
+          splitting: true,
+          sourcemap: true,
+        }),
+        build({
+          ...common,
+          entryPoints: ['bridge/preload.ts'],
+          outfile: 'out/bridge/preload.cjs',
+          format: 'cjs',
+          external: ['electron'],
+        }),
+        build({
+          ...common,
+          entryPoints: ['host/desktop/chromium/pageScript.ts'],
+          outfile: 'out/bridge/pageScript.js',
+          format: 'iife',
+          globalName: 'pageScript',
+        }),
+      ]);
+      // Where an installed program keeps the files that other programs read.
+      mkdirSync(join(root, 'out', 'resources'), { recursive: true });
+      const unpacked = join(root, 'out', 'resources', 'app.asar.unpacked');
+      if (!existsSync(unpacked)) symlinkSync(root, unpacked, 'junction');
+    },
+  },
+  service: {
+    sources: ['service', 'shared'],
+    result: 'out/service/main.mjs',
+    build: async (root) => {
+      const { build } = await import('esbuild');
+      await build({
+        absWorkingDir: root,
+        bundle: true,
+        target: 'node20',
+        logLevel: 'warning',
+        entryPoints: ['service/main.ts'],
+        outfile: 'out/service/main.mjs',
+        format: 'esm',
+        platform: 'node',
+        packages: 'external',
+        sourcemap: true,
+      });
+    },
+  },
+  pages: {
+    sources: ['pages', 'bridge', 'shared', 'lib', 'public'],
+    result: 'dist/index.html',
+    build: async (root) => {
+      const { build } = await import('vite');
+      await build({
+        root: join(root, 'pages'),
+        configFile: join(root, 'vite.config.ts'),
+        logLevel: 'warn',
+      });
+    },
+  },
+};
+
+/**
+ * A text that changes when a file is added, removed or written.
+ * @param {string} path
+ * @returns {string}
+ */
+const traceOf = (path) => {
+  const { mtimeMs, size } = statSync(path, { throwIfNoEntry: false }) ?? { mtimeMs: 0, size: 0 };
+  if (!statSync(path, { throwIfNoEntry: false })?.isDirectory())
+    return `${path} ${mtimeMs} ${size}\n`;
+  return readdirSync(path)
+    .sort()
+    .map((name) => traceOf(join(path, name)))
+    .join('');
+};
+
+/**
+ * @param {string} root
+ * @param {readonly string[]} [names]
+ */
+export async function build(root, names = Object.keys(parts)) {
+  const stampPath = join(root, 'out', 'stamps.json');
+  /** @type {Record<string, string>} */
+  const stamps = existsSync(stampPath) ? JSON.parse(readFileSync(stampPath, 'utf8')) : {};
+  const common = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs'];
+  const changed = names.flatMap((name) => {
+    const part = parts[name];
+    if (!part) throw new Error(`没有名为 ${name} 的构建部分`);
+    const trace = [...common, ...part.sources]
+      .map((source) => traceOf(join(root, source)))
+      .join('');
+    const stamp = createHash('sha256').update(trace).digest('hex');
+    const isCurrent = stamps[name] === stamp && existsSync(join(root, part.result));
+    return isCurrent ? [] : [{ name, part, stamp }];
+  });
+  if (changed.length === 0) return;
+  console.log(`正在构建：${changed.map(({ name }) => name).join('、')}`);
+  await Promise.all(
+    changed.map(async ({ name, part, stamp }) => {
+      await part.build(root);
+      stamps[name] = stamp;
+    }),
+  );
+  writeFileSync(stampPath, JSON.stringify(stamps, null, 2));
+}

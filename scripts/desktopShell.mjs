@@ -1,0 +1,77 @@
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { run } from './run.mjs';
+
+const BROWSERS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge',
+  'brave-browser',
+];
+
+/** @param {string} program */
+const findOnPath = (program) =>
+  (process.env.PATH ?? '')
+    .split(delimiter)
+    .map((folder) => join(folder, program))
+    .find((path) => {
+      try {
+        accessSync(path, constants.X_OK);
+        return true;
+      } catch {
+        return false;
+      }
+    });
+
+/** @param {string} root */
+const electronProgram = (root) => {
+  const folder = join(root, 'node_modules', 'electron');
+  const pathFile = join(folder, 'path.txt');
+  const program =
+    existsSync(pathFile) && join(folder, 'dist', readFileSync(pathFile, 'utf8').trim());
+  return program && existsSync(program) ? program : undefined;
+};
+
+const findBrowser = () => process.env.INKLOOM_BROWSER || BROWSERS.map(findOnPath).find(Boolean);
+
+/**
+ * The program that shows the windows: Electron where there is one, else a browser.
+ * @param {string} root
+ * @returns {Promise<{ kind: 'electron' | 'browser', program: string }>}
+ */
+export async function findDesktopShell(root) {
+  const installed = electronProgram(root);
+  if (installed) return { kind: 'electron', program: installed };
+  if (process.platform !== 'linux') {
+    await run(process.execPath, [join(root, 'node_modules', 'electron', 'install.js')]);
+    const program = electronProgram(root);
+    if (!program) throw new Error('Electron 没有安装成功，请检查网络后重试。');
+    return { kind: 'electron', program };
+  }
+  const browser = findBrowser() ?? (await installBrowser());
+  return { kind: 'browser', program: browser };
+}
+
+async function installBrowser() {
+  const isDebianRoot = process.getuid?.() === 0 && findOnPath('apt-get');
+  if (!isDebianRoot) {
+    throw new Error(
+      '没有找到浏览器：请安装 chromium 和一种中文字体（如 fonts-noto-cjk），或用 INKLOOM_BROWSER 指定浏览器程序。',
+    );
+  }
+  console.log('正在安装 chromium 和中文字体…');
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  /** @type {import('node:child_process').StdioOptions} */
+  const stdio = ['ignore', 'ignore', 'inherit'];
+  await run('apt-get', ['update', '-qq'], { env, stdio });
+  await run(
+    'apt-get',
+    ['install', '-y', '-qq', '--no-install-recommends', 'chromium', 'fonts-noto-cjk'],
+    { env, stdio },
+  );
+  const browser = findBrowser();
+  if (!browser) throw new Error('chromium 没有安装成功。');
+  return browser;
+}

@@ -1,0 +1,86 @@
+import { fork, spawn } from 'node:child_process';
+import { createServer } from 'node:net';
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import {
+  handOver,
+  holdInstance,
+  userDataFolder,
+} from '../host/desktop/chromium/singleInstance.mjs';
+import { build } from './build.mjs';
+import { findDesktopShell } from './desktopShell.mjs';
+import { ensurePackages } from './packages.mjs';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const args = process.argv.slice(2);
+const userData = userDataFolder(args, process.env);
+
+/** @param {import('node:net').Server} server */
+const portOf = (server) => /** @type {import('node:net').AddressInfo} */ (server.address()).port;
+
+/** Starts the web service in a process of its own, behind a door that is open at once. */
+async function startService() {
+  const door = createServer();
+  await new Promise((done) => door.listen(0, '127.0.0.1', () => done(undefined)));
+  const address = `http://127.0.0.1:${portOf(door)}`;
+  const service = fork(join(root, 'out', 'service', 'main.mjs'), { detached: true });
+  service.send({ folder: join(userData, 'service'), address }, door, () => door.close());
+  process.once('exit', () => service.kill());
+  return address;
+}
+
+/**
+ * @param {string} program
+ * @returns {Promise<void>}
+ */
+async function runElectron(program) {
+  const electron = spawn(program, [root, ...args], { stdio: 'inherit' });
+  for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
+    process.on(signal, () => electron.kill('SIGTERM'));
+  }
+  electron.once('exit', (code) => process.exit(code ?? 1));
+  // Electron hands arguments over by itself; this only spares a second start the preparation.
+  await holdInstance(userData, args, (given) => void spawn(program, [root, ...given]));
+}
+
+/**
+ * Prepares what is missing, then starts the service and the host, and ends with them.
+ * @param {{ parts?: string[], servePages: (root: string) => Promise<import('node:http').Server> }} options
+ */
+async function launch({ parts, servePages }) {
+  if (await handOver(userData, args)) {
+    console.log('工作台已在运行，已切换到它的窗口。');
+    return;
+  }
+  await ensurePackages(root);
+  const [shell] = await Promise.all([findDesktopShell(root), build(root, parts)]);
+
+  process.env.INKLOOM_ACCOUNT_BASE_URL ??= await startService();
+  if (process.env.INKLOOM_PACKAGED !== '1') {
+    process.env.INKLOOM_DESKTOP_DEV = '1';
+    process.env.INKLOOM_PAGE_PORT = String(portOf(await servePages(root)));
+  }
+  if (shell.kind === 'electron') return runElectron(shell.program);
+  tellHowToLook();
+  process.env.INKLOOM_BROWSER = shell.program;
+  // Our own shell needs no program of its own: the host runs right here.
+  await import(pathToFileURL(join(root, 'out', 'host', 'index.mjs')).href);
+}
+
+function tellHowToLook() {
+  if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
+  const port = args.find((arg) => arg.startsWith('--remote-debugging-port='))?.split('=')[1];
+  const address = `http://127.0.0.1:${port ?? 9333}`;
+  console.log(
+    port
+      ? `没有显示器，窗口在后台运行。用浏览器调试工具连接 ${address} 即可查看。`
+      : `没有显示器，窗口在后台运行。要查看它，请用 npm start -- --remote-debugging-port=9333 启动，再用浏览器调试工具连接 ${address}。`,
+  );
+}
+
+/** @param {Parameters<typeof launch>[0]} options */
+export const runWorkbench = (options) =>
+  launch(options).catch((error) => {
+    console.error(error.message);
+    process.exit(1);
+  });

@@ -1,0 +1,9 @@
+/** Addresses of the maker's service. Each can be replaced by a setting in the environment. */
+export const MAKER_ACCOUNT_URL = 'https://account.inkloom.example';
+export const MAKER_SITE_URL = 'https://www.inkloom.example/';
+
+/** The remote page directory of packaged builds. */
+export const DESKTOP_UI_URL = `${MAKER_SITE_URL}desktop/`;
+
+/** Where a development launch finds its pages. */
+export const DEVELOPMENT_ORIGIN = 'http://127.0.0.1:5178';

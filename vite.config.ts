@@ -1,0 +1,18 @@
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+export default defineConfig({
+  root: 'pages',
+  // The same build runs from a file, a server and a remote folder.
+  base: './',
+  publicDir: '../public',
+  plugins: [react()],
+  server: { host: '127.0.0.1', port: 5178, strictPort: true },
+  build: {
+    outDir: '../dist',
+    emptyOutDir: true,
+    target: 'chrome140',
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 1500,
+  },
+});
