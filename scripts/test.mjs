@@ -1,4 +1,5 @@
-// The one command to a tested checkout: `npm test`. Arguments choose test files by name.
+// The one command to a tested checkout: `npm test`. Arguments choose test files by name; `--quick`
+// leaves out the tests that open windows.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -9,7 +10,8 @@ import { ensurePackages } from './packages.mjs';
 import { run } from './run.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
-const chosen = process.argv.slice(2);
+const isQuick = process.argv.includes('--quick');
+const chosen = process.argv.slice(2).filter((arg) => arg !== '--quick');
 const reports = mkdtempSync(join(tmpdir(), 'inkloom-report-'));
 
 /**
@@ -66,7 +68,7 @@ async function test() {
   const failures = (await Promise.allSettled(checks)).filter(
     (check) => check.status === 'rejected',
   );
-  if (shell.kind === 'browser') {
+  if (shell.kind === 'browser' && !isQuick) {
     await runTests('window', { INKLOOM_BROWSER: shell.program }).catch((reason) =>
       failures.push({ status: 'rejected', reason }),
     );
