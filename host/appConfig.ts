@@ -1,4 +1,5 @@
 import { MAKER_SITE_URL } from '../shared/addresses';
+import { isRecord } from '../shared/jsonValues';
 import type { AppConfig, AppConfigValue } from '../shared/records/shell';
 import { ACCOUNT_BASE_URL } from './addresses';
 import { desktop } from './desktop/port';
@@ -14,9 +15,6 @@ const configAddress = (
 ).trim();
 
 type Values = Record<string, AppConfigValue>;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 const isPlain = (value: unknown): value is AppConfigValue =>
   value === null || ['string', 'number', 'boolean'].includes(typeof value);

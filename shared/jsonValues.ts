@@ -1,0 +1,12 @@
+/** What came out of a JSON text, before anyone has checked its form. */
+export type JsonRecord = Readonly<Record<string, unknown>>;
+
+/** An object; a list is none. */
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
+
+/** The text without the white space around it; a blank one, or another value, counts as absent. */
+export const textOf = (value: unknown): string | undefined =>
+  (typeof value === 'string' && value.trim()) || undefined;
