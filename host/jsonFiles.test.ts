@@ -2,13 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import {
-  appendJsonLine,
-  normalizeRelativePath,
-  readJsonFile,
-  readJsonLines,
-  writeJsonFileAtomically,
-} from './jsonFiles';
+import { normalizeRelativePath } from '../shared/paths';
+import { appendJsonLine, readJsonFile, readJsonLines, writeJsonFileAtomically } from './jsonFiles';
 
 let folder: string;
 beforeEach(async () => {

@@ -69,7 +69,3 @@ export async function readJsonLines<T = unknown>(path: string): Promise<T[]> {
     return [];
   }
 }
-
-export function normalizeRelativePath(path = ''): string {
-  return path.replaceAll('\\', '/').replace(/^\/+/, '');
-}

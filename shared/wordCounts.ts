@@ -1,0 +1,112 @@
+import { normalizeRelativePath } from './paths';
+
+/**
+ * What counts as a written word, as the platforms of web novels count: every character but blanks,
+ * punctuation and marks included.
+ */
+export function countWords(text: string): number {
+  let count = 0;
+  for (let i = 0; i < text.length; i++) {
+    const unit = text.charCodeAt(i);
+    if (isBlank(unit)) continue;
+    count++;
+    // A character beyond the first plane takes two units.
+    const next = text.charCodeAt(i + 1);
+    if (unit >= 0xd800 && unit < 0xdc00 && next >= 0xdc00 && next < 0xe000) i++;
+  }
+  return count;
+}
+
+const isBlank = (unit: number): boolean =>
+  unit <= 0x20
+    ? unit === 0x20 || (unit >= 0x09 && unit <= 0x0d)
+    : unit >= 0xa0 && (unit < 0x3001 || unit === 0xfeff) && OTHER_BLANKS.has(unit);
+
+const OTHER_BLANKS: ReadonlySet<number> = new Set([
+  0xa0,
+  0x1680,
+  0x2028,
+  0x2029,
+  0x202f,
+  0x205f,
+  0x3000,
+  0xfeff,
+  ...Array.from({ length: 11 }, (_, i) => 0x2000 + i),
+]);
+
+export type ProjectFileKind = 'state' | 'manuscript' | 'settings' | 'other';
+
+const STATE_FOLDER = '.inkloom';
+const MANUSCRIPT_FOLDERS = ['正文', '章节', '稿件'];
+const SETTINGS_FOLDERS = ['立项', '文风dna', '设计库', '人物库', '剧情库', '章纲'];
+const CHAPTER_NAME = /第\s*[0-9０-９一二三四五六七八九十百千万零两]+\s*[章回节]/;
+const SETTINGS_NAME =
+  /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
+
+/** What a document of the project is to the counts. A chapter stays one wherever it lies. */
+export function classifyProjectFile(path: string): ProjectFileKind {
+  const segments = normalizeRelativePath(path).split('/').filter(Boolean);
+  const name = segments.at(-1) ?? '';
+  const folders = segments.slice(0, -1);
+  if (segments[0] === STATE_FOLDER) return 'state';
+  const liesIn = (names: readonly string[]) => folders.some((folder) => names.includes(folder));
+  if (liesIn(MANUSCRIPT_FOLDERS) || CHAPTER_NAME.test(name)) return 'manuscript';
+  if (liesIn(SETTINGS_FOLDERS) || SETTINGS_NAME.test(name)) return 'settings';
+  return 'other';
+}
+
+export const countsAsManuscriptWords = (kind: ProjectFileKind): boolean =>
+  kind === 'manuscript' || kind === 'state';
+export const countsAsDocumentWords = (kind: ProjectFileKind): boolean => kind !== 'state';
+
+interface TextChange {
+  readonly path: string;
+  readonly previousContent?: string;
+  readonly nextContent?: string;
+}
+
+/** How many manuscript words a run added, or took away. */
+export function manuscriptWordsDelta(changes: readonly TextChange[]): number {
+  return changes
+    .filter(({ path }) => countsAsManuscriptWords(classifyProjectFile(path)))
+    .reduce(
+      (sum, { previousContent = '', nextContent = '' }) =>
+        sum + countWords(nextContent) - countWords(previousContent),
+      0,
+    );
+}
+
+const MAX_COUNTED_FILES = 5000;
+const MAX_COUNTED_CHARACTERS = 5_000_000;
+
+export interface WordCount {
+  /** Every file offered. */
+  readonly files: number;
+  /** The files that were counted. */
+  readonly counted: number;
+  readonly words: number;
+  /** Whether a limit ended the count early. */
+  readonly truncated: boolean;
+}
+
+/** A running count that ends at its limits: `addWords` says whether there is room for more. */
+export function createWordCounter({
+  maxFiles = MAX_COUNTED_FILES,
+  maxCharacters = MAX_COUNTED_CHARACTERS,
+} = {}) {
+  let count: WordCount = { files: 0, counted: 0, words: 0, truncated: false };
+  return {
+    addWords(words: number): boolean {
+      const isFull = count.counted >= maxFiles || count.words >= maxCharacters;
+      const total = isFull ? count.words : count.words + words;
+      count = {
+        files: count.files + 1,
+        counted: isFull ? count.counted : count.counted + 1,
+        words: total,
+        truncated: count.truncated || isFull || total >= maxCharacters,
+      };
+      return !isFull && total < maxCharacters;
+    },
+    result: (): WordCount => count,
+  };
+}
