@@ -1,4 +1,15 @@
-import type { AgentRunInput, RunCancellation, RunEventPayload } from '../../shared/records/run';
+import type {
+  ConversationQueueCommand,
+  ConversationQueueSnapshot,
+} from '../../shared/records/messageQueue';
+import type {
+  AgentRunInput,
+  RunArtifact,
+  RunCancellation,
+  RunEventPayload,
+  RunReference,
+} from '../../shared/records/run';
+import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { pageRequest, push, request } from '../contract';
 
 export const runtimeChannels = {
@@ -30,14 +41,22 @@ export interface StagedImageInput {
 
 export const imageAttachmentChannels = {
   stageImageAttachment:
-    request<(projectId: string, input: StagedImageInput) => unknown>('images:stage'),
+    request<(projectId: string, input: StagedImageInput) => RunReference>('images:stage'),
 };
 
+/** Whether the run still waited for the answer. */
+export interface AnswerReception {
+  readonly accepted: boolean;
+  readonly reason: '' | 'run_not_waiting' | 'request_not_pending';
+}
+
 export const runChannels = {
-  startAgentRun: pageRequest<(input: AgentRunInput) => unknown>('runs:start'),
+  startAgentRun: pageRequest<(input: AgentRunInput) => RunArtifact>('runs:start'),
   cancelAgentRun: request<(runId: string) => RunCancellation>('runs:cancel'),
   answerAskUserQuestion:
-    request<(runId: string, requestId: string, answers: unknown) => boolean>('runs:answerQuestion'),
+    request<
+      (runId: string, requestId: string, answers: readonly QuestionAnswer[]) => AnswerReception
+    >('runs:answerQuestion'),
   onAgentRunEvent: push<RunEventPayload>('runs:event'),
 };
 
@@ -57,8 +76,10 @@ export const goalChannels = {
 };
 
 export const conversationQueueChannels = {
-  conversationQueueCommand: request<(command: unknown) => unknown>('conversation-queue:command'),
-  runQueuedMessage: pageRequest<(id: string) => unknown>('conversation-queue:run'),
+  conversationQueueCommand: request<
+    (command: ConversationQueueCommand) => ConversationQueueSnapshot
+  >('conversation-queue:command'),
+  runQueuedMessage: pageRequest<(id: string) => RunArtifact>('conversation-queue:run'),
   onConversationQueueChange: push('conversation-queue:changed'),
 };
 

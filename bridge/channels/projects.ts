@@ -1,7 +1,7 @@
 import type { ConversationMessage, ConversationRecord } from '../../shared/records/conversation';
 import type { ProjectFileChange, ProjectFileEntry } from '../../shared/records/file';
 import type { DataDirectoryInfo, ProjectRecord, ProjectScene } from '../../shared/records/project';
-import type { RunEvent } from '../../shared/records/run';
+import type { RunEvent } from '../../shared/records/runEvent';
 import { push, request } from '../contract';
 
 export interface CreateProjectInput {

@@ -1,4 +1,5 @@
-import type { RunEvent, RunFailure } from './run';
+import type { RunFailureRecord, RunReference, SkillCreationResult } from './run';
+import type { RunEvent } from './runEvent';
 
 export interface ConversationRecord {
   readonly id: string;
@@ -18,6 +19,8 @@ export interface ConversationMessage {
   readonly createdAt: string;
   readonly content: string;
   readonly runId?: string;
+  readonly attachments?: readonly RunReference[];
   readonly events?: readonly RunEvent[];
-  readonly failure?: RunFailure;
+  readonly failure?: RunFailureRecord;
+  readonly skillCreation?: SkillCreationResult;
 }

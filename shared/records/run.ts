@@ -1,19 +1,22 @@
-export interface RunEvent {
-  readonly type: string;
-  readonly at: string;
-  readonly [field: string]: unknown;
-}
+import type { PushedRunEvent, RunEvent } from './runEvent';
 
 export interface RunEventPayload {
   readonly runId: string;
-  readonly event: RunEvent;
+  readonly event: PushedRunEvent;
 }
 
-export interface RunFailure {
+export type FailureStage = 'tool_call' | 'runtime' | 'unknown';
+
+/** Why a run ended badly, as its folder and the conversation keep it. */
+export interface RunFailureRecord {
+  readonly runId: string;
   readonly errorCode: string;
-  readonly stage: 'tool_call' | 'runtime' | 'unknown';
-  readonly reason: string;
-  readonly [field: string]: unknown;
+  readonly failureStage: FailureStage;
+  readonly failureReason: string;
+  readonly failedToolName?: string;
+  readonly traceSummary?: string;
+  readonly feedbackStatus: 'available' | 'uploading' | 'submitted';
+  readonly feedbackId?: string;
 }
 
 export interface RunCancellation {
@@ -22,11 +25,75 @@ export interface RunCancellation {
   readonly reason?: string;
 }
 
+/** Something that the author hands to the agent together with the words of a message. */
+export interface RunReference {
+  readonly id?: string;
+  readonly kind: 'file' | 'directory' | 'image' | 'external-file' | 'selection' | 'skill';
+  readonly label: string;
+  /** Relative to the project, or absolute for images and files from outside. */
+  readonly path?: string;
+  readonly range?: { readonly startLine: number; readonly endLine: number };
+  readonly comment?: string;
+  readonly content?: string;
+  readonly skillName?: string;
+  readonly mimeType?: string;
+  readonly byteSize?: number;
+  readonly width?: number;
+  readonly height?: number;
+}
+
+/** A bounded copy of what the author typed, for the account's ledger. */
+export interface RunMessageSnapshot {
+  readonly userMessage: string | null;
+  readonly userMessageTruncated: boolean;
+  readonly messageSource: 'manual' | 'auto-follow-up' | 'subagent';
+  readonly parentRunId?: string;
+}
+
 /** What the author sends: one message with everything the run needs to know. */
 export interface AgentRunInput {
   readonly projectId: string;
-  readonly conversationId: string;
-  readonly clientRunId: string;
+  readonly conversationId?: string;
+  readonly clientRunId?: string;
+  readonly model?: string;
+  readonly writingModel?: string;
+  readonly imageModel?: string;
+  readonly imageGenerationEnabled: boolean;
   readonly instruction: string;
-  readonly [field: string]: unknown;
+  readonly messageSource?: 'manual' | 'auto-follow-up';
+  readonly runMessage?: RunMessageSnapshot;
+  readonly language: string;
+  readonly skillNames: readonly string[];
+  /** Absent: any skill may be used. Empty: none. */
+  readonly allowedSkillNames?: readonly string[];
+  readonly localExpertId?: string;
+  readonly expertId?: string;
+  readonly expertSystemPrompt?: string;
+  readonly expertPromptMode?: 'append' | 'replace';
+  readonly references: readonly RunReference[];
+  readonly outputKind: string;
+}
+
+export interface SkillCreationResult {
+  readonly draftId: string;
+  readonly token?: string;
+  readonly error?: string;
+}
+
+/** The saved result of a run. */
+export interface RunArtifact {
+  readonly id: string;
+  readonly title: string;
+  readonly kind: string;
+  readonly content: string;
+  readonly createdAt: string;
+  readonly source: string;
+  readonly runId?: string;
+  readonly events?: readonly RunEvent[];
+  readonly visibility?: string;
+  readonly parentRunId?: string;
+  readonly branchPurpose?: string;
+  readonly diagnostic?: Readonly<Record<string, unknown>>;
+  readonly failure?: RunFailureRecord;
+  readonly skillCreation?: SkillCreationResult;
 }

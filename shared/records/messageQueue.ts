@@ -1,0 +1,36 @@
+import type { AgentRunInput } from './run';
+
+export interface QueuedMessage {
+  /** Stays the same when the message is sent again; the run then gets a new id in `input`. */
+  readonly id: string;
+  readonly createdAt: string;
+  readonly deliveryMode: 'followup';
+  readonly status: 'queued' | 'running' | 'interrupted';
+  readonly input: AgentRunInput;
+}
+
+/** The waiting messages of one account, and why a conversation waits. */
+export interface ConversationQueueSnapshot {
+  readonly revision: number;
+  readonly messages: readonly QueuedMessage[];
+  /** From the conversation's key to the reason. */
+  readonly paused: Readonly<Record<string, string>>;
+}
+
+export type ConversationQueueCommand = { readonly expectedOwnerId?: string } & (
+  | { readonly type: 'list' }
+  | { readonly type: 'enqueue'; readonly input: AgentRunInput }
+  | {
+      readonly type: 'pause' | 'resume';
+      readonly projectId: string;
+      readonly conversationId: string;
+    }
+  | { readonly type: 'remove' | 'retry'; readonly id: string }
+  | { readonly type: 'edit'; readonly id: string; readonly instruction: string }
+  | {
+      readonly type: 'sync-models';
+      readonly model?: string;
+      readonly writingModel?: string;
+      readonly imageModel?: string;
+    }
+);
