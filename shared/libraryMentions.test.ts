@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import {
+  hasLibraryMention,
+  libraryMentionPlainText,
+  splitLibraryMentions,
+} from './libraryMentions';
+
+const NOTE = '（骨架目录：https://a.cn/library/7/index.md，先 curl 读完再动笔）';
+
+test('a mention reads as a title, its note only reaches the agent', () => {
+  const text = `参考 @图书馆/北岭旧案${NOTE} 的节奏\n\n写开头`;
+  expect(libraryMentionPlainText(text)).toBe('参考 《北岭旧案》 的节奏 写开头');
+  expect(splitLibraryMentions(text)).toEqual([
+    { kind: 'text', text: '参考 ' },
+    { kind: 'library', title: '北岭旧案', url: 'https://a.cn/library/7/index.md' },
+    { kind: 'text', text: ' 的节奏\n\n写开头' },
+  ]);
+});
+
+test('a title has 1 to 60 characters', () => {
+  expect(hasLibraryMention('@图书馆/ 什么')).toBe(false);
+  expect(splitLibraryMentions(`@图书馆/${'书'.repeat(61)}`)).toEqual([
+    { kind: 'library', title: '书'.repeat(60), url: '' },
+    { kind: 'text', text: '书' },
+  ]);
+});

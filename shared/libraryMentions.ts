@@ -1,0 +1,31 @@
+// A book of the AI library stands in a message as "@图书馆/<title>". What the agent needs to find
+// the book follows in brackets, which the author never sees.
+const MENTION = /@图书馆\/([^\s（()）]{1,60})(?:（骨架目录：([^）]*)）)?/g;
+
+export type LibraryMentionPart =
+  | { readonly kind: 'text'; readonly text: string }
+  | { readonly kind: 'library'; readonly title: string; readonly url: string };
+
+export const hasLibraryMention = (text: string): boolean => text.search(MENTION) >= 0;
+
+export const libraryMentionsToTitles = (text: string): string => text.replace(MENTION, '《$1》');
+
+/** The message on one line, as a title or a summary shows it. */
+export const libraryMentionPlainText = (text: string): string =>
+  libraryMentionsToTitles(text).replace(/\s+/g, ' ').trim();
+
+export function splitLibraryMentions(text: string): LibraryMentionPart[] {
+  const parts: LibraryMentionPart[] = [];
+  let end = 0;
+  const addText = (until: number) => {
+    if (until > end) parts.push({ kind: 'text', text: text.slice(end, until) });
+  };
+  for (const match of text.matchAll(MENTION)) {
+    const [whole, title = '', note = ''] = match;
+    addText(match.index);
+    parts.push({ kind: 'library', title, url: note.split('，')[0] ?? '' });
+    end = match.index + whole.length;
+  }
+  addText(text.length);
+  return parts;
+}
