@@ -19,6 +19,17 @@ export interface RunFailureRecord {
   readonly feedbackId?: string;
 }
 
+/** What the overview reads of a run instead of its whole log. */
+export interface RunSummary {
+  readonly runId: string;
+  readonly startedAt: string;
+  readonly endedAt: string;
+  readonly durationMs: number;
+  readonly failed: boolean;
+  readonly changedFiles: number;
+  readonly wordsDelta: number;
+}
+
 export interface RunCancellation {
   readonly cancelled: boolean;
   readonly runId: string;

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { fileReferencesFromInstruction, findMentions, skillNamesFromInstruction } from './mentions';
+
+const PATHS = ['正文', '正文/第 1 章.md', '正文/第 1 章.md.bak', '人物.md'];
+
+test.each([
+  ['a name with blanks', '改 @正文/第 1 章.md 的开头', ['正文/第 1 章.md']],
+  ['the longest path counts', '@正文/第 1 章.md.bak', ['正文/第 1 章.md.bak']],
+  ['a comma right behind', '@人物.md，还有 @正文。', ['人物.md', '正文']],
+  ['words right behind', '@人物.md里的', ['人物.md']],
+  ['a file that is not there yet', '@正文/第9章.md，写它', ['正文/第9章.md']],
+  ['a person is no file', '@张三 你好', []],
+  ['an address is no mention', 'a@b.md', []],
+  ['a book of the library', '@图书馆/某书 @x.MD', ['x.MD']],
+])('files in a message: %s', (_what, text, expected) => {
+  expect(fileReferencesFromInstruction(text, PATHS).map(({ path }) => path)).toEqual(expected);
+});
+
+test('a message can be put together again from its mentions', () => {
+  const text = '/builtin/outline 看 @图书馆/某书 和 @正文/第 1 章.md。';
+  expect(findMentions(text, PATHS).map(({ start, end }) => text.slice(start, end))).toEqual([
+    '/builtin/outline',
+    '@图书馆/某书',
+    '@正文/第 1 章.md',
+  ]);
+});
+
+test('skills are asked for by name; the goal directive is none', () => {
+  const text = '/goal /goals /builtin/goal 和/或 /local/ab_1 /goals';
+  expect(skillNamesFromInstruction(text)).toEqual(['goals', 'builtin/goal', 'local/ab_1']);
+});

@@ -1,0 +1,102 @@
+import { describe, expect, test } from 'vitest';
+import type { RunEvent } from './records/runEvent';
+import {
+  compactFailureText,
+  describeRunFailure,
+  formatFailureContent,
+  meaningfulFailureText,
+} from './runFailure';
+
+const at = '2026-01-01T00:00:00.000Z';
+const errorEvent = (message: string): RunEvent => ({ type: 'error', at, message });
+
+describe('what ended a run', () => {
+  test.each([
+    [
+      'stream disconnected before completion: network error',
+      'MODEL_STREAM_INTERRUPTED',
+      /^模型响应中途断开.*「继续」/,
+    ],
+    ['request timed out', 'runtime_timeout', /^request timed out$/],
+    ['HTTP 401', 'authentication_failed', /401/],
+    ['invalid API key', 'authentication_failed', /key/],
+    ['fetch failed', 'network_failed', /fetch/],
+    ['HTTP 429', 'rate_limited', /429/],
+    ['unknown model: x', 'not_found', /model/],
+    ['compaction of the thread timed out', 'runtime_timeout', /^当前对话历史压缩超时。$/],
+    ['最多上传 20 张图片', 'run_failed', /^本对话累积的图片/],
+    ['ENOSPC: no space left on device', 'run_failed', /ENOSPC/],
+    ['', 'run_failed', /^对话执行失败，运行环境没有返回具体原因。$/],
+  ])('%j', (message, errorCode, reason) => {
+    expect(describeRunFailure({ error: new Error(message) })).toMatchObject({
+      errorCode,
+      stage: 'unknown',
+      reason: expect.stringMatching(reason),
+    });
+  });
+
+  test('an error event makes it a failure of the agent, a failed call is none of a tool', () => {
+    const items = [{ id: '1', kind: 'tool-call', status: 'error', toolName: 'exec' }] as const;
+    const events: RunEvent[] = [{ type: 'model-trace', at, items }, errorEvent('坏了')];
+    expect(describeRunFailure({ events })).toEqual({
+      errorCode: 'runtime_failed',
+      stage: 'runtime',
+      reason: '坏了',
+    });
+  });
+
+  test('a failed tool result decides', () => {
+    const items = [
+      { id: '1', kind: 'tool-result', status: 'error', toolName: 'x'.repeat(121), output: '超时' },
+    ] as const;
+    const events: RunEvent[] = [{ type: 'model-trace', at, items }, errorEvent('later')];
+    expect(describeRunFailure({ error: 'other', events })).toEqual({
+      errorCode: 'tool_call_timeout',
+      stage: 'tool_call',
+      reason: '超时',
+      toolName: `${'x'.repeat(119)}…`,
+    });
+  });
+
+  test('the slowest stages of a start-up trace are named', () => {
+    const trace =
+      '[trace:embedded-run] totalMs=5300 stages=hooks:400ms,auth:1200ms@3ms,workspace:3200ms';
+    expect(describeRunFailure({ error: `failed\n${trace}` }).traceSummary).toBe(
+      '运行启动共 5.3 秒；主要耗时在 工作区（3.2s）、账号鉴权（1.2s）',
+    );
+  });
+});
+
+describe('what others may read of a failure', () => {
+  test.each([
+    ["Error: Error invoking remote method 'runs:start': Error: 请先登录账号", '请先登录账号'],
+    ['{"error":{"message":"算力不足"}}', '算力不足'],
+    ['{"a":{"b":{"c":{"d":{"e":"deep"}}}}}', '{"a":{"b":{"c":{"d":{"e":"deep"}}}}}'],
+    ['Authorization: Bearer abc.def, retry', 'Authorization: [redacted] [redacted], retry'],
+    ['{api_key: 1, "password":"p4ss", x', '{api_key: [redacted], "password":[redacted], x'],
+    ['no file /tmp/a b/c.md', 'no file [local path]'],
+    ['no file D:\\书\\第一章.md here\nnext', 'no file [local path] next'],
+    ['\u001b[31mred\u001b[0m', 'red'],
+  ])('%j', (text, expected) => {
+    expect(meaningfulFailureText(text)).toBe(expected);
+  });
+
+  test('it has a bounded length', () => {
+    expect(compactFailureText('字'.repeat(801))).toBe(`${'字'.repeat(799)}…`);
+  });
+
+  test('paths below known folders go whole, whatever their letters', () => {
+    const error = "ENOENT: open '/Users/张三/我的 小说/第一章.md', then /Users/张三/x y";
+    const localRoots = ['/Users/张三', '/Users/张三/我的 小说'];
+    expect(describeRunFailure({ error, localRoots }).reason).toBe(
+      "ENOENT: open '[local path]', then [local path] y",
+    );
+  });
+});
+
+test('the failed reply names at most eight files', () => {
+  const writtenFiles = [1, 2, 3, 4, 5, 6, 7, 8, 9, 1].map((n) => `${n}.md`);
+  expect(formatFailureContent({ failureReason: '坏了', writtenFiles })).toBe(
+    '# 对话执行失败\n失败原因：坏了\n本轮已写入：1.md、2.md、3.md、4.md、5.md、6.md、7.md、8.md 等 9 个文件',
+  );
+});
