@@ -1,18 +1,31 @@
-import type { ConversationMessage, ConversationRecord } from '../../shared/records/conversation';
-import type { ProjectFileChange, ProjectFileEntry } from '../../shared/records/file';
-import type { DataDirectoryInfo, ProjectRecord, ProjectScene } from '../../shared/records/project';
+import type {
+  ConversationMessage,
+  ConversationRecord,
+  CreateConversationInput,
+} from '../../shared/records/conversation';
+import type {
+  CopyExternalFilesResult,
+  FileChangeApplyResult,
+  FileChangeRevertResult,
+  ProjectFileChange,
+  ProjectFileContent,
+  ProjectFileEntry,
+  ProjectSearchHit,
+} from '../../shared/records/file';
+import type {
+  CreateProjectInput,
+  DataDirectoryInfo,
+  ProjectRecord,
+  ProjectScene,
+  UserWorkspacePaths,
+} from '../../shared/records/project';
+import type { RunArtifact, RunReference } from '../../shared/records/run';
 import type { RunEvent } from '../../shared/records/runEvent';
 import { push, request } from '../contract';
 
-export interface CreateProjectInput {
-  readonly name: string;
-  readonly description?: string;
-  readonly scene?: ProjectScene;
-}
-
 /** Works, their conversations and their files. */
 export const projectChannels = {
-  getWorkspace: request<() => unknown>('app:workspace'),
+  getWorkspace: request<() => UserWorkspacePaths>('app:workspace'),
   getDataDirectory: request<() => DataDirectoryInfo>('dataDirectory:get'),
   openDataDirectory: request<() => void>('dataDirectory:open'),
 
@@ -20,13 +33,13 @@ export const projectChannels = {
   createProject: request<(input: CreateProjectInput) => ProjectRecord>('projects:create'),
   renameProject: request<(projectId: string, name: string) => ProjectRecord>('projects:rename'),
   deleteProject: request<(projectId: string) => void>('projects:delete'),
-  openProjectFolder: request<(scene: ProjectScene) => ProjectRecord | null>('projects:openFolder'),
+  openProjectFolder: request<(scene?: ProjectScene) => ProjectRecord | null>('projects:openFolder'),
   openProjectDirectory: request<(projectId: string) => void>('projects:openDirectory'),
-  listProjectArtifacts: request<(projectId: string) => unknown[]>('projects:artifacts'),
+  listProjectArtifacts: request<(projectId: string) => RunArtifact[]>('projects:artifacts'),
 
   listConversations: request<(projectId: string) => ConversationRecord[]>('conversations:list'),
   createConversation:
-    request<(projectId: string, input?: { readonly title?: string }) => ConversationRecord>(
+    request<(projectId: string, input?: CreateConversationInput) => ConversationRecord>(
       'conversations:create',
     ),
   readConversation:
@@ -34,7 +47,7 @@ export const projectChannels = {
       'conversations:read',
     ),
   renameConversation:
-    request<(projectId: string, conversationId: string, title: string) => ConversationRecord>(
+    request<(projectId: string, conversationId: string, title: string) => void>(
       'conversations:rename',
     ),
   toggleConversationPin:
@@ -53,24 +66,27 @@ export const projectChannels = {
       recursive?: boolean,
     ) => ProjectFileEntry[]
   >('files:list', { defaults: [undefined, '', false, false] }),
-  readFile: request<(projectId: string, filePath: string) => unknown>('files:read'),
-  writeFile:
-    request<(projectId: string, filePath: string, content: string) => unknown>('files:write'),
-  searchFiles: request<(projectId: string, query: string) => unknown[]>('files:search'),
+  readFile: request<(projectId: string, filePath: string) => ProjectFileContent>('files:read'),
+  writeFile: request<(projectId: string, filePath: string, content: string) => void>('files:write'),
+  searchFiles: request<(projectId: string, query: string) => ProjectSearchHit[]>('files:search'),
   deleteProjectFile: request<(projectId: string, filePath: string) => void>('files:delete'),
-  chooseExternalFiles: request<(projectId: string) => unknown>('files:chooseExternal'),
+  chooseExternalFiles: request<(projectId?: string) => RunReference[]>('files:chooseExternal'),
   copyExternalFiles: request<
-    (projectId: string, sourcePaths: readonly string[], directoryPath?: string) => unknown
+    (
+      projectId: string,
+      sourcePaths: readonly string[],
+      directoryPath?: string,
+    ) => CopyExternalFilesResult
   >('files:copyExternal', { defaults: [undefined, undefined, ''] }),
   applyFileChanges:
-    request<(projectId: string, changes: readonly ProjectFileChange[]) => unknown>(
+    request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeApplyResult>(
       'files:applyChanges',
     ),
   revertFileChanges:
-    request<(projectId: string, changes: readonly ProjectFileChange[]) => unknown>(
+    request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeRevertResult>(
       'files:revertChanges',
     ),
-  readImageDataUrl: request<(projectId: string, imagePath: string) => unknown>('images:dataUrl'),
+  readImageDataUrl: request<(projectId: string, imagePath: string) => string>('images:dataUrl'),
 };
 
 export const projectTransferChannels = {

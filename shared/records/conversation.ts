@@ -1,15 +1,31 @@
 import type { RunFailureRecord, RunReference, SkillCreationResult } from './run';
 import type { RunEvent } from './runEvent';
 
-export interface ConversationRecord {
+/** What a conversation belongs to when it was split from another one. */
+interface ConversationLineage {
+  /** Hidden ones hold background branches and are never listed. */
+  readonly visibility?: 'visible' | 'hidden';
+  readonly kind?: 'user' | 'branch';
+  readonly parentConversationId?: string;
+  readonly parentRunId?: string;
+  readonly branchPurpose?: string;
+}
+
+export interface ConversationRecord extends ConversationLineage {
   readonly id: string;
   readonly projectId: string;
   readonly title: string;
   readonly createdAt: string;
   readonly updatedAt: string;
-  readonly status: string;
+  readonly status: 'idle' | 'failed';
+  readonly pinnedAt?: string;
   readonly lastRunId?: string;
-  readonly pinnedAt?: string | null;
+}
+
+export interface CreateConversationInput extends ConversationLineage {
+  readonly title?: string;
+  /** False leaves the project's last conversation as it is. */
+  readonly updateLastConversation?: boolean;
 }
 
 export interface ConversationMessage {

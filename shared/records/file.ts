@@ -3,10 +3,29 @@ export interface ProjectFileEntry {
   /** Relative to the project folder, with "/" separators. */
   readonly path: string;
   readonly kind: 'file' | 'directory';
+  /** In bytes; only files have one. */
   readonly size?: number;
-  readonly updatedAt?: string;
+  readonly updatedAt: string;
 }
 
+export interface ProjectFileContent {
+  readonly path: string;
+  readonly content: string;
+  readonly updatedAt: string;
+}
+
+export interface ProjectSearchHit {
+  readonly path: string;
+  /** Counted from 1. */
+  readonly line: number;
+  readonly preview: string;
+}
+
+export interface CopyExternalFilesResult {
+  readonly copied: readonly string[];
+}
+
+/** What a run did to one file, with what it takes to undo and redo it. */
 export interface ProjectFileChange {
   readonly id: string;
   readonly action: 'create' | 'modify' | 'delete';
@@ -14,5 +33,22 @@ export interface ProjectFileChange {
   readonly diff?: string;
   readonly previousContent?: string;
   readonly nextContent?: string;
-  readonly status: string;
+  /** SHA-256 of the file as the run left it; older records have none. */
+  readonly nextHash?: string;
+  readonly status: 'applied';
+}
+
+export interface SkippedFileChange {
+  readonly path: string;
+  readonly reason: string;
+}
+
+export interface FileChangeRevertResult {
+  readonly reverted: readonly string[];
+  readonly skipped: readonly SkippedFileChange[];
+}
+
+export interface FileChangeApplyResult {
+  readonly applied: readonly string[];
+  readonly skipped: readonly SkippedFileChange[];
 }

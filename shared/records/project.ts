@@ -7,12 +7,26 @@ export interface ProjectRecord {
   readonly description: string;
   readonly createdAt: string;
   readonly updatedAt: string;
-  readonly lastConversationId?: string | null;
+  readonly lastConversationId?: string;
   readonly scene: ProjectScene;
   readonly folderPath: string;
 }
 
+export interface CreateProjectInput {
+  readonly name: string;
+  readonly description?: string;
+  /** An existing or wanted folder of the author's own; without one the workbench makes it. */
+  readonly folderPath?: string;
+  readonly scene?: ProjectScene;
+}
+
+/** Where new data is written. */
 export interface DataDirectoryInfo {
   readonly root: string;
   readonly source: 'install-drive' | 'legacy';
+}
+
+export interface UserWorkspacePaths {
+  readonly workspacePath: string;
+  readonly projectsPath: string;
 }
