@@ -1,0 +1,20 @@
+const SCAFFOLDING = '[\\s*_`"\'“”‘’]+';
+const ENDS = new RegExp(`^${SCAFFOLDING}|${SCAFFOLDING}$`, 'g');
+
+/** A value without the marks that dress it up in Markdown. */
+export const stripFieldScaffolding = (raw: string): string => raw.replace(ENDS, '');
+
+const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
+/**
+ * One field of the work's state document (状态.md): a table row "| key | value |", else a line
+ * "key: value". Of each form only the first one counts.
+ */
+export function readStateField(text: string, key: string): string | undefined {
+  const name = escapePattern(key);
+  const row = new RegExp(`^\\s*\\|\\s*${name}\\s*\\|([^|]*)\\|`, 'im').exec(text);
+  const line = new RegExp(`^[ \\t>*-]*${name}[ \\t]*[:：][ \\t]*([^\\r\\n]+)`, 'im').exec(text);
+  return (
+    stripFieldScaffolding(row?.[1] ?? '') || stripFieldScaffolding(line?.[1] ?? '') || undefined
+  );
+}
