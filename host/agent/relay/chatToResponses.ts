@@ -1,0 +1,237 @@
+import { randomUUID } from 'node:crypto';
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { createFrameReader } from './eventFrames';
+import { type ToolDefinition, toolDefinitions } from './toolDefinitions';
+
+/** Hears a model think; both calls are awaited. */
+export interface ReasoningHooks {
+  onDelta(delta: string, itemId: string): Promise<void>;
+  onDone(text: string, itemId: string): Promise<void>;
+}
+
+interface ToolCall {
+  id: string;
+  name: string;
+  arguments: string;
+}
+
+/** The agent program gives up a stream that says nothing for five minutes. */
+const LONGEST_SILENCE_MS = 15_000;
+
+const textIn = (value: unknown) => (typeof value === 'string' ? value : '');
+
+const toEvent = (type: string, fields: JsonRecord) =>
+  `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
+
+/** What a tool that takes free text gets: the wrapped text, or all of it when nothing wraps it. */
+function freeTextOf(args: string): string {
+  try {
+    const { input } = JSON.parse(args);
+    return typeof input === 'string' ? input : args;
+  } catch {
+    return args;
+  }
+}
+
+function toCallItem(call: ToolCall, tools: readonly ToolDefinition[]): JsonRecord {
+  if (!call.id || !call.name) throw new Error('模型工具调用不完整');
+  const tool = tools.find(({ wireName }) => wireName === call.name);
+  if (!tool) throw new Error('模型请求了未注册的工具');
+  const common = {
+    call_id: call.id,
+    name: tool.name,
+    ...(tool.namespace && { namespace: tool.namespace }),
+    status: 'completed',
+  };
+  return tool.type === 'custom'
+    ? {
+        type: 'custom_tool_call',
+        id: `ct_${call.id}`,
+        ...common,
+        input: freeTextOf(call.arguments),
+      }
+    : {
+        type: 'function_call',
+        id: `fc_${call.id}`,
+        ...common,
+        // The agent program drops empty arguments, and a tool refuses a call without any.
+        arguments: call.arguments.trim() ? call.arguments : '{}',
+      };
+}
+
+const toUsage = (usage: JsonRecord) => {
+  const { prompt_tokens_details: input, completion_tokens_details: output } = usage;
+  return {
+    input_tokens: usage.prompt_tokens,
+    output_tokens: usage.completion_tokens,
+    input_tokens_details: { cached_tokens: (isRecord(input) && input.cached_tokens) || 0 },
+    output_tokens_details: { reasoning_tokens: (isRecord(output) && output.reasoning_tokens) || 0 },
+    total_tokens: usage.total_tokens,
+  };
+};
+
+/**
+ * Retells the answer of a chat-completions service as the events that the agent program expects,
+ * while it arrives. Fails when the answer fails or does not come to its proper end.
+ */
+export async function* chatToResponses(
+  body: AsyncIterable<Uint8Array>,
+  request: JsonRecord,
+  hooks?: ReasoningHooks,
+): AsyncGenerator<string, void> {
+  const tools = toolDefinitions(request);
+  const response = { id: `resp_${randomUUID()}`, object: 'response' };
+  const messageId = `msg_${randomUUID()}`;
+  const reasoningId = `rs_${randomUUID()}`;
+  // The hooks' listener also hears of the agent program's own items and must tell them apart.
+  const liveId = `rs-live-${randomUUID()}`;
+
+  const output: JsonRecord[] = [];
+  const calls = new Map<unknown, ToolCall>();
+  let nextIndex = 0;
+  let messageIndex: number | undefined;
+  let reasoningIndex: number | undefined;
+  let text = '';
+  let rawReasoning = '';
+  let summary = '';
+  let shownReasoning = '';
+  let isFinished = false;
+  let usage: JsonRecord | undefined;
+
+  const finishItem = (index: number, item: JsonRecord) => {
+    output[index] = item;
+    return toEvent('response.output_item.done', { output_index: index, item });
+  };
+
+  function* openReasoning() {
+    if (reasoningIndex !== undefined) return;
+    reasoningIndex = nextIndex++;
+    yield toEvent('response.output_item.added', {
+      output_index: reasoningIndex,
+      item: { type: 'reasoning', id: reasoningId, summary: [] },
+    });
+  }
+
+  function* tellText(delta: string) {
+    if (!delta) return;
+    if (messageIndex === undefined) {
+      messageIndex = nextIndex++;
+      yield toEvent('response.output_item.added', {
+        output_index: messageIndex,
+        item: {
+          type: 'message',
+          id: messageId,
+          role: 'assistant',
+          status: 'in_progress',
+          content: [],
+        },
+      });
+    }
+    text += delta;
+    yield toEvent('response.output_text.delta', {
+      item_id: messageId,
+      output_index: messageIndex,
+      content_index: 0,
+      delta,
+    });
+  }
+
+  async function* tellReasoning(raw: string, summarised: string) {
+    rawReasoning += raw;
+    summary += summarised;
+    // A service that sends both forms would otherwise show the same thinking twice.
+    const delta = summary ? summarised : raw;
+    if (!delta) return;
+    shownReasoning += delta;
+    yield* openReasoning();
+    yield toEvent('response.reasoning_summary_text.delta', {
+      item_id: reasoningId,
+      output_index: reasoningIndex,
+      summary_index: 0,
+      delta,
+    });
+    await hooks?.onDelta(delta, liveId);
+  }
+
+  const collectCall = (part: JsonRecord, position: number) => {
+    const key = part.index ?? position;
+    const call = calls.get(key) ?? { id: '', name: '', arguments: '' };
+    const piece = isRecord(part.function) ? part.function : {};
+    call.id = textIn(part.id) || call.id;
+    call.name += textIn(piece.name);
+    call.arguments += textIn(piece.arguments);
+    calls.set(key, call);
+  };
+
+  async function* tellChunk(chunk: JsonRecord) {
+    if (chunk.error) {
+      throw new Error((isRecord(chunk.error) && textIn(chunk.error.message)) || '模型请求失败');
+    }
+    if (isRecord(chunk.usage)) usage = chunk.usage;
+    for (const choice of listOf(chunk.choices).filter(isRecord)) {
+      if (choice.finish_reason) isFinished = true;
+      if (!isRecord(choice.delta)) continue;
+      const { content, reasoning_content, reasoning_summary, tool_calls } = choice.delta;
+      yield* tellText(textIn(content));
+      yield* tellReasoning(textIn(reasoning_content), textIn(reasoning_summary));
+      listOf(tool_calls).filter(isRecord).forEach(collectCall);
+    }
+  }
+
+  async function* tellFinishedReasoning() {
+    const display = summary || rawReasoning;
+    if (!display) return;
+    yield* openReasoning();
+    const index = reasoningIndex as number;
+    await hooks?.onDone(shownReasoning || display, liveId);
+    if (shownReasoning) {
+      yield toEvent('response.reasoning_summary_text.done', {
+        item_id: reasoningId,
+        output_index: index,
+        summary_index: 0,
+        text: shownReasoning,
+      });
+    }
+    yield finishItem(index, {
+      type: 'reasoning',
+      id: reasoningId,
+      summary: [{ type: 'summary_text', text: display }],
+      ...(rawReasoning && { content: [{ type: 'reasoning_text', text: rawReasoning }] }),
+    });
+  }
+
+  yield toEvent('response.created', { response: { ...response, status: 'in_progress', output } });
+
+  const readFrames = createFrameReader();
+  let lastSent = Date.now();
+  for await (const bytes of body) {
+    for (const data of readFrames(bytes)) {
+      for await (const event of tellChunk(JSON.parse(data))) {
+        yield event;
+        lastSent = Date.now();
+      }
+    }
+    if (Date.now() - lastSent >= LONGEST_SILENCE_MS) {
+      yield toEvent('response.in_progress', {
+        response: { ...response, status: 'in_progress', output: [] },
+      });
+      lastSent = Date.now();
+    }
+  }
+  if (!isFinished || !usage) throw new Error('模型流未完整结束或缺少用量，禁止自动重试');
+
+  if (messageIndex !== undefined) {
+    yield finishItem(messageIndex, {
+      type: 'message',
+      id: messageId,
+      role: 'assistant',
+      status: 'completed',
+      content: [{ type: 'output_text', text, annotations: [] }],
+    });
+  }
+  yield* tellFinishedReasoning();
+  for (const call of calls.values()) yield finishItem(nextIndex++, toCallItem(call, tools));
+  yield toEvent('response.completed', {
+    response: { ...response, status: 'completed', output, usage: toUsage(usage) },
+  });
+}

@@ -1,0 +1,167 @@
+import { expect, test } from 'vitest';
+import type { JsonRecord } from '../../../shared/jsonValues';
+import { responsesToChat } from './responsesToChat';
+
+const translate = (input: readonly unknown[], more: JsonRecord = {}) =>
+  responsesToChat({ model: 'm', stream: true, input, ...more });
+
+const said = (role: string, ...content: unknown[]) => ({ type: 'message', role, content });
+const text = (words: string) => ({ type: 'input_text', text: words });
+const image = (kib: number, name = '') => ({
+  type: 'input_image',
+  image_url: `data:image/png;base64,${name.padEnd((kib * 1024 * 4) / 3, 'A')}`,
+});
+const call = (id: string, name = 'exec') => ({
+  type: 'function_call',
+  call_id: id,
+  name,
+  arguments: '{}',
+});
+const output = (id: string, value: unknown) => ({
+  type: 'function_call_output',
+  call_id: id,
+  output: value,
+});
+const chatCall = (id: string, name: string, args: string) => ({
+  id,
+  type: 'function',
+  function: { name, arguments: args },
+});
+
+test.each<[string, unknown[], unknown[]]>([
+  [
+    'roles and parts; other parties become the system',
+    [
+      said('developer', text('规则')),
+      said('user', text('写'), text('一章')),
+      { role: 'user', content: '好' },
+    ],
+    [
+      { role: 'system', content: [{ type: 'text', text: '规则' }] },
+      {
+        role: 'user',
+        content: [
+          { type: 'text', text: '写' },
+          { type: 'text', text: '一章' },
+        ],
+      },
+      { role: 'user', content: '好' },
+    ],
+  ],
+  [
+    'calls join the assistant message before them, and their answers follow',
+    [
+      said('assistant', { type: 'output_text', text: '先看' }),
+      call('1'),
+      { type: 'custom_tool_call', call_id: '2', name: 'patch', namespace: 'fs', input: 'x"' },
+      output('1', '正文'),
+      { type: 'custom_tool_call_output', call_id: '2', output: { ok: true } },
+      call('3'),
+    ],
+    [
+      {
+        role: 'assistant',
+        content: [{ type: 'text', text: '先看' }],
+        tool_calls: [chatCall('1', 'exec', '{}'), chatCall('2', 'fs__patch', '{"input":"x\\""}')],
+      },
+      { role: 'tool', tool_call_id: '1', content: '正文' },
+      { role: 'tool', tool_call_id: '2', content: '{"ok":true}' },
+      { role: 'assistant', content: null, tool_calls: [chatCall('3', 'exec', '{}')] },
+    ],
+  ],
+  [
+    'thinking waits for the next assistant message or call, past what others say',
+    [
+      { type: 'reasoning', content: [], summary: [{ text: '甲' }, {}] },
+      { type: 'reasoning', content: [{ text: '乙' }], summary: [{ text: '丙' }] },
+      said('user', text('嗯')),
+      call('1'),
+    ],
+    [
+      { role: 'user', content: [{ type: 'text', text: '嗯' }] },
+      {
+        role: 'assistant',
+        content: null,
+        tool_calls: [chatCall('1', 'exec', '{}')],
+        reasoning_content: '甲\n乙',
+      },
+    ],
+  ],
+  [
+    'a picture that a tool shows goes out as a picture, behind the answers of all tools',
+    [
+      call('1'),
+      call('2'),
+      output('1', [{ type: 'input_image', image_url: 'data:,' }]),
+      output('2', [text('无图')]),
+    ],
+    [
+      {
+        role: 'assistant',
+        content: null,
+        tool_calls: [chatCall('1', 'exec', '{}'), chatCall('2', 'exec', '{}')],
+      },
+      { role: 'tool', tool_call_id: '1', content: '图片见随后的消息。' },
+      { role: 'tool', tool_call_id: '2', content: '[{"type":"input_text","text":"无图"}]' },
+      { role: 'user', content: [{ type: 'image_url', image_url: { url: 'data:,' } }] },
+    ],
+  ],
+])('%s', (_name, input, messages) => {
+  expect(translate(input).messages).toEqual(messages);
+});
+
+test.each<[string, unknown[], string]>([
+  ['six small ones', Array(6).fill(100), 'o.....'],
+  ['a newest one that is too large', [100, 100, 100, 100, 5 * 1024], '....o'],
+  ['an older small one behind a larger one', [100, 3 * 1024, 2 * 1024], '.o.'],
+])('of the pictures of a thread the oldest are left out: %s', (_name, sizes, expected) => {
+  const input = sizes.map((kib) => said('user', image(kib as number)));
+  const parts = (translate(input).messages as { content: { type: string; text?: string }[] }[])
+    .flatMap(({ content }) => content)
+    .map(({ type, text }) =>
+      type === 'image_url' ? '.' : text === '[历史图片已省略]' ? 'o' : '?',
+    );
+  expect(parts.join('')).toBe(expected);
+});
+
+test('tools are offered under one flat name each, a later one in the place of an earlier', () => {
+  const tool = (name: string, more = {}) => ({ type: 'function', name, parameters: {}, ...more });
+  const answer = translate(
+    [{ type: 'additional_tools', tools: [tool('a', { description: 'new' })] }],
+    {
+      instructions: '写作',
+      reasoning: { effort: 'low' },
+      tools: [
+        tool('a', { description: 'old' }),
+        { type: 'namespace', name: 'mcp', tools: [{ type: 'custom', name: 'b' }] },
+      ],
+    },
+  );
+  expect(answer).toMatchObject({
+    model: 'm',
+    messages: [{ role: 'system', content: '写作' }],
+    stream_options: { include_usage: true },
+    tool_choice: 'auto',
+    reasoning_effort: 'low',
+    tools: [
+      { function: { name: 'a', description: 'new' } },
+      { function: { name: 'mcp__b', parameters: { required: ['input'] } } },
+    ],
+  });
+  expect(translate([])).toEqual({
+    model: 'm',
+    messages: [],
+    stream: true,
+    stream_options: { include_usage: true },
+  });
+});
+
+test.each<[JsonRecord, string]>([
+  [{ input: '写' }, 'Codex 请求必须使用流式 Responses input'],
+  [{ input: [], stream: false }, 'Codex 请求必须使用流式 Responses input'],
+  [{ input: [{ type: 'item_reference' }] }, '不支持的 Codex 输入类型：item_reference'],
+  [{ input: [said('user', { type: 'input_file' })] }, '不支持的 Codex 内容类型：input_file'],
+  [{ input: [], tools: [{ type: 'web_search' }] }, '不支持远程托管工具'],
+])('refuses what it cannot say: %j', (request, message) => {
+  expect(() => responsesToChat({ stream: true, ...request })).toThrow(message);
+});

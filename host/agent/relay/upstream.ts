@@ -1,0 +1,26 @@
+import http, { type IncomingMessage } from 'node:http';
+import https from 'node:https';
+
+export interface UpstreamRequest {
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: string | Buffer;
+  readonly signal: AbortSignal;
+}
+
+export type FetchUpstream = (address: string, request: UpstreamRequest) => Promise<IncomingMessage>;
+
+// Services close idle connections after five seconds or more. One that closes just as it is used
+// again would cost a request that nobody repeats.
+const idle = { keepAlive: true, timeout: 4_000 };
+const plain = { request: http.request, agent: new http.Agent(idle) };
+const secure = { request: https.request, agent: new https.Agent(idle) };
+
+/**
+ * One POST. Not `fetch`, which gives up a model that thinks for five minutes before it speaks.
+ * Redirects are not followed.
+ */
+export const postUpstream: FetchUpstream = (address, { headers, body, signal }) =>
+  new Promise((done, fail) => {
+    const { request, agent } = address.startsWith('https:') ? secure : plain;
+    request(address, { method: 'POST', headers, signal, agent }, done).on('error', fail).end(body);
+  });
