@@ -1,20 +1,25 @@
 import type { Push, Served, Table } from '../bridge/contract';
 import { fillDefaults } from '../bridge/contract';
-import { desktop, type Page } from './desktop/port';
+import { desktop, type Page, type PageCall } from './desktop/port';
 
 export type { Page } from './desktop/port';
 
 type Handler = (...args: unknown[]) => unknown;
 
-/** Answers every request of a table with the function of the same name. */
-export function serve<T extends Table>(table: T, handlers: Served<T, Page>): void {
+/** Answers every request of a table with the function of the same name. `admit` may refuse a call. */
+export function serve<T extends Table>(
+  table: T,
+  handlers: Served<T, Page>,
+  admit: (call: PageCall) => unknown = () => {},
+): void {
   for (const [method, row] of Object.entries(table)) {
     if (row.kind !== 'request') continue;
     const handler = (handlers as Record<string, Handler>)[method] as Handler;
     const wantsPage = 'wantsPage' in row;
-    desktop.ipcMain.handle(row.channel, ({ sender }, ...args) =>
-      handler(...fillDefaults(row, args), ...(wantsPage ? [sender] : [])),
-    );
+    desktop.ipcMain.handle(row.channel, (call, ...args) => {
+      admit(call);
+      return handler(...fillDefaults(row, args), ...(wantsPage ? [call.sender] : []));
+    });
   }
 }
 

@@ -1,4 +1,3 @@
-import { accountWorkChannels, authChannels } from '../bridge/channels/account';
 import {
   automationChannels,
   conversationQueueChannels,
@@ -32,8 +31,10 @@ import { ACCOUNT_BASE_URL } from './addresses';
 import { getAppConfig, openFeedback, openTutorial } from './appConfig';
 import { configureAppIcon } from './appIcon';
 import { executeApplicationMenuAction, registerApplicationMenu } from './applicationMenu';
+import { accountWorkHandlers } from './auth/accountWork';
+import { getDesktopAuthState, initializeFrontendAccountHost } from './auth/authService';
 import { registerDeepLinkLifecycle } from './auth/deepLink';
-import { publishFrontendAccountCallback, registerAccountHost } from './auth/frontendAccountHost';
+import { publishFrontendAccountCallback } from './auth/frontendAccountHost';
 import { desktop } from './desktop/port';
 import { getDevLogStatus, logDevEvent, markLatency, note } from './devLog';
 import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
@@ -50,6 +51,8 @@ const mainHandlers = {
   logDevEvent: (input: Parameters<typeof logDevEvent>[0]) => logDevEvent(input, 'renderer'),
   markLatency: (input: Parameters<typeof markLatency>[0]) => markLatency(input, 'renderer'),
   openAccountManagement: () => desktop.shell.openExternal(`${MAKER_ACCOUNT_URL}/profile`),
+  getDesktopAuthState,
+  ...accountWorkHandlers,
   openSigningClaim: () => desktop.shell.openExternal(`${ACCOUNT_BASE_URL}/claim/signing`),
 
   ...notYet(updateChannels, '自动更新'),
@@ -58,8 +61,6 @@ const mainHandlers = {
   ...notYet(projectTransferChannels, '项目导入导出'),
   ...notYet(projectSiteChannels, '项目档案'),
   ...notYet(projectFactsChannels, '写作统计'),
-  ...notYet(authChannels, '账号'),
-  ...notYet(accountWorkChannels, '账号'),
   ...notYet(skillChannels, '技能'),
   ...notYet(skillRegistryChannels, '技能市场'),
   ...notYet(communitySkillChannels, '社区技能'),
@@ -78,7 +79,7 @@ const mainHandlers = {
 
 /** Wires the host. The order matters: every channel is there before the first page loads. */
 export function startHost(): void {
-  registerAccountHost();
+  initializeFrontendAccountHost();
   if (!registerDeepLinkLifecycle(publishFrontendAccountCallback)) return;
 
   serve(conversationQueueChannels, notYet(conversationQueueChannels, '消息队列'));

@@ -1,7 +1,19 @@
+import { randomUUID } from 'node:crypto';
 import { accountHostChannels } from '../../bridge/channels/account';
-import { desktop, type Page, type PageCall } from '../desktop/port';
+import type { Served } from '../../bridge/contract';
+import type { AccountReply } from '../../shared/records/account';
+import type { AccountOperations } from '../../shared/records/accountOperations';
+import type { Page, PageCall } from '../desktop/port';
 import { isTrustedPage, resolveRemoteDirectory } from '../pageDirectory';
-import { pushTo } from '../pages';
+import { pushTo, serve } from '../pages';
+import { openAccountLogin } from './signInPage';
+
+const TIMEOUT_MS = 45_000;
+
+interface PendingRequest {
+  readonly page: Page;
+  readonly settle: (reply: Omit<AccountReply, 'id'>) => void;
+}
 
 /** The main window's page: no other may act for the account. */
 let mainPage: Page | undefined;
@@ -9,21 +21,58 @@ let mainPage: Page | undefined;
 let accountPage: Page | undefined;
 /** The latest sign-in link, kept until the page has handled it. */
 let pendingCallback: string | undefined;
+const pendingRequests = new Map<string, PendingRequest>();
 
-function trusted({ sender, senderFrame }: PageCall): Page {
+export function requireAccountPage({ sender, senderFrame }: PageCall): void {
   if (sender !== mainPage || senderFrame !== sender.mainFrame) {
     throw new Error('账号操作仅允许主窗口');
   }
   if (!isTrustedPage(senderFrame.url, resolveRemoteDirectory())) {
     throw new Error('不受信的账号来源');
   }
-  return sender;
+}
+
+/** Ends a request once: whoever comes later finds nothing to end. */
+function settle(id: string, reply: Omit<AccountReply, 'id'>): void {
+  const request = pendingRequests.get(id);
+  pendingRequests.delete(id);
+  request?.settle(reply);
+}
+
+/** Has the account client in the main window's pages do something, and answers what it answers. */
+export function callFrontendAccount<Name extends keyof AccountOperations>(
+  name: Name,
+  ...args: Parameters<AccountOperations[Name]>
+): ReturnType<AccountOperations[Name]> {
+  const answer = new Promise((resolve, reject) => {
+    const page = accountPage;
+    if (!page || page.isDestroyed()) throw new Error('工作台尚未就绪，请打开客户端后重试');
+    const id = randomUUID();
+    const timer = setTimeout(
+      () => settle(id, { error: '前端账号请求超时，请重新打开工作台' }),
+      TIMEOUT_MS,
+    );
+    pendingRequests.set(id, {
+      page,
+      settle: ({ value, error }) => {
+        clearTimeout(timer);
+        if (error) reject(new Error(error));
+        else resolve(value);
+      },
+    });
+    pushTo(page, accountHostChannels.onRequest, { id, name, args });
+  });
+  return answer as ReturnType<AccountOperations[Name]>;
 }
 
 export function bindAccountWindow(page: Page): void {
   mainPage = page;
   const unbind = () => {
     if (accountPage === page) accountPage = undefined;
+    for (const [id, request] of pendingRequests) {
+      if (request.page !== page) continue;
+      settle(id, { error: '工作台已重新加载，业务请求结果未知，请勿自动重试' });
+    }
   };
   page.on('destroyed', unbind);
   page.on(
@@ -41,21 +90,25 @@ export function publishFrontendAccountCallback(link: string): void {
   pushTo(accountPage, accountHostChannels.onCallback, link);
 }
 
-export function registerAccountHost(): void {
-  const { accountReady, callbackHandled, ...later } = accountHostChannels;
-  desktop.ipcMain.handle(accountReady.channel, (call) => {
-    accountPage = trusted(call);
-    if (pendingCallback) pushTo(accountPage, accountHostChannels.onCallback, pendingCallback);
-  });
-  desktop.ipcMain.handle(callbackHandled.channel, (call, link: string) => {
-    trusted(call);
+type AccountHostHandlers = Served<typeof accountHostChannels, Page>;
+
+/** The calls that concern this module alone; the others are the caller's to serve. */
+const ownHandlers = {
+  openAccountLogin,
+  accountReady: (page) => {
+    accountPage = page;
+    if (pendingCallback) pushTo(page, accountHostChannels.onCallback, pendingCallback);
+  },
+  reply: ({ id, ...reply }, page) => {
+    if (pendingRequests.get(id)?.page === page) settle(id, reply);
+  },
+  callbackHandled: (link) => {
     if (pendingCallback === link) pendingCallback = undefined;
-  });
-  for (const row of Object.values(later)) {
-    if (row.kind !== 'request') continue;
-    desktop.ipcMain.handle(row.channel, (call) => {
-      trusted(call);
-      throw new Error('当前版本还没有账号功能。');
-    });
-  }
+  },
+} satisfies Partial<AccountHostHandlers>;
+
+export function registerAccountHost(
+  handlers: Omit<AccountHostHandlers, keyof typeof ownHandlers>,
+): void {
+  serve(accountHostChannels, { ...ownHandlers, ...handlers }, requireAccountPage);
 }

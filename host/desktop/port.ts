@@ -12,6 +12,7 @@ export type Page = Emits &
     Electron.WebContents,
     | 'copy'
     | 'cut'
+    | 'executeJavaScript'
     | 'getTitle'
     | 'getURL'
     | 'getZoomLevel'

@@ -105,6 +105,8 @@ export class ChromiumPage extends EventEmitter implements Page {
     return result.value;
   }
 
+  executeJavaScript = (code: string, userGesture?: boolean) => this.evaluate(code, userGesture);
+
   async load(address: string): Promise<void> {
     const session = await this.ready;
     this.#ownAddress = withoutFragment(address);
