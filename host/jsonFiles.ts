@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { access, mkdir, open, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { inTurn } from './inTurn';
+import { replaceFile } from './replaceFile';
 
 const toDocument = (value: unknown) => {
   const text = JSON.stringify(value, null, 2);
@@ -26,13 +28,7 @@ export async function writeJsonFileAtomically(path: string, value: unknown): Pro
   const folder = dirname(path);
   await mkdir(folder, { recursive: true });
   const temporary = join(folder, `.${basename(path)}.${process.pid}.${randomUUID()}.tmp`);
-  try {
-    await writeFile(temporary, toDocument(value));
-    await rename(temporary, path);
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
-    throw error;
-  }
+  await replaceFile(path, toDocument(value), { temporary });
 }
 
 /** Null stands for a missing, unreadable or damaged file alike. */
@@ -44,10 +40,35 @@ export async function readJsonFile<T = unknown>(path: string): Promise<T | null>
   }
 }
 
+export const isMissing = (error: NodeJS.ErrnoException): boolean => error.code === 'ENOENT';
+
+/**
+ * A list as its next writer may build on it: empty only when there is no file. What cannot be read
+ * fails, and a damaged file is kept under another name, so that nothing is written over it.
+ */
+export async function readListToChange<T>(path: string): Promise<readonly T[]> {
+  const text = await readFile(path, 'utf8').catch((error) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+  if (text === undefined) return [];
+  try {
+    const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+    if (Array.isArray(value)) return value;
+  } catch {}
+  await rename(path, `${path}.damaged-${Date.now()}`);
+  return [];
+}
+
 /** Adds one line. A line that a crash tore stays by itself: the new one starts below it. */
 export async function appendJsonLine(path: string, value: unknown): Promise<void> {
   const text = JSON.stringify(value);
   if (text === undefined) throw new TypeError('The value has no JSON form.');
+  // Long lines reach the disk in several pieces, between which no other line may come.
+  await inTurn(path, () => appendLine(path, text));
+}
+
+async function appendLine(path: string, text: string): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const file = await open(path, 'a+');
   try {
@@ -68,4 +89,19 @@ export async function readJsonLines<T = unknown>(path: string): Promise<T[]> {
   } catch {
     return [];
   }
+}
+
+/** The lines that are whole, in order; a crash may have torn one. */
+export async function readIntactJsonLines<T = unknown>(path: string): Promise<T[]> {
+  const text = await readFile(path, 'utf8').catch((error) => {
+    if (isMissing(error)) return '';
+    throw error;
+  });
+  return text.split('\n').flatMap((line) => {
+    try {
+      return [JSON.parse(line) as T];
+    } catch {
+      return [];
+    }
+  });
 }

@@ -20,7 +20,6 @@ import {
 } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
 import {
-  projectChannels,
   projectFactsChannels,
   projectSiteChannels,
   projectTransferChannels,
@@ -40,6 +39,7 @@ import { getDevLogStatus, logDevEvent, markLatency, note } from './devLog';
 import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { notYet, serve } from './pages';
+import { projectHandlers } from './projects/handlers';
 
 const mainHandlers = {
   ...smallHandlers,
@@ -57,7 +57,7 @@ const mainHandlers = {
 
   ...notYet(updateChannels, '自动更新'),
   ...notYet(analyticsChannels, '使用统计'),
-  ...notYet(projectChannels, '项目'),
+  ...projectHandlers,
   ...notYet(projectTransferChannels, '项目导入导出'),
   ...notYet(projectSiteChannels, '项目档案'),
   ...notYet(projectFactsChannels, '写作统计'),

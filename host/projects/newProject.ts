@@ -1,0 +1,87 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
+import { fileExists } from '../jsonFiles';
+import { writeMissingDocument } from '../workspace/documents';
+import { ensureUserWorkspace } from './dataRoots';
+import { ensureDramaSkeleton } from './dramaSkeleton';
+import { sanitizeProjectId } from './projectId';
+import { changingProjects, initializeProjectIndex, readProjectIndex } from './projectIndex';
+import { readProject, writeProjectMetadata } from './projectStore';
+import {
+  BOOK_DECON_CONTAINER_ID,
+  bookDeconFolder,
+  projectStateRoot,
+  projectStateRootForNewProject,
+  rememberProjectStateRoot,
+} from './stateRoots';
+
+export const UNNAMED_PROJECT = '未命名项目';
+
+async function findFreeId(wanted: string, projectsPath: string): Promise<string> {
+  const index = await readProjectIndex();
+  for (let copy = 1; ; copy++) {
+    const id = copy === 1 ? wanted : `${wanted}-${copy}`;
+    const isTaken =
+      index.some((entry) => entry.id === id) ||
+      (await fileExists(join(projectsPath, id))) ||
+      (await fileExists(projectStateRoot(id)));
+    if (!isTaken) return id;
+  }
+}
+
+/** The documents that a project begins with; those that its folder already has stay. */
+async function layDownDocuments(project: ProjectRecord): Promise<void> {
+  const { folderPath, name, description, scene } = project;
+  if (scene === 'short-drama') await ensureDramaSkeleton(folderPath, name, description);
+  await writeMissingDocument(join(folderPath, 'README.md'), `# ${name}\n\n${description}\n`);
+}
+
+/** Only while projects change: nobody else may take the same id. */
+export async function createProjectInTurn(input: CreateProjectInput): Promise<ProjectRecord> {
+  const { projectsPath } = await ensureUserWorkspace();
+  const wantedName = input.name.trim() || UNNAMED_PROJECT;
+  const wantedId = sanitizeProjectId(wantedName);
+  const id = await findFreeId(wantedId, projectsPath);
+  const createdAt = new Date().toISOString();
+  const project: ProjectRecord = {
+    id,
+    // Two works that the workbench keeps itself never bear the same name.
+    name: input.folderPath || id === wantedId ? wantedName : id,
+    description: input.description?.trim() || '一个新的本地项目。',
+    createdAt,
+    updatedAt: createdAt,
+    scene: input.scene === 'short-drama' ? 'short-drama' : 'novel',
+    folderPath: input.folderPath || join(projectsPath, id),
+  };
+  await mkdir(project.folderPath, { recursive: true });
+  rememberProjectStateRoot(id, await projectStateRootForNewProject(id));
+  await writeProjectMetadata(project);
+  await layDownDocuments(project);
+  return project;
+}
+
+export async function createProject(input: CreateProjectInput): Promise<ProjectRecord> {
+  await initializeProjectIndex();
+  return changingProjects(() => createProjectInTurn(input));
+}
+
+/** The hidden container belongs to no work and is never listed. */
+export function ensureBookDeconProject(): Promise<ProjectRecord> {
+  return changingProjects(async () => {
+    const existing = await readProject(BOOK_DECON_CONTAINER_ID);
+    if (existing) return existing;
+    const createdAt = new Date().toISOString();
+    const container: ProjectRecord = {
+      id: BOOK_DECON_CONTAINER_ID,
+      name: '拆书',
+      description: '拆书独立容器：承载拆书对话与运行，不属于任何写作项目。',
+      createdAt,
+      updatedAt: createdAt,
+      scene: 'novel',
+      folderPath: bookDeconFolder(),
+    };
+    await writeProjectMetadata(container);
+    return container;
+  });
+}

@@ -1,0 +1,35 @@
+import { readdir } from 'node:fs/promises';
+import type { ProjectRecord } from '../../shared/records/project';
+import { ensureUserWorkspace } from './dataRoots';
+import { createProjectInTurn, UNNAMED_PROJECT } from './newProject';
+import { changingProjects, initializeProjectIndex, readProjectIndex } from './projectIndex';
+import { readProjectOf } from './projectStore';
+
+/** Tells a machine that holds nothing but the first, empty project from one with works of its own. */
+export const AUTO_CREATED_PROJECT_DESCRIPTION = '默认本地项目，用于承载对话、产物和辅助资料。';
+
+async function readAllProjects(): Promise<ProjectRecord[]> {
+  const index = await readProjectIndex();
+  const { projectsPath } = await ensureUserWorkspace();
+  const folders = (await readdir(projectsPath, { withFileTypes: true }))
+    .filter((entry) => entry.isDirectory())
+    .map((entry) => entry.name);
+  const ids = new Set([...index.map((entry) => entry.id), ...folders]);
+  const projects = await Promise.all([...ids].map((id) => readProjectOf(id, index)));
+  return projects
+    .filter((project) => project !== null)
+    .sort((a, b) => (a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1));
+}
+
+/** Newest first, and never empty: an author always has a place to begin. */
+export async function listProjects(): Promise<ProjectRecord[]> {
+  await initializeProjectIndex();
+  const projects = await readAllProjects();
+  if (projects.length > 0) return projects;
+  return changingProjects(async () => {
+    const others = await readAllProjects();
+    if (others.length > 0) return others;
+    const description = AUTO_CREATED_PROJECT_DESCRIPTION;
+    return [await createProjectInTurn({ name: UNNAMED_PROJECT, description })];
+  });
+}

@@ -1,0 +1,130 @@
+import { mkdir, realpath, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isRecord } from '../../shared/jsonValues';
+import type { ProjectRecord } from '../../shared/records/project';
+import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { ensureUserWorkspace } from './dataRoots';
+import { isPathSegment } from './projectId';
+import {
+  changeProjectIndex,
+  changingProjects,
+  initializeProjectIndex,
+  type ProjectIndexEntry,
+  readProjectIndex,
+} from './projectIndex';
+import {
+  BOOK_DECON_CONTAINER_ID,
+  bookDeconFolder,
+  forgetProjectStateRoot,
+  projectStateRoot,
+} from './stateRoots';
+
+const STATE_FOLDERS = ['artifacts', 'conversations', 'runs', 'skills', 'index'];
+
+type StoredProject = Omit<ProjectRecord, 'folderPath' | 'scene'> & Partial<ProjectRecord>;
+
+const projectNotFound = (id: string): Error => new Error(`Project not found: ${id}`);
+
+async function folderOf(id: string, index: readonly ProjectIndexEntry[]): Promise<string> {
+  if (id === BOOK_DECON_CONTAINER_ID) return bookDeconFolder();
+  const entry = index.find((candidate) => candidate.id === id);
+  return entry?.folderPath ?? join((await ensureUserWorkspace()).projectsPath, id);
+}
+
+export async function readProjectOf(
+  id: string,
+  index: readonly ProjectIndexEntry[],
+): Promise<ProjectRecord | null> {
+  const stored = await readJsonFile<StoredProject>(join(projectStateRoot(id), 'project.json'));
+  if (!isRecord(stored)) return null;
+  const { name, description, createdAt, updatedAt, lastConversationId, scene = 'novel' } = stored;
+  return {
+    id: stored.id,
+    name,
+    description,
+    createdAt,
+    updatedAt,
+    ...(lastConversationId ? { lastConversationId } : {}),
+    scene,
+    folderPath: await folderOf(id, index),
+  };
+}
+
+export async function readProject(id: string): Promise<ProjectRecord | null> {
+  if (!isPathSegment(id)) return null;
+  await initializeProjectIndex();
+  return readProjectOf(id, await readProjectIndex());
+}
+
+export async function requireProject(id: string): Promise<ProjectRecord> {
+  const project = await readProject(id);
+  if (!project) throw projectNotFound(id);
+  return project;
+}
+
+export async function ensureProjectFolders(id: string): Promise<void> {
+  const root = projectStateRoot(id);
+  await Promise.all(STATE_FOLDERS.map((folder) => mkdir(join(root, folder), { recursive: true })));
+}
+
+/** Writes the record and moves the project to the head of the index; only while projects change. */
+export async function writeProjectMetadata(project: ProjectRecord): Promise<void> {
+  const { folderPath, ...stored } = project;
+  const { id } = stored;
+  const stateRoot = projectStateRoot(id);
+  await ensureProjectFolders(id);
+  await writeJsonFileAtomically(join(stateRoot, 'project.json'), stored);
+  if (id === BOOK_DECON_CONTAINER_ID) return;
+  await changeProjectIndex((entries) => [
+    { id, folderPath, stateRoot },
+    ...entries.filter((entry) => entry.id !== id),
+  ]);
+}
+
+/**
+ * Changes only the given fields of what is stored now: a run that began an hour ago must not undo a
+ * rename made meanwhile. None when the project is gone.
+ */
+export function touchProject(
+  id: string,
+  change: Partial<Pick<ProjectRecord, 'name' | 'lastConversationId'>> = {},
+): Promise<ProjectRecord | null> {
+  return changingProjects(async () => {
+    const project = await readProject(id);
+    if (!project) return null;
+    const changed = { ...project, ...change, updatedAt: new Date().toISOString() };
+    await writeProjectMetadata(changed);
+    return changed;
+  });
+}
+
+export async function renameProject(id: string, name: string): Promise<ProjectRecord> {
+  const wanted = name.trim();
+  const project = wanted ? await touchProject(id, { name: wanted }) : await readProject(id);
+  if (!project) throw projectNotFound(id);
+  return project;
+}
+
+export const realPathOf = (path: string): Promise<string> => realpath(path).catch(() => path);
+
+/** Only a folder that the workbench made, directly in its own place, is its to remove. */
+async function isManaged(folder: string): Promise<boolean> {
+  const { projectsPath } = await ensureUserWorkspace();
+  return dirname(await realPathOf(folder)) === (await realPathOf(projectsPath));
+}
+
+export async function deleteProject(id: string): Promise<void> {
+  await changingProjects(async () => {
+    const project = await readProject(id);
+    if (!project) return;
+    const stateRoot = projectStateRoot(id);
+    await changeProjectIndex((entries) => entries.filter((entry) => entry.id !== id));
+    // Without its record the project stays away, even when a crash leaves some of its files.
+    await rm(join(stateRoot, 'project.json'), { force: true });
+    if (await isManaged(project.folderPath)) {
+      await rm(project.folderPath, { recursive: true, force: true });
+    }
+    await rm(stateRoot, { recursive: true, force: true });
+    forgetProjectStateRoot(id);
+  });
+}

@@ -1,0 +1,131 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { join, win32 } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { desktop } from '../desktop/port';
+import { ensureUserWorkspace, installDriveFolder, workspaceFolder } from './dataRoots';
+import { createProject, ensureBookDeconProject } from './newProject';
+import { openProjectFolder } from './openFolder';
+import { sanitizeProjectId } from './projectId';
+import { readProjectIndex } from './projectIndex';
+import { listProjects } from './projectList';
+import { deleteProject, readProject, renameProject, touchProject } from './projectStore';
+import { projectStateRoot } from './stateRoots';
+
+const elsewhere = () => join(desktop.app.getPath('home'), '文稿');
+const indexFile = () => join(workspaceFolder(), 'projects.json');
+
+beforeEach(async () => {
+  const { workspacePath, projectsPath } = await ensureUserWorkspace();
+  for (const folder of [workspacePath, projectsPath, elsewhere()]) {
+    await rm(folder, { recursive: true, force: true });
+  }
+  await mkdir(elsewhere(), { recursive: true });
+});
+
+test.each([
+  ['  My Novel!! 第一卷 ', 'my-novel-第一卷'],
+  ['？！ ñ', 'project'],
+  ['a'.repeat(60), 'a'.repeat(48)],
+  [`${'a'.repeat(47)} b`, `${'a'.repeat(47)}-`],
+  ['../..', 'project'],
+])('the name %j gives the id %j', (name, id) => {
+  expect(sanitizeProjectId(name)).toBe(id);
+});
+
+test.each([
+  ['D:\\Apps\\a.exe', 'C:\\Users\\a', 'D:\\InkloomData'],
+  ['c:\\Apps\\a.exe', 'C:\\Users\\a', null],
+])('installed as %s, new data lies in %s → %s', (program, home, folder) => {
+  expect(installDriveFolder(program, home, win32)).toBe(folder);
+});
+
+test('projects that ask for one name at one time get an id and a name of their own', async () => {
+  const projects = await Promise.all([1, 2, 3].map(() => createProject({ name: '雾渡' })));
+  expect(projects.map(({ id, name }) => [id, name])).toEqual([
+    ['雾渡', '雾渡'],
+    ['雾渡-2', '雾渡-2'],
+    ['雾渡-3', '雾渡-3'],
+  ]);
+  expect((await readProjectIndex()).map(({ id }) => id)).toEqual(['雾渡-3', '雾渡-2', '雾渡']);
+  const [first] = projects;
+  expect(await readFile(join(first?.folderPath ?? '', 'README.md'), 'utf8')).toBe(
+    '# 雾渡\n\n一个新的本地项目。\n',
+  );
+});
+
+test('an id whose records still lie on the disk is taken', async () => {
+  await mkdir(projectStateRoot('旧稿'), { recursive: true });
+  expect((await createProject({ name: '旧稿' })).id).toBe('旧稿-2');
+});
+
+test('an empty machine gets one project, however many windows ask', async () => {
+  const lists = await Promise.all([listProjects(), listProjects(), listProjects()]);
+  expect(lists.map((projects) => projects.map(({ id }) => id))).toEqual(
+    Array(3).fill(['未命名项目']),
+  );
+  expect(await readProjectIndex()).toHaveLength(1);
+});
+
+test('changes made at one time lose nothing, and a gone project stays gone', async () => {
+  const [a, b] = await Promise.all(['甲', '乙'].map((name) => createProject({ name })));
+  if (!a || !b) throw new Error('no projects');
+  await Promise.all([
+    renameProject(a.id, ' 甲稿 '),
+    touchProject(a.id, { lastConversationId: 'c' }),
+    touchProject(b.id),
+    touchProject(a.id),
+    deleteProject(b.id),
+    touchProject(b.id),
+  ]);
+  expect(await readProject(a.id)).toMatchObject({ name: '甲稿', lastConversationId: 'c' });
+  expect((await listProjects()).map(({ id }) => id)).toEqual([a.id]);
+  expect(existsSync(b.folderPath)).toBe(false);
+  await expect(renameProject(b.id, '乙稿')).rejects.toThrow(`Project not found: ${b.id}`);
+});
+
+test('a folder of the author becomes one project, whatever the way to it, and outlives it', async () => {
+  const folder = join(elsewhere(), 'book');
+  await mkdir(join(folder, '05-剧本'), { recursive: true });
+  await symlink(folder, join(elsewhere(), 'link'));
+  const choose = (path?: string) =>
+    vi.fn().mockResolvedValue({ canceled: !path, filePaths: path ? [path] : [] });
+  Object.assign(desktop, { dialog: { showOpenDialog: choose(folder) } });
+  const project = await openProjectFolder();
+  expect(project).toMatchObject({ id: 'book', scene: 'short-drama', folderPath: folder });
+  expect(existsSync(join(folder, '00-创作总表.md'))).toBe(true);
+  Object.assign(desktop, { dialog: { showOpenDialog: choose(join(elsewhere(), 'link')) } });
+  expect(await openProjectFolder('novel')).toEqual(project);
+  Object.assign(desktop, { dialog: { showOpenDialog: choose() } });
+  expect(await openProjectFolder()).toBeNull();
+
+  await deleteProject('book');
+  expect(existsSync(join(folder, 'README.md'))).toBe(true);
+  expect(existsSync(projectStateRoot('book'))).toBe(false);
+});
+
+test('a project opened inside the folder of another one does not take its documents along', async () => {
+  const outer = await createProject({ name: '长篇' });
+  const chapters = join(outer.folderPath, '正文');
+  const inner = await createProject({ name: '正文', folderPath: chapters });
+  await deleteProject(inner.id);
+  expect(existsSync(join(chapters, 'README.md'))).toBe(true);
+});
+
+test('a damaged index is kept aside, and only the author’s own folders need opening again', async () => {
+  const project = await createProject({ name: '雾渡' });
+  await writeFile(indexFile(), '[{"id": "雾');
+  expect((await listProjects()).map(({ id }) => id)).toEqual([project.id]);
+  await renameProject(project.id, '雾渡二稿');
+  expect(await readProjectIndex()).toHaveLength(1);
+});
+
+test('the container of book deconstruction can be read but is never listed', async () => {
+  const container = await ensureBookDeconProject();
+  expect(await readProject(container.id)).toEqual(container);
+  expect((await listProjects()).map(({ id }) => id)).toEqual(['未命名项目']);
+});
+
+test.each(['', '.', '..', '../x', 'a\\b', 'a\0'])('the id %j names no project', async (id) => {
+  expect(await readProject(id)).toBeNull();
+});

@@ -1,0 +1,37 @@
+import { join } from 'node:path';
+import { desktop } from '../desktop/port';
+import { resolveDataRoot, workspaceFolder } from './dataRoots';
+
+/** The hidden project that carries the conversations and runs of book deconstruction. */
+export const BOOK_DECON_CONTAINER_ID = '__book-decon__';
+
+/** The container's documents and records lie in one folder, whatever the data root. */
+export const bookDeconFolder = (): string =>
+  join(desktop.app.getPath('userData'), 'quenda-workspace', 'book-deconstruction', '.container');
+
+const recorded = new Map<string, string>();
+
+const legacyProjectStateRoot = (id: string): string => join(workspaceFolder(), 'projects', id);
+
+export async function projectStateRootForNewProject(id: string): Promise<string> {
+  const { root, source } = await resolveDataRoot();
+  return source === 'install-drive' ? join(root, 'project-state', id) : legacyProjectStateRoot(id);
+}
+
+export function seedProjectStateRoots(
+  entries: readonly { readonly id: string; readonly stateRoot?: string }[],
+): void {
+  recorded.clear();
+  for (const { id, stateRoot } of entries) if (stateRoot) recorded.set(id, stateRoot);
+}
+
+export const rememberProjectStateRoot = (id: string, root: string) => recorded.set(id, root);
+export const forgetProjectStateRoot = (id: string) => recorded.delete(id);
+
+/** Where a project's records lie: conversations, runs, results, statistics. */
+export const projectStateRootOf = (id: string): string =>
+  recorded.get(id) ?? legacyProjectStateRoot(id);
+
+/** The same, for the hidden container too. */
+export const projectStateRoot = (id: string): string =>
+  id === BOOK_DECON_CONTAINER_ID ? bookDeconFolder() : projectStateRootOf(id);
