@@ -7,6 +7,9 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 
+export const isFilledText = (value: unknown): value is string =>
+  typeof value === 'string' && value.trim() !== '';
+
 /** The text without the white space around it; a blank one, or another value, counts as absent. */
 export const textOf = (value: unknown): string | undefined =>
-  (typeof value === 'string' && value.trim()) || undefined;
+  isFilledText(value) ? value.trim() : undefined;

@@ -1,3 +1,4 @@
+import type { ProjectDomainReadResult } from '../../shared/records/archive';
 import type {
   ConversationMessage,
   ConversationRecord,
@@ -21,6 +22,7 @@ import type {
 } from '../../shared/records/project';
 import type { RunArtifact, RunReference } from '../../shared/records/run';
 import type { RunEvent } from '../../shared/records/runEvent';
+import type { SceneDefinition } from '../../shared/scenes';
 import { push, request } from '../contract';
 
 /** Works, their conversations and their files. */
@@ -97,10 +99,10 @@ export const projectTransferChannels = {
 
 /** The structured picture of a work, built from its documents. */
 export const projectSiteChannels = {
-  getProjectDomain: request<(projectId: string) => unknown>('projects:domain'),
-  refreshProjectDomain: request<(projectId: string) => unknown>('projects:refreshDomain'),
-  rescanProjectDomain: request<(projectId: string) => unknown>('projects:rescanDomain'),
-  getProjectScene: request<(projectId: string) => unknown>('projects:scene'),
+  getProjectDomain: request<(projectId: string) => ProjectDomainReadResult>('projects:domain'),
+  refreshProjectDomain: request<(projectId: string) => void>('projects:refreshDomain'),
+  rescanProjectDomain: request<(projectId: string) => void>('projects:rescanDomain'),
+  getProjectScene: request<(projectId: string) => SceneDefinition>('projects:scene'),
   onProjectDomainUpdated: push<{ readonly projectId: string }>('projects:domainUpdated'),
   onProjectDomainRefreshing: push<{ readonly projectId: string; readonly refreshing: boolean }>(
     'projects:domainRefreshing',

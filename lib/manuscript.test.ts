@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { defaultSceneDefinition, mergeSceneDefinition } from '../shared/scenes';
+import {
+  chapterFileEntries,
+  defaultChapterIndex,
+  manuscriptSourcePath,
+  parseChapterName,
+  sortChapterEntries,
+} from './manuscript';
+
+test.each([
+  ['第071章 备份.md', 71, '备份', '第 071 章 备份'],
+  ['ch071-备份.md', 71, '备份', '第 071 章 备份'],
+  ['Chapter 3 - The End.txt', 3, 'The End', '第 003 章 The End'],
+  ['第1234章.md', 1234, '', '第 1234 章'],
+  ['卷一 第3章 重逢.md', 3, '卷一 重逢', '第 003 章 卷一 重逢'],
+  ['2024-05-01 日记.md', 2024, '05 01 日记', '第 2024 章 05 01 日记'],
+  ['序章_ 上.md', null, '序章_ 上', '序章_ 上.md'],
+  ['第１２章.md', null, '第１２章', '第１２章.md'],
+  ['第123456章.md', null, '第123456章', '第123456章.md'],
+])('the file name %s', (name, number, title, displayName) => {
+  expect(parseChapterName(name)).toMatchObject({ number, title, displayName });
+});
+
+test('chapters stand in order, numbered ones first', () => {
+  const names = ['第10章.md', '第2章.md', '序章.md', '第2章 b.md', '后记.md'];
+  const sorted = sortChapterEntries(names.map((name) => ({ name })));
+  expect(sorted.map(({ name }) => name)).toEqual([
+    '第2章 b.md',
+    '第2章.md',
+    '第10章.md',
+    '后记.md',
+    '序章.md',
+  ]);
+});
+
+test('only text files are chapters', () => {
+  const names = ['README', '章.TXT', '.DS_Store', '图.png', '章.'];
+  const entries = names.map((name) => ({ name, kind: 'file' }));
+  const chapters = chapterFileEntries([...entries, { name: '卷一', kind: 'directory' }]);
+  expect(chapters.map(({ name }) => name)).toEqual(['README', '章.TXT']);
+});
+
+test('the manuscript folder is the one that the scene names', () => {
+  const scene = defaultSceneDefinition();
+  const withFolder = (sourcePath: string) =>
+    manuscriptSourcePath(
+      mergeSceneDefinition(scene, { pages: [{ id: 'manuscript', sourcePath }] }),
+    );
+  expect([withFolder('\\稿\\卷一\\'), withFolder('/'), manuscriptSourcePath(scene)]).toEqual([
+    '稿/卷一',
+    '正文',
+    '正文',
+  ]);
+  expect([0, -1, Number.NaN, 12, 3.7].map(defaultChapterIndex)).toEqual([0, 0, 0, 11, 2]);
+});

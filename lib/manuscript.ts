@@ -1,0 +1,74 @@
+import type { SceneDefinition } from '../shared/scenes';
+
+export { countWords as countChapterWords } from '../shared/wordCounts';
+
+const TEXT_FILE_EXTENSIONS = ['md', 'markdown', 'txt', 'text'];
+
+const CHAPTER_WITH_MARKER = /第\s*([0-9]{1,5})\s*章/;
+const CHAPTER_NUMBER_PREFIX = /^(?:chapter|ch)?[\s._-]*([0-9]{1,5})(?![0-9])/i;
+const TITLE_SEPARATORS = /[\s._\-–—:：·]+/g;
+
+export interface ParsedChapterName {
+  /** Null when the file name holds none: nothing is guessed. */
+  readonly number: number | null;
+  readonly numberLabel: string;
+  readonly title: string;
+  readonly displayName: string;
+}
+
+/** A file without an extension counts as text. */
+export function isTextChapterFileName(fileName: string): boolean {
+  const name = fileName.trim();
+  if (!name || name.startsWith('.')) return false;
+  const dot = name.lastIndexOf('.');
+  return dot < 0 || TEXT_FILE_EXTENSIONS.includes(name.slice(dot + 1).toLowerCase());
+}
+
+export function stripFileExtension(fileName: string): string {
+  const dot = fileName.lastIndexOf('.');
+  return dot > 0 ? fileName.slice(0, dot) : fileName;
+}
+
+export const chapterFileEntries = <T extends { readonly name: string; readonly kind: string }>(
+  entries: readonly T[],
+): T[] => entries.filter((entry) => entry.kind === 'file' && isTextChapterFileName(entry.name));
+
+export function parseChapterName(fileName: string): ParsedChapterName {
+  const base = stripFileExtension(fileName);
+  const found = CHAPTER_WITH_MARKER.exec(base) ?? CHAPTER_NUMBER_PREFIX.exec(base);
+  if (!found) return { number: null, numberLabel: '', title: base, displayName: fileName };
+  const number = Number(found[1]);
+  const numberLabel = String(number).padStart(3, '0');
+  const rest = base.slice(0, found.index) + base.slice(found.index + found[0].length);
+  const title = rest.replace(TITLE_SEPARATORS, ' ').trim();
+  return { number, numberLabel, title, displayName: `第 ${numberLabel} 章 ${title}`.trimEnd() };
+}
+
+const byCodeUnits = (left: string, right: string) => Number(left > right) - Number(left < right);
+
+/** Numbered chapters by number, then the others; file names decide a tie, the same in every locale. */
+export function sortChapterEntries<T extends { readonly name: string }>(
+  entries: readonly T[],
+): T[] {
+  return entries
+    .map((entry) => ({ entry, number: parseChapterName(entry.name).number ?? Infinity }))
+    .sort((a, b) =>
+      a.number === b.number ? byCodeUnits(a.entry.name, b.entry.name) : a.number - b.number,
+    )
+    .map(({ entry }) => entry);
+}
+
+/** Projects with an older table call the page "body". */
+export function manuscriptSourcePath(scene: SceneDefinition): string {
+  const folders = ['manuscript', 'body'].map((id) =>
+    (scene.pages.find((page) => page.id === id)?.sourcePath ?? '')
+      .replaceAll('\\', '/')
+      .replace(/^\/+|\/+$/g, '')
+      .trim(),
+  );
+  return folders.find(Boolean) ?? '正文';
+}
+
+/** The desk opens on the chapter written last. */
+export const defaultChapterIndex = (count: number): number =>
+  Number.isFinite(count) && count > 0 ? Math.max(0, Math.trunc(count) - 1) : 0;

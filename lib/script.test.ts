@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import {
+  dramaEpisodeId,
+  episodeIdFromCell,
+  episodeLabel,
+  parseCharacterSections,
+  parseFirstMarkdownTable,
+  parseReviewVerdict,
+  reviewLabel,
+} from './script';
+
+test.each([
+  [dramaEpisodeId, 'ep12-终.md', 'EP012'],
+  [dramaEpisodeId, '第1集.md', null],
+  [episodeIdFromCell, '第 3 集', 'EP003'],
+  [episodeIdFromCell, '07', 'EP007'],
+  [episodeIdFromCell, '三', null],
+  [episodeLabel, 'EP001', 'EP01'],
+  [episodeLabel, 'EP123', 'EP123'],
+  [episodeLabel, '序章', '序章'],
+])('%o reads the episode of %s as %s', (read, text, expected) => {
+  expect(read(text)).toBe(expected);
+});
+
+test.each([
+  ['结论：有条件通过', '有条件通过'],
+  ['先前通过，本次 Rejected', '退回'],
+  ['pass', '通过'],
+  ['结论：不通过', '退回'],
+  ['初稿未通过，修改后通过', '通过'],
+  ['', '未审'],
+])('the review %j reads %s', (text, label) => {
+  expect(reviewLabel(parseReviewVerdict(text))).toBe(label);
+});
+
+test('the first table is read up to its end, without empty rows', () => {
+  const text =
+    '集纲\r\n| 集 | 事件 |\r\n|---|:-:|\r\n| 1 | a\\|b |\r\n| | |\r\n| 2 |\r\n完\r\n| 3 | c |';
+  expect(parseFirstMarkdownTable(text)).toEqual({
+    headers: ['集', '事件'],
+    rows: [['1', 'a\\', 'b'], ['2']],
+  });
+  expect(parseFirstMarkdownTable('| a |\n|---|\n完\n| b |\n|---|\n| 1 |')).toBeNull();
+});
+
+test('each person of a document gets a card, with the headings below the name', () => {
+  const lines = [
+    '# 人物库',
+    '## 1. 林晚',
+    '身份：记者',
+    '### 欲望',
+    '查明真相',
+    '## 人物关系（全）',
+    '林晚与赵四是宿敌',
+    '## **角色：赵四**',
+    '反派',
+  ];
+  expect(parseCharacterSections(lines.join('\n'))).toEqual([
+    { name: '林晚', content: lines.slice(1, 5).join('\n') },
+    { name: '赵四', content: lines.slice(7).join('\n') },
+  ]);
+});

@@ -1,0 +1,111 @@
+export interface MarkdownTable {
+  readonly headers: readonly string[];
+  /** Rows may be shorter or longer than the headers. */
+  readonly rows: readonly (readonly string[])[];
+}
+
+export interface CharacterSection {
+  readonly name: string;
+  readonly content: string;
+}
+
+export type ReviewVerdict = 'PASS' | 'CONDITIONAL' | 'REJECT';
+
+const EPISODE_PATTERN = /EP0*([0-9]+)/i;
+
+const episodeId = (digits: string | undefined): string | null =>
+  digits === undefined ? null : `EP${digits.padStart(3, '0')}`;
+
+export const dramaEpisodeId = (fileName: string): string | null =>
+  episodeId(EPISODE_PATTERN.exec(fileName)?.[1]);
+
+export function episodeLabel(id: string): string {
+  const digits = /^EP0*([0-9]+)$/i.exec(id)?.[1];
+  return digits === undefined ? id : `EP${digits.padStart(2, '0')}`;
+}
+
+export const episodeIdFromCell = (cell: string): string | null =>
+  dramaEpisodeId(cell) ??
+  episodeId(/第\s*0*([0-9]+)\s*集/.exec(cell)?.[1] ?? /^\s*0*([0-9]+)\s*$/.exec(cell)?.[1]);
+
+export const splitRow = (line: string): string[] =>
+  line
+    .trim()
+    .replace(/^\|/, '')
+    .replace(/\|$/, '')
+    .split('|')
+    .map((cell) => cell.trim());
+
+const isRow = (line: string) => line.trim().startsWith('|');
+const isSeparator = (line: string) => /^\|?[\s:|-]+\|?$/.test(line.trim());
+
+/** Only the first table counts, and only when it has a row of data. */
+export function parseFirstMarkdownTable(text: string): MarkdownTable | null {
+  const lines = text.split(/\r?\n/);
+  const header = lines.findIndex((line, i) => isRow(line) && isSeparator(lines[i + 1] ?? ''));
+  if (header < 0) return null;
+  const body = lines.slice(header + 2);
+  const end = body.findIndex((line) => !isRow(line));
+  const rows = body
+    .slice(0, end < 0 ? undefined : end)
+    .map(splitRow)
+    .filter((cells) => cells.some(Boolean));
+  return rows.length > 0 ? { headers: splitRow(lines[header] ?? ''), rows } : null;
+}
+
+/** In this order: "有条件通过" holds "通过", and a refusal outweighs a pass beside it. */
+const VERDICTS: readonly (readonly [RegExp, ReviewVerdict])[] = [
+  [/REJECT|拒绝/i, 'REJECT'],
+  [/CONDITIONAL|有条件通过/i, 'CONDITIONAL'],
+  [/PASS|(?<![不未][予能]?)通过/i, 'PASS'],
+  [/通过/, 'REJECT'],
+];
+
+export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
+  VERDICTS.find(([words]) => words.test(text))?.[1] ?? null;
+
+const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {
+  PASS: '通过',
+  CONDITIONAL: '有条件通过',
+  REJECT: '退回',
+};
+
+export const reviewLabel = (verdict: ReviewVerdict | null | undefined): string =>
+  verdict ? REVIEW_LABELS[verdict] : '未审';
+
+const GENERIC_CHARACTER_HEADINGS =
+  /^(?:人物关系|人物卡|人物表|角色表|人物总览|角色总览|人物说明|人物档案|角色档案|说明|目录|索引|人物库|角色库)(?:[（(][^）)]*[）)])?$/;
+
+const cleanHeading = (title: string): string =>
+  title
+    .replaceAll('**', '')
+    .replace(/^(?:[0-9]+[.、)）]|[一二三四五六七八九十]+[、.）)])\s*/, '')
+    .replace(/^(?:角色|人物)\s*[:：]\s*/, '')
+    .trim();
+
+interface OpenHeading {
+  readonly level: number;
+  /** Only a character collects lines. */
+  readonly character?: { readonly name: string; readonly lines: string[] };
+}
+
+/** Cuts a document into one card for each character, deeper headings included in the card. */
+export function parseCharacterSections(text: string): CharacterSection[] {
+  const characters: NonNullable<OpenHeading['character']>[] = [];
+  let open: OpenHeading[] = [];
+  for (const line of text.split(/\r?\n/)) {
+    const heading = /^(#{1,6})\s+(.*)$/.exec(line.trim());
+    const level = heading?.[1]?.length ?? 0;
+    if (heading) open = open.filter((outer) => outer.level < level);
+    const owner = open.findLast((outer) => outer.character)?.character;
+    if (owner) owner.lines.push(line);
+    if (!heading) continue;
+    const name = cleanHeading(heading[2] ?? '');
+    const isCharacter =
+      !owner && [2, 3].includes(level) && name && !GENERIC_CHARACTER_HEADINGS.test(name);
+    const character = isCharacter ? { name, lines: [line] } : undefined;
+    if (character) characters.push(character);
+    open.push({ level, ...(character && { character }) });
+  }
+  return characters.map(({ name, lines }) => ({ name, content: lines.join('\n').trim() }));
+}

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import {
+  applyDramaRolePaths,
+  DRAMA_ROLE_ORDER,
+  type DramaRoleConfig,
+  type DramaRoleGroups,
+  detectDramaRole,
+  resolveDramaRoles,
+  toDramaRolePaths,
+} from './dramaRoles';
+
+test.each([
+  ['资料/剧本参考.md', 'source'],
+  ['参考资料.md', 'source'],
+  ['08-交付/人物小传合集.md', 'delivery'],
+  ['05-剧本\\EP01-审稿意见.md', 'review'],
+  ['06-镜头意图表/EP01.md', 'shots'],
+  ['Episode_Plan.txt', 'beats'],
+  ['Scripts/ep01.MD', 'script'],
+  ['00-创作总表.md', undefined],
+  ['.inkloom/剧本.md', undefined],
+  ['05-剧本/EP01.docx', undefined],
+])('%s is a file for %s', (path, role) => {
+  expect(detectDramaRole(path)).toBe(role);
+});
+
+const entries = (...paths: string[]) => paths.map((path) => ({ path }));
+const pathsOf = (groups: DramaRoleGroups) =>
+  Object.fromEntries(
+    DRAMA_ROLE_ORDER.filter((role) => groups[role].length > 0).map((role) => [
+      role,
+      groups[role].map(({ path }) => path),
+    ]),
+  );
+
+test.each([
+  ['剧本/**', ['剧本/a/1.md'], ['05-剧本/1.md']],
+  ['05-剧本/', ['05-剧本/a/1.md'], ['05-剧本.md']],
+  ['*.md', ['a.MD'], ['x/a.md']],
+  ['**/*.md', ['x/a.md'], ['a.md']],
+  ['a/**/b.md', ['a/x/b.md', 'a/x/y/b.md'], ['a/b.md']],
+  ['EP?.md', ['ep1.md'], ['EP10.md']],
+  ['{a,b}.md', ['{a,b}.md'], ['a.md']],
+])('the pattern %s', (pattern, inside, outside) => {
+  const groups = resolveDramaRoles(entries(...inside, ...outside), { script: [pattern] });
+  expect(pathsOf(groups).script).toEqual(inside);
+});
+
+test('pages group files as the host does', () => {
+  const files = entries(
+    '剧本/EP10.md',
+    '剧本\\EP2.md',
+    '剧本/EP2.md',
+    '人物/林晚.md',
+    '旧剧本/1.md',
+  );
+  const config: DramaRoleConfig = { script: ['剧本/'], market: ['市场.md'] };
+  const groups = resolveDramaRoles(files, config);
+  expect(pathsOf(groups)).toEqual({
+    script: ['剧本/EP2.md', '剧本/EP10.md'],
+    characters: ['人物/林晚.md'],
+  });
+  const table = toDramaRolePaths(groups, config);
+  expect(table).toEqual({ script: ['剧本/EP2.md', '剧本/EP10.md'], market: [] });
+  expect(applyDramaRolePaths(files, table)).toEqual(groups);
+  expect(pathsOf(applyDramaRolePaths(entries('剧本/a.md', 'x.md'), { review: ['x.md'] }))).toEqual({
+    review: ['x.md'],
+    script: ['剧本/a.md'],
+  });
+});

@@ -1,0 +1,148 @@
+import { normalizeRelativePath } from './paths';
+
+/** What a text file of a short drama is for. The order decides every tie. */
+export const DRAMA_ROLE_ORDER = [
+  'delivery',
+  'review',
+  'shots',
+  'script',
+  'beats',
+  'characters',
+  'scenes',
+  'story',
+  'benchmark',
+  'market',
+  'source',
+] as const;
+
+export type DramaRole = (typeof DRAMA_ROLE_ORDER)[number];
+
+/** Glob patterns by which the author pins files to a role. */
+export type DramaRoleConfig = Readonly<Partial<Record<DramaRole, readonly string[]>>>;
+
+/** The files of every configured role, as the host found them. */
+export type DramaRolePaths = Readonly<Partial<Record<DramaRole, readonly string[]>>>;
+
+export interface DramaFile {
+  readonly path: string;
+  readonly name: string;
+}
+
+export type DramaRoleGroups = Readonly<Record<DramaRole, readonly DramaFile[]>>;
+
+interface FileEntry {
+  readonly path: string;
+  readonly name?: string;
+}
+
+const ROLE_PATTERNS: Readonly<Record<DramaRole, RegExp>> = {
+  delivery: /交付|发行|delivery/i,
+  review: /审稿|审核|review/i,
+  shots: /镜头|分镜|shot|storyboard/i,
+  script: /剧本|台本|script/i,
+  beats: /分集|卡点|集纲|粗纲|脉络|episode[_\s-]*plan/i,
+  characters: /人物|角色|character/i,
+  scenes: /场景|视觉|scene|visual/i,
+  story: /故事核|故事|story|premise/i,
+  benchmark: /对标|拆解|竞品|benchmark/i,
+  market: /市场|定位|market/i,
+  source: /资料|调研|素材|source/i,
+};
+
+/** One collation for host and pages, so that both list episodes alike on every machine. */
+const naturalOrder = new Intl.Collator('zh-CN', { numeric: true });
+
+const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+
+export const isDramaTextPath = (path: string): boolean => /\.(?:md|markdown|txt)$/i.test(path);
+
+const mayHaveRole = (path: string) => isDramaTextPath(path) && !path.startsWith('.inkloom/');
+
+/** The role that a path shows by its own words, folder names included. */
+export function detectDramaRole(filePath: string): DramaRole | undefined {
+  const path = normalizeRelativePath(filePath);
+  if (!mayHaveRole(path)) return undefined;
+  if (/(?:^|\/)资料\//.test(path)) return 'source';
+  return DRAMA_ROLE_ORDER.find((role) => ROLE_PATTERNS[role].test(path));
+}
+
+/**
+ * Deliberately not a glob library's rules: "**" needs its slashes, braces are plain characters and
+ * letter case does not count.
+ */
+function globToRegExp(glob: string): RegExp {
+  const pattern = normalizeRelativePath(glob).replace(/\/$/, '/**');
+  const body = pattern.replace(/\*\*|[\\^$.*+?()[\]{}|]/g, (part) => {
+    if (part === '**') return '.*';
+    if (part === '*') return '[^/]*';
+    return part === '?' ? '[^/]' : `\\${part}`;
+  });
+  return new RegExp(`^${body}$`, 'isu');
+}
+
+function groupFiles(
+  entries: readonly FileEntry[],
+  roleOf: (path: string) => DramaRole | undefined,
+): DramaRoleGroups {
+  const groups = Object.fromEntries(
+    DRAMA_ROLE_ORDER.map((role) => [role, [] as DramaFile[]]),
+  ) as Record<DramaRole, DramaFile[]>;
+  const taken = new Set<string>();
+  for (const entry of entries) {
+    const path = normalizeRelativePath(entry.path);
+    if (!mayHaveRole(path) || taken.has(path)) continue;
+    taken.add(path);
+    const role = roleOf(path);
+    if (role) groups[role].push({ path, name: entry.name || nameOf(path) });
+  }
+  for (const files of Object.values(groups)) {
+    files.sort((left, right) => naturalOrder.compare(left.path, right.path));
+  }
+  return groups;
+}
+
+const isConfigured = (config: DramaRoleConfig | undefined, role: DramaRole) =>
+  (config?.[role]?.length ?? 0) > 0;
+
+/** A configured role holds what its patterns match and nothing else. */
+export function resolveDramaRoles(
+  entries: readonly FileEntry[],
+  config?: DramaRoleConfig,
+): DramaRoleGroups {
+  const matchers = DRAMA_ROLE_ORDER.flatMap((role) =>
+    (config?.[role] ?? []).map((glob) => ({ role, pattern: globToRegExp(glob) })),
+  );
+  return groupFiles(entries, (path) => {
+    const pinned = matchers.find(({ pattern }) => pattern.test(path));
+    if (pinned) return pinned.role;
+    const role = detectDramaRole(path);
+    return role && !isConfigured(config, role) ? role : undefined;
+  });
+}
+
+/** The table by which pages group files as the host does, without reading the author's patterns. */
+export const toDramaRolePaths = (
+  groups: DramaRoleGroups,
+  config?: DramaRoleConfig,
+): DramaRolePaths =>
+  Object.fromEntries(
+    DRAMA_ROLE_ORDER.filter((role) => isConfigured(config, role)).map((role) => [
+      role,
+      groups[role].map(({ path }) => path),
+    ]),
+  );
+
+export function applyDramaRolePaths(
+  entries: readonly FileEntry[],
+  table: DramaRolePaths = {},
+): DramaRoleGroups {
+  const listed = new Map(
+    DRAMA_ROLE_ORDER.flatMap((role) =>
+      (table[role] ?? []).map((path) => [normalizeRelativePath(path), role] as const),
+    ),
+  );
+  return groupFiles(entries, (path) => {
+    const role = listed.get(path) ?? detectDramaRole(path);
+    return role && (listed.has(path) || !table[role]) ? role : undefined;
+  });
+}
