@@ -1,0 +1,127 @@
+import type {
+  AskUserAnswer,
+  AskUserQuestion,
+  QuestionAnswer,
+  RunEvent,
+  RunEventOf,
+} from '../../../shared/records/runEvent';
+
+export const askUserFreeformLimit = 500;
+export const askUserTextLimit = 1000;
+
+export const dismissedAnswer: AskUserAnswer = { via: 'dismissed' };
+
+/** The id under which the one question of an older record stands. */
+const ONLY_QUESTION = 'q1';
+
+export interface AskUserRequest {
+  readonly requestId: string;
+  readonly questions: readonly AskUserQuestion[];
+  readonly allowFreeform: boolean;
+}
+
+export function askUserQuestionsOf(event: RunEventOf<'ask-user'>): readonly AskUserQuestion[] {
+  const { questions, question, options = [], allowFreeform = false } = event;
+  if (questions?.length) return questions;
+  return question ? [{ id: ONLY_QUESTION, question, type: 'single', options, allowFreeform }] : [];
+}
+
+function answersOf({ answers, answer }: RunEventOf<'ask-user-answer'>): readonly QuestionAnswer[] {
+  if (answers?.length) return answers;
+  return answer ? [{ questionId: ONLY_QUESTION, answer }] : [];
+}
+
+/** Only the last question event counts, even when it holds no question. */
+export function latestAskUserRequest(events: readonly RunEvent[] = []): AskUserRequest | undefined {
+  const event = events.findLast((entry) => entry.type === 'ask-user');
+  if (event?.type !== 'ask-user') return undefined;
+  const questions = askUserQuestionsOf(event);
+  if (questions.length === 0) return undefined;
+  return { requestId: event.requestId, questions, allowFreeform: event.allowFreeform ?? false };
+}
+
+export function askUserAnswersFor(
+  events: readonly RunEvent[],
+  requestId: string,
+): readonly QuestionAnswer[] | undefined {
+  const event = events.findLast(
+    (entry) => entry.type === 'ask-user-answer' && entry.requestId === requestId,
+  );
+  const answers = event?.type === 'ask-user-answer' ? answersOf(event) : [];
+  return answers.length > 0 ? answers : undefined;
+}
+
+export const hasAskUserTimedOut = (events: readonly RunEvent[], requestId: string): boolean =>
+  events.some((event) => event.type === 'ask-user-timeout' && event.requestId === requestId);
+
+export function hasPendingAskUser(events: readonly RunEvent[] = []): boolean {
+  const request = latestAskUserRequest(events);
+  return (
+    request !== undefined &&
+    !askUserAnswersFor(events, request.requestId) &&
+    !hasAskUserTimedOut(events, request.requestId)
+  );
+}
+
+const NOTHING = ['-'];
+
+/** What the author chose or wrote, in the words of the question where it still has them. */
+export function answerLabels(
+  question: AskUserQuestion | undefined,
+  answer: AskUserAnswer | undefined,
+): readonly string[] {
+  if (!answer || answer.via === 'dismissed') return NOTHING;
+  if (answer.via === 'freeform') return answer.text ? [answer.text] : NOTHING;
+  const { optionId, label, optionIds = optionId ? [optionId] : [], labels = [label] } = answer;
+  const chosen = optionIds.map(
+    (id, index) =>
+      question?.options.find((option) => option.id === id)?.label ?? labels[index] ?? id,
+  );
+  return chosen.length > 0 ? chosen : NOTHING;
+}
+
+export function answerSummary(
+  question: AskUserQuestion,
+  answer: AskUserAnswer | undefined,
+): string {
+  if (!answer) return '未回答';
+  return answer.via === 'dismissed' ? '已跳过' : answerLabels(question, answer).join('、');
+}
+
+/** How far the author has come with one question. */
+export interface AnswerDraft {
+  readonly mode: 'option' | 'freeform' | 'skipped';
+  readonly selectedIds: readonly string[];
+  readonly text: string;
+}
+
+export const emptyDraft: AnswerDraft = { mode: 'option', selectedIds: [], text: '' };
+
+export function buildAskUserAnswer(
+  question: AskUserQuestion,
+  { mode, selectedIds, text }: AnswerDraft,
+): AskUserAnswer | undefined {
+  if (mode === 'skipped') return dismissedAnswer;
+  if (question.type === 'text' || mode === 'freeform') {
+    const words = text.trim();
+    if (words) return { via: 'freeform', text: words };
+    return question.type === 'text' ? dismissedAnswer : undefined;
+  }
+  const [optionId] = selectedIds;
+  if (optionId === undefined) return undefined;
+  const labels = selectedIds.flatMap(
+    (id) => question.options.find((option) => option.id === id)?.label ?? [],
+  );
+  if (question.type === 'multiple') {
+    return { via: 'option', optionIds: selectedIds, ...(labels.length > 0 && { labels }) };
+  }
+  const [label] = labels;
+  return { via: 'option', optionId, ...(label && { label }) };
+}
+
+export function draftOf(answer: AskUserAnswer | undefined): AnswerDraft {
+  if (answer?.via === 'dismissed') return { ...emptyDraft, mode: 'skipped' };
+  if (answer?.via === 'freeform') return { ...emptyDraft, mode: 'freeform', text: answer.text };
+  const { optionId, optionIds = optionId ? [optionId] : [] } = answer ?? {};
+  return { ...emptyDraft, selectedIds: optionIds };
+}

@@ -1,0 +1,136 @@
+import { diffBody } from './diffText';
+import { type DiffLine, diffLines } from './lineDiff';
+
+export interface ComparedRow {
+  readonly kind: 'equal' | 'replace' | 'delete' | 'insert';
+  readonly oldContent?: string;
+  readonly oldLine?: number | undefined;
+  readonly newContent?: string;
+  readonly newLine?: number | undefined;
+}
+
+/** Unchanged lines that are left out. */
+export interface FoldRow {
+  readonly kind: 'fold';
+  readonly hiddenLines: number;
+}
+
+export type SideBySideRow = ComparedRow | FoldRow;
+
+/** Unchanged lines that stay visible beside a change. */
+export const diffContextLines = 3;
+
+export interface DiffTexts {
+  readonly diff?: string;
+  readonly previousContent?: string;
+  readonly nextContent?: string;
+}
+
+interface Sides {
+  readonly previous?: string;
+  readonly next?: string;
+}
+
+export function splitUnifiedDiff(diff = ''): Sides {
+  if (!diff) return {};
+  const previous: string[] = [];
+  const next: string[] = [];
+  for (const line of diffBody(diff)) {
+    const isOld = line.startsWith('-');
+    const isNew = line.startsWith('+');
+    const content = isOld || isNew || line.startsWith(' ') ? line.slice(1) : line;
+    if (!isNew) previous.push(content);
+    if (!isOld) next.push(content);
+  }
+  return { previous: previous.join('\n'), next: next.join('\n') };
+}
+
+const linesOf = (text = ''): string[] => (text === '' ? [] : text.split('\n'));
+
+/** Puts each removed line beside the added one that took its place. */
+export function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
+  const rows: ComparedRow[] = [];
+  let removed: DiffLine[] = [];
+  let added: DiffLine[] = [];
+  const flush = () => {
+    for (let i = 0; i < Math.max(removed.length, added.length); i += 1) {
+      const old = removed[i];
+      const fresh = added[i];
+      rows.push({
+        kind: old && fresh ? 'replace' : old ? 'delete' : 'insert',
+        ...(old && { oldContent: old.content, oldLine: old.oldLine }),
+        ...(fresh && { newContent: fresh.content, newLine: fresh.newLine }),
+      });
+    }
+    removed = [];
+    added = [];
+  };
+  for (const line of lines) {
+    if (line.kind === 'delete') removed.push(line);
+    else if (line.kind === 'insert') added.push(line);
+    else {
+      flush();
+      const { content, oldLine, newLine } = line;
+      rows.push({ kind: 'equal', oldContent: content, oldLine, newContent: content, newLine });
+    }
+  }
+  flush();
+  return rows;
+}
+
+/** Leaves out long unchanged stretches, save for the lines next to a change. */
+export function foldUnchangedRows(rows: readonly ComparedRow[]): SideBySideRow[] {
+  const folded: SideBySideRow[] = [];
+  let start = 0;
+  while (start < rows.length) {
+    const isEqual = rows[start]?.kind === 'equal';
+    let end = start;
+    while (end < rows.length && (rows[end]?.kind === 'equal') === isEqual) end += 1;
+    const run = rows.slice(start, end);
+    if (!isEqual || run.length <= 2 * diffContextLines) folded.push(...run);
+    else {
+      const before = start === 0 ? 0 : diffContextLines;
+      const after = end === rows.length ? 0 : diffContextLines;
+      folded.push(
+        ...run.slice(0, before),
+        { kind: 'fold', hiddenLines: run.length - before - after },
+        ...run.slice(run.length - after),
+      );
+    }
+    start = end;
+  }
+  return folded;
+}
+
+const unchanged = (lines: readonly string[], oldOffset: number, newOffset: number): DiffLine[] =>
+  lines.map((content, i) => ({
+    kind: 'equal',
+    content,
+    oldLine: oldOffset + i + 1,
+    newLine: newOffset + i + 1,
+  }));
+
+/** The rows of a comparison. Head and tail that agree are matched first, which keeps it quick. */
+export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts): SideBySideRow[] {
+  const sides = splitUnifiedDiff(diff);
+  const oldLines = linesOf(previousContent ?? sides.previous);
+  const newLines = linesOf(nextContent ?? sides.next);
+  const shorter = Math.min(oldLines.length, newLines.length);
+  let head = 0;
+  while (head < shorter && oldLines[head] === newLines[head]) head += 1;
+  let tail = 0;
+  while (tail < shorter - head && oldLines.at(-1 - tail) === newLines.at(-1 - tail)) tail += 1;
+  const oldTail = oldLines.length - tail;
+  const newTail = newLines.length - tail;
+  const lines = [
+    ...unchanged(oldLines.slice(0, head), 0, 0),
+    ...diffLines(oldLines.slice(head, oldTail), newLines.slice(head, newTail), head, head),
+    ...unchanged(oldLines.slice(oldTail), oldTail, newTail),
+  ];
+  return foldUnchangedRows(pairDiffRows(lines));
+}
+
+export const diffRowKey = (row: SideBySideRow, index: number): string =>
+  row.kind === 'fold'
+    ? `${index}-fold-${row.hiddenLines}`
+    : `${index}-${row.kind}-${row.oldLine ?? ''}-${row.newLine ?? ''}`;
