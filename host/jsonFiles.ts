@@ -1,8 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { access, mkdir, open, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { inTurn } from './inTurn';
 import { replaceFile } from './replaceFile';
+
+/** Long logs are read in slices, between which the windows get their answers. */
+const LONGEST_HOLD_MS = 8;
 
 const toDocument = (value: unknown) => {
   const text = JSON.stringify(value, null, 2);
@@ -93,15 +97,22 @@ export async function readJsonLines<T = unknown>(path: string): Promise<T[]> {
 
 /** The lines that are whole, in order; a crash may have torn one. */
 export async function readIntactJsonLines<T = unknown>(path: string): Promise<T[]> {
-  const text = await readFile(path, 'utf8').catch((error) => {
-    if (isMissing(error)) return '';
+  const bytes = await readFile(path).catch((error) => {
+    if (isMissing(error)) return Buffer.alloc(0);
     throw error;
   });
-  return text.split('\n').flatMap((line) => {
+  const values: T[] = [];
+  let pause = performance.now() + LONGEST_HOLD_MS;
+  for (let start = 0, end = 0; start < bytes.length; start = end + 1) {
+    end = bytes.indexOf('\n', start);
+    if (end < 0) end = bytes.length;
     try {
-      return [JSON.parse(line) as T];
-    } catch {
-      return [];
+      values.push(JSON.parse(bytes.toString('utf8', start, end)));
+    } catch {}
+    if (performance.now() > pause) {
+      await setImmediate();
+      pause = performance.now() + LONGEST_HOLD_MS;
     }
-  });
+  }
+  return values;
 }

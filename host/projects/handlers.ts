@@ -1,11 +1,24 @@
 import { projectChannels } from '../../bridge/channels/projects';
 import type { Served } from '../../bridge/contract';
 import { notYet, type Page } from '../pages';
+import { chooseExternalFiles, copyExternalFiles } from '../workspace/externalFiles';
+import { listFiles } from '../workspace/fileListing';
+import { readImageDataUrl } from '../workspace/imagePreviews';
+import { deleteProjectFile, readProjectFile, writeProjectFile } from '../workspace/projectFiles';
+import {
+  createConversation,
+  deleteConversation,
+  listConversations,
+  readConversation,
+  renameConversation,
+  toggleConversationPin,
+} from './conversations';
 import { ensureUserWorkspace, openDataDirectory, resolveDataRoot } from './dataRoots';
 import { createProject } from './newProject';
 import { openProjectDirectory, openProjectFolder } from './openFolder';
 import { listProjects } from './projectList';
 import { deleteProject, renameProject } from './projectStore';
+import { listProjectArtifacts, readRunEvents } from './runRecords';
 
 export const projectHandlers: Served<typeof projectChannels, Page> = {
   ...notYet(projectChannels, '项目'),
@@ -20,4 +33,21 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   deleteProject,
   openProjectFolder,
   openProjectDirectory,
+  listProjectArtifacts,
+
+  listConversations,
+  createConversation,
+  readConversation,
+  renameConversation,
+  toggleConversationPin,
+  deleteConversation,
+  readRunEvents,
+
+  listFiles,
+  readFile: readProjectFile,
+  writeFile: writeProjectFile,
+  deleteProjectFile,
+  chooseExternalFiles,
+  copyExternalFiles,
+  readImageDataUrl,
 };

@@ -1,4 +1,5 @@
 import { readdir } from 'node:fs/promises';
+import { newestFirst } from '../../shared/newestFirst';
 import type { ProjectRecord } from '../../shared/records/project';
 import { ensureUserWorkspace } from './dataRoots';
 import { createProjectInTurn, UNNAMED_PROJECT } from './newProject';
@@ -18,7 +19,7 @@ async function readAllProjects(): Promise<ProjectRecord[]> {
   const projects = await Promise.all([...ids].map((id) => readProjectOf(id, index)));
   return projects
     .filter((project) => project !== null)
-    .sort((a, b) => (a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1));
+    .sort((a, b) => newestFirst(a.updatedAt, b.updatedAt));
 }
 
 /** Newest first, and never empty: an author always has a place to begin. */

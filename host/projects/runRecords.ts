@@ -1,0 +1,96 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { modelTracePush, runChannels } from '../../bridge/channels/agent';
+import { mapWithConcurrency } from '../../shared/concurrency';
+import { newestFirst } from '../../shared/newestFirst';
+import type { ProjectRecord } from '../../shared/records/project';
+import type { RunArtifact } from '../../shared/records/run';
+import type { PushedRunEvent, RunEvent } from '../../shared/records/runEvent';
+import {
+  appendJsonLine,
+  readIntactJsonLines,
+  readJsonFile,
+  writeJsonFileAtomically,
+} from '../jsonFiles';
+import { type Page, pushTo } from '../pages';
+import { normalizeOpenClawYieldedArtifactContent } from './handOffNotice';
+import { isPathSegment, requirePathSegment } from './projectId';
+import { initializeProjectIndex } from './projectIndex';
+import { requireProject, touchProject } from './projectStore';
+import { projectStateRoot } from './stateRoots';
+
+/** Enough to keep the disk busy without running out of open files. */
+const FILES_AT_ONCE = 16;
+
+export const runDir = ({ id }: ProjectRecord, runId: string): string =>
+  join(projectStateRoot(id), 'runs', requirePathSegment(runId));
+
+const runEventsPath = (project: ProjectRecord, runId: string): string =>
+  join(runDir(project, runId), 'events.jsonl');
+
+export const appendRunEvent = (
+  project: ProjectRecord,
+  runId: string,
+  event: RunEvent,
+): Promise<void> => appendJsonLine(runEventsPath(project, runId), event);
+
+/** Tells the page that started the run, if it is still there. */
+export function sendAgentRunEvent(
+  page: Page | undefined,
+  runId: string,
+  event: PushedRunEvent,
+): void {
+  pushTo(page, runChannels.onAgentRunEvent, { runId, event });
+  if (event.type === 'model-trace') pushTo(page, modelTracePush, { runId, event });
+}
+
+/** Records an event: nobody is told of one that did not reach the disk. */
+export async function publishRunEvent(
+  project: ProjectRecord,
+  runId: string,
+  events: RunEvent[],
+  page: Page | undefined,
+  event: RunEvent,
+): Promise<void> {
+  events.push(event);
+  await appendRunEvent(project, runId, event);
+  sendAgentRunEvent(page, runId, event);
+}
+
+export async function readRunEvents(projectId: string, runId: string): Promise<RunEvent[]> {
+  return readIntactJsonLines(runEventsPath(await requireProject(projectId), runId));
+}
+
+export const projectArtifactPath = ({ id }: ProjectRecord, artifactId: string): string =>
+  join(projectStateRoot(id), 'artifacts', `${requirePathSegment(artifactId)}.json`);
+
+export async function saveProjectArtifact(
+  project: ProjectRecord,
+  artifact: RunArtifact,
+): Promise<RunArtifact> {
+  await writeJsonFileAtomically(projectArtifactPath(project, artifact.id), artifact);
+  await touchProject(project.id);
+  return { ...artifact };
+}
+
+/** The saved results for display, newest first; none for a project that is not there. */
+export async function listProjectArtifacts(projectId: string): Promise<RunArtifact[]> {
+  if (!isPathSegment(projectId)) return [];
+  await initializeProjectIndex();
+  const folder = join(projectStateRoot(projectId), 'artifacts');
+  const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.json'));
+  const artifacts = await mapWithConcurrency(names, FILES_AT_ONCE, (name) =>
+    readJsonFile<RunArtifact>(join(folder, name)),
+  );
+  return artifacts
+    .filter((artifact) => artifact !== null)
+    .filter(
+      ({ visibility, content, createdAt }) =>
+        visibility !== 'hidden' && typeof content === 'string' && typeof createdAt === 'string',
+    )
+    .map((artifact) => ({
+      ...artifact,
+      content: normalizeOpenClawYieldedArtifactContent(artifact.content),
+    }))
+    .sort((a, b) => newestFirst(a.createdAt, b.createdAt));
+}

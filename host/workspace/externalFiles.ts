@@ -1,0 +1,60 @@
+import { cp, mkdir, stat } from 'node:fs/promises';
+import { basename, extname, join, resolve } from 'node:path';
+import type { CopyExternalFilesResult } from '../../shared/records/file';
+import type { RunReference } from '../../shared/records/run';
+import { desktop } from '../desktop/port';
+import { fileExists } from '../jsonFiles';
+import { requireProject, touchProject } from '../projects/projectStore';
+import { imageMimeTypeFromPath } from './imageTypes';
+import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
+
+function externalFileReference(path: string): RunReference {
+  const mimeType = imageMimeTypeFromPath(path);
+  const label = basename(path) || path;
+  return mimeType
+    ? { kind: 'image', label, path, mimeType }
+    : { kind: 'external-file', label, path };
+}
+
+/** The author picks files from anywhere to go with a message. */
+export async function chooseExternalFiles(): Promise<RunReference[]> {
+  const { canceled, filePaths } = await desktop.dialog.showOpenDialog({
+    title: '选择附件文件',
+    properties: ['openFile', 'multiSelections'],
+  });
+  return canceled ? [] : filePaths.map(externalFileReference);
+}
+
+/** "x copy", "x copy 2" and so on, until nothing is there. */
+async function findFreeTarget(folder: string, name: string, extension: string): Promise<string> {
+  const stem = name.slice(0, name.length - extension.length);
+  for (let copy = 0; ; copy++) {
+    const suffix = copy === 0 ? '' : copy === 1 ? ' copy' : ` copy ${copy}`;
+    const target = join(folder, `${stem}${suffix}${extension}`);
+    if (!(await fileExists(target))) return target;
+  }
+}
+
+/** Copies files and folders from anywhere into the project; nothing there is written over. */
+export async function copyExternalFiles(
+  projectId: string,
+  sources: readonly string[],
+  folderPath = '',
+): Promise<CopyExternalFilesResult> {
+  const project = await requireProject(projectId);
+  const root = await resolveProjectPath(project);
+  const folder = await resolveWritablePath(project, folderPath);
+  await mkdir(folder, { recursive: true });
+  const copied: string[] = [];
+  for (const source of sources) {
+    const path = resolve(source);
+    const details = await stat(path);
+    const name = basename(path);
+    if (!name) throw new Error(`无法复制文件：${source}`);
+    const target = await findFreeTarget(folder, name, details.isFile() ? extname(name) : '');
+    await cp(path, target, { recursive: true, force: false, errorOnExist: true });
+    copied.push(toProjectRelative(root, target));
+  }
+  if (copied.length > 0) await touchProject(projectId);
+  return { copied };
+}

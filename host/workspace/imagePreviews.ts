@@ -1,0 +1,42 @@
+import { readFile, stat } from 'node:fs/promises';
+import { isAbsolute, join, resolve } from 'node:path';
+import { normalizeRelativePath } from '../../shared/paths';
+import { fileExists } from '../jsonFiles';
+import { appRootPath } from '../paths';
+import { requireProject } from '../projects/projectStore';
+import { projectStateRoot } from '../projects/stateRoots';
+import { imageMimeType, MAX_IMAGE_BYTES } from './imageTypes';
+import { isInside, resolveProjectPath } from './projectPaths';
+
+async function findImage(path: string, roots: readonly string[]): Promise<string | undefined> {
+  if (isAbsolute(path)) return resolve(path);
+  for (const root of roots) {
+    const candidate = join(root, normalizeRelativePath(path));
+    if (await fileExists(candidate)) return candidate;
+  }
+  return undefined;
+}
+
+/** A picture of the work, of its records or of the program itself, as a page can show it. */
+export async function readImageDataUrl(projectId: string, imagePath: string): Promise<string> {
+  const project = await requireProject(projectId);
+  const roots = [
+    await resolveProjectPath(project),
+    project.folderPath,
+    projectStateRoot(projectId),
+    appRootPath(),
+  ];
+  const path = await findImage(imagePath, roots);
+  if (!path) throw new Error(`Image not found: ${imagePath}`);
+  if (!roots.some((root) => isInside(root, path))) {
+    throw new Error(`Image path escapes project folder: ${imagePath}`);
+  }
+  const mimeType = imageMimeType(path);
+  if (!mimeType) throw new Error(`Unsupported image type: ${imagePath}`);
+  const details = await stat(path);
+  if (!details.isFile()) throw new Error(`Not an image file: ${imagePath}`);
+  if (details.size > MAX_IMAGE_BYTES) {
+    throw new Error(`Image is too large to preview: ${imagePath}`);
+  }
+  return `data:${mimeType};base64,${await readFile(path, 'base64')}`;
+}

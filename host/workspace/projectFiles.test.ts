@@ -1,0 +1,146 @@
+import {
+  chmod,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  stat,
+  symlink,
+  truncate,
+  writeFile,
+} from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import type { ProjectRecord } from '../../shared/records/project';
+import { createProject } from '../projects/newProject';
+import { copyExternalFiles } from './externalFiles';
+import { listFiles } from './fileListing';
+import { readImageDataUrl } from './imagePreviews';
+import { deleteProjectFile, readProjectFile, writeProjectFile } from './projectFiles';
+
+let project: ProjectRecord;
+const at = (path: string) => join(project.folderPath, path);
+
+async function lay(files: Record<string, string | Uint8Array>): Promise<void> {
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(at(path)), { recursive: true });
+    await writeFile(at(path), content);
+  }
+}
+
+beforeEach(async () => {
+  project = await createProject({ name: '雾渡' });
+});
+
+const paths = async (...args: [string?, boolean?, boolean?]) =>
+  (await listFiles(project.id, ...args)).map(({ path }) => path);
+
+test('a listing shows what belongs to the author, folders first', async () => {
+  await lay({
+    '正文/第一章.md': '雾',
+    '正文/卷二/第二章.md': '雾',
+    '.inkloom/scene.json': '{}',
+    'node_modules/a/b.md': '',
+    dist: '',
+  });
+  await symlink(at('nowhere'), at('断链'));
+  await symlink(at('.'), at('正文/回环'));
+  expect(await paths()).toEqual(['正文', 'dist', 'README.md']);
+  expect(await paths('', true)).toEqual(['.inkloom', '正文', 'dist', 'README.md']);
+  expect(await paths('\\正文/')).toEqual(['正文/回环', '正文/卷二', '正文/第一章.md']);
+  expect(await paths('章纲')).toEqual([]);
+  expect(await paths('.inkloom')).toEqual([]);
+  expect(await paths('.inkloom', true)).toEqual(['.inkloom/scene.json']);
+  expect(await paths('', false, true)).toEqual([
+    '正文',
+    '正文/第一章.md',
+    '正文/回环',
+    '正文/卷二',
+    '正文/卷二/第二章.md',
+    'dist',
+    'README.md',
+  ]);
+});
+
+test('a save replaces the document whole: links, mode and neighbours stay', async () => {
+  await lay({ '正文/第一章.md': '旧' });
+  await chmod(at('正文/第一章.md'), 0o640);
+  await symlink('正文/第一章.md', at('今天.md'));
+  await writeProjectFile(project.id, '今天.md', '\uFEFF新');
+  expect(await readProjectFile(project.id, '/正文\\第一章.md')).toMatchObject({
+    path: '正文/第一章.md',
+    content: '\uFEFF新',
+  });
+  expect((await lstat(at('今天.md'))).isSymbolicLink()).toBe(true);
+  expect((await stat(at('正文/第一章.md'))).mode & 0o777).toBe(0o640);
+  expect(await readdir(at('正文'))).toEqual(['第一章.md']);
+  await Promise.all(['一', '二', '三'].map((text) => writeProjectFile(project.id, 'a.md', text)));
+  expect(await readFile(at('a.md'), 'utf8')).toBe('三');
+  // A file name may take all the room that a disk gives it.
+  await writeProjectFile(project.id, `${'章'.repeat(84)}.md`, '长');
+});
+
+test('a text in another encoding is not written over', async () => {
+  const gbk = Buffer.from([0xce, 0xed, 0xb6, 0xc9]);
+  await lay({ '旧稿.txt': gbk });
+  await expect(writeProjectFile(project.id, '旧稿.txt', '雾渡')).rejects.toThrow('不是 UTF-8 编码');
+  expect(await readFile(at('旧稿.txt'))).toEqual(gbk);
+});
+
+test('nothing outside the project is reached', async () => {
+  const outside = join(dirname(project.folderPath), 'outside');
+  await mkdir(outside, { recursive: true });
+  await writeFile(join(outside, 'a.md'), '外');
+  await symlink(outside, at('外面'));
+  const refused = /Path escapes project folder/;
+  await expect(readProjectFile(project.id, '..\\outside/a.md')).rejects.toThrow(refused);
+  await expect(writeProjectFile(project.id, '../outside/a.md', '')).rejects.toThrow(refused);
+  await expect(writeProjectFile(project.id, '外面/new/b.md', '')).rejects.toThrow(refused);
+  await expect(deleteProjectFile(project.id, '外面/a.md')).rejects.toThrow(refused);
+  for (const root of ['', '/', '.', 'a/..']) {
+    await expect(deleteProjectFile(project.id, root)).rejects.toThrow('Cannot delete the project');
+  }
+  await deleteProjectFile(project.id, '外面');
+  expect(await readdir(outside)).toEqual(['a.md']);
+  await expect(deleteProjectFile(project.id, '没有.md')).rejects.toThrow('ENOENT');
+});
+
+test('copies from outside never write over anything', async () => {
+  const outside = join(dirname(project.folderPath), 'sources');
+  for (const path of ['a/notes.md', 'b/notes.md', '资料/x.md']) {
+    await mkdir(dirname(join(outside, path)), { recursive: true });
+    await writeFile(join(outside, path), path);
+  }
+  await lay({ '素材/notes.md': '原' });
+  const sources = ['a/notes.md', 'b/notes.md', '资料', '资料'].map((path) => join(outside, path));
+  expect(await copyExternalFiles(project.id, sources, '素材')).toEqual({
+    copied: ['素材/notes copy.md', '素材/notes copy 2.md', '素材/资料', '素材/资料 copy'],
+  });
+  expect(await readFile(at('素材/notes.md'), 'utf8')).toBe('原');
+  expect(await readFile(at('素材/资料 copy/x.md'), 'utf8')).toBe('资料/x.md');
+  await expect(copyExternalFiles(project.id, ['/'])).rejects.toThrow('无法复制文件：/');
+});
+
+test('pictures are shown, other things say why not', async () => {
+  await lay({ '图/a.PNG': '雾', 'a.tiff': '', 'b.png/c': '' });
+  await writeFile(at('大.jpg'), '');
+  await truncate(at('大.jpg'), 26 * 1024 * 1024);
+  const dataUrl = 'data:image/png;base64,6Zu+';
+  expect(await readImageDataUrl(project.id, '图/a.PNG')).toBe(dataUrl);
+  expect(await readImageDataUrl(project.id, at('图/a.PNG'))).toBe(dataUrl);
+  for (const [path, reason] of [
+    ['没有.png', 'Image not found'],
+    ['/etc/x.png', 'Image path escapes'],
+    ['a.tiff', 'Unsupported image type'],
+    ['b.png', 'Not an image file'],
+    ['大.jpg', 'Image is too large'],
+  ] as const) {
+    await expect(readImageDataUrl(project.id, path)).rejects.toThrow(`${reason}`);
+  }
+});
+
+test('what does not fit the editor is not opened', async () => {
+  await lay({ '长.md': 'a'.repeat(1024 * 1024 + 1), '正文/a.md': '' });
+  await expect(readProjectFile(project.id, '长.md')).rejects.toThrow('too large to open');
+  await expect(readProjectFile(project.id, '正文')).rejects.toThrow('Not a file: 正文');
+});

@@ -1,0 +1,58 @@
+import { readFile, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { normalizeRelativePath } from '../../shared/paths';
+import type { ProjectFileContent } from '../../shared/records/file';
+import { requireProject, touchProject } from '../projects/projectStore';
+import { decodeText, readIfPresent, writeDocument } from './documents';
+import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
+
+/** What an editor opens, and a search looks into. */
+export const MAX_EDITABLE_BYTES = 1024 * 1024;
+
+export async function readProjectFile(
+  projectId: string,
+  filePath: string,
+): Promise<ProjectFileContent> {
+  const path = await resolveProjectPath(await requireProject(projectId), filePath);
+  const details = await stat(path);
+  if (!details.isFile()) throw new Error(`Not a file: ${filePath}`);
+  if (details.size > MAX_EDITABLE_BYTES) {
+    throw new Error(`File is too large to open in the editor: ${filePath}`);
+  }
+  return {
+    path: normalizeRelativePath(filePath),
+    content: await readFile(path, 'utf8'),
+    updatedAt: details.mtime.toISOString(),
+  };
+}
+
+/** An old text in another encoding opens with its characters garbled; saved so, it would be lost. */
+async function refuseOtherEncoding(path: string): Promise<void> {
+  const present = await readIfPresent(path);
+  if (present && decodeText(present) === undefined) {
+    throw new Error(
+      `“${basename(path)}”不是 UTF-8 编码，保存会毁掉原有的文字，所以没有写入。请先把它另存为 UTF-8 编码。`,
+    );
+  }
+}
+
+export async function writeProjectFile(
+  projectId: string,
+  filePath: string,
+  content: string,
+): Promise<void> {
+  const path = await resolveWritablePath(await requireProject(projectId), filePath);
+  await writeDocument(path, content, () => refuseOtherEncoding(path));
+  await touchProject(projectId);
+}
+
+export async function deleteProjectFile(projectId: string, filePath: string): Promise<void> {
+  const project = await requireProject(projectId);
+  const root = await resolveProjectPath(project);
+  const path = await resolveProjectPath(project, filePath);
+  if (path === root) throw new Error('Cannot delete the project root');
+  // Of a link only the link goes, but the folder that holds it must be the project's own.
+  const folder = await resolveWritablePath(project, toProjectRelative(root, dirname(path)));
+  await rm(join(folder, basename(path)), { recursive: true });
+  await touchProject(projectId);
+}

@@ -1,0 +1,44 @@
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { normalizeRelativePath } from '../../shared/paths';
+import type { ProjectRecord } from '../../shared/records/project';
+import { isMissing } from '../jsonFiles';
+
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+const escapes = (path: string): Error => new Error(`Path escapes project folder: ${path}`);
+
+/** The place of a project's file or folder; the empty path is the project folder itself. */
+export async function resolveProjectPath(
+  { folderPath }: ProjectRecord,
+  relativePath = '',
+): Promise<string> {
+  const folder = await realpath(folderPath);
+  const path = resolve(folder, normalizeRelativePath(relativePath));
+  if (!isInside(folder, path)) throw escapes(relativePath);
+  return path;
+}
+
+/** Where a path leads, links followed, whether there is something yet or not. */
+async function targetOf(path: string): Promise<string> {
+  return realpath(path).catch(async (error) => {
+    if (!isMissing(error)) throw error;
+    return join(await targetOf(dirname(path)), basename(path));
+  });
+}
+
+/** The same for writing: a link is followed to its target, which must lie in the project too. */
+export async function resolveWritablePath(
+  project: ProjectRecord,
+  relativePath = '',
+): Promise<string> {
+  const target = await targetOf(await resolveProjectPath(project, relativePath));
+  if (!isInside(await realpath(project.folderPath), target)) throw escapes(relativePath);
+  return target;
+}
+
+export const toProjectRelative = (folder: string, path: string): string =>
+  relative(folder, path).replaceAll('\\', '/');
