@@ -6,6 +6,7 @@ import {
   modelGatewayChannels,
   runChannels,
   runFeedbackChannels,
+  runtimeChannels,
 } from '../bridge/channels/agent';
 import { bookChannels, bookRunChannels } from '../bridge/channels/books';
 import {
@@ -26,7 +27,6 @@ import {
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
 import { MAKER_ACCOUNT_URL } from '../shared/addresses';
 import { ACCOUNT_BASE_URL } from './addresses';
-import { runtimeHandlers } from './agent/codex/handlers';
 import { getAppConfig, openFeedback, openTutorial } from './appConfig';
 import { configureAppIcon } from './appIcon';
 import { executeApplicationMenuAction, registerApplicationMenu } from './applicationMenu';
@@ -68,7 +68,7 @@ const mainHandlers = {
   ...notYet(expertChannels, '专家'),
   ...notYet(materialChannels, '素材包'),
   ...notYet(feedChannels, '灵感推荐'),
-  ...runtimeHandlers,
+  ...notYet(runtimeChannels, '写作助手'),
   ...notYet(modelGatewayChannels, '自定义模型'),
   ...notYet(imageAttachmentChannels, '图片附件'),
   ...notYet(runChannels, '写作助手'),

@@ -1,9 +1,14 @@
 import { useEffect } from 'react';
+import { TooltipProvider } from '../kit/Tooltip';
+import { useConversationStore } from '../stores/conversationStore';
 import { useAppearance } from './appearance';
+import { GlobalDialogsHost } from './GlobalDialogsHost';
+import { RootLayout } from './RootLayout';
+import { ToastViewport } from './ToastViewport';
 
-/** The first page: it says where the author is, until the workspace takes its place. */
+/** Everything that the main window shows. */
 export function AppRoot() {
-  useAppearance('system');
+  useAppearance();
   useEffect(
     () =>
       window.inkloomShell?.onReloadRequested(() => {
@@ -11,11 +16,12 @@ export function AppRoot() {
       }),
     [],
   );
-  const version = window.inkloomShell?.info?.shellVersion;
+  useEffect(() => useConversationStore.getState().initialize(), []);
   return (
-    <main className="empty" style={{ height: '100%', placeContent: 'center' }}>
-      <h1 className="brand-title">Inkloom 写作工作台</h1>
-      <p className="muted">{version ? `版本 ${version}` : '浏览器预览'}</p>
-    </main>
+    <TooltipProvider delayDuration={500}>
+      <RootLayout />
+      <GlobalDialogsHost />
+      <ToastViewport />
+    </TooltipProvider>
   );
 }

@@ -1,20 +1,46 @@
 import { useEffect } from 'react';
-import type { AppearanceMode } from '../../shared/records/shell';
+import { useShallow } from 'zustand/react/shallow';
+import { useSettingsStore } from '../stores/settingsStore';
 
 const systemIsDark = matchMedia('(prefers-color-scheme: dark)');
 
-/** Puts the chosen look on the document, and follows the system where the author leaves it to it. */
-export function useAppearance(mode: AppearanceMode): void {
+/** Puts the author's look on the document, and follows the system where it is left to it. */
+export function useAppearance(): void {
+  const look = useSettingsStore(
+    useShallow((settings) => ({
+      appearanceMode: settings.appearanceMode,
+      accent: settings.accentColor,
+      density: settings.interfaceDensity,
+      appFont: settings.appFont,
+      editorFont: settings.editorFont,
+      fontSize: settings.editorFontSize,
+      lineHeight: settings.editorLineHeight,
+      reduceMotion: settings.reduceMotion,
+    })),
+  );
+
   useEffect(() => {
+    const { appearanceMode: mode } = look;
     const apply = () => {
       const isDark = mode === 'dark' || (mode === 'system' && systemIsDark.matches);
       document.documentElement.classList.toggle('dark', isDark);
     };
     apply();
-    const platform = window.quenda?.platform;
-    if (platform) document.documentElement.dataset.platform = platform;
-    if (platform === 'win32') window.quenda?.setWindowTitleBarTheme(mode).catch(console.error);
+    if (window.quenda?.platform === 'win32') {
+      window.quenda.setWindowTitleBarTheme?.(mode).catch(console.error);
+    }
     systemIsDark.addEventListener('change', apply);
     return () => systemIsDark.removeEventListener('change', apply);
-  }, [mode]);
+  }, [look]);
+
+  useEffect(() => {
+    const root = document.documentElement;
+    const { accent, density, appFont, editorFont } = look;
+    Object.assign(root.dataset, { accent, density, appFont, editorFont });
+    const platform = window.quenda?.platform;
+    if (platform) root.dataset.platform = platform;
+    root.classList.toggle('reduce-motion', look.reduceMotion);
+    root.style.setProperty('--editor-font-size', `${look.fontSize}px`);
+    root.style.setProperty('--editor-line-height', String(look.lineHeight));
+  }, [look]);
 }

@@ -1,0 +1,80 @@
+import { fallbackExperts } from '../../shared/builtInExperts';
+import type { ExpertRecord } from '../../shared/records/expert';
+import { byFirstId, operations } from './operations';
+import { bridgeFor } from './targets';
+
+const DEFAULT_LOCAL_SKILL_PATH = '~/.quenda/skills';
+
+const previewShortcut = { kind: 'suggestion', targets: 'both', enabled: true, sortOrder: 0 };
+
+/** Skills, experts and what the maker's service offers to begin with. */
+export const catalogueOperations = {
+  /** Never empty: the built-in experts stand in for a service that names none. */
+  listExperts: async (): Promise<readonly ExpertRecord[]> => {
+    const experts = (await bridgeFor()?.listExperts?.()) as readonly ExpertRecord[] | undefined;
+    return experts?.length ? experts : fallbackExperts;
+  },
+  ...operations({
+    listPromptShortcuts: () => [
+      {
+        ...previewShortcut,
+        id: 'preview-document',
+        title: '文档处理',
+        prompt: '请帮我处理这份文档，并先确认目标、受众和输出格式。',
+        page: 0,
+      },
+      {
+        ...previewShortcut,
+        id: 'preview-outline',
+        title: '整理思路',
+        prompt: '请根据当前对话整理核心观点、待办事项和下一步建议。',
+        page: 1,
+      },
+    ],
+    searchLibraryBooks: () => [],
+    getZeroStateExamples: (scene, task) => ({ scene, task, examples: [] }),
+    getZeroStateLabels: () => ({ labels: {} }),
+    listDramaPitch: () => ({ items: [], allUrl: 'https://daily.inkloom.example/pitch' }),
+  }),
+  ...operations(
+    {
+      listSkills: () => [
+        {
+          id: 'longform-writing',
+          name: 'longform-writing',
+          description: '长文本写作 Skill',
+          path: 'skills/longform-writing',
+          source: 'system',
+          installed: true,
+        },
+      ],
+      getSkillConfig: () => ({ localSkillPath: DEFAULT_LOCAL_SKILL_PATH }),
+      installRemoteSkill: (_projectId, skillId, version) => ({
+        skill: {
+          id: skillId,
+          name: skillId,
+          description: '浏览器预览不会下载远程 Skill。',
+          path: 'browser-preview/remote-skills',
+          source: 'system',
+          version,
+          installed: true,
+        },
+        config: {
+          localSkillPath: DEFAULT_LOCAL_SKILL_PATH,
+          ...(version && { lockedVersions: { [skillId]: version } }),
+        },
+      }),
+      syncRemoteSkills: () => ({
+        hubUrl: 'browser-preview://skills/registry.json',
+        installedCount: 0,
+        updatedCount: 0,
+        failed: [],
+      }),
+      chooseLocalSkillsFolder: () => ({ localSkillPath: DEFAULT_LOCAL_SKILL_PATH }),
+      setLocalSkillsPath: (_projectId, path) => ({
+        localSkillPath: path || DEFAULT_LOCAL_SKILL_PATH,
+      }),
+    },
+    byFirstId,
+  ),
+};

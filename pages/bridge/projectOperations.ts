@@ -1,0 +1,132 @@
+import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
+import { toast } from '../stores/toastStore';
+import { cloudProjectBridge } from './cloudProjects';
+import { byFirstId, operations, refuses, subscriptions } from './operations';
+import { previewConversations, previewProjects } from './preview';
+import { bridgeFor, pageAccountClient, resolveDesktopBridge } from './targets';
+
+export type ProjectLocation = 'local' | 'cloud';
+
+/** A project as the pages list it: beside the record, where it lives. */
+export interface ListedProject extends ProjectRecord {
+  readonly location: ProjectLocation;
+}
+
+const now = () => new Date().toISOString();
+
+const inLocation =
+  (location: ProjectLocation) =>
+  (project: ProjectRecord): ListedProject => ({ ...project, location });
+
+/** The author's works on this machine, followed by those in the cloud. */
+async function listProjects(): Promise<readonly ListedProject[]> {
+  const found = await (resolveDesktopBridge()?.listProjects?.() ?? previewProjects.list());
+  const local = found.map(inLocation('local'));
+  const account = await pageAccountClient()?.getDesktopAuthState();
+  if (account?.status !== 'signed-in') return local;
+  try {
+    const cloud = (await cloudProjectBridge.listProjects?.()) ?? [];
+    return [...local, ...cloud.map(inLocation('cloud'))];
+  } catch (error) {
+    toast.error(`云项目加载失败：${error instanceof Error ? error.message : error}`);
+    return local;
+  }
+}
+
+async function createProject({
+  location,
+  ...input
+}: CreateProjectInput & { readonly location: ProjectLocation }): Promise<ListedProject> {
+  const target = location === 'cloud' ? cloudProjectBridge : bridgeFor();
+  const project = await (target?.createProject?.(input) ?? previewProjects.create(input));
+  return inLocation(location)(project);
+}
+
+async function deleteConversationBatch(
+  projectId: string,
+  conversationIds: readonly string[],
+): Promise<void> {
+  const ids = [...new Set(conversationIds)];
+  if (ids.length === 0) return;
+  const target = bridgeFor(projectId);
+  if (!target) return previewConversations.remove(projectId, ids);
+  for (const id of ids) await target.deleteConversation?.(projectId, id);
+}
+
+/** Works, their conversations, their files and what is known about them. */
+export const projectOperations = {
+  listProjects,
+  createProject,
+  deleteConversationBatch,
+  getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
+  ...operations({ openProjectFolder: previewProjects.openFolder }),
+  ...operations(
+    {
+      openProjectDirectory: () => {},
+      exportProjectLog: refuses('当前环境不支持打包项目日志。'),
+      renameProject: previewProjects.rename,
+      deleteProject: previewProjects.remove,
+      listProjectArtifacts: previewProjects.artifacts,
+
+      listConversations: previewConversations.list,
+      createConversation: (projectId, options) =>
+        previewConversations.create(projectId, options?.title),
+      readConversation: (_projectId, conversationId) => previewConversations.read(conversationId),
+      renameConversation: (projectId, conversationId, title) => {
+        previewConversations.change(projectId, conversationId, { title, updatedAt: now() });
+      },
+      toggleConversationPin: (projectId, conversationId, pinned) => {
+        if (bridgeFor()) throw new Error('当前桌面窗口尚未加载置顶接口，请重启应用后再试。');
+        const pinnedAt = pinned ? now() : undefined;
+        return previewConversations.change(projectId, conversationId, { pinnedAt });
+      },
+      deleteConversation: (projectId, conversationId) =>
+        previewConversations.remove(projectId, [conversationId]),
+
+      listFiles: (_projectId, _directoryPath, _includeHidden, recursive = false) =>
+        ['README.md', ...(recursive ? ['src/main.ts', 'src/styles/theme.css'] : [])].map(
+          (path) => ({
+            name: path.slice(path.lastIndexOf('/') + 1),
+            path,
+            kind: 'file',
+            updatedAt: now(),
+          }),
+        ),
+      copyExternalFiles: refuses('浏览器预览模式不支持复制本地文件。'),
+      deleteProjectFile: refuses('浏览器预览模式不支持删除本地文件。'),
+      chooseExternalFiles: () => [],
+      readFile: (_projectId, path) => ({
+        path,
+        content: '# 浏览器预览\n\n浏览器预览不会读取真实文件。',
+        updatedAt: now(),
+      }),
+      readImageDataUrl: (projectId, path) =>
+        refuses(`浏览器预览模式不支持读取本地图片：${projectId}/${path}`)(),
+      applyFileChanges: (_projectId, changes) => ({
+        applied: changes.map(({ path }) => path),
+        skipped: [],
+      }),
+      revertFileChanges: (_projectId, changes) => ({
+        reverted: changes.map(({ path }) => path),
+        skipped: [],
+      }),
+      writeFile: () => {},
+      searchFiles: (_projectId, query) =>
+        query ? [{ path: 'README.md', line: 1, preview: '浏览器预览搜索结果' }] : [],
+
+      getProjectFacts: () => null,
+      getProjectScene: () => ({ id: 'novel', label: '', groups: [], pages: [] }),
+      getProjectDomain: () => ({ domain: null, stale: false }),
+      refreshProjectDomain: () => undefined,
+      rescanProjectDomain: () => undefined,
+      recountProject: (_projectId, scope = 'full') => ({
+        countedAt: now(),
+        durationMs: 0,
+        scope,
+        truncated: false,
+      }),
+    },
+    byFirstId,
+  ),
+  ...subscriptions('onProjectDomainUpdated', 'onProjectDomainRefreshing'),
+};

@@ -1,0 +1,237 @@
+import { TriangleAlert } from 'lucide-react';
+import { type FormEvent, type KeyboardEvent, useId, useRef, useState } from 'react';
+import type { ProjectScene } from '../../shared/records/project';
+import { Button } from '../kit/Button';
+import { Dialog } from '../kit/Dialog';
+import { Icon } from '../kit/Icon';
+import type { DialogRequest, ProjectCreateRequest, PromptRequest } from '../stores/dialogRequest';
+import { ProjectTypeCards } from './ProjectTypeCards';
+import { useDialogAnalytics } from './useDialogAnalytics';
+
+export interface DialogRequestHostProps {
+  readonly request: DialogRequest | null;
+  readonly onOpenChange: (isOpen: boolean) => void;
+}
+
+/** Shows what a store or a screen asks of the author, and hands the answer back. */
+export function DialogRequestHost({ request, onOpenChange }: DialogRequestHostProps) {
+  // The dialog fades out with its words, and its end is reported under its kind.
+  const [shown, setShown] = useState(request);
+  if (request && request !== shown) setShown(request);
+  const latest = useRef(request);
+  latest.current = request;
+  useDialogAnalytics(shown ? dialogKindOf(shown.title) : undefined, request !== null);
+
+  if (!shown) return null;
+  return (
+    <RequestDialog
+      key={shown.id}
+      request={shown}
+      isOpen={request !== null}
+      onDismiss={() => onOpenChange(false)}
+      // What was confirmed may have asked something new, such as a notice that it failed.
+      onDone={() => latest.current === shown && onOpenChange(false)}
+    />
+  );
+}
+
+export function dialogKindOf(title: string): string | undefined {
+  if (/新建项目|新建空白项目|打开本地文件夹/.test(title)) return 'project_form';
+  return title.includes('删除') ? 'delete_confirm' : undefined;
+}
+
+interface Answer {
+  readonly text: string;
+  readonly scene: ProjectScene;
+}
+
+const initialAnswer = (request: DialogRequest): Answer => ({
+  text: request.kind === 'prompt' ? request.value : request.kind === 'confirm' ? '' : request.name,
+  scene: request.kind === 'project-create' ? request.scene : 'novel',
+});
+
+/** What the request's action waits for; nothing while the answer is not complete. */
+function confirmation(request: DialogRequest, { text, scene }: Answer) {
+  const trimmed = text.trim();
+  switch (request.kind) {
+    case 'confirm':
+      return () => request.onConfirm();
+    case 'prompt':
+      return trimmed || request.allowEmpty ? () => request.onConfirm(trimmed) : undefined;
+    case 'project-create':
+      return trimmed || request.mode === 'existing'
+        ? () => request.onConfirm({ name: trimmed, scene })
+        : undefined;
+  }
+}
+
+function RequestDialog({
+  request,
+  isOpen,
+  onDismiss,
+  onDone,
+}: {
+  readonly request: DialogRequest;
+  readonly isOpen: boolean;
+  readonly onDismiss: () => void;
+  readonly onDone: () => void;
+}) {
+  const [answer, setAnswer] = useState(() => initialAnswer(request));
+  const [isBusy, setIsBusy] = useState(false);
+  const formId = useId();
+  const isDestructive = request.kind === 'confirm' && request.destructive;
+
+  const confirm = async (event: FormEvent) => {
+    event.preventDefault();
+    const act = confirmation(request, answer);
+    if (!act || isBusy) return;
+    setIsBusy(true);
+    try {
+      await act();
+      onDone();
+    } catch {
+      // The dialog stays with what was typed; whoever asked tells what went wrong.
+    } finally {
+      setIsBusy(false);
+    }
+  };
+
+  return (
+    <Dialog
+      open={isOpen}
+      onOpenChange={(open) => !open && onDismiss()}
+      title={request.title}
+      description={request.description}
+      badge={
+        isDestructive && (
+          <span className="dialog-badge">
+            <Icon of={TriangleAlert} />
+          </span>
+        )
+      }
+      hasCloseButton={!request.hideCancel}
+      width={request.kind === 'project-create' ? 520 : undefined}
+      footer={
+        <>
+          {!request.hideCancel && (
+            <Button onClick={onDismiss} disabled={isBusy}>
+              {request.cancelText ?? '取消'}
+            </Button>
+          )}
+          <Button
+            type="submit"
+            form={formId}
+            tone={isDestructive ? 'danger' : 'primary'}
+            disabled={isBusy}
+            isBusy={isBusy}
+          >
+            {isBusy ? '处理中' : (request.confirmText ?? '确认')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={confirm}>
+        {request.kind === 'prompt' && (
+          <PromptField
+            request={request}
+            text={answer.text}
+            onChange={(text) => setAnswer({ ...answer, text })}
+          />
+        )}
+        {request.kind === 'project-create' && (
+          <ProjectForm request={request} answer={answer} onChange={setAnswer} />
+        )}
+      </form>
+    </Dialog>
+  );
+}
+
+/** An Enter that only ends the composition of a Chinese word is no answer yet. */
+const holdWhileComposing = (event: KeyboardEvent) => {
+  if (event.key === 'Enter' && event.nativeEvent.isComposing) event.preventDefault();
+};
+
+function PromptField({
+  request,
+  text,
+  onChange,
+}: {
+  readonly request: PromptRequest;
+  readonly text: string;
+  readonly onChange: (text: string) => void;
+}) {
+  const id = useId();
+  const field = {
+    id,
+    value: text,
+    placeholder: request.placeholder,
+    maxLength: request.maxLength,
+    autoFocus: true,
+  };
+  return (
+    <div className="form-row">
+      <label className="form-label" htmlFor={id}>
+        {request.label}
+      </label>
+      {request.multiline ? (
+        <textarea
+          className="textarea"
+          {...field}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      ) : (
+        <input
+          className="input"
+          {...field}
+          onChange={(event) => onChange(event.target.value)}
+          onKeyDown={holdWhileComposing}
+        />
+      )}
+      {request.maxLength && (
+        <div className="form-foot">
+          <span />
+          <span className="num">
+            {text.length}/{request.maxLength}
+          </span>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function ProjectForm({
+  request,
+  answer,
+  onChange,
+}: {
+  readonly request: ProjectCreateRequest;
+  readonly answer: Answer;
+  readonly onChange: (answer: Answer) => void;
+}) {
+  const id = useId();
+  return (
+    <div className="project-form">
+      <ProjectTypeCards value={answer.scene} onChange={(scene) => onChange({ ...answer, scene })} />
+      {request.mode === 'existing' ? (
+        <p className="faint">选好类型后点「选择文件夹」；已存在的项目会直接打开。</p>
+      ) : (
+        <div className="form-row">
+          <label className="form-label" htmlFor={id}>
+            项目名字
+          </label>
+          <input
+            id={id}
+            className="input"
+            value={answer.text}
+            maxLength={40}
+            // biome-ignore lint/a11y/noAutofocus: the one field of a dialog that was just opened.
+            autoFocus
+            placeholder={answer.scene === 'short-drama' ? '例如：死亡复苏' : '例如：长篇新坑'}
+            onChange={(event) => onChange({ ...answer, text: event.target.value })}
+            onKeyDown={holdWhileComposing}
+          />
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,64 @@
+import { type PointerEvent, useEffect, useRef } from 'react';
+import { classes } from '../kit/classes';
+
+/** How far the pointer has moved, until it lets go. */
+type Drag = (distance: number) => void;
+
+/**
+ * The strip over the line between two columns.
+ * @param onDrag is called when the author takes it, and answers what follows the pointer
+ */
+export function ResizeHandle({
+  label,
+  isHidden,
+  offset,
+  width,
+  onDrag,
+}: {
+  readonly label: string;
+  readonly isHidden: boolean;
+  readonly offset: { readonly left: number } | { readonly right: number };
+  /** Of the column that it sets. */
+  readonly width: number;
+  readonly onDrag: () => Drag;
+}) {
+  const end = useRef<() => void>(undefined);
+  useEffect(() => () => end.current?.(), []);
+
+  const take = (event: PointerEvent) => {
+    event.preventDefault();
+    const startX = event.clientX;
+    const drag = onDrag();
+    const { cursor, userSelect } = document.body.style;
+    const move = (moved: globalThis.PointerEvent) => drag(moved.clientX - startX);
+    const listening = new AbortController();
+    const { signal } = listening;
+    document.documentElement.classList.add('is-dragging');
+    Object.assign(document.body.style, { cursor: 'col-resize', userSelect: 'none' });
+    end.current = () => {
+      end.current = undefined;
+      listening.abort();
+      document.documentElement.classList.remove('is-dragging');
+      Object.assign(document.body.style, { cursor, userSelect });
+    };
+    const stop = () => end.current?.();
+    window.addEventListener('pointermove', move, { signal });
+    window.addEventListener('pointerup', stop, { signal });
+    window.addEventListener('pointercancel', stop, { signal });
+  };
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be taken with the pointer.
+    <div
+      className={classes('handle', isHidden && 'is-hidden')}
+      role="separator"
+      aria-orientation="vertical"
+      aria-label={label}
+      aria-valuenow={width}
+      aria-hidden={isHidden}
+      tabIndex={isHidden ? -1 : 0}
+      style={offset}
+      onPointerDown={take}
+    />
+  );
+}

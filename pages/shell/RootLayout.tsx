@@ -1,0 +1,109 @@
+import { type CSSProperties, memo, useEffect, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { RightPanel } from '../files/RightPanel';
+import { BrandMark } from '../kit/BrandMark';
+import { classes } from '../kit/classes';
+import { useConversationStore } from '../stores/conversationStore';
+import { useSettingsStore } from '../stores/settingsStore';
+import { useWorkspaceStore } from '../stores/workspaceStore';
+import { ConversationPanel } from '../workspace/ConversationPanel';
+import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
+import { type ColumnState, type Columns, columnsFor, draggedWidth } from './columnWidths';
+import { ResizeHandle } from './ResizeHandle';
+import { useWindowWidth } from './useWindowWidth';
+import { WorkspaceHeader } from './WorkspaceHeader';
+
+// The columns are drawn anew with every step of a drag; what stands in them is not.
+const Sidebar = memo(WorkspaceSidebar);
+const Conversation = memo(ConversationPanel);
+const Header = memo(WorkspaceHeader);
+
+function useColumnState(): ColumnState {
+  const windowWidth = useWindowWidth();
+  const settings = useSettingsStore(
+    useShallow((state) => ({
+      sidebarWidth: state.leftSidebarWidth,
+      panelWidth: state.rightPanelWidth,
+      isSidebarCollapsed: state.isLeftSidebarCollapsed,
+      isPanelCollapsed: state.isRightPanelCollapsed,
+      isPreviewMaximized: state.isPreviewMaximized,
+    })),
+  );
+  return { windowWidth, ...settings };
+}
+
+function startDrag(column: keyof Columns, start: ColumnState) {
+  const { setLeftSidebarWidth, setRightPanelWidth } = useSettingsStore.getState();
+  const setWidth = column === 'sidebar' ? setLeftSidebarWidth : setRightPanelWidth;
+  return (distance: number) => setWidth(draggedWidth(column, start, distance));
+}
+
+/** The main window below its dialogs: the sidebar, the conversation and the right panel. */
+export function RootLayout() {
+  const state = useColumnState();
+  const columns = columnsFor(state);
+  const hasProject = useConversationStore(({ selectedProject }) => selectedProject !== null);
+  const isWorkspace = useWorkspaceStore(({ activePage }) => activePage === 'workspace');
+  const [progressRoot, setProgressRoot] = useState<HTMLElement | null>(null);
+  const { isSidebarCollapsed, isPanelCollapsed, isPreviewMaximized } = state;
+
+  useEffect(() => {
+    if (isPanelCollapsed || !isWorkspace) useSettingsStore.getState().setPreviewMaximized(false);
+  }, [isPanelCollapsed, isWorkspace]);
+
+  if (!hasProject) return <NoProject />;
+  const widths = {
+    '--sidebar-w': `${columns.sidebar}px`,
+    '--sidebar-open-w': `${state.sidebarWidth}px`,
+    // In percent, the maximized panel follows the window without a transition.
+    '--panel-w': isPreviewMaximized && !isPanelCollapsed ? '100%' : `${columns.panel}px`,
+    '--panel-open-w': `${columnsFor({ ...state, isPanelCollapsed: false }).panel}px`,
+  } as CSSProperties;
+  return (
+    <div className="app" style={widths}>
+      <Sidebar />
+      <section
+        className={classes(
+          'workspace',
+          isPanelCollapsed && 'is-panel-collapsed',
+          isPreviewMaximized && 'is-maximized',
+        )}
+      >
+        <Header />
+        <main className="conversation" ref={setProgressRoot}>
+          <Conversation maxWidth={isPanelCollapsed ? 840 : undefined} progressRoot={progressRoot} />
+        </main>
+        <aside className="sheet" inert={isPanelCollapsed}>
+          <RightPanel panelWidth={columns.panel} />
+        </aside>
+        <ResizeHandle
+          label="调整右侧边栏宽度"
+          isHidden={isPanelCollapsed || isPreviewMaximized}
+          offset={{ right: columns.panel - 5 }}
+          width={columns.panel}
+          onDrag={() => startDrag('panel', state)}
+        />
+      </section>
+      <ResizeHandle
+        label="调整左侧边栏宽度"
+        isHidden={isSidebarCollapsed}
+        offset={{ left: columns.sidebar - 5 }}
+        width={columns.sidebar}
+        onDrag={() => startDrag('sidebar', state)}
+      />
+    </div>
+  );
+}
+
+function NoProject() {
+  const isLoading = useConversationStore(({ isLoadingProjects }) => isLoadingProjects);
+  return (
+    <main className="empty no-project">
+      <BrandMark size={48} />
+      <div>
+        <h1>{isLoading ? '正在打开工作台' : '暂无可用项目'}</h1>
+        <p>{isLoading ? '正在读取本地项目与对话。' : '未找到项目，请稍后重试。'}</p>
+      </div>
+    </main>
+  );
+}

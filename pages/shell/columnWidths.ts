@@ -1,0 +1,47 @@
+import { clamp } from '../stores/settingFields';
+
+/** In pixels; what the stores allow is the same. */
+const SIDEBAR = { min: 180, max: 360 };
+const PANEL = { min: 380, max: 880 };
+/** Kept free for the conversation. */
+const CONVERSATION = 430;
+/** Where there is no window to measure, as narrow as all three columns can stand. */
+export const LEAST_WINDOW_WIDTH = SIDEBAR.min + CONVERSATION + PANEL.min;
+
+export interface ColumnState {
+  readonly windowWidth: number;
+  /** As the author has set them; a narrow window shows less. */
+  readonly sidebarWidth: number;
+  readonly panelWidth: number;
+  readonly isSidebarCollapsed: boolean;
+  readonly isPanelCollapsed: boolean;
+  readonly isPreviewMaximized: boolean;
+}
+
+export interface Columns {
+  readonly sidebar: number;
+  readonly panel: number;
+}
+
+export function columnsFor(state: ColumnState): Columns {
+  const sidebar = state.isSidebarCollapsed ? 0 : state.sidebarWidth;
+  const content = Math.max(0, state.windowWidth - sidebar);
+  const reserve = clamp(content - PANEL.min, 0, CONVERSATION);
+  if (state.isPanelCollapsed) return { sidebar, panel: 0 };
+  if (state.isPreviewMaximized) return { sidebar, panel: content };
+  return { sidebar, panel: Math.min(state.panelWidth, Math.max(0, content - reserve)) };
+}
+
+const within = (width: number, { min, max }: typeof SIDEBAR, limit: number): number =>
+  clamp(width, min, Math.max(min, Math.min(max, limit)));
+
+/** The stored width of a column after its handle was dragged by some pixels to the right. */
+export function draggedWidth(column: keyof Columns, start: ColumnState, distance: number): number {
+  const { windowWidth, sidebarWidth, panelWidth, isSidebarCollapsed, isPanelCollapsed } = start;
+  if (column === 'sidebar') {
+    const others = CONVERSATION + (isPanelCollapsed ? 0 : panelWidth);
+    return within(sidebarWidth + distance, SIDEBAR, windowWidth - others);
+  }
+  const others = CONVERSATION + (isSidebarCollapsed ? 0 : sidebarWidth);
+  return within(panelWidth - distance, PANEL, windowWidth - others);
+}

@@ -1,0 +1,59 @@
+import type { ProjectScene } from '../../shared/records/project';
+
+interface CommonFields {
+  /** Names the request; a new request is a new dialog. */
+  readonly id: string;
+  readonly title: string;
+  readonly description?: string;
+  readonly confirmText?: string;
+  readonly cancelText?: string;
+  readonly hideCancel?: boolean;
+}
+
+export interface ConfirmRequest extends CommonFields {
+  readonly kind: 'confirm';
+  readonly destructive?: boolean;
+  readonly onConfirm: () => void | Promise<void>;
+}
+
+export interface PromptRequest extends CommonFields {
+  readonly kind: 'prompt';
+  readonly label: string;
+  readonly value: string;
+  readonly placeholder?: string;
+  readonly maxLength?: number;
+  readonly multiline?: boolean;
+  readonly allowEmpty?: boolean;
+  /** Gets the text without the white space around it. */
+  readonly onConfirm: (text: string) => void | Promise<void>;
+}
+
+export interface ProjectCreateRequest extends CommonFields {
+  readonly kind: 'project-create';
+  /** An existing folder needs no name. */
+  readonly mode: 'existing' | 'new';
+  readonly name: string;
+  readonly scene: ProjectScene;
+  readonly onConfirm: (answer: {
+    readonly name: string;
+    readonly scene: ProjectScene;
+  }) => void | Promise<void>;
+}
+
+/**
+ * Something that only the author can answer. Whoever needs it puts a request into the store; the
+ * dialog host shows it. When `onConfirm` fails, the dialog stays with what the author typed, and
+ * telling why is the task of whoever asked.
+ */
+export type DialogRequest = ConfirmRequest | PromptRequest | ProjectCreateRequest;
+
+/** A notice has nothing to decide. */
+export const noticeRequest = (title: string, text: string): ConfirmRequest => ({
+  id: `notice-${crypto.randomUUID()}`,
+  kind: 'confirm',
+  title,
+  description: text,
+  confirmText: '知道了',
+  hideCancel: true,
+  onConfirm: () => {},
+});

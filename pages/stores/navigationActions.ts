@@ -1,0 +1,51 @@
+import type { ConversationStoreAccess } from './conversationStore';
+import { noticeRequest } from './dialogRequest';
+import { useSettingsStore } from './settingsStore';
+import { type ActivePage, useWorkspaceStore } from './workspaceStore';
+
+/** Moves between the parts of the window, and asks or tells the author something. */
+export interface NavigationActions {
+  showNotice(title: string, text: string): void;
+  handleDialogOpenChange(isOpen: boolean): void;
+  openSettings(): void;
+  openRightPanel(): void;
+  toggleRightPanel(): void;
+  openFileSearch(): void;
+  openSkillsPage(): void;
+  openAiImitationPage(): void;
+  openDailyPage(): void;
+  openAutomationPage(): void;
+  openDetectPage(): void;
+}
+
+export function navigationActions({ get, set }: ConversationStoreAccess): NavigationActions {
+  const workspace = () => useWorkspaceStore.getState();
+  const settings = () => useSettingsStore.getState();
+  const open = (page: ActivePage) => () => workspace().setActivePage(page);
+
+  return {
+    showNotice: (title, text) => set({ dialogRequest: noticeRequest(title, text) }),
+    handleDialogOpenChange: (isOpen) => {
+      if (!isOpen) set({ dialogRequest: null });
+    },
+    openSettings: () => settings().setSettingsPanelOpen(true),
+    openRightPanel() {
+      workspace().setActivePage('workspace');
+      workspace().ensureDefaultRightPanelTab();
+      settings().setRightPanelCollapsed(false);
+    },
+    toggleRightPanel() {
+      if (settings().isRightPanelCollapsed) workspace().ensureDefaultRightPanelTab();
+      settings().toggleRightPanel();
+    },
+    openFileSearch() {
+      get().openRightPanel();
+      workspace().incrementSearchFocusSignal();
+    },
+    openSkillsPage: open('skills'),
+    openAiImitationPage: open('ai-imitation'),
+    openDailyPage: open('daily'),
+    openAutomationPage: open('automation'),
+    openDetectPage: open('detect'),
+  };
+}

@@ -1,0 +1,191 @@
+import { conversationKey } from '../../shared/conversationKey';
+import type { ProjectScene } from '../../shared/records/project';
+import { bridge } from '../bridge/bridge';
+import type { ListedProject, ProjectLocation } from '../bridge/projectOperations';
+import { track } from './analytics';
+import { sortConversations } from './conversationOrder';
+import type { ConversationStoreAccess } from './conversationStore';
+import { useSettingsStore } from './settingsStore';
+import { useWorkspaceStore } from './workspaceStore';
+
+export interface NewProject {
+  readonly name: string;
+  readonly scene: ProjectScene;
+  readonly location: ProjectLocation;
+  readonly description: string;
+}
+
+export interface ProjectActions {
+  refreshProjects(): Promise<void>;
+  refreshAllConversations(): Promise<void>;
+  refreshProjectData(projectId: string): Promise<void>;
+  createProject(input: NewProject): Promise<void>;
+  openCreateProjectDialog(): void;
+  openProjectFromFolderDialog(): void;
+  openFolder(scene: ProjectScene): Promise<void>;
+  openProject(project: ListedProject): void;
+  openProjectDirectory(project: ListedProject): Promise<void>;
+}
+
+/** The runs of one project that are at work, as one text to compare. */
+const runsOf = (tokens: Readonly<Record<string, string>>, projectId: string): string =>
+  Object.entries(tokens)
+    .filter(([key]) => key.startsWith(`${projectId}:`))
+    .join();
+
+/** Shows the work's overview beside the conversation, unless the author has switched it off. */
+export function openProjectOnSiteTab(): void {
+  const workspace = useWorkspaceStore.getState();
+  workspace.setActivePage('workspace');
+  if (!useSettingsStore.getState().projectSiteEnabled) return;
+  workspace.resetRightPanelTabs();
+  workspace.setRightPanelTab('projectSite');
+  useSettingsStore.getState().setRightPanelCollapsed(false);
+}
+
+export function projectActions({ get, set, writeState }: ConversationStoreAccess): ProjectActions {
+  const workspace = () => useWorkspaceStore.getState();
+
+  const selectFirstConversation = (projectId: string) => {
+    const conversations = get().projectConversations[projectId] ?? [];
+    writeState({ conversations });
+    workspace().setSelectedProjectId(projectId);
+    workspace().setSelectedConversationId(conversations[0]?.id ?? null);
+  };
+
+  return {
+    async refreshProjects() {
+      set({ isLoadingProjects: true });
+      try {
+        const projects = await bridge.listProjects();
+        writeState({ projects });
+        await get().refreshAllConversations();
+        const isSelected = projects.some(({ id }) => id === workspace().selectedProjectId);
+        if (projects[0] && !isSelected) {
+          selectFirstConversation(projects[0].id);
+          workspace().setSelectedFile(null);
+        }
+      } finally {
+        set({ isLoadingProjects: false });
+      }
+    },
+
+    async refreshAllConversations() {
+      const tokens = get().runningRunTokens;
+      const lists = await Promise.all(
+        get().projects.map(async ({ id }) => {
+          const list = await bridge.listConversations(id).catch(() => []);
+          return [id, sortConversations(list)] as const;
+        }),
+      );
+      const { projects, projectConversations: before, runningRunTokens } = get();
+      // A run that began or ended meanwhile has set the status that its list shows.
+      const current = lists.map(([id, list]) => {
+        const isCurrent = runsOf(tokens, id) === runsOf(runningRunTokens, id);
+        return [id, isCurrent ? list : (before[id] ?? list)] as const;
+      });
+      const isListed = new Set(projects.map(({ id }) => id));
+      const projectConversations = Object.fromEntries(current.filter(([id]) => isListed.has(id)));
+      const selected = projectConversations[workspace().selectedProjectId ?? ''];
+      writeState({ projectConversations, ...(selected && { conversations: selected }) });
+    },
+
+    async refreshProjectData(projectId) {
+      const runs = runsOf(get().runningRunTokens, projectId);
+      const { showHiddenDirectories } = useSettingsStore.getState();
+      const [artifacts, list, skillConfig, skills, files, referenceFiles] = await Promise.all([
+        bridge.listProjectArtifacts(projectId),
+        bridge.listConversations(projectId),
+        bridge.getSkillConfig(projectId).catch(() => null),
+        bridge.listSkills(projectId).catch(() => []),
+        bridge.listFiles(projectId, '', showHiddenDirectories),
+        bridge.listFiles(projectId, '', showHiddenDirectories, true),
+      ]);
+      const isCurrent =
+        workspace().selectedProjectId === projectId &&
+        runsOf(get().runningRunTokens, projectId) === runs;
+      if (!isCurrent) return;
+      const conversations = sortConversations(list);
+      const { selectedConversationId } = workspace();
+      writeState({
+        artifacts,
+        conversations,
+        projectConversations: { ...get().projectConversations, [projectId]: conversations },
+        files,
+        referenceFiles,
+        skillConfig,
+        skills,
+      });
+      workspace().setSelectedArtifactId(artifacts[0]?.id ?? null);
+      const isGone =
+        selectedConversationId !== null &&
+        !conversations.some(({ id }) => id === selectedConversationId);
+      if (isGone) workspace().setSelectedConversationId(conversations[0]?.id ?? null);
+    },
+
+    async createProject(input) {
+      const project = await bridge.createProject(input);
+      track('project_created', { source: 'workspace' });
+      writeState({
+        projects: [project, ...get().projects.filter(({ id }) => id !== project.id)],
+        projectConversations: { ...get().projectConversations, [project.id]: [] },
+        conversations: [],
+        conversationMessagesByKey: {
+          ...get().conversationMessagesByKey,
+          [conversationKey(project.id)]: [],
+        },
+      });
+      const view = workspace();
+      view.setSelectedProjectId(project.id);
+      // First the selection, then the sheet: the text of the conversation left behind stays there.
+      view.setSelectedConversationId(null);
+      openProjectOnSiteTab();
+      view.setSelectedFile(null);
+      view.setSelectedArtifactId(null);
+      view.setInstruction('');
+      view.clearExternalReferences();
+    },
+
+    openCreateProjectDialog: () => useSettingsStore.getState().setCreationPageOpen(true),
+
+    openProjectFromFolderDialog: () =>
+      set({
+        dialogRequest: {
+          id: `open-project-folder-${crypto.randomUUID()}`,
+          kind: 'project-create',
+          mode: 'existing',
+          title: '打开本地文件夹',
+          description: '先选择项目类型，再选择本地文件夹；已存在的项目会直接打开。',
+          name: '',
+          scene: 'novel',
+          confirmText: '选择文件夹',
+          onConfirm: ({ scene }) => get().openFolder(scene),
+        },
+      }),
+
+    async openFolder(scene) {
+      const known = new Set(get().projects.map(({ id }) => id));
+      const record = await bridge.openProjectFolder(scene);
+      if (!record) return;
+      const project: ListedProject = { ...record, location: 'local' };
+      writeState({
+        projects: [project, ...get().projects.filter(({ id }) => id !== project.id)],
+        projectConversations: { [project.id]: [], ...get().projectConversations },
+      });
+      if (known.has(project.id)) {
+        get().openProject(project);
+        return;
+      }
+      get().createConversationForProject(project);
+      openProjectOnSiteTab();
+    },
+
+    openProject(project) {
+      track('project_opened', { source: 'workspace' });
+      selectFirstConversation(project.id);
+      openProjectOnSiteTab();
+    },
+
+    openProjectDirectory: ({ id }) => bridge.openProjectDirectory(id),
+  };
+}

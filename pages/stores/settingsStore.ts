@@ -1,0 +1,236 @@
+import { create } from 'zustand';
+import { bridge } from '../bridge/bridge';
+import {
+  type ChatModel,
+  cacheModelCatalog,
+  defaultAliasOf,
+  hasModel,
+  type ModelCatalog,
+  parseModelCatalog,
+  readCachedModelCatalog,
+  STANDARD_MODEL,
+} from './modelCatalog';
+import { readEntry, writeEntry } from './pageStorage';
+import { choice, flag, range, type SettingField } from './settingFields';
+
+/** Each setting is an entry of its own in page storage: a damaged one costs only itself. */
+const fields = {
+  appearanceMode: choice(['system', 'light', 'dark'], 'system'),
+  accentColor: choice(['orange', 'amber', 'rose', 'graphite'], 'orange'),
+  interfaceDensity: choice(['comfortable', 'compact'], 'comfortable'),
+  appFont: choice(['geist', 'system', 'serif'], 'geist'),
+  editorFont: choice(['serif', 'sans', 'mono'], 'sans'),
+  editorFontSize: range(12, 22, 14),
+  editorLineHeight: range(1, 2.4, 2),
+  reduceMotion: flag(false),
+  showHiddenDirectories: flag(false),
+  isLeftSidebarCollapsed: flag(false),
+  leftSidebarWidth: range(180, 360, 220),
+  rightPanelWidth: range(380, 880, 560),
+  fileTreeWidth: range(200, 420, 250),
+  imageGenerationEnabled: flag(true),
+  projectSiteEnabled: flag(true),
+  showComposerModelSelector: flag(false),
+};
+
+type FieldValues = {
+  readonly [K in keyof typeof fields]: (typeof fields)[K] extends SettingField<infer V> ? V : never;
+};
+type FieldName = keyof FieldValues;
+
+/** Resetting the look leaves the columns where the author has put them. */
+const KEPT_ON_RESET: ReadonlySet<FieldName> = new Set([
+  'leftSidebarWidth',
+  'rightPanelWidth',
+  'fileTreeWidth',
+]);
+
+/** The model that is chosen for each role, with the lists of the catalogue that it comes from. */
+const roles = {
+  selectedModel: ['modelOptions', 'chatModelDefaultAlias', 'models', 'defaultAlias'],
+  selectedWritingModel: [
+    'writingModelOptions',
+    'writingModelDefaultAlias',
+    'writingModels',
+    'writingDefaultAlias',
+  ],
+  selectedImageModel: [
+    'imageModelOptions',
+    'imageModelDefaultAlias',
+    'imageModels',
+    'imageDefaultAlias',
+  ],
+  selectedVideoModel: [
+    'videoModelOptions',
+    'videoModelDefaultAlias',
+    'videoModels',
+    'videoDefaultAlias',
+  ],
+} as const;
+
+type Role = keyof typeof roles;
+type ModelChoices = { readonly [R in Role as (typeof roles)[R][0]]: readonly ChatModel[] } & {
+  readonly [R in Role as (typeof roles)[R][1]]: string;
+} & { readonly [R in Role]: string };
+
+export type AppSettings = FieldValues & { readonly [R in Role]: string };
+
+type Setters = {
+  readonly [K in Exclude<keyof AppSettings, 'isLeftSidebarCollapsed'> as `set${Capitalize<K>}`]: (
+    value: AppSettings[K],
+  ) => void;
+};
+
+/** What lasts as long as the page. */
+const pageFlags = {
+  isRightPanelCollapsed: false,
+  isPreviewMaximized: false,
+  isConversationSearchOpen: false,
+  isSettingsPanelOpen: false,
+  isInternalSettingsOpen: false,
+  isCreationPageOpen: false,
+  hasPendingDailyCheckin: false,
+  /** Where the skills page opens. */
+  skillLibrarySource: 'system',
+  skillMarketTab: 'skills',
+};
+
+interface Actions extends Setters {
+  toggleLeftSidebar(): void;
+  toggleRightPanel(): void;
+  setRightPanelCollapsed(isCollapsed: boolean): void;
+  setPreviewMaximized(isMaximized: boolean): void;
+  togglePreviewMaximize(): void;
+  setConversationSearchOpen(isOpen: boolean): void;
+  setSettingsPanelOpen(isOpen: boolean): void;
+  setInternalSettingsOpen(isOpen: boolean): void;
+  setCreationPageOpen(isOpen: boolean): void;
+  setDailyCheckinPending(isPending: boolean): void;
+  resetSettings(): void;
+  /** Asks the service which models there are. What is chosen stays while it is on offer. */
+  refreshChatModels(): Promise<void>;
+}
+
+export type SettingsStore = AppSettings &
+  ModelChoices &
+  typeof pageFlags & { readonly isChatModelCatalogAvailable: boolean } & Actions;
+
+const fieldNames = Object.keys(fields) as FieldName[];
+const roleNames = Object.keys(roles) as Role[];
+
+const storageKey = (name: keyof AppSettings) => `quenda:${name}`;
+const store = (name: keyof AppSettings, value: unknown) =>
+  writeEntry(storageKey(name), String(value));
+
+function readField(name: FieldName): unknown {
+  const text = readEntry(storageKey(name));
+  return (text === null ? undefined : fields[name].parse(text)) ?? fields[name].fallback;
+}
+
+const withoutCatalog: ModelCatalog = {
+  models: [STANDARD_MODEL],
+  defaultAlias: STANDARD_MODEL.alias,
+  writingModels: [],
+  writingDefaultAlias: '',
+  imageModels: [],
+  imageDefaultAlias: '',
+  videoModels: [],
+  videoDefaultAlias: '',
+};
+
+/** The catalogue as the store holds it. A model that is no longer on offer gives way to the default. */
+function modelChoices(catalog: ModelCatalog, chosen: (role: Role) => string): ModelChoices {
+  return Object.fromEntries(
+    roleNames.flatMap((role) => {
+      const [options, defaultAlias, models, wanted] = roles[role];
+      const initial = defaultAliasOf(catalog[models], catalog[wanted]);
+      const selected = hasModel(catalog[models], chosen(role)) ? chosen(role) : initial;
+      return [
+        [options, catalog[models]],
+        [defaultAlias, initial],
+        [role, selected],
+      ];
+    }),
+  ) as unknown as ModelChoices;
+}
+
+/** The author's own settings. Each setter writes its entry first, so that both always agree. */
+export const useSettingsStore = create<SettingsStore>()((set, get) => {
+  const cached = readCachedModelCatalog();
+  const put = (change: Partial<AppSettings>) => {
+    for (const [name, value] of Object.entries(change)) store(name as keyof AppSettings, value);
+    set(change);
+  };
+  const setter = (name: keyof AppSettings) => {
+    const clean = (name in fields && fields[name as FieldName].clean) as
+      | ((value: unknown) => unknown)
+      | false;
+    return (value: unknown) => put({ [name]: clean ? clean(value) : value });
+  };
+  const setters = Object.fromEntries(
+    [...fieldNames, ...roleNames].map((name) => [
+      `set${name.charAt(0).toUpperCase()}${name.slice(1)}`,
+      setter(name),
+    ]),
+  ) as unknown as Setters;
+
+  return {
+    ...(Object.fromEntries(fieldNames.map((name) => [name, readField(name)])) as FieldValues),
+    ...modelChoices(cached ?? withoutCatalog, (role) => readEntry(storageKey(role)) ?? ''),
+    isChatModelCatalogAvailable: cached !== null,
+    ...pageFlags,
+    ...setters,
+
+    toggleLeftSidebar: () => put({ isLeftSidebarCollapsed: !get().isLeftSidebarCollapsed }),
+    toggleRightPanel: () => set({ isRightPanelCollapsed: !get().isRightPanelCollapsed }),
+    setRightPanelCollapsed: (isRightPanelCollapsed) => set({ isRightPanelCollapsed }),
+    setPreviewMaximized: (isPreviewMaximized) => set({ isPreviewMaximized }),
+    togglePreviewMaximize: () => set({ isPreviewMaximized: !get().isPreviewMaximized }),
+    setConversationSearchOpen: (isConversationSearchOpen) => set({ isConversationSearchOpen }),
+    setSettingsPanelOpen: (isSettingsPanelOpen) => set({ isSettingsPanelOpen }),
+    setInternalSettingsOpen: (isInternalSettingsOpen) => set({ isInternalSettingsOpen }),
+    setCreationPageOpen: (isCreationPageOpen) => set({ isCreationPageOpen }),
+    setDailyCheckinPending: (hasPendingDailyCheckin) => set({ hasPendingDailyCheckin }),
+
+    resetSettings() {
+      const state = get();
+      put({
+        ...Object.fromEntries(
+          fieldNames
+            .filter((name) => !KEPT_ON_RESET.has(name))
+            .map((name) => [name, fields[name].fallback]),
+        ),
+        ...Object.fromEntries(roleNames.map((role) => [role, state[roles[role][1]]])),
+      });
+    },
+
+    async refreshChatModels() {
+      const answer = parseModelCatalog(await bridge.getAiChatModels());
+      if (!answer) return;
+      const before = get();
+      const choices = modelChoices(answer, (role) => before[role]);
+      cacheModelCatalog({
+        ...answer,
+        defaultAlias: choices.chatModelDefaultAlias,
+        writingDefaultAlias: choices.writingModelDefaultAlias,
+        imageDefaultAlias: choices.imageModelDefaultAlias,
+        videoDefaultAlias: choices.videoModelDefaultAlias,
+      });
+      for (const role of roleNames) {
+        if (choices[role] !== before[role]) store(role, choices[role]);
+      }
+      set({ ...choices, isChatModelCatalogAvailable: true });
+    },
+  };
+});
+
+/** The name of a chat model, or its alias when the catalogue does not list it. */
+export const modelDisplayName = (alias: string): string =>
+  useSettingsStore.getState().modelOptions.find((model) => model.alias === alias)?.name ?? alias;
+
+/** The chat models for a menu that must also show a choice that is no longer on offer. */
+export function modelOptionsIncluding(alias: string): readonly ChatModel[] {
+  const { modelOptions } = useSettingsStore.getState();
+  if (!alias || hasModel(modelOptions, alias)) return modelOptions;
+  return [{ ...STANDARD_MODEL, alias, name: alias, isDefault: false }, ...modelOptions];
+}
