@@ -1,0 +1,59 @@
+import type { Mention } from '../../../shared/mentions';
+
+/** What the composer needs to know of a skill. */
+export interface ComposerSkill {
+  readonly id: string;
+  readonly name: string;
+  readonly skillKey?: string;
+  readonly description?: string;
+  readonly path?: string;
+  readonly source?: string;
+  readonly installed?: boolean;
+  readonly availability?: string;
+}
+
+/** What stands behind the "/" when a message asks for the skill. */
+export function skillDirectiveKey({ skillKey, id, name }: ComposerSkill): string {
+  return skillKey || (/^[\w-]+$/.test(id) ? id : name);
+}
+
+const normalize = (name: string) => name.trim().toLowerCase();
+
+/**
+ * Whether a skill may be used; `allowedNames` is the scope of the chosen expert, if it has one.
+ * Skills of other people are known by their key alone: anyone can give them any name.
+ */
+export function isSkillUsable(skill: ComposerSkill, allowedNames?: readonly string[]): boolean {
+  const isReady = (skill.availability ?? 'ready') === 'ready';
+  if (skill.installed === false || !isReady) return false;
+  if (!allowedNames) return true;
+  const isForeign = skill.source === 'community' || skill.source === 'user';
+  const names = isForeign
+    ? [skill.skillKey]
+    : [skill.skillKey, skill.id, skill.name, skillDirectiveKey(skill)];
+  const allowed = new Set(allowedNames.map(normalize).filter(Boolean));
+  return names.some((name) => name !== undefined && allowed.has(normalize(name)));
+}
+
+/** Finds the skill that a directive of a message names. */
+export function skillOfMention<S extends ComposerSkill>(
+  skills: readonly S[],
+  { value }: Mention,
+): S | undefined {
+  const find = (named: (name: string) => boolean) =>
+    skills.find(({ skillKey, id, name }) =>
+      [skillKey, id, name].some((known) => known !== undefined && named(known.trim())),
+    );
+  return (
+    find((name) => name === value) ?? find((name) => name.toLowerCase() === value.toLowerCase())
+  );
+}
+
+const SOURCE_LABELS: Readonly<Record<string, string>> = {
+  user: '我的',
+  community: '社区',
+  local: '本地',
+};
+
+export const skillSourceLabel = ({ source = '' }: ComposerSkill): string =>
+  SOURCE_LABELS[source] ?? '内置';

@@ -1,0 +1,64 @@
+import { isImagePath } from '../../../shared/fileKinds';
+
+/** Where the workbench puts generated pictures; prose often runs straight into the path. */
+const IMAGE_FOLDER = '成品/图片/';
+/** Folders of older image tools: paths are the same picture when they agree from there on. */
+const GENERATED_IMAGE_FOLDERS = [
+  'openrouter-gpt-image-2/image/',
+  'garden-gpt-image-2/image/',
+] as const;
+
+const PART = String.raw`[^\s"'“”‘’<>()（）[\]【】《》「」『』{},，。;；:：!！?？、…|*\u0060]`;
+const ENDING = String.raw`\.(?:png|jpe?g|webp|gif|svg|bmp|avif|ico)(?!\w)`;
+/** Web addresses are taken whole, so that no path is found inside one. */
+const CANDIDATE = new RegExp(
+  String.raw`[a-z][a-z\d+.-]*:\/\/\S+|(?<!${PART})${PART}*\/${PART}*?${ENDING}`,
+  'giu',
+);
+const MARKDOWN_IMAGE = /!\[[^\]]*\]\(([^)]*)\)/g;
+
+/** A path as written in a text, without what belongs to the sentence around it. */
+export function cleanPathToken(text: string): string {
+  const bare = text
+    .trim()
+    .replace(/^`+|`+$/g, '')
+    .replace(/[),，。；;:：]+$/, '');
+  return /^<.*>$/.test(bare) ? bare.slice(1, -1).trim() : bare;
+}
+
+interface FoundPath {
+  readonly index: number;
+  readonly path: string;
+}
+
+/** Picture paths that stand in prose: a folder at least, and no part of a web address. */
+export function findImagePaths(text: string): FoundPath[] {
+  return [...text.matchAll(CANDIDATE)].flatMap(({ 0: found, index }) => {
+    if (/^[a-z][a-z\d+.-]*:\/\//i.test(found)) return [];
+    const skipped = found.startsWith('/') ? 0 : Math.max(0, found.indexOf(IMAGE_FOLDER));
+    return [{ index: index + skipped, path: found.slice(skipped) }];
+  });
+}
+
+export function extractImagePaths(text: string): string[] {
+  const embedded = [...text.matchAll(MARKDOWN_IMAGE)].map(([, target = '']) => target);
+  const written = findImagePaths(text.replace(MARKDOWN_IMAGE, ' ')).map(({ path }) => path);
+  return [...embedded, ...written].map(cleanPathToken).filter(isImagePath);
+}
+
+/** Two paths with one key are the same picture. */
+export function imagePathKey(path: string): string {
+  const key = cleanPathToken(path).replaceAll('\\', '/').toLowerCase();
+  for (const folder of GENERATED_IMAGE_FOLDERS) {
+    const at = key.lastIndexOf(folder);
+    if (at >= 0) return key.slice(at);
+  }
+  return key;
+}
+
+export function formatByteSize(bytes = 0): string {
+  if (!(bytes >= 1)) return '';
+  if (bytes < 1024) return `${bytes} B`;
+  if (bytes < 1024 ** 2) return `${Math.round(bytes / 1024)} KB`;
+  return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}

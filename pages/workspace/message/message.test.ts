@@ -1,0 +1,124 @@
+import { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
+import Markdown, { type Options } from 'react-markdown';
+import { describe, expect, test } from 'vitest';
+import type { ProjectFileEntry } from '../../../shared/records/file';
+import { buildProjectFileAliases, resolveProjectFileLink, resolveProjectLink } from './fileLinks';
+import { cleanPathToken, extractImagePaths, formatByteSize, imagePathKey } from './imagePaths';
+import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
+import { splitStreamingMarkdown } from './streamingBlocks';
+
+const file = (path: string): ProjectFileEntry => ({
+  kind: 'file',
+  path,
+  name: path.split('/').at(-1) ?? path,
+  updatedAt: '',
+});
+const files = ['设定.md', '设定/人物.md', '旧稿/人物.md', '章节/第一章.md'].map(file);
+const aliases = buildProjectFileAliases(files, 'D:\\books\\novel\\');
+
+const render = (text: string, plugin: NonNullable<Options['remarkPlugins']>[number]) =>
+  renderToStaticMarkup(
+    createElement(Markdown, { remarkPlugins: [plugin], urlTransform: (url) => url }, text),
+  );
+
+describe('names of files in a reply', () => {
+  const linked = (text: string) =>
+    render(text, linkFileAliasesPlugin(aliases)).replace(
+      /<a href="[^"]*"(?: title="([^"]*)")?>([^<]*)<\/a>/g,
+      (_, path, label) => `[${label}→${path}]`,
+    );
+
+  test.each([
+    ['见设定.md，再看设定/人物.md', '见[设定.md→设定.md]，再看[设定/人物.md→设定/人物.md]'],
+    ['**第一章.md**改好了', '<strong>[第一章.md→章节/第一章.md]</strong>改好了'],
+    ['人物.md 有两份', '人物.md 有两份'],
+    ['a设定.md 与 设定.md.bak', 'a设定.md 与 设定.md.bak'],
+    ['[设定.md](https://a.cn)', '[设定.md→undefined]'],
+  ])('%s', (text, expected) => {
+    expect(linked(text)).toBe(`<p>${expected}</p>`);
+  });
+
+  test('are found quickly among thousands', () => {
+    const many = Array.from({ length: 3000 }, (_, i) => file(`正文/第${i}章 夜渡.md`));
+    const table = buildProjectFileAliases(many, '/home/x/小说');
+    const reply = '他把正文里第三章的灯提高了一寸，等客人自己开口。'.repeat(2000);
+    const start = performance.now();
+    render(reply, linkFileAliasesPlugin(table));
+    expect(performance.now() - start).toBeLessThan(500);
+  });
+});
+
+test.each([
+  ['D:\\books\\novel\\章节\\第一章.md', '章节/第一章.md'],
+  ['file:///D:/books/novel/%E7%AB%A0%E8%8A%82/第一章.md#开头', '章节/第一章.md'],
+  ['D:%5Cbooks%5Cnovel%5C设定.md', '设定.md'],
+  ['./设定/人物.md', '设定/人物.md'],
+  ['D:\\other\\章节\\第一章.md', undefined],
+  ['https://a.cn/设定.md', undefined],
+  ['quenda-file:%', undefined],
+])('the link %s means %s', (href, expected) => {
+  expect(resolveProjectLink(aliases, href)?.path).toBe(expected);
+});
+
+test.each([
+  ['设定/人物.md', '../正文/第一章.md?x#y', '正文/第一章.md'],
+  ['设定/人物.md', '/大纲.txt', '大纲.txt'],
+  ['设定/人物.md', './%E9%97%BB%E8%8B%87.md', '设定/闻苇.md'],
+  ['设定.md', '../../a.md', undefined],
+  ['设定.md', '封面.png', undefined],
+  ['设定.md', '#开头', undefined],
+  ['设定.md', 'mailto:a@b.cn', undefined],
+])('from %s, %s leads to %s', (base, target, expected) => {
+  expect(resolveProjectFileLink(base, target)).toBe(expected);
+});
+
+describe('pictures in a reply', () => {
+  test.each([
+    ['![封面](assets/封 面.png)', ['assets/封 面.png']],
+    ['封面放在成品/图片/雾渡.png，请看。', ['成品/图片/雾渡.png']],
+    ['存在 `成品/图片/a.png` 与 /home/x/b.JPG。', ['成品/图片/a.png', '/home/x/b.JPG']],
+    ['见 https://a.cn/b/c.png 或 封面.png', []],
+  ])('%s', (text, expected) => {
+    expect(extractImagePaths(text)).toEqual(expected);
+  });
+
+  test('leave the text; tables and code stay whole', () => {
+    const text = [
+      '画好了：',
+      '',
+      '- `成品/图片/a.png`',
+      '- ![b](成品/图片/b.png)',
+      '',
+      '```',
+      '成品/图片/c.png',
+      '```',
+    ].join('\n');
+    expect(render(text, removeImagesPlugin).replace(/\n/g, '')).toBe(
+      '<p>画好了：</p><pre><code>成品/图片/c.png</code></pre>',
+    );
+  });
+
+  test('are known again by path, and tell their size', () => {
+    expect(imagePathKey('D:\\x\\openrouter-gpt-image-2\\image\\A.png')).toBe(
+      'openrouter-gpt-image-2/image/a.png',
+    );
+    expect(cleanPathToken('`<a/b.png>`')).toBe('a/b.png');
+    expect([undefined, 1023, 1536, 5_242_880].map(formatByteSize)).toEqual([
+      '',
+      '1023 B',
+      '2 KB',
+      '5.0 MB',
+    ]);
+  });
+});
+
+test('a growing text is cut at blank lines, but not inside code', () => {
+  expect(splitStreamingMarkdown('\n一\n二\n\n```\na\n\nb')).toEqual({
+    completed: ['一\n二'],
+    active: '```\na\n\nb',
+  });
+  expect(splitStreamingMarkdown('~~~~\na\n~~~\n\n~~~~\n\n完').completed).toEqual([
+    '~~~~\na\n~~~\n\n~~~~',
+  ]);
+});

@@ -1,0 +1,151 @@
+import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/records/runEvent';
+import { traceItemsOf } from '../run/traceEvents';
+import { describeToolActivity, type ToolActivity } from './toolActivity';
+import { isShellTool, knownToolName } from './toolLabels';
+
+type AskStatus = 'pending' | 'answered' | 'timeout' | 'cancelled';
+
+export type ProcessTimelineEntry =
+  | {
+      readonly kind: 'reasoning' | 'message' | 'notice';
+      readonly id: string;
+      readonly text: string;
+    }
+  | {
+      readonly kind: 'activities';
+      readonly id: string;
+      readonly activities: readonly ToolActivity[];
+    }
+  | {
+      readonly kind: 'ask';
+      readonly id: string;
+      readonly event: RunEventOf<'ask-user'>;
+      readonly status: AskStatus;
+      readonly outcome?: RunEventOf<'ask-user-answer' | 'ask-user-timeout'>;
+    };
+
+/** The name under which the outside agent itself stands among the tools. */
+const AGENT = 'Codex';
+const DEVELOPER_NOTICE = 'Under-development features enabled:';
+
+const isTool = ({ kind }: ModelTraceItem) => kind === 'tool-call' || kind === 'tool-result';
+const toolNameOf = (item: ModelTraceItem) => item.toolName ?? item.title;
+
+/** Runs of older versions recorded their tools without a trace. */
+const untracedTool = (event: RunEventOf<'tool'>, index: number): ModelTraceItem => ({
+  id: `legacy-${index}`,
+  kind: 'tool-call',
+  toolName: event.name,
+  status: event.outputSummary === '执行中' ? 'pending' : 'success',
+  ...(event.inputSummary && { input: event.inputSummary }),
+  ...(event.outputSummary && { output: event.outputSummary }),
+});
+
+/** Collects the entries: one for each key, in the place where the key first came up. */
+function collectEntries(events: readonly RunEvent[], isRunning: boolean) {
+  const entries = new Map<string, ProcessTimelineEntry>();
+  const isAgentRun = events.some((event) => event.type === 'tool' && event.name === AGENT);
+  const tracedTools = new Set(traceItemsOf(events).filter(isTool).map(toolNameOf));
+  const addTool = (item: ModelTraceItem) => {
+    const activity = describeToolActivity(item, isRunning);
+    const id = `tool:${activity.id}`;
+    entries.set(id, { kind: 'activities', id, activities: [activity] });
+  };
+  const addItem = (item: ModelTraceItem) => {
+    if (isTool(item)) return addTool(item);
+    const text = item.text?.trim();
+    const isHidden = isAgentRun && item.kind === 'thinking' && item.reasoningSource !== 'summary';
+    if (!text || isHidden) return;
+    const kind = item.kind === 'thinking' ? 'reasoning' : 'message';
+    const id = `${kind}:${item.id}`;
+    entries.set(id, { kind, id, text });
+  };
+  events.forEach((event, index) => {
+    switch (event.type) {
+      case 'model-trace':
+        event.items.forEach(addItem);
+        break;
+      case 'tool':
+        if (event.name !== AGENT && !tracedTools.has(event.name)) {
+          addTool(untracedTool(event, index));
+        }
+        break;
+      case 'ask-user': {
+        const id = event.requestId;
+        entries.set(id, { kind: 'ask', id, event, status: isRunning ? 'pending' : 'cancelled' });
+        break;
+      }
+      case 'ask-user-answer':
+      case 'ask-user-timeout': {
+        const entry = entries.get(event.requestId);
+        const status = event.type === 'ask-user-answer' ? 'answered' : 'timeout';
+        if (entry?.kind === 'ask') entries.set(entry.id, { ...entry, status, outcome: event });
+        break;
+      }
+      case 'warning':
+      case 'error':
+        if (!isAgentRun || !event.message.startsWith(DEVELOPER_NOTICE)) {
+          const id = `notice:${index}`;
+          entries.set(id, { kind: 'notice', id, text: event.message });
+        }
+        break;
+    }
+  });
+  return [...entries.values()];
+}
+
+/** The answer stands below the process; while it is still coming it is the last thing said. */
+function placeAnswer(
+  entries: readonly ProcessTimelineEntry[],
+  isRunning: boolean,
+  answer: string,
+): readonly ProcessTimelineEntry[] {
+  if (!answer) return entries;
+  const said = entries.findLastIndex(
+    (entry) =>
+      entry.kind === 'message' &&
+      (entry.text === answer || (isRunning && entry.text.startsWith(answer))),
+  );
+  if (!isRunning) return entries.filter((_, index) => index !== said);
+  return said >= 0 ? entries : [...entries, { kind: 'message', id: 'live-answer', text: answer }];
+}
+
+/** What the agent did, step by step, as the author reads it. */
+export function buildProcessTimeline(
+  events: readonly RunEvent[],
+  isRunning: boolean,
+  answer = '',
+): ProcessTimelineEntry[] {
+  const timeline: ProcessTimelineEntry[] = [];
+  for (const entry of placeAnswer(collectEntries(events, isRunning), isRunning, answer.trim())) {
+    const before = timeline.at(-1);
+    if (entry.kind === 'activities' && before?.kind === 'activities') {
+      const activities = [...before.activities, ...entry.activities];
+      timeline[timeline.length - 1] = { ...before, activities };
+    } else timeline.push(entry);
+  }
+  return timeline;
+}
+
+const countPaths = (paths: readonly string[]) => new Set(paths).size;
+
+/** The run in figures; what it did not do is left out. */
+export function summarizeRunActivity(events: readonly RunEvent[]): string[] {
+  const edited = events.flatMap((event) =>
+    event.type === 'file-change' ? event.changes.map(({ path }) => path) : [],
+  );
+  const read = events.flatMap((event) => (event.type === 'read' ? event.paths : []));
+  const calls = new Map(
+    traceItemsOf(events)
+      .filter(isTool)
+      .map((item) => [item.toolCallId ?? item.id, knownToolName(toolNameOf(item) ?? '')]),
+  );
+  const commands = [...calls.values()].filter(isShellTool).length;
+  const counts: readonly (readonly [number, string])[] = [
+    [countPaths(edited), `编辑 ${countPaths(edited)} 个文件`],
+    [countPaths(read), `读取 ${countPaths(read)} 个文件`],
+    [commands, `执行 ${commands} 条命令`],
+    [calls.size - commands, `调用 ${calls.size - commands} 次工具`],
+  ];
+  return counts.flatMap(([count, text]) => (count > 0 ? [text] : []));
+}
