@@ -24,8 +24,18 @@ async function startService() {
   await new Promise((done) => door.listen(0, '127.0.0.1', () => done(undefined)));
   const address = `http://127.0.0.1:${portOf(door)}`;
   const service = fork(join(root, 'out', 'service', 'main.mjs'), { detached: true });
-  service.send({ folder: join(userData, 'service'), address }, door, () => door.close());
+  const places = {
+    folder: join(userData, 'service'),
+    address,
+    styles: join(root, 'pages', 'styles'),
+  };
+  service.send(places, door, () => door.close());
   process.once('exit', () => service.kill());
+  // The key of the author's model is the service's alone: pages and agent inherit the environment.
+  delete process.env.INKLOOM_MODEL_KEY;
+  process.env.INKLOOM_EXPERTS_URL ??= `${address}/api/experts`;
+  process.env.INKLOOM_PROMPT_SHORTCUTS_URL ??= `${address}/api/prompt-shortcuts`;
+  process.env.INKLOOM_UPDATE_POLICY_URL ??= `${address}/api/client-update-policy`;
   return address;
 }
 

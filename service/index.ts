@@ -1,17 +1,92 @@
 import type { RequestListener } from 'node:http';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
-import { appConfigRoutes } from './appConfig';
+import { cors } from 'hono/cors';
+import { HTTPException } from 'hono/http-exception';
+import {
+  accountRoutes,
+  analyticsRoutes,
+  detectRoutes,
+  releaseRoutes,
+  reportRoutes,
+} from './account';
+import { aiRunRoutes, type Leases } from './aiRuns';
+import { aiToolRoutes } from './aiTools';
+import { chatRoutes, type ModelScript } from './chatCompletions';
+import { controlRoutes, type Fault, injectFaults } from './control';
+import { creditRoutes } from './credits';
+import { feedRoutes } from './feeds/routes';
+import type { LanguageModel } from './languageModel';
+import { chargeRun } from './ledger';
+import { firstRewardRoutes } from './rewards';
+import { openSignInDesk, signInRoutes } from './signIn';
+import { signInPageRoutes } from './signInPage';
+import { openStore } from './store';
 
 export interface ServiceOptions {
   /** Where the service keeps its state. */
   readonly folder: string;
   /** Its own address, for the links that it gives out. */
   readonly address: string;
+  /** The folder with the workbench's styles, which the sign-in page wears too. */
+  readonly styles: string;
+  readonly model?: LanguageModel;
+  /** Whether tests may steer it. */
+  readonly isControllable: boolean;
 }
 
 /** The web service that stands in for the maker's, small enough to run beside the workbench. */
-export function createListener(_options: ServiceOptions): RequestListener {
-  const service = new Hono().route('/api/app-config', appConfigRoutes);
+export function createListener(options: ServiceOptions): RequestListener {
+  const { folder, address, styles, model } = options;
+  const store = openStore(folder);
+  const desk = openSignInDesk();
+  const leases: Leases = new Map();
+  const faults: Fault[] = [];
+  const scripts: ModelScript[] = [];
+
+  // Runs that an earlier service left open are over.
+  for (const account of store.state.accounts) {
+    for (const run of account.runs) chargeRun(account, run);
+  }
+
+  const service = new Hono()
+    // The pages come from another origin. They send no cookies, so any origin may ask.
+    .use(
+      '/api/*',
+      cors({
+        origin: '*',
+        allowMethods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'],
+        allowHeaders: ['Authorization', 'Content-Type', 'X-Inkloom-Client'],
+      }),
+    )
+    .use(async (c, next) => {
+      await next();
+      c.header('Cache-Control', 'no-store');
+    });
+  if (options.isControllable) {
+    service.route('/__control', controlRoutes(desk, faults, scripts)).use(injectFaults(faults));
+  }
+  service
+    .route('/desktop-auth', signInPageRoutes(desk, address, styles))
+    .route('/api/desktop-auth', signInRoutes(store, desk, address))
+    .route('/api/account', accountRoutes(store))
+    .route('/api/feature-updates', releaseRoutes(store))
+    .route('/api/detect', detectRoutes(store))
+    .route('/api/diagnostic-reports', reportRoutes(store, folder))
+    .route('/api/analytics', analyticsRoutes())
+    .route('/api/ai', aiRunRoutes(store, leases, model))
+    .route('/api/credits', creditRoutes(store))
+    .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
+    .route('/api', feedRoutes())
+    .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))
+    .route('/v1', aiToolRoutes(leases));
+
+  service.notFound((c) => c.json({ error: '本机服务还没有这项功能。' }, 404));
+  service.onError((error, c) => {
+    if (error instanceof HTTPException) return c.json({ error: error.message }, error.status);
+    if (error instanceof SyntaxError) return c.json({ error: '请求格式无效。' }, 400);
+    console.error(error);
+    return c.json({ error: '本机服务出错了，请稍后重试。' }, 500);
+  });
   return getRequestListener(service.fetch) as RequestListener;
 }

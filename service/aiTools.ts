@@ -1,0 +1,41 @@
+import { Hono } from 'hono';
+import { isRecord, textOf } from '../shared/jsonValues';
+import { type Leases, type OnRun, requireLease } from './aiRuns';
+import { rateText } from './aiTraces';
+import { refuse } from './refusal';
+import { toMarkdown } from './webPage';
+
+const PAGE_TIMEOUT_MS = 20_000;
+const MAX_PAGE_LENGTH = 100_000;
+
+async function readPage(address: string) {
+  const response = await fetch(address, {
+    headers: { Accept: 'text/html, text/plain;q=0.9' },
+    signal: AbortSignal.timeout(PAGE_TIMEOUT_MS),
+  }).catch(() => {
+    throw refuse(502, '网页打不开，请检查地址和网络。');
+  });
+  if (!response.ok) throw refuse(502, `网页返回错误（${response.status}）。`);
+  const { title, markdown } = toMarkdown(await response.text());
+  return { title, markdown: markdown.slice(0, MAX_PAGE_LENGTH), url: response.url };
+}
+
+/** What the agent's own tools ask of the service. */
+export const aiToolRoutes = (leases: Leases) =>
+  new Hono<OnRun>()
+    .use(requireLease(leases))
+    .post('/search', () => {
+      throw refuse(501, '本机服务没有连接搜索引擎，不能联网搜索。');
+    })
+    .post('/fetch', async (c) => {
+      const body: unknown = await c.req.json();
+      const address = textOf(isRecord(body) ? body.url : undefined) ?? '';
+      if (!/^https?:\/\//i.test(address)) throw refuse(422, '只能读取 http 或 https 网页。');
+      return c.json(await readPage(address));
+    })
+    .on('POST', ['/detect', '/jev'], async (c) => {
+      const body: unknown = await c.req.json();
+      const text = textOf(isRecord(body) ? body.text : undefined);
+      if (!text) throw refuse(422, '请先给出要检测的文本。');
+      return c.json(rateText(text));
+    });

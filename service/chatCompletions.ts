@@ -1,0 +1,132 @@
+import { Hono } from 'hono';
+import sharp from 'sharp';
+import { isRecord, type JsonRecord, listOf } from '../shared/jsonValues';
+import { type Leases, type OnRun, requireLease } from './aiRuns';
+import { askLanguageModel, type LanguageModel } from './languageModel';
+import { practiceSteps } from './practiceScript';
+import type { ServiceRun, Store } from './store';
+import { countTokens, type ModelStep, progressOf, streamStep } from './testModel';
+
+/** Steps for the test model; with `when`, for messages in which that text stands. */
+export interface ModelScript {
+  readonly when?: string;
+  readonly steps: readonly ModelStep[];
+}
+
+const EVENT_STREAM = { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-store' };
+
+const toFrame = (event: JsonRecord) => `data: ${JSON.stringify(event)}\n\n`;
+
+function toolNames(request: JsonRecord): readonly unknown[] {
+  return listOf(request.tools)
+    .filter(isRecord)
+    .map((tool) => (isRecord(tool.function) ? tool.function.name : undefined));
+}
+
+function nextStep(scripts: readonly ModelScript[], request: JsonRecord, run: ServiceRun) {
+  const { said, answers } = progressOf(request.messages);
+  const script =
+    scripts.find(({ when }) => when && said.includes(when)) ?? scripts.find(({ when }) => !when);
+  const steps =
+    script?.steps ?? practiceSteps(run.userMessage, toolNames(request).includes('apply_patch'));
+  return steps[answers] ?? { text: '好了。' };
+}
+
+/** An empty sheet of paper in the asked form. */
+async function drawPicture({ image_config: config }: JsonRecord): Promise<string> {
+  const ratio = isRecord(config) ? /^(\d+):(\d+)$/.exec(String(config.aspect_ratio)) : null;
+  const [width, height] = ratio ? [Number(ratio[1]), Number(ratio[2])] : [1, 1];
+  const scale = 1024 / Math.max(width, height);
+  const picture = sharp({
+    create: {
+      width: Math.round(width * scale),
+      height: Math.round(height * scale),
+      channels: 3,
+      background: '#f4ead9',
+    },
+  });
+  return `data:image/png;base64,${(await picture.png().toBuffer()).toString('base64')}`;
+}
+
+/** Lets the bytes of an answer pass and tells the tokens that its last usage record names. */
+function meter(tell: (tokens: number) => void): TransformStream<Uint8Array, Uint8Array> {
+  const decoder = new TextDecoder();
+  let unread = '';
+  let tokens = 0;
+  return new TransformStream({
+    transform: (bytes, out) => {
+      out.enqueue(bytes);
+      const text = unread + decoder.decode(bytes, { stream: true });
+      const last = [...text.matchAll(/"total_tokens"\s*:\s*(\d+)\s*[,}]/g)].at(-1);
+      if (last) tokens = Number(last[1]);
+      unread = text.slice(-64);
+    },
+    flush: () => tell(tokens),
+  });
+}
+
+export function chatRoutes(
+  store: Store,
+  leases: Leases,
+  model: LanguageModel | undefined,
+  scripts: readonly ModelScript[],
+) {
+  const use = (run: ServiceRun, used: Partial<Pick<ServiceRun, 'tokens' | 'images'>>) => {
+    run.tokens += used.tokens ?? 0;
+    run.images += used.images ?? 0;
+    store.save();
+  };
+
+  async function* practise(request: JsonRecord, run: ServiceRun) {
+    for await (const event of streamStep(nextStep(scripts, request, run), request)) {
+      if (isRecord(event.usage)) use(run, { tokens: Number(event.usage.total_tokens) });
+      yield toFrame(event);
+    }
+    yield 'data: [DONE]\n\n';
+  }
+
+  async function answerAtOnce(request: JsonRecord, run: ServiceRun): Promise<JsonRecord> {
+    if (listOf(request.modalities).includes('image')) {
+      use(run, { images: 1 });
+      return { images: [{ type: 'image_url', image_url: { url: await drawPicture(request) } }] };
+    }
+    use(run, { tokens: countTokens(request.messages) });
+    return {
+      content: `练习模型不会写作，只把要求原样交回：\n\n${progressOf(request.messages).said}`,
+    };
+  }
+
+  return new Hono<OnRun>().post('/', requireLease(leases), async (c) => {
+    const body: unknown = await c.req.json();
+    const request = isRecord(body) ? body : {};
+    const { run } = c.var;
+    const { signal } = c.req.raw;
+    const isStream = request.stream === true;
+    if (!model) {
+      if (!isStream) return c.json({ choices: [{ message: await answerAtOnce(request, run) }] });
+      return c.body(textStream(practise(request, run)), 200, EVENT_STREAM);
+    }
+    try {
+      const answer = await askLanguageModel(model, request, signal);
+      const metered = answer.pipeThrough(meter((tokens) => use(run, { tokens })));
+      return c.body(metered, 200, isStream ? EVENT_STREAM : { 'Content-Type': 'application/json' });
+    } catch (error) {
+      const message = (error as Error).message;
+      // The agent program shows an error inside the stream as it is; for a status it has its own words.
+      if (isStream) return c.body(toFrame({ error: { message } }), 200, EVENT_STREAM);
+      return c.json({ error: { message } }, 502);
+    }
+  });
+}
+
+function textStream(texts: AsyncGenerator<string>): ReadableStream<Uint8Array> {
+  const encoder = new TextEncoder();
+  return new ReadableStream({
+    pull: async (controller) => {
+      const { done, value } = await texts.next();
+      if (done) controller.close();
+      else controller.enqueue(encoder.encode(value));
+    },
+    cancel: async () => void (await texts.return(undefined)),
+  });
+}

@@ -1,0 +1,42 @@
+import { Hono } from 'hono';
+import type { CreditLedgerEntry, CreditRunEntry } from '../shared/records/credits';
+import { requireSession, type SignedIn } from './accounts';
+import { creditBalance, pointsOf } from './ledger';
+import type { ServiceRun, Store } from './store';
+
+const toRunEntry = (run: ServiceRun): CreditRunEntry => ({
+  runId: run.runId,
+  startedAt: run.startedAt,
+  chargedPoints: pointsOf(run),
+  userMessage: run.userMessage,
+  userMessageTruncated: run.userMessageTruncated,
+  messageSource: run.messageSource,
+});
+
+/** The asked page of a list that is kept oldest first. */
+function newestPage<T>(entries: readonly T[], query: Readonly<Record<string, string>>) {
+  const size = Math.min(100, Math.max(1, Number(query.pageSize) || 20));
+  const start = (Math.max(1, Number(query.page) || 1) - 1) * size;
+  return {
+    items: entries.toReversed().slice(start, start + size),
+    hasMore: entries.length > start + size,
+  };
+}
+
+const RUN_CATEGORIES = ['conversation', 'image_generation'];
+
+const isAsked =
+  ({ filter, scope }: Readonly<Record<string, string>>) =>
+  ({ amount, category }: CreditLedgerEntry) =>
+    (filter !== 'income' || amount > 0) &&
+    (filter !== 'expense' || amount < 0) &&
+    (scope !== 'non_run' || !RUN_CATEGORIES.includes(category));
+
+export const creditRoutes = (store: Store) =>
+  new Hono<SignedIn>()
+    .use(requireSession(store))
+    .get('/balance', (c) => c.json(creditBalance(c.var.account)))
+    .get('/ledger', (c) =>
+      c.json(newestPage(c.var.account.ledger.filter(isAsked(c.req.query())), c.req.query())),
+    )
+    .get('/runs', (c) => c.json(newestPage(c.var.account.runs.map(toRunEntry), c.req.query())));

@@ -1,0 +1,40 @@
+import { Hono } from 'hono';
+import { experts } from './experts';
+import { promptShortcuts } from './promptShortcuts';
+import { zeroStateExamples } from './zeroState';
+
+const EXAMPLES_AT_ONCE = 3;
+
+/** Another few at every call: the author asks again to see others. */
+const someOf = <T>(list: readonly T[]) =>
+  list
+    .map((item) => ({ item, place: Math.random() }))
+    .sort((a, b) => a.place - b.place)
+    .slice(0, EXAMPLES_AT_ONCE)
+    .map(({ item }) => item);
+
+/** Settings of the application that its maker can change without a release. */
+const appConfig = {
+  values: { run_stop_loss_tool_calls: 500, run_stop_loss_wall_clock_ms: 3_600_000 },
+};
+
+/**
+ * What anyone may read. The maker's own news, books and calls for scripts are not to be had here:
+ * these lists are empty.
+ */
+export const feedRoutes = () =>
+  new Hono()
+    .get('/app-config', (c) => c.json(appConfig))
+    .get('/client-update-policy', (c) => c.json({}))
+    .get('/announcements', (c) => c.json({ announcements: [] }))
+    .get('/experts', (c) => c.json({ experts }))
+    .get('/prompt-shortcuts', (c) => c.json({ promptShortcuts }))
+    .get('/rank/books', (c) => c.json({ items: [], total: 0, perPage: 10 }))
+    .get('/rank/facets', (c) => c.json({ categories: [], platforms: [] }))
+    .get('/drama-pitch', (c) => c.json({ items: [] }))
+    .get('/writing/zero-state/labels', (c) => c.json({ labels: {} }))
+    .get('/writing/zero-state', (c) => {
+      const { scene = '', task = '' } = c.req.query();
+      const texts = zeroStateExamples[scene]?.[task] ?? [];
+      return c.json({ examples: someOf(texts).map((text) => ({ text })) });
+    });

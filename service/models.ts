@@ -1,0 +1,64 @@
+import type { DesktopAiAccess, WritingTool } from '../shared/records/aiAccess';
+import type { LanguageModel } from './languageModel';
+
+const CONTEXT_TOKENS = 128_000;
+const IMAGE_ALIAS = 'practice-image';
+
+const aliasOf = (model: LanguageModel | undefined) => model?.name ?? 'practice';
+
+/** The models that an author can choose: the connected one, or the one that only practises. */
+export function modelCatalog(model: LanguageModel | undefined) {
+  const alias = aliasOf(model);
+  const entry = {
+    alias,
+    name: model?.name ?? '练习模型（未连接语言模型）',
+    isDefault: true,
+    imageInput: false,
+    capabilities: {
+      image: false,
+      contextWindow: CONTEXT_TOKENS,
+      maxOutputTokens: 0,
+      reasoning: false,
+    },
+  };
+  const images = model ? [] : [{ alias: IMAGE_ALIAS, name: '练习画板（未连接图片模型）' }];
+  return {
+    models: [entry],
+    writingModels: [entry],
+    imageModels: images,
+    videoModels: [],
+    defaultAlias: alias,
+    writingDefaultAlias: alias,
+    imageDefaultAlias: images[0]?.alias ?? '',
+    videoDefaultAlias: '',
+  };
+}
+
+const WRITING_TOOLS: readonly WritingTool[] = ['idea', 'outline', 'setting', 'body'];
+
+export function accessFor(
+  model: LanguageModel | undefined,
+  runId: string,
+  token: string,
+): DesktopAiAccess {
+  const alias = aliasOf(model);
+  return {
+    authMode: 'run-token',
+    runId,
+    token,
+    model: alias,
+    modelConfig: {
+      input: ['text'],
+      contextTokens: CONTEXT_TOKENS,
+      contextWindow: CONTEXT_TOKENS,
+      defaultReasoningEffort: 'low',
+      supportedReasoningEfforts: ['low'],
+      supportsReasoningSummaries: true,
+    },
+    // Without a text of its own here, each tool tells the model its part itself.
+    writingTools: Object.fromEntries(
+      WRITING_TOOLS.map((tool) => [tool, { model: alias, systemPrompt: '' }]),
+    ),
+    imageGeneration: { enabled: !model, available: !model, model: model ? '' : IMAGE_ALIAS },
+  };
+}

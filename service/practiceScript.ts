@@ -1,0 +1,48 @@
+import type { ModelStep } from './testModel';
+
+const HOW_TO_CONNECT = `**现在没有连接语言模型**，刚才是练习模型按固定步骤做的演示，它不会真的写作。
+
+要连接语言模型，请关闭工作台，设置下面三个环境变量，再重新运行 \`npm start\`：
+
+- \`INKLOOM_MODEL_URL\`：任何兼容 chat completions 接口的地址，例如 \`https://api.example.com/v1\`
+- \`INKLOOM_MODEL_KEY\`：访问密钥
+- \`INKLOOM_MODEL_NAME\`：模型名称`;
+
+const twoDigits = (number: number) => String(number).padStart(2, '0');
+
+/** A name that no earlier practice has taken: the agent would write over a file of the same name. */
+function chapterPath(now: Date): string {
+  const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(twoDigits).join('');
+  const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(twoDigits).join('');
+  return `正文/练习章节-${day}-${time}.md`;
+}
+
+function chapterPatch(sentence: string, now: Date): string {
+  const lines = [
+    '# 练习章节',
+    '',
+    ...sentence.split('\n'),
+    '',
+    '（这一章由练习模型按固定步骤写成，可以放心删除。）',
+  ];
+  return [
+    '*** Begin Patch',
+    `*** Add File: ${chapterPath(now)}`,
+    ...lines.map((line) => `+${line}`),
+    '*** End Patch',
+    '',
+  ].join('\n');
+}
+
+/** What an author sees who has no language model yet: one message that writes one short chapter. */
+export function practiceSteps(sentence: string | null, canPatch: boolean): readonly ModelStep[] {
+  if (!sentence || !canPatch) return [{ text: HOW_TO_CONNECT }];
+  return [
+    {
+      text: '我先新建一个练习章节，把你这句话放进去。',
+      tools: [{ name: 'apply_patch', arguments: { input: chapterPatch(sentence, new Date()) } }],
+      delayMs: 15,
+    },
+    { text: `练习章节写好了，可以在下面查看改动，也可以撤销。\n\n${HOW_TO_CONNECT}`, delayMs: 5 },
+  ];
+}

@@ -1,0 +1,302 @@
+import { createHash } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { createListener, type ServiceOptions } from './index';
+
+const VERIFIER = 'v'.repeat(43);
+const CHALLENGE = createHash('sha256').update(VERIFIER).digest('base64url');
+
+let folder: string;
+let servers: Server[] = [];
+let address: string;
+
+async function listen(listener: Parameters<typeof createServer>[1]): Promise<string> {
+  const server = createServer(listener);
+  servers.push(server);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+async function startService(options: Partial<ServiceOptions> = {}): Promise<void> {
+  let listener = (_request: never, _response: never): void => {};
+  address = await listen((request, response) => listener(request as never, response as never));
+  listener = createListener({
+    folder,
+    address,
+    styles: 'pages/styles',
+    isControllable: true,
+    ...options,
+  }) as never;
+}
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'inkloom-service-'));
+  await startService();
+});
+afterEach(() => {
+  for (const server of servers) server.close().closeAllConnections();
+  servers = [];
+  rmSync(folder, { recursive: true });
+});
+
+async function call(
+  path: string,
+  options: { token?: string; body?: unknown; method?: string } = {},
+) {
+  const { token, body, method = body === undefined ? 'GET' : 'POST' } = options;
+  const response = await fetch(address + path, {
+    method,
+    headers: token ? { Authorization: `Bearer ${token}` } : {},
+    body: body === undefined ? undefined : JSON.stringify(body),
+  });
+  const text = await response.text();
+  const isJson = response.headers.get('Content-Type')?.includes('json');
+  return {
+    status: response.status,
+    headers: response.headers,
+    body: isJson ? JSON.parse(text) : text,
+  };
+}
+
+const codeOf = (link: string) => new URL(link).searchParams.get('code');
+
+async function signIn(account?: string): Promise<string> {
+  const state = 's'.repeat(43);
+  await call('/api/desktop-auth/start', { body: { state, codeChallenge: CHALLENGE } });
+  const { url } = (await call('/__control/approve', { body: { account } })).body;
+  const exchange = { state, code: codeOf(url), codeVerifier: VERIFIER };
+  return (await call('/api/desktop-auth/exchange', { body: exchange })).body.token;
+}
+
+const MESSAGE = { userMessage: '雾散了。', userMessageTruncated: false, messageSource: 'manual' };
+const openRun = async (token: string, runId = 'run-1') =>
+  (await call('/api/ai/runs', { token, body: { runId, ...MESSAGE } })).body;
+
+const PATCH_TOOL = { type: 'function', function: { name: 'apply_patch', parameters: {} } };
+const ask = (token: string, messages: object[], more: object = {}) =>
+  call('/v1/chat/completions', {
+    token,
+    body: { model: 'practice', stream: true, tools: [PATCH_TOOL], messages, ...more },
+  });
+
+/** What a stream of the model adds up to. */
+function readStream(text: string) {
+  const events = text
+    .split('\n\n')
+    .map((frame) => frame.replace(/^data: /, ''))
+    .filter((data) => data && data !== '[DONE]')
+    .map((data) => JSON.parse(data));
+  const choices = events.flatMap(({ choices = [] }) => choices);
+  return {
+    text: choices.map(({ delta }) => delta.content ?? '').join(''),
+    tools: choices.flatMap(({ delta }) => delta.tool_calls ?? []).map((call) => call.function),
+    finish: choices.map((choice) => choice.finish_reason).filter(Boolean),
+    usage: events.find(({ usage }) => usage)?.usage,
+    error: events.find(({ error }) => error)?.error.message,
+  };
+}
+
+describe('signing in', () => {
+  test('on the page leads back with a code that serves once, to whoever began', async () => {
+    const state = 'x'.repeat(43);
+    const { body: start } = await call('/api/desktop-auth/start', {
+      body: { state, codeChallenge: CHALLENGE },
+    });
+    const page = await call(
+      `${new URL(start.authorizeUrl).pathname}?state=${state}&login_methods=3`,
+    );
+    expect(page.body).toMatch(/微信登录.*手机号登录.*邮箱登录/s);
+    const approve = (origin: string) =>
+      fetch(`${address}/desktop-auth/approve`, {
+        method: 'POST',
+        headers: { Origin: origin },
+        body: new URLSearchParams({ state }),
+      });
+    expect((await approve('https://elsewhere.example')).status).toBe(403);
+    const done = await (await approve(address)).text();
+    const link = /inkloom:[^"]+/.exec(done)?.[0].replaceAll('&amp;', '&') ?? '';
+    const exchange = (codeVerifier: string) =>
+      call('/api/desktop-auth/exchange', { body: { state, code: codeOf(link), codeVerifier } });
+    const session = await exchange(VERIFIER);
+    expect(session.body).toMatchObject({
+      token: expect.any(String),
+      user: { nickname: '本机作者' },
+    });
+    expect((await exchange(VERIFIER)).status).toBe(410);
+  });
+
+  test('without the right verifier fails, and uses the code up', async () => {
+    const state = 's'.repeat(43);
+    await call('/api/desktop-auth/start', { body: { state, codeChallenge: CHALLENGE } });
+    const { url } = (await call('/__control/approve', { body: {} })).body;
+    const exchange = (codeVerifier: string) =>
+      call('/api/desktop-auth/exchange', { body: { state, code: codeOf(url), codeVerifier } });
+    expect((await exchange('w'.repeat(43))).status).toBe(403);
+    expect((await exchange(VERIFIER)).status).toBe(410);
+  });
+
+  test('lasts over a restart, ends with the sign-out, and leaves no token in the file', async () => {
+    const token = await signIn();
+    const { user } = (await call('/api/desktop-auth/me', { token })).body;
+    expect(readFileSync(join(folder, 'state.json'), 'utf8')).not.toContain(token);
+    await startService();
+    expect((await call('/api/desktop-auth/me', { token })).body.user).toEqual(user);
+    await call('/api/desktop-auth/logout', { token, method: 'POST' });
+    expect((await call('/api/desktop-auth/me', { token })).status).toBe(401);
+  });
+
+  test('a damaged state file is put aside, not written over', async () => {
+    writeFileSync(join(folder, 'state.json'), '{"accounts": [');
+    await startService();
+    await signIn();
+    expect(readFileSync(join(folder, 'state.json.damaged'), 'utf8')).toBe('{"accounts": [');
+  });
+});
+
+describe('a run', () => {
+  test('practises with the words of the author, and is paid for when it ends', async () => {
+    const session = await signIn();
+    const before = (await call('/api/credits/balance', { token: session })).body;
+    const { token } = await openRun(session);
+    const question = { role: 'user', content: '（很长的提示）雾散了。' };
+
+    const first = readStream((await ask(token, [question])).body);
+    expect(first).toMatchObject({ finish: ['tool_calls'], tools: [{ name: 'apply_patch' }] });
+    expect(JSON.parse(first.tools[0].arguments).input).toMatch(
+      /^\*\*\* Begin Patch\n\*\*\* Add File: 正文\/.+\.md\n.*\n\+雾散了。\n.*\*\*\* End Patch\n$/s,
+    );
+    const answered = [
+      question,
+      { role: 'assistant', content: '', tool_calls: [] },
+      { role: 'tool' },
+    ];
+    const second = readStream((await ask(token, answered)).body);
+    expect(second).toMatchObject({ finish: ['stop'], tools: [] });
+    expect(second.text).toContain('INKLOOM_MODEL_URL');
+    expect(second.usage.total_tokens).toBeGreaterThan(0);
+
+    const during = (await call('/api/credits/balance', { token: session })).body;
+    expect(during).toMatchObject({ balance: before.balance, reserved: 1 });
+    expect((await call('/api/ai/runs/complete', { token, body: { runId: 'run-1' } })).status).toBe(
+      204,
+    );
+    expect((await ask(token, [question])).status).toBe(401);
+    const after = (await call('/api/credits/balance', { token: session })).body;
+    expect(after).toEqual({
+      balance: before.balance - 1,
+      reserved: 0,
+      available: before.balance - 1,
+    });
+    expect((await call('/api/ai/runs/usage?runIds=run-1,run-2', { token: session })).body).toEqual({
+      usage: [{ runId: 'run-1', chargedPoints: 1 }],
+    });
+    const ledger = await call('/api/credits/ledger?filter=expense&pageSize=1', { token: session });
+    expect(ledger.body).toMatchObject({
+      items: [{ amount: -1, balanceAfter: after.balance, category: 'conversation' }],
+      hasMore: false,
+    });
+  });
+
+  test('takes the steps that a test has set, for the messages that it names', async () => {
+    const { token } = await openRun(await signIn());
+    await call('/__control/script', { body: { steps: [{ text: '一' }, { error: '算力不足' }] } });
+    await call('/__control/script', { body: { when: '地图', steps: [{ text: '二' }] } });
+    const say = async (...messages: object[]) => readStream((await ask(token, messages)).body);
+    const hello = { role: 'user', content: [{ type: 'text', text: '你好' }] };
+    const picture = { role: 'user', content: [{ type: 'image_url', image_url: { url: 'data:' } }] };
+    expect((await say(hello)).text).toBe('一');
+    expect((await say(hello, { role: 'assistant', content: '一' }, picture)).error).toBe(
+      '算力不足',
+    );
+    expect((await say({ role: 'user', content: '画一张地图' })).text).toBe('二');
+  });
+
+  test('on the language model of the author, which sees its own name and key', async () => {
+    const seen: { authorization?: string; body?: Record<string, unknown> } = {};
+    let status = 200;
+    const url = await listen(async (request, response) => {
+      const chunks: Buffer[] = [];
+      for await (const chunk of request) chunks.push(chunk);
+      seen.authorization = request.headers.authorization;
+      seen.body = JSON.parse(String(Buffer.concat(chunks)));
+      response.writeHead(status, { 'Content-Type': 'text/event-stream' });
+      if (status !== 200) return void response.end('{"error":{"message":"密钥不对"}}');
+      response.write('data: {"choices":[{"delta":{"content":"真的"},"finish_reason":"stop"}]}\n\n');
+      response.end('data: {"choices":[],"usage":{"total_tokens": 25000}}\n\ndata: [DONE]\n\n');
+    });
+    await startService({ model: { url, key: 'sk-own', name: 'big-model' } });
+    const session = await signIn();
+    const { token, model } = await openRun(session);
+    expect(model).toBe('big-model');
+    const hello = [{ role: 'user', content: '你好' }];
+    expect(readStream((await ask(token, hello, { reasoning_effort: 'low' })).body).text).toBe(
+      '真的',
+    );
+    expect(seen).toMatchObject({ authorization: 'Bearer sk-own', body: { model: 'big-model' } });
+    expect(seen.body).not.toHaveProperty('reasoning_effort');
+    expect((await call('/api/credits/balance', { token: session })).body.reserved).toBe(3);
+    status = 401;
+    expect(readStream((await ask(token, hello)).body).error).toBe(
+      '语言模型返回错误（401）：密钥不对',
+    );
+  });
+});
+
+test('every refusal is a sentence that the pages may read', async () => {
+  const token = await signIn();
+  const refusals = [
+    await call('/api/credits/balance'),
+    await call('/api/daily-checkin', { token }),
+    await call('/api/account/profile', { token, method: 'PATCH', body: { nickname: ' ' } }),
+    await call('/api/account/profile', { token, method: 'PATCH' }),
+  ];
+  expect(refusals.map(({ status }) => status)).toEqual([401, 404, 422, 400]);
+  for (const { headers, body } of refusals) {
+    expect(headers.get('Access-Control-Allow-Origin')).toBe('*');
+    expect(body.error).toMatch(/[\u4e00-\u9fff]/);
+  }
+});
+
+test('an account keeps its name, picture and settings', async () => {
+  const token = await signIn();
+  const patch = { nickname: '阿树', avatarPreset: 'brillet-07' };
+  const { user } = (await call('/api/account/profile', { token, method: 'PATCH', body: patch }))
+    .body;
+  expect(user).toMatchObject({
+    nickname: '阿树',
+    avatarUrl: expect.stringMatching(/\/avatars\/preset\/brillet-07\.png$/),
+  });
+  const form = new FormData();
+  form.set('avatar', new File(['jpeg'], 'avatar', { type: 'image/jpeg' }));
+  const uploaded = await fetch(`${address}/api/account/avatar`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${token}` },
+    body: form,
+  });
+  expect((await uploaded.json()).user.avatarUrl).toBe('data:image/jpeg;base64,anBlZw==');
+  const value = { pinnedExpertIds: ['a'] };
+  await call('/api/account/preferences', { token, method: 'PUT', body: { key: 'k', value } });
+  expect((await call('/api/account/preferences?key=k', { token })).body).toMatchObject({ value });
+});
+
+test('faults happen as often as asked: a status, a cut answer, a lost one', async () => {
+  const token = await signIn();
+  const path = '/api/credits';
+  const balance = () =>
+    call('/api/credits/balance', { token }).then(
+      ({ status }) => status,
+      () => 'cut',
+    );
+  await call('/__control/fault', { body: { path, status: 500, times: 2 } });
+  expect([await balance(), await balance(), await balance()]).toEqual([500, 500, 200]);
+  for (const dropAfter of [0, 5]) {
+    await call('/__control/fault', { body: { path, dropAfter } });
+    expect([await balance(), await balance()]).toEqual(['cut', 200]);
+  }
+  await startService({ isControllable: false });
+  expect((await call('/__control/approve', { body: {} })).status).toBe(404);
+});

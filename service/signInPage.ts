@@ -1,0 +1,93 @@
+import { serveStatic } from '@hono/node-server/serve-static';
+import { Hono } from 'hono';
+import { html } from 'hono/html';
+import type { LoginMethod } from '../shared/records/account';
+import { refuse } from './refusal';
+import type { SignInDesk } from './signIn';
+
+const LABELS: Record<LoginMethod, string> = {
+  wechat: '微信登录',
+  phone: '手机号登录',
+  email: '邮箱登录',
+};
+
+/** The workbench says by bits which methods it offers beside the two that are always there. */
+const offeredMethods = (bits: string | undefined): readonly LoginMethod[] =>
+  Number(bits) & 2 ? ['wechat', 'phone', 'email'] : ['wechat', 'phone'];
+
+type Content = ReturnType<typeof html>;
+
+const page = (title: string, content: Content) => html`<!doctype html>
+  <html lang="zh-CN">
+    <head>
+      <meta charset="utf-8" />
+      <meta name="viewport" content="width=device-width" />
+      <title>${title}</title>
+      <script>
+        document.documentElement.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches);
+      </script>
+      <link rel="stylesheet" href="/desktop-auth/styles/tokens.css" />
+      <link rel="stylesheet" href="/desktop-auth/styles/ui.css" />
+      <style>
+        main { display: grid; gap: var(--sp-20); width: 320px; margin: 22vh auto 0; }
+        form { display: grid; gap: var(--sp-8); }
+      </style>
+    </head>
+    <body>
+      <main>
+        <h1 class="brand-title">${title}</h1>
+        ${content}
+      </main>
+    </body>
+  </html>`;
+
+const methodButtons = (methods: readonly LoginMethod[], chosen: string | undefined) =>
+  methods.map(
+    (method) =>
+      html`<button class="btn btn-wide ${method === chosen ? 'btn-primary' : ''}">${LABELS[method]}</button>`,
+  );
+
+/** The pages that the author sees in the browser. */
+export const signInPageRoutes = (desk: SignInDesk, address: string, styles: string) =>
+  new Hono()
+    .use(async (c, next) => {
+      await next();
+      // Another site must not have the author click here without knowing it.
+      c.header('X-Frame-Options', 'DENY');
+    })
+    .get(
+      '/styles/*',
+      serveStatic({ root: styles, rewriteRequestPath: (path) => path.replace(/^.*\/styles/, '') }),
+    )
+    .get('/', (c) => {
+      const { state = '', method, login_methods } = c.req.query();
+      if (!desk.isOpen(state)) {
+        const text = '这次登录已过期，请回到工作台重新点击登录。';
+        return c.html(page('登录已过期', html`<p class="muted">${text}</p>`), 410);
+      }
+      return c.html(
+        page(
+          '登录 Inkloom',
+          html`<p class="muted">账号由这台电脑上的本机服务保管，不需要验证身份，点一下就能登录。</p>
+            <form method="post" action="/desktop-auth/approve">
+              <input type="hidden" name="state" value="${state}" />
+              ${methodButtons(offeredMethods(login_methods), method)}
+            </form>`,
+        ),
+      );
+    })
+    .post('/approve', async (c) => {
+      if (c.req.header('Origin') !== address) throw refuse(403, '请在登录页里确认登录。');
+      const { state } = await c.req.parseBody();
+      const link = desk.approve(String(state));
+      return c.html(
+        page(
+          '已登录',
+          html`<p class="muted">正在回到工作台。如果没有自动打开，请点下面的按钮；之后可以关闭这个页面。</p>
+            <a class="btn btn-primary btn-wide" href="${link}">打开工作台</a>
+            <script>
+              location.href = document.querySelector('a').href;
+            </script>`,
+        ),
+      );
+    });

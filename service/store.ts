@@ -1,0 +1,71 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AccountUser, DiagnosticReceipt, UserPreference } from '../shared/records/account';
+import type { CreditLedgerEntry } from '../shared/records/credits';
+import type { RunMessageSnapshot } from '../shared/records/run';
+
+/** One run of the agent, as far as the service sees it. */
+export interface ServiceRun extends RunMessageSnapshot {
+  readonly runId: string;
+  readonly startedAt: string;
+  tokens: number;
+  images: number;
+  /** What the ledger holds for it already; the rest is reserved. */
+  chargedPoints: number;
+}
+
+export interface Account {
+  /** Tells the accounts of one machine apart; the author's own has the empty name. */
+  readonly name: string;
+  user: AccountUser;
+  readonly preferences: Record<string, UserPreference>;
+  /** Oldest first. */
+  readonly ledger: CreditLedgerEntry[];
+  readonly runs: ServiceRun[];
+  readonly reports: Record<string, DiagnosticReceipt>;
+}
+
+export interface StoredSession {
+  /** Of the token: whoever reads this file cannot sign in with it. */
+  readonly digest: string;
+  readonly userId: string;
+  expiresAt: string;
+}
+
+export interface ServiceState {
+  readonly accounts: Account[];
+  sessions: StoredSession[];
+}
+
+export interface Store {
+  readonly state: ServiceState;
+  /** Returns once the state is on the disk, so that an answer never promises more than is kept. */
+  readonly save: () => void;
+}
+
+function readState(path: string): ServiceState {
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    return { accounts: [], sessions: [] };
+  }
+  try {
+    return JSON.parse(text);
+  } catch {
+    renameSync(path, `${path}.damaged`);
+    return { accounts: [], sessions: [] };
+  }
+}
+
+export function openStore(folder: string): Store {
+  const path = join(folder, 'state.json');
+  const state = readState(path);
+  mkdirSync(folder, { recursive: true });
+  const save = () => {
+    writeFileSync(`${path}.tmp`, JSON.stringify(state), { mode: 0o600 });
+    renameSync(`${path}.tmp`, path);
+  };
+  return { state, save };
+}

@@ -1,0 +1,80 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { isRecord, type JsonRecord, listOf, textOf } from '../shared/jsonValues';
+
+/** One answer of the test model: what it says, then the tools that it calls. */
+export interface ModelStep {
+  readonly reasoning?: string;
+  readonly text?: string;
+  readonly tools?: readonly { readonly name: string; readonly arguments: JsonRecord }[];
+  /** Breaks the answer off with this message. */
+  readonly error?: string;
+  /** Between two pieces of the answer. */
+  readonly delayMs?: number;
+}
+
+const PIECE_LENGTH = 6;
+
+const textOfContent = (content: unknown): string =>
+  typeof content === 'string'
+    ? content
+    : listOf(content)
+        .map((part) => textOf(isRecord(part) ? part.text : undefined) ?? '')
+        .join('\n');
+
+/** What the author said last, and how often the model has answered since. */
+export function progressOf(messages: unknown): { readonly said: string; readonly answers: number } {
+  const list = listOf(messages).filter(isRecord);
+  // A picture that the agent looks at comes as a user's message without words.
+  const last = list.findLastIndex(
+    ({ role, content }) => role === 'user' && textOfContent(content).trim() !== '',
+  );
+  return {
+    said: textOfContent(list[last]?.content),
+    answers: list.slice(last + 1).filter(({ role }) => role === 'assistant').length,
+  };
+}
+
+/** Chinese costs about a token a character, other text one for every four. */
+export function countTokens(value: unknown): number {
+  const text = JSON.stringify(value) ?? '';
+  const wide = text.match(/[\u2e80-\uffff]/g)?.length ?? 0;
+  return wide + Math.ceil((text.length - wide) / 4);
+}
+
+const pieces = (text = '') => text.match(new RegExp(`.{1,${PIECE_LENGTH}}`, 'gsu')) ?? [];
+
+const choice = (delta: JsonRecord, finish_reason: string | null = null) => ({
+  choices: [{ index: 0, delta, finish_reason }],
+});
+
+function* deltasOf(step: ModelStep, answers: number): Generator<JsonRecord> {
+  for (const piece of pieces(step.reasoning)) yield { reasoning_content: piece };
+  for (const piece of pieces(step.text)) yield { content: piece };
+  for (const [index, tool] of (step.tools ?? []).entries()) {
+    const call = { name: tool.name, arguments: JSON.stringify(tool.arguments) };
+    const id = `call_${answers}_${index}_${Date.now().toString(36)}`;
+    yield { tool_calls: [{ index, id, type: 'function', function: call }] };
+  }
+}
+
+/** The step as the events of a chat-completions stream. */
+export async function* streamStep(
+  step: ModelStep,
+  request: JsonRecord,
+): AsyncGenerator<JsonRecord> {
+  for (const delta of deltasOf(step, progressOf(request.messages).answers)) {
+    if (step.delayMs) await pause(step.delayMs);
+    yield choice(delta);
+  }
+  if (step.error) {
+    yield { error: { message: step.error } };
+    return;
+  }
+  yield choice({}, step.tools?.length ? 'tool_calls' : 'stop');
+  const prompt_tokens = countTokens(request.messages) + countTokens(request.tools);
+  const completion_tokens = countTokens(step);
+  yield {
+    choices: [],
+    usage: { prompt_tokens, completion_tokens, total_tokens: prompt_tokens + completion_tokens },
+  };
+}
