@@ -2,7 +2,6 @@ import {
   automationChannels,
   conversationQueueChannels,
   goalChannels,
-  imageAttachmentChannels,
   modelGatewayChannels,
   runChannels,
   runFeedbackChannels,
@@ -40,6 +39,7 @@ import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { notYet, serve } from './pages';
 import { projectHandlers } from './projects/handlers';
+import { imageAttachmentHandlers } from './workspace/images';
 
 const mainHandlers = {
   ...smallHandlers,
@@ -70,7 +70,7 @@ const mainHandlers = {
   ...notYet(feedChannels, '灵感推荐'),
   ...notYet(runtimeChannels, '写作助手'),
   ...notYet(modelGatewayChannels, '自定义模型'),
-  ...notYet(imageAttachmentChannels, '图片附件'),
+  ...imageAttachmentHandlers,
   ...notYet(runChannels, '写作助手'),
   ...notYet(runFeedbackChannels, '问题反馈'),
   ...notYet(goalChannels, '目标'),

@@ -1,28 +1,37 @@
-import { cp, mkdir, stat } from 'node:fs/promises';
+import { cp, mkdir, readFile, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
+import { mapWithConcurrency } from '../../shared/concurrency';
 import type { CopyExternalFilesResult } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
 import { fileExists } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { imageMimeTypeFromPath } from './imageTypes';
+import { stageImageAttachment } from './images';
+import { imageMimeTypeFromPath, MAX_IMAGE_BYTES } from './imageTypes';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
 
-function externalFileReference(path: string): RunReference {
+/** A picture is copied, so that the message still has it when the author moves the original. */
+async function referenceTo(path: string, projectId?: string): Promise<RunReference> {
   const mimeType = imageMimeTypeFromPath(path);
   const label = basename(path) || path;
-  return mimeType
-    ? { kind: 'image', label, path, mimeType }
-    : { kind: 'external-file', label, path };
+  if (!mimeType) return { kind: 'external-file', label, path };
+  if (!projectId) return { kind: 'image', label, path, mimeType };
+  const details = await stat(path);
+  if (!details.isFile() || details.size > MAX_IMAGE_BYTES) {
+    throw new Error(`单张原始图片不能超过 25 MB：${label}`);
+  }
+  return stageImageAttachment(projectId, { bytes: await readFile(path), label, mimeType });
 }
 
 /** The author picks files from anywhere to go with a message. */
-export async function chooseExternalFiles(): Promise<RunReference[]> {
+export async function chooseExternalFiles(projectId?: string): Promise<RunReference[]> {
+  if (projectId) await requireProject(projectId);
   const { canceled, filePaths } = await desktop.dialog.showOpenDialog({
     title: '选择附件文件',
     properties: ['openFile', 'multiSelections'],
   });
-  return canceled ? [] : filePaths.map(externalFileReference);
+  if (canceled) return [];
+  return mapWithConcurrency(filePaths, 4, (path) => referenceTo(path, projectId));
 }
 
 /** "x copy", "x copy 2" and so on, until nothing is there. */
