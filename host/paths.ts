@@ -11,7 +11,7 @@ export const hostCodeFolder = dirname(fileURLToPath(import.meta.url));
 /** Where files lie that other programs read, the built-in skills among them. */
 export const appRootPath = (): string =>
   isDev
-    ? join(hostCodeFolder, '..', '..')
+    ? desktop.app.getAppPath()
     : join((process as { resourcesPath?: string }).resourcesPath ?? '', 'app.asar.unpacked');
 
 export const localPageFile = (): string => join(desktop.app.getAppPath(), 'dist', 'index.html');

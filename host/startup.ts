@@ -13,7 +13,6 @@ import {
   expertChannels,
   feedChannels,
   materialChannels,
-  skillChannels,
   skillRegistryChannels,
   userSkillChannels,
 } from '../bridge/channels/catalogues';
@@ -39,6 +38,7 @@ import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { notYet, serve } from './pages';
 import { projectHandlers } from './projects/handlers';
+import { skillHandlers } from './skills/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
 
 const mainHandlers = {
@@ -61,7 +61,7 @@ const mainHandlers = {
   ...notYet(projectTransferChannels, '项目导入导出'),
   ...notYet(projectSiteChannels, '项目档案'),
   ...notYet(projectFactsChannels, '写作统计'),
-  ...notYet(skillChannels, '技能'),
+  ...skillHandlers,
   ...notYet(skillRegistryChannels, '技能市场'),
   ...notYet(communitySkillChannels, '社区技能'),
   ...notYet(userSkillChannels, '技能导入'),

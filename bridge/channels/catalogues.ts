@@ -1,13 +1,16 @@
+import type { SkillHubConfig, SkillRecord } from '../../shared/records/skill';
 import { request } from '../contract';
 
 type AnyArguments = (...args: unknown[]) => unknown;
 
 export const skillChannels = {
-  listSkills: request<(projectId: string) => unknown[]>('skills:list'),
-  getSkillConfig: request<(projectId: string) => unknown>('skills:config'),
-  chooseLocalSkillsFolder: request<(projectId: string) => unknown>('skills:chooseLocalFolder'),
+  listSkills: request<(projectId?: string) => SkillRecord[]>('skills:list'),
+  getSkillConfig: request<(projectId: string) => SkillHubConfig>('skills:config'),
+  chooseLocalSkillsFolder: request<(projectId: string) => SkillHubConfig | null>(
+    'skills:chooseLocalFolder',
+  ),
   setLocalSkillsPath:
-    request<(projectId: string, folderPath: string) => unknown>('skills:setLocalPath'),
+    request<(projectId: string, folderPath?: string) => SkillHubConfig>('skills:setLocalPath'),
 };
 
 export const skillRegistryChannels = {

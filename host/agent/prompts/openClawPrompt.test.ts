@@ -1,0 +1,111 @@
+import { describe, expect, test } from 'vitest';
+import type { ProjectRecord } from '../../../shared/records/project';
+import { normalizeAgentRunInput } from '../run/runInput';
+import { buildOpenClawPrompt, type PromptAssemblyOptions } from './openClawPrompt';
+
+const project: ProjectRecord = {
+  id: 'p',
+  name: '雾渡',
+  description: '',
+  createdAt: '',
+  updatedAt: '',
+  scene: 'novel',
+  folderPath: '/书/雾渡',
+};
+const NOTHING: PromptAssemblyOptions = {
+  project,
+  language: 'zh-CN',
+  skills: [],
+  availableSkills: [],
+  referenceDetails: '',
+  conversationHistoryBlock: '',
+  writingTools: [],
+  projectSiteSitemap: '',
+  projectSiteAuditHint: '',
+};
+
+const promptOf = (input: object = {}, options: Partial<PromptAssemblyOptions> = {}) =>
+  buildOpenClawPrompt(normalizeAgentRunInput({ instruction: '写第一章', ...input }), {
+    ...NOTHING,
+    ...options,
+  });
+
+const titlesOf = (prompt: string) => [...prompt.matchAll(/^## (.+)$/gm)].map(([, title]) => title);
+
+const sectionOf = (prompt: string, title: string) =>
+  prompt.split(/^## /m).find((text) => text.startsWith(`${title}\n`)) ?? '';
+
+describe('the sections of a prompt', () => {
+  test('without tools, archive and goal there is nothing about them', () => {
+    const prompt = promptOf();
+    expect(titlesOf(prompt)).toEqual([
+      'Identity And Expert',
+      'Language Requirements',
+      'Host And File Boundaries',
+      'Search Requirements',
+      'Library Reference Requirements',
+      'Detection Requirements',
+      'Skill Requirements',
+      'Task Context',
+    ]);
+    expect(prompt).not.toMatch(/\n\n\n## |quenda_|inkloom_/);
+  });
+
+  test('what a turn offers is named', () => {
+    const prompt = promptOf(
+      {},
+      {
+        writingTools: ['inkloom-write-body'],
+        hostAskUserTool: { toolName: 'inkloom_ask_user' },
+        hostSubagentTool: { toolName: 'quenda_subagent_run', parentRunToken: 'token-1' },
+        hostProjectSiteTool: { toolName: 'inkloom_project_site_update' },
+        projectSiteGuidance: '档案怎么填',
+        projectSiteSitemap: '项目总控 sitemap',
+        goalDirective: '写完一卷',
+      },
+    );
+    expect(prompt).toContain('set parentRunToken exactly to: token-1');
+    expect(sectionOf(prompt, 'Project Site Requirements')).toContain(
+      '档案怎么填\n项目总控 sitemap',
+    );
+    expect(sectionOf(prompt, 'Goal Mode Requirements')).toBe(
+      'Goal Mode Requirements\n\n写完一卷\n\n',
+    );
+    expect(prompt).toContain('`inkloom-write-body`');
+    expect(prompt).not.toContain('`inkloom-write-idea`');
+  });
+
+  test('a short drama has its own layout and guidance', () => {
+    const drama = promptOf(
+      {},
+      { project: { ...project, scene: 'short-drama' }, projectSiteGuidance: '小说档案怎么填' },
+    );
+    expect(sectionOf(drama, 'Short Drama Requirements')).toContain('`kel-drama-script`');
+    expect(sectionOf(drama, 'Project Site Requirements')).toContain('profile、todos、drama');
+    expect(drama).not.toContain('小说档案怎么填');
+  });
+
+  test('a hidden branch is told what it must not do', () => {
+    const prompt = promptOf({ outputKind: 'background-research' });
+    expect(prompt).toContain('Do not call inkloom_ask_user from this run.');
+    expect(prompt).toContain('This run is already a hidden branch task.');
+    expect(prompt).toContain('do not call the project-site tool from this run.');
+  });
+});
+
+test.each([
+  [{ expertSystemPrompt: '你是编辑', expertPromptMode: 'replace' }, false],
+  [{ expertSystemPrompt: ' ', expertPromptMode: 'replace' }, true],
+  [{ expertSystemPrompt: '你是编辑' }, true],
+])('with the expert %j the agent keeps its own identity: %s', (input, isKept) => {
+  expect(promptOf(input).includes('You are running inside Quenda')).toBe(isKept);
+});
+
+test.each([
+  [{ agent_prompt_task_v2: ' ', agent_prompt_task: ' 远程 ' }, '远程\nProject: 雾渡'],
+  [{ agent_prompt_task_v2: 5 }, 'ends nowhere.\nProject: 雾渡'],
+  [{ agent_prompt_language: '{{language}}/{{language}}' }, '$&/$&'],
+  [{ agent_prompt_search: 'a\0b' }, 'a\ufffdb'],
+])('the service sets %j', (values, expected) => {
+  expect(promptOf({}, { appConfig: { values }, language: '$&' })).toContain(expected);
+});

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ProjectFileChange } from '../../../shared/records/file';
+import type { RunEvent } from '../../../shared/records/runEvent';
+import { attributeProjectFileChanges, collectParentWrittenProjectPaths } from './changeAttribution';
+import { beginRootRunWindow, endRootRunWindow, hasOverlappingRootRunWindow } from './runWindows';
+
+const project = { folderPath: '/书/雾渡' };
+
+const wrote = (toolName: string, input: unknown): RunEvent => ({
+  type: 'model-trace',
+  at: '',
+  items: [{ id: '1', kind: 'tool-call', toolName, input: JSON.stringify(input) }],
+});
+
+test.each([
+  [
+    'a patch with full paths',
+    'apply_patch',
+    { changes: [{ path: '/书/雾渡/正文/A.md' }] },
+    ['正文/a.md'],
+  ],
+  [
+    'other separators',
+    'write',
+    { path: '.\\正文\\A.md', paths: [' x.md ', ''] },
+    ['正文/a.md', 'x.md'],
+  ],
+  ['a file elsewhere', 'edit', { file: '/tmp/x.md' }, ['tmp/x.md']],
+  ['a shell command', 'exec', { path: 'a.md' }, []],
+])('a run names what it wrote: %s', (_what, tool, input, expected) => {
+  expect([...collectParentWrittenProjectPaths([wrote(tool, input)], project)]).toEqual(expected);
+});
+
+test('beside another run only the named changes are its own', () => {
+  const changes = ['正文/A.md', 'b.md'].map((path) => ({ path }) as ProjectFileChange);
+  const writtenPaths = new Set(['正文/a.md']);
+  const of = (hasOverlappingRun: boolean) =>
+    attributeProjectFileChanges({ changes, writtenPaths, hasOverlappingRun });
+  expect(of(false)).toEqual({ changes, unattributedCount: 0 });
+  expect(of(true)).toEqual({ changes: [changes[0]], unattributedCount: 1 });
+});
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+test('runs overlap when they share a moment and a project', () => {
+  beginRootRunWindow('p', 'first');
+  vi.advanceTimersByTime(1000);
+  endRootRunWindow('first');
+  beginRootRunWindow('p', 'second');
+  beginRootRunWindow('other', 'third');
+  expect(hasOverlappingRootRunWindow('p', 'second')).toBe(false);
+
+  beginRootRunWindow('p', 'fourth');
+  expect(hasOverlappingRootRunWindow('p', 'second')).toBe(true);
+  endRootRunWindow('fourth');
+  expect(hasOverlappingRootRunWindow('p', 'second')).toBe(false);
+
+  beginRootRunWindow('p', 'never closed');
+  vi.advanceTimersByTime(7 * 60 * 60 * 1000);
+  beginRootRunWindow('p', 'fifth');
+  expect(hasOverlappingRootRunWindow('p', 'fifth')).toBe(false);
+});

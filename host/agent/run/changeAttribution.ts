@@ -1,0 +1,79 @@
+import { isAbsolute, relative } from 'node:path';
+import { isRecord, listOf } from '../../../shared/jsonValues';
+import type { ProjectFileChange } from '../../../shared/records/file';
+import type { RunEvent } from '../../../shared/records/runEvent';
+
+/** Tools that say in their input which files they write. */
+const WRITE_TOOLS: ReadonlySet<string | undefined> = new Set([
+  'write',
+  'edit',
+  'apply_patch',
+  'file_write',
+]);
+
+const withSlashes = (path: string) => path.replaceAll('\\', '/');
+
+/** The form in which paths of different origin are compared. */
+export const normalizeRelativeProjectPathForComparison = (path: string): string =>
+  withSlashes(path)
+    .replace(/^\.\/+/, '')
+    .replace(/^\/+/, '')
+    .toLowerCase();
+
+function namedPaths(input: string | undefined): string[] {
+  let value: unknown;
+  try {
+    value = JSON.parse(input ?? '');
+  } catch {
+    return [];
+  }
+  if (!isRecord(value)) return [];
+  const changed = listOf(value.changes).map((change) => isRecord(change) && change.path);
+  return [value.path, value.file, value.filePath, ...listOf(value.paths), ...changed]
+    .filter((path): path is string => typeof path === 'string')
+    .map((path) => path.trim())
+    .filter(Boolean);
+}
+
+function toProjectPath(path: string, folder: string): string {
+  const root = `${withSlashes(folder).replace(/\/+$/, '')}/`;
+  if (withSlashes(path).toLowerCase().startsWith(root.toLowerCase())) {
+    return path.slice(root.length);
+  }
+  const inside = isAbsolute(path) ? relative(folder, path) : '..';
+  return inside.startsWith('..') || isAbsolute(inside) ? path : inside;
+}
+
+/** The files that a run says it wrote, in comparison form. */
+export function collectParentWrittenProjectPaths(
+  events: readonly RunEvent[],
+  project: { readonly folderPath: string },
+): ReadonlySet<string> {
+  const paths = events
+    .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
+    .filter(({ kind, toolName }) => kind === 'tool-call' && WRITE_TOOLS.has(toolName))
+    .flatMap(({ input }) => namedPaths(input))
+    .map((path) => toProjectPath(path, project.folderPath));
+  return new Set(paths.map(normalizeRelativeProjectPathForComparison));
+}
+
+/**
+ * Conversations of one project share its folder. When another run was at work at the same time, a
+ * run keeps the changes that it names itself, and only counts the others.
+ */
+export function attributeProjectFileChanges({
+  changes,
+  writtenPaths,
+  hasOverlappingRun,
+}: {
+  readonly changes: readonly ProjectFileChange[];
+  readonly writtenPaths: ReadonlySet<string>;
+  readonly hasOverlappingRun: boolean;
+}): { readonly changes: readonly ProjectFileChange[]; readonly unattributedCount: number } {
+  const own = hasOverlappingRun
+    ? changes.filter(({ path }) =>
+        writtenPaths.has(normalizeRelativeProjectPathForComparison(path)),
+      )
+    : changes;
+  return { changes: own, unattributedCount: changes.length - own.length };
+}

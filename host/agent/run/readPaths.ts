@@ -1,0 +1,75 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute, relative, resolve } from 'node:path';
+import { unwrapShellCommand } from './shellCommand';
+
+const READ_COMMANDS: ReadonlySet<string> = new Set([
+  'get-content',
+  'gc',
+  'cat',
+  'type',
+  'head',
+  'tail',
+  'less',
+  'more',
+  'findstr',
+  'select-string',
+  'rg',
+]);
+const PATH_OPTIONS: ReadonlySet<string> = new Set(['-literalpath', '-path']);
+
+/** Plainer than a shell: on Windows a backslash belongs to the path. */
+const wordsOf = (segment: string) =>
+  [...segment.matchAll(/(?:"[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s"'])+/g)].map(([word]) =>
+    word.replace(/"([^"]*)(?:"|$)|'([^']*)(?:'|$)/g, '$1$2'),
+  );
+
+function candidatesOf(segment: string): string[] {
+  const [first = '', ...words] = wordsOf(segment);
+  const command = first.toLowerCase();
+  if (!READ_COMMANDS.has(command)) return [];
+  const named = words.filter((_, i) => PATH_OPTIONS.has(words[i - 1]?.toLowerCase() ?? ''));
+  const plain = words.filter((word) => !word.startsWith('-'));
+  switch (command) {
+    case 'select-string':
+      return named;
+    case 'findstr':
+      return [...named, ...plain.filter((word) => !word.startsWith('/')).slice(1)];
+    case 'rg':
+      return plain.slice(1);
+    case 'head':
+    case 'tail':
+      return [...named, ...plain.filter((word) => !/^\d+$/.test(word))];
+    default:
+      return [...named, ...plain];
+  }
+}
+
+/** What a shell command seems to read, as it is written there. */
+export function readCommandPaths(command: string): string[] {
+  const candidates = unwrapShellCommand(command)
+    .split(/\r?\n|;|&&|\|\|?/)
+    .flatMap((segment) => candidatesOf(segment.trim()))
+    .map((path) => path.replace(/^["']/, '').replace(/["']$/, '').trim())
+    .filter((path) => path && !/^\$|[><*?]|^https?:/i.test(path));
+  return [...new Set(candidates)];
+}
+
+/** Those of the candidates that are files of the project, relative to its folder. */
+export async function existingProjectReadPaths(
+  candidates: readonly string[],
+  folder: string,
+): Promise<string[]> {
+  const found = await Promise.all(
+    candidates.map(async (candidate) => {
+      const path = resolve(folder, candidate);
+      const inside = relative(folder, path);
+      if (!inside || inside.startsWith('..') || isAbsolute(inside)) return undefined;
+      const isFile = await stat(path).then(
+        (entry) => entry.isFile(),
+        () => false,
+      );
+      return isFile ? inside.replaceAll('\\', '/') : undefined;
+    }),
+  );
+  return [...new Set(found.filter((path) => path !== undefined))];
+}

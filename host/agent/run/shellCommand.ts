@@ -1,0 +1,35 @@
+const SHELL = /(?:^|[/\\])(?:ba|z|da)?sh$/;
+
+/** The words of a command line as a POSIX shell reads them; undefined when a quote stays open. */
+export function splitShellWords(command: string): string[] | undefined {
+  const words: string[] = [];
+  let word: string | undefined;
+  let quote = '';
+  for (let i = 0; i < command.length; i++) {
+    const character = command[i] as string;
+    if (quote) {
+      if (character === quote) quote = '';
+      else if (character === '\\' && quote === '"' && /["\\$`]/.test(command[i + 1] ?? '')) {
+        word += command[++i] as string;
+      } else word += character;
+    } else if (character === '"' || character === "'") {
+      quote = character;
+      word ??= '';
+    } else if (character === '\\') {
+      word = (word ?? '') + (command[++i] ?? '');
+    } else if (/\s/.test(character)) {
+      if (word !== undefined) words.push(word);
+      word = undefined;
+    } else word = (word ?? '') + character;
+  }
+  if (quote) return undefined;
+  return word === undefined ? words : [...words, word];
+}
+
+/** The agent wraps what it runs as `/bin/bash -lc '…'`. The author should see the command itself. */
+export function unwrapShellCommand(command: string): string {
+  const words = splitShellWords(command) ?? [];
+  const [shell = '', option, inner] = words;
+  const isWrapped = words.length === 3 && SHELL.test(shell) && /^-l?c$/.test(option ?? '');
+  return isWrapped && inner !== undefined ? inner : command;
+}

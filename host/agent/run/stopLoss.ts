@@ -1,0 +1,139 @@
+import type { RunEvent } from '../../../shared/records/runEvent';
+import type { AppConfig } from '../../../shared/records/shell';
+
+export interface RunStopLossLimits {
+  readonly toolCalls: number;
+  readonly identicalToolCalls: number;
+  readonly thinkingChars: number;
+  readonly wallClockMs: number;
+  readonly waitTotalMs: number;
+}
+
+interface Bounds {
+  readonly key: string;
+  readonly standard: number;
+  readonly lowest: number;
+  readonly highest: number;
+}
+
+const bounds = (key: string, standard: number, lowest: number, highest: number): Bounds => ({
+  key: `run_stop_loss_${key}`,
+  standard,
+  lowest,
+  highest,
+});
+
+const MINUTE = 60_000;
+
+/** The service may move a limit between its bounds, never beyond them. */
+const LIMITS: Readonly<Record<keyof RunStopLossLimits, Bounds>> = {
+  toolCalls: bounds('tool_calls', 30, 1, 500),
+  identicalToolCalls: bounds('identical_tool_calls', 3, 1, 20),
+  thinkingChars: bounds('thinking_chars', 2_000_000, 1000, 5_000_000),
+  wallClockMs: bounds('wall_clock_ms', 10 * MINUTE, MINUTE, 60 * MINUTE),
+  waitTotalMs: bounds('wait_total_ms', 30 * MINUTE, MINUTE, 60 * MINUTE),
+};
+
+function resolveLimit({ key, standard, lowest, highest }: Bounds, values: AppConfig['values']) {
+  const value = values[key];
+  const wanted = value === undefined || value === null || value === '' ? standard : Number(value);
+  if (!Number.isFinite(wanted)) return standard;
+  return Math.min(highest, Math.max(lowest, Math.trunc(wanted)));
+}
+
+export function resolveRunStopLossLimits(values: AppConfig['values'] = {}): RunStopLossLimits {
+  return {
+    toolCalls: resolveLimit(LIMITS.toolCalls, values),
+    identicalToolCalls: resolveLimit(LIMITS.identicalToolCalls, values),
+    thinkingChars: resolveLimit(LIMITS.thinkingChars, values),
+    wallClockMs: resolveLimit(LIMITS.wallClockMs, values),
+    waitTotalMs: resolveLimit(LIMITS.waitTotalMs, values),
+  };
+}
+
+export interface RunStopLossBreach {
+  readonly rule: 'repeated-action' | 'tool-calls' | 'thinking-chars' | 'wait-total' | 'wall-clock';
+  readonly actual: number;
+  readonly limit: number;
+}
+
+/** How long the run stood still because the author had a question to answer. */
+function waitedMs(events: readonly RunEvent[], nowMs: number): number {
+  const openSince = new Map<string, number>();
+  let total = 0;
+  for (const event of events) {
+    if (event.type === 'ask-user') {
+      const since = Date.parse(event.at);
+      if (event.requestId && Number.isFinite(since)) openSince.set(event.requestId, since);
+    } else if (event.type === 'ask-user-answer' || event.type === 'ask-user-timeout') {
+      const since = openSince.get(event.requestId);
+      if (since === undefined) continue;
+      const until = Date.parse(event.at);
+      total += Math.max(0, (Number.isFinite(until) ? until : nowMs) - since);
+      openSince.delete(event.requestId);
+    }
+  }
+  for (const since of openSince.values()) total += Math.max(0, nowMs - since);
+  return total;
+}
+
+/**
+ * The first limit that a run has reached. Calls, thoughts and waits count over the whole run, the
+ * clock over the agent's current turn.
+ */
+export function detectRunStopLoss(
+  events: readonly RunEvent[],
+  startedAtMs: number,
+  nowMs: number,
+  limits: RunStopLossLimits,
+): RunStopLossBreach | undefined {
+  const items = events.flatMap((event) => (event.type === 'model-trace' ? event.items : []));
+  const seen = new Set<string>();
+  let calls = 0;
+  let repeats = 0;
+  let thinking = 0;
+  let previous: string | undefined;
+  for (const item of items) {
+    if (item.kind === 'thinking') thinking += item.text?.length ?? 0;
+    // The end of a call is recorded under the id of its start.
+    if (item.kind !== 'tool-call' || (item.id && seen.has(item.id))) continue;
+    if (item.id) seen.add(item.id);
+    const signature = `${item.toolName ?? ''}\0${item.input ?? ''}`;
+    repeats = signature === previous ? repeats + 1 : 1;
+    previous = signature;
+    calls += 1;
+    if (repeats >= limits.identicalToolCalls) {
+      return { rule: 'repeated-action', actual: repeats, limit: limits.identicalToolCalls };
+    }
+    if (calls >= limits.toolCalls) {
+      return { rule: 'tool-calls', actual: calls, limit: limits.toolCalls };
+    }
+  }
+  const waited = waitedMs(events, nowMs);
+  const measured: readonly RunStopLossBreach[] = [
+    { rule: 'thinking-chars', actual: thinking, limit: limits.thinkingChars },
+    { rule: 'wait-total', actual: waited, limit: limits.waitTotalMs },
+    { rule: 'wall-clock', actual: nowMs - startedAtMs - waited, limit: limits.wallClockMs },
+  ];
+  return measured.find(({ actual, limit }) => actual >= limit);
+}
+
+/** Tells a stop by these limits from one by the author. */
+export const RUN_STOP_LOSS_WARNING_PREFIX = '已按止损阈值中止本次运行：';
+
+const minutes = (ms: number) => Math.round(ms / MINUTE);
+
+export function describeRunStopLossBreach({ rule, actual, limit }: RunStopLossBreach): string {
+  switch (rule) {
+    case 'tool-calls':
+      return `工具调用已达 ${actual} 次，超过上限 ${limit} 次`;
+    case 'repeated-action':
+      return `同一个动作连续重复 ${actual} 次，超过上限 ${limit} 次`;
+    case 'thinking-chars':
+      return `思考内容已达 ${actual} 字符，超过上限 ${limit} 字符`;
+    case 'wall-clock':
+      return `运行时长已达 ${minutes(actual)} 分钟，超过上限 ${minutes(limit)} 分钟`;
+    case 'wait-total':
+      return `等待用户作答已达 ${minutes(actual)} 分钟，超过上限 ${minutes(limit)} 分钟`;
+  }
+}

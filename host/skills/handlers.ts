@@ -1,0 +1,12 @@
+import type { skillChannels } from '../../bridge/channels/catalogues';
+import type { Served } from '../../bridge/contract';
+import type { Page } from '../pages';
+import { chooseLocalSkillsFolder, getSkillConfig, setLocalSkillsPath } from './skillConfig';
+import { listSkills } from './skillList';
+
+export const skillHandlers: Served<typeof skillChannels, Page> = {
+  listSkills,
+  getSkillConfig,
+  chooseLocalSkillsFolder,
+  setLocalSkillsPath,
+};

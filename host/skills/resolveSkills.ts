@@ -1,0 +1,111 @@
+import { readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { ProjectRecord } from '../../shared/records/project';
+import { appRootPath } from '../paths';
+import type { ResolvedSkill } from './skillFolder';
+import {
+  collectSkills,
+  compareSkills,
+  isSkillKey,
+  lockedVersion,
+  resolvedSkillKey,
+  type SkillCollection,
+} from './skillSources';
+
+/** A skill that a message asks for, with its whole text. */
+export interface SkillInstruction {
+  readonly name: string;
+  readonly path: string;
+  readonly text: string;
+}
+
+/** A skill that the agent may open by itself. */
+export interface SkillMetadata {
+  readonly name: string;
+  readonly path: string;
+  readonly description: string;
+}
+
+function answersTo({ manifest, rootPath }: ResolvedSkill, name: string): boolean {
+  const names = [manifest.id, manifest.displayName, basename(rootPath), ...manifest.slashCommands];
+  return names.some((own) => own?.trim().toLowerCase() === name.toLowerCase());
+}
+
+function findSkill({ skills, config }: SkillCollection, requested: string) {
+  const name = requested.trim();
+  const lock = lockedVersion(config, name);
+  return skills
+    .filter((skill) =>
+      isSkillKey(name) ? resolvedSkillKey(skill) === name : answersTo(skill, name),
+    )
+    .sort((a, b) => compareSkills(a, b, lock))[0];
+}
+
+export const resolveSkill = async (
+  project: ProjectRecord,
+  requested: string,
+): Promise<ResolvedSkill | undefined> => findSkill(await collectSkills(project), requested);
+
+/** One answer for each name, in order. A key without a skill is passed over, a plain name is not. */
+async function resolveEach<T>(
+  names: readonly string[],
+  project: ProjectRecord,
+  found: (skill: ResolvedSkill) => T | Promise<T>,
+  missing: (name: string) => T,
+): Promise<T[]> {
+  if (names.length === 0) return [];
+  const collection = await collectSkills(project);
+  return Promise.all(
+    names.flatMap((name) => {
+      const skill = findSkill(collection, name);
+      if (skill) return [found(skill)];
+      return isSkillKey(name.trim()) ? [] : [missing(name)];
+    }),
+  );
+}
+
+const expectedFolder = (name: string) => join(appRootPath(), 'skills', name);
+
+export const resolveSkillInstructions = (
+  names: readonly string[],
+  project: ProjectRecord,
+): Promise<SkillInstruction[]> =>
+  resolveEach(
+    names,
+    project,
+    async ({ name, rootPath, entryPath }) => ({
+      name,
+      path: rootPath,
+      text: await readFile(entryPath, 'utf8'),
+    }),
+    (name) => ({
+      name,
+      path: expectedFolder(name),
+      text: `Skill /${name} was requested, but no system or local SKILL.md was found.`,
+    }),
+  );
+
+export const resolveSkillMetadata = (
+  names: readonly string[],
+  project: ProjectRecord,
+): Promise<SkillMetadata[]> =>
+  resolveEach(
+    names,
+    project,
+    ({ name, entryPath, manifest }) => ({
+      name,
+      path: entryPath,
+      description: manifest.description || 'No description provided.',
+    }),
+    (name) => ({
+      name,
+      path: join(expectedFolder(name), 'SKILL.md'),
+      description: 'Skill metadata is unavailable; read its SKILL.md only if the task requires it.',
+    }),
+  );
+
+/** The keys of all skills that a run may be offered when its expert sets no scope. */
+export async function listInstalledSkillNames(project: ProjectRecord): Promise<string[]> {
+  const { skills } = await collectSkills(project);
+  return [...new Set(skills.map(resolvedSkillKey))];
+}

@@ -1,0 +1,81 @@
+import { mkdir } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { isRecord, textOf } from '../../shared/jsonValues';
+import type { ProjectRecord } from '../../shared/records/project';
+import type { SkillHubConfig } from '../../shared/records/skill';
+import { DEFAULT_SKILL_HUB_URL, LEGACY_GITHUB_SKILL_HUB_URL } from '../constants';
+import { desktop } from '../desktop/port';
+import { inTurn } from '../inTurn';
+import { readJsonFile, writeJsonFile } from '../jsonFiles';
+import { workspaceFolder } from '../projects/dataRoots';
+import { readProject } from '../projects/projectStore';
+import { projectStateRootOf } from '../projects/stateRoots';
+
+const configPath = (project: ProjectRecord) =>
+  join(projectStateRootOf(project.id), 'skills', 'config.json');
+
+const defaultLocalFolder = () => join(workspaceFolder(), 'skills');
+
+const localFolder = (project: ProjectRecord, setting: unknown) =>
+  resolve(project.folderPath, textOf(setting) ?? defaultLocalFolder());
+
+const recordOf = <T>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, T>;
+
+export async function readSkillHubConfig(project: ProjectRecord): Promise<SkillHubConfig> {
+  const stored = recordOf(await readJsonFile(configPath(project)));
+  const hubUrl = textOf(stored.hubUrl);
+  const config: SkillHubConfig = {
+    hubUrl: !hubUrl || hubUrl === LEGACY_GITHUB_SKILL_HUB_URL ? DEFAULT_SKILL_HUB_URL : hubUrl,
+    localSkillPath: localFolder(project, stored.localSkillPath),
+    lockedVersions: recordOf(stored.lockedVersions),
+    channels: recordOf(stored.channels),
+    installed: recordOf(stored.installed),
+  };
+  // A folder on a drive that is not there now means no local skills; it must not stop a run.
+  await mkdir(config.localSkillPath, { recursive: true }).catch(() => {});
+  return config;
+}
+
+/** Changes of one project's settings take turns, each on what the one before it left. */
+export function updateSkillHubConfig(
+  project: ProjectRecord,
+  change: (config: SkillHubConfig) => SkillHubConfig,
+): Promise<SkillHubConfig> {
+  const path = configPath(project);
+  return inTurn(path, async () => {
+    const config = change(await readSkillHubConfig(project));
+    await writeJsonFile(path, config);
+    return config;
+  });
+}
+
+async function requireSkillProject(projectId: string): Promise<ProjectRecord> {
+  const project = await readProject(projectId);
+  if (!project) throw new Error('Project not found.');
+  return project;
+}
+
+export const getSkillConfig = async (projectId: string): Promise<SkillHubConfig> =>
+  readSkillHubConfig(await requireSkillProject(projectId));
+
+/** An empty setting leads back to the folder in the author's home. */
+export async function setLocalSkillsPath(
+  projectId: string,
+  folderPath?: string,
+): Promise<SkillHubConfig> {
+  const project = await requireSkillProject(projectId);
+  const localSkillPath = localFolder(project, folderPath);
+  await mkdir(localSkillPath, { recursive: true });
+  return updateSkillHubConfig(project, (config) => ({ ...config, localSkillPath }));
+}
+
+export async function chooseLocalSkillsFolder(projectId: string): Promise<SkillHubConfig | null> {
+  const { localSkillPath } = await getSkillConfig(projectId);
+  const { canceled, filePaths } = await desktop.dialog.showOpenDialog({
+    title: '选择本地 Skills 文件夹',
+    defaultPath: localSkillPath,
+    properties: ['openDirectory', 'createDirectory'],
+  });
+  const [folder] = filePaths;
+  return canceled || !folder ? null : setLocalSkillsPath(projectId, folder);
+}

@@ -1,0 +1,58 @@
+import { createHash } from 'node:crypto';
+import { join, resolve } from 'node:path';
+import type { ProjectRecord } from '../../shared/records/project';
+import type { SkillHubConfig } from '../../shared/records/skill';
+import { appRootPath } from '../paths';
+import { compareVersionText } from '../versionText';
+import { readSkillHubConfig } from './skillConfig';
+import { collectSkillsFromRoot, type ResolvedSkill, type SkillSource } from './skillFolder';
+
+/** Of two skills that answer to one name, the author's own comes first. */
+const SKILL_SOURCE_RANK: Readonly<Record<SkillSource, number>> = { builtin: 0, local: 2 };
+
+const SKILL_KEY = /^(?:builtin|community|local|user)\//;
+
+export const isSkillKey = (name: string): boolean => SKILL_KEY.test(name);
+
+/** Names a local skill by its place, so that two folders with one id stay apart. */
+function localSkillKey(rootPath: string): string {
+  const path = resolve(rootPath);
+  const text = process.platform === 'win32' ? path.toLowerCase() : path;
+  return `local/${createHash('sha256').update(text).digest('hex')}`;
+}
+
+export const resolvedSkillKey = ({ source, rootPath, manifest }: ResolvedSkill): string =>
+  source === 'local' ? localSkillKey(rootPath) : `${source}/${manifest.id}`;
+
+export interface SkillCollection {
+  readonly skills: readonly ResolvedSkill[];
+  readonly config?: SkillHubConfig;
+}
+
+/** Every skill that is installed for a project, each source in its own order. */
+export async function collectSkills(project?: ProjectRecord): Promise<SkillCollection> {
+  const config = project && (await readSkillHubConfig(project));
+  const [builtin, local] = await Promise.all([
+    collectSkillsFromRoot(join(appRootPath(), 'skills'), 'builtin'),
+    config ? collectSkillsFromRoot(config.localSkillPath, 'local') : [],
+  ]);
+  return { skills: [...builtin, ...local], config };
+}
+
+/** The version that the project holds on to under a name. */
+export const lockedVersion = (config: SkillHubConfig | undefined, name: string) =>
+  config?.lockedVersions[name] ?? config?.installed[name];
+
+/** Negative when the left skill goes first: the locked version, then the source, then the newer one. */
+export function compareSkills(
+  left: ResolvedSkill,
+  right: ResolvedSkill,
+  lock: string | undefined,
+): number {
+  const isLocked = (skill: ResolvedSkill) => Number(skill.manifest.version === lock);
+  return (
+    isLocked(right) - isLocked(left) ||
+    SKILL_SOURCE_RANK[right.source] - SKILL_SOURCE_RANK[left.source] ||
+    compareVersionText(right.manifest.version, left.manifest.version)
+  );
+}

@@ -1,0 +1,35 @@
+/** One entry of the skill list, installed or only offered. */
+export interface SkillRecord {
+  readonly id: string;
+  /** Names the skill across the whole workbench: source folder, "/" and id. */
+  readonly skillKey: string;
+  readonly name: string;
+  readonly summary?: string;
+  readonly description?: string;
+  /** The skill's folder, or where its package can be had. */
+  readonly path: string;
+  readonly tags: readonly string[];
+  readonly version?: string;
+  readonly source: 'system' | 'local' | 'community' | 'user';
+  readonly installed: boolean;
+  readonly latestVersion?: string;
+  readonly updateAvailable?: boolean;
+  /** The skill's place among the featured ones, from 1. */
+  readonly featured?: number;
+  readonly hidden?: boolean;
+  readonly hubUrl?: string;
+  readonly packageUrl?: string;
+  readonly catalogUnavailable?: boolean;
+  readonly availability?: string;
+  readonly warnings?: readonly string[];
+  readonly userOrigin?: string;
+}
+
+/** A project's own settings for skills. */
+export interface SkillHubConfig {
+  readonly hubUrl: string;
+  readonly localSkillPath: string;
+  readonly lockedVersions: Readonly<Record<string, string>>;
+  readonly channels: Readonly<Record<string, unknown>>;
+  readonly installed: Readonly<Record<string, string>>;
+}
