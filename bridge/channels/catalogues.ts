@@ -1,16 +1,19 @@
 import type { SkillHubConfig, SkillRecord } from '../../shared/records/skill';
 import { request } from '../contract';
 
+/** What pages read of a project's settings for skills. */
+type SkillSettings = Pick<SkillHubConfig, 'localSkillPath'>;
+
 type AnyArguments = (...args: unknown[]) => unknown;
 
 export const skillChannels = {
   listSkills: request<(projectId?: string) => SkillRecord[]>('skills:list'),
-  getSkillConfig: request<(projectId: string) => SkillHubConfig>('skills:config'),
-  chooseLocalSkillsFolder: request<(projectId: string) => SkillHubConfig | null>(
+  getSkillConfig: request<(projectId: string) => SkillSettings>('skills:config'),
+  chooseLocalSkillsFolder: request<(projectId: string) => SkillSettings | null>(
     'skills:chooseLocalFolder',
   ),
   setLocalSkillsPath:
-    request<(projectId: string, folderPath?: string) => SkillHubConfig>('skills:setLocalPath'),
+    request<(projectId: string, folderPath?: string) => SkillSettings>('skills:setLocalPath'),
 };
 
 export const skillRegistryChannels = {

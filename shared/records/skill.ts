@@ -2,13 +2,13 @@
 export interface SkillRecord {
   readonly id: string;
   /** Names the skill across the whole workbench: source folder, "/" and id. */
-  readonly skillKey: string;
+  readonly skillKey?: string;
   readonly name: string;
   readonly summary?: string;
   readonly description?: string;
   /** The skill's folder, or where its package can be had. */
   readonly path: string;
-  readonly tags: readonly string[];
+  readonly tags?: readonly string[];
   readonly version?: string;
   readonly source: 'system' | 'local' | 'community' | 'user';
   readonly installed: boolean;

@@ -1,7 +1,8 @@
-import { isAbsolute, relative } from 'node:path';
+import { isAbsolute } from 'node:path';
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
+import { isInside, toProjectRelative } from '../../workspace/projectPaths';
 
 /** Tools that say in their input which files they write. */
 const WRITE_TOOLS: ReadonlySet<string | undefined> = new Set([
@@ -40,8 +41,7 @@ function toProjectPath(path: string, folder: string): string {
   if (withSlashes(path).toLowerCase().startsWith(root.toLowerCase())) {
     return path.slice(root.length);
   }
-  const inside = isAbsolute(path) ? relative(folder, path) : '..';
-  return inside.startsWith('..') || isAbsolute(inside) ? path : inside;
+  return isAbsolute(path) && isInside(folder, path) ? toProjectRelative(folder, path) : path;
 }
 
 /** The files that a run says it wrote, in comparison form. */

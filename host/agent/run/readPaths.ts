@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
-import { isAbsolute, relative, resolve } from 'node:path';
+import { resolve } from 'node:path';
+import { isInside, toProjectRelative } from '../../workspace/projectPaths';
 import { unwrapShellCommand } from './shellCommand';
 
 const READ_COMMANDS: ReadonlySet<string> = new Set([
@@ -62,13 +63,12 @@ export async function existingProjectReadPaths(
   const found = await Promise.all(
     candidates.map(async (candidate) => {
       const path = resolve(folder, candidate);
-      const inside = relative(folder, path);
-      if (!inside || inside.startsWith('..') || isAbsolute(inside)) return undefined;
+      if (!isInside(folder, path)) return undefined;
       const isFile = await stat(path).then(
         (entry) => entry.isFile(),
         () => false,
       );
-      return isFile ? inside.replaceAll('\\', '/') : undefined;
+      return isFile ? toProjectRelative(folder, path) : undefined;
     }),
   );
   return [...new Set(found.filter((path) => path !== undefined))];
