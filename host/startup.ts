@@ -5,7 +5,6 @@ import {
   modelGatewayChannels,
   runChannels,
   runFeedbackChannels,
-  runtimeChannels,
 } from '../bridge/channels/agent';
 import { bookChannels, bookRunChannels } from '../bridge/channels/books';
 import {
@@ -25,6 +24,7 @@ import {
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
 import { MAKER_ACCOUNT_URL } from '../shared/addresses';
 import { ACCOUNT_BASE_URL } from './addresses';
+import { runtimeHandlers } from './agent/codex/handlers';
 import { getAppConfig, openFeedback, openTutorial } from './appConfig';
 import { configureAppIcon } from './appIcon';
 import { executeApplicationMenuAction, registerApplicationMenu } from './applicationMenu';
@@ -68,7 +68,7 @@ const mainHandlers = {
   ...notYet(expertChannels, '专家'),
   ...notYet(materialChannels, '素材包'),
   ...notYet(feedChannels, '灵感推荐'),
-  ...notYet(runtimeChannels, '写作助手'),
+  ...runtimeHandlers,
   ...notYet(modelGatewayChannels, '自定义模型'),
   ...imageAttachmentHandlers,
   ...notYet(runChannels, '写作助手'),

@@ -1,4 +1,9 @@
 import type {
+  AgentInstructions,
+  AgentRuntimeStatus,
+  AgentSetupStatus,
+} from '../../shared/records/agentRuntime';
+import type {
   ConversationQueueCommand,
   ConversationQueueSnapshot,
 } from '../../shared/records/messageQueue';
@@ -12,17 +17,22 @@ import type {
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { pageRequest, push, request } from '../contract';
 
+/** The agent program, under the name that its family of channels has always had. */
 export const runtimeChannels = {
-  getOpenClawRuntimeStatus: pageRequest<() => unknown>('openclaw:runtimeStatus'),
-  ensureOpenClawRuntime: pageRequest<() => unknown>('openclaw:ensureRuntime'),
-  checkOpenClawUpdate: request<() => unknown>('openclaw:checkUpdate'),
-  updateOpenClawRuntime: request<() => unknown>('openclaw:updateRuntime'),
-  getOpenClawSetupStatus: request<() => unknown>('openclaw:setupStatus'),
-  getOpenClawAgentsConfigOverride: request<() => unknown>('openclaw:agentsConfigOverride'),
-  saveOpenClawAgentsConfigOverride: request<(content: string) => unknown>(
+  getOpenClawRuntimeStatus: pageRequest<() => AgentRuntimeStatus>('openclaw:runtimeStatus'),
+  ensureOpenClawRuntime: pageRequest<() => AgentRuntimeStatus>('openclaw:ensureRuntime'),
+  checkOpenClawUpdate: request<() => AgentRuntimeStatus['update']>('openclaw:checkUpdate'),
+  updateOpenClawRuntime: request<() => AgentRuntimeStatus>('openclaw:updateRuntime'),
+  getOpenClawSetupStatus: request<() => AgentSetupStatus>('openclaw:setupStatus'),
+  getOpenClawAgentsConfigOverride: request<() => AgentInstructions>(
+    'openclaw:agentsConfigOverride',
+  ),
+  saveOpenClawAgentsConfigOverride: request<(content: string) => AgentInstructions>(
     'openclaw:saveAgentsConfigOverride',
   ),
-  resetOpenClawAgentsConfigOverride: request<() => unknown>('openclaw:resetAgentsConfigOverride'),
+  resetOpenClawAgentsConfigOverride: request<() => AgentInstructions>(
+    'openclaw:resetAgentsConfigOverride',
+  ),
   onOpenClawRuntimeEvent: push<unknown>('openclaw:runtimeEvent'),
 };
 

@@ -1,0 +1,75 @@
+import { execFileSync } from 'node:child_process';
+import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { binaryIn } from './binaryPath';
+import { modelCatalogue } from './codexConfig';
+import { codexHome, nodeShim, readSavedThread, saveThread } from './codexHome';
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'inkloom-home-'));
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+test('each conversation has a home, named so that every disk takes the name', () => {
+  expect(codexHome('/data', 'u-1', 'p_2')).toBe(join('/data', 'codex', 'u-1', 'p_2', 'default'));
+  expect(codexHome('/data', 'u', '雾渡', '..')).toMatch(/u.[0-9a-f]{64}.[0-9a-f]{64}$/);
+});
+
+test('a thread is gone on with only when its session was written and its version is ours', async () => {
+  const sessions = join(folder, 'sessions', '2026', '12', '31');
+  await mkdir(sessions, { recursive: true });
+  expect(await readSavedThread(folder)).toBeUndefined();
+  await saveThread(folder, 't1');
+  expect(await readSavedThread(folder)).toBeUndefined();
+  await writeFile(join(sessions, 'rollout-2026-12-31T06-33-16-t1.jsonl'), '');
+  expect(await readSavedThread(folder)).toBe('t1');
+  await writeFile(join(folder, 'thread.json'), '{"version":"0.154.0","threadId":"t1"}');
+  expect(await readSavedThread(folder)).toBeUndefined();
+});
+
+test('the node command passes its arguments on, wherever the program lies', async () => {
+  const program = join(folder, "it's a program");
+  await writeFile(program, '#!/bin/sh\nprintf "%s|" "$ELECTRON_RUN_AS_NODE" "$@"\n');
+  await writeFile(join(folder, 'node'), nodeShim(program, 'linux'));
+  await chmod(program, 0o755);
+  await chmod(join(folder, 'node'), 0o755);
+  expect(execFileSync(join(folder, 'node'), ['a b', '$c', '']).toString()).toBe('1|a b|$c||');
+  expect(nodeShim('C:\\Ink loom.exe', 'win32')).toBe(
+    '@echo off\r\nset ELECTRON_RUN_AS_NODE=1\r\n"C:\\Ink loom.exe" %*\r\n',
+  );
+});
+
+test.each([
+  [{}, 'low', ['low'], 100],
+  [{ supportedReasoningEfforts: [], contextTokens: 0 }, 'low', ['low'], 1],
+  [{ contextWindow: 128_000, contextTokens: 100_000 }, 'low', ['low'], 78],
+  [{ contextWindow: 1_000, contextTokens: 2_000 }, 'low', ['low'], 100],
+  [
+    { defaultReasoningEffort: 'high', supportedReasoningEfforts: ['high', 'low'] },
+    'high',
+    ['high', 'low'],
+    100,
+  ],
+])('the model catalogue for %j', (config, level, efforts, percent) => {
+  expect(modelCatalogue('m', config)).toMatchObject({
+    models: [
+      {
+        slug: 'm',
+        default_reasoning_level: level,
+        supported_reasoning_levels: efforts.map((effort) => ({ effort, description: 'Writing' })),
+        effective_context_window_percent: percent,
+      },
+    ],
+  });
+});
+
+test.each([
+  ['darwin', 'arm64', 'aarch64-apple-darwin/bin/codex'],
+  ['win32', 'arm64', 'aarch64-pc-windows-msvc/bin/codex.exe'],
+  ['linux', 'x64', 'x86_64-unknown-linux-musl/bin/codex'],
+] as const)('the program for %s on %s', (platform, arch, path) => {
+  expect(binaryIn('/r', platform, arch)).toBe(join('/r/vendor', path));
+});

@@ -1,0 +1,63 @@
+import { createHash } from 'node:crypto';
+import { chmod, mkdir, readdir, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord, textOf } from '../../../shared/jsonValues';
+import { readJsonFile } from '../../jsonFiles';
+
+/** The version of the agent program that the workbench ships. */
+export const CODEX_VERSION = '0.155.0';
+
+const toFolderName = (id: string) =>
+  /^[A-Za-z0-9_-]+$/.test(id) ? id : createHash('sha256').update(id).digest('hex');
+
+/** Where the agent program keeps the threads of one conversation. */
+export const codexHome = (
+  userData: string,
+  userId: string,
+  projectId: string,
+  conversationId = 'default',
+): string => join(userData, 'codex', ...[userId, projectId, conversationId].map(toFolderName));
+
+const threadFile = (home: string) => join(home, 'thread.json');
+
+export async function saveThread(home: string, threadId: string): Promise<void> {
+  const path = threadFile(home);
+  await writeFile(`${path}.tmp`, JSON.stringify({ version: CODEX_VERSION, threadId }));
+  await rename(`${path}.tmp`, path);
+}
+
+/**
+ * The thread that the next turn of the conversation can go on with. A turn that was stopped early
+ * has told its thread's id but not yet written its session, and such a thread is lost.
+ */
+export async function readSavedThread(home: string): Promise<string | undefined> {
+  const saved = await readJsonFile(threadFile(home));
+  const threadId = isRecord(saved) && saved.version === CODEX_VERSION && textOf(saved.threadId);
+  if (!threadId) return undefined;
+  const files = await readdir(join(home, 'sessions'), { recursive: true }).catch(() => []);
+  return files.some((file) => file.endsWith(`-${threadId}.jsonl`)) ? threadId : undefined;
+}
+
+/** The `node` of the agent's commands: the program that runs the workbench, in its script mode. */
+export const nodeShim = (program: string, platform = process.platform): string =>
+  platform === 'win32'
+    ? `@echo off\r\nset ELECTRON_RUN_AS_NODE=1\r\n"${program}" %*\r\n`
+    : `#!/bin/sh\nELECTRON_RUN_AS_NODE=1 exec '${program.replaceAll("'", "'\\''")}' "$@"\n`;
+
+/**
+ * Writes what the agent program reads at its start, whole, so that no earlier setting survives.
+ * Answers the folder of the `node` command.
+ */
+export async function prepareHome(home: string, modelCatalogue: unknown): Promise<string> {
+  const commands = join(home, 'native-bin');
+  await mkdir(commands, { recursive: true });
+  const write = async (name: string, text: string, mode: number) => {
+    await writeFile(join(home, name), text, { mode });
+    await chmod(join(home, name), mode);
+  };
+  await write('config.toml', 'sandbox_mode = "danger-full-access"\n', 0o600);
+  await write('models.json', JSON.stringify(modelCatalogue), 0o600);
+  const node = process.platform === 'win32' ? 'node.cmd' : 'node';
+  await write(join('native-bin', node), nodeShim(process.execPath), 0o755);
+  return commands;
+}

@@ -1,0 +1,127 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { ThreadEvent, ThreadOptions, UserInput } from '@openai/codex-sdk';
+import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
+import { truncateLog } from '../../redaction';
+import { endProcessTree, killAll, processTreeOf } from './processTree';
+
+export type { ThreadEvent, ThreadItem, ThreadOptions, UserInput } from '@openai/codex-sdk';
+
+export interface CodexProgramInput {
+  readonly binaryPath: string;
+  /** All that the program sees of the host's environment. */
+  readonly env: Readonly<Record<string, string>>;
+  readonly config: JsonRecord;
+  readonly options: ThreadOptions;
+  /** The thread to go on with; without it a new one begins. */
+  readonly threadId?: string;
+  readonly prompt: readonly UserInput[];
+  readonly signal: AbortSignal;
+}
+
+/** How long a program that was told to stop has for its running commands. */
+const STOP_GRACE_MS = 2_500;
+const MAX_COMPLAINTS = 16_000;
+
+/** One `key=value` for every leaf: a JSON value of these kinds reads the same in TOML. */
+const toOverrides = (config: JsonRecord, prefix = ''): string[] =>
+  Object.entries(config).flatMap(([key, value]) => {
+    if (value === undefined) return [];
+    return isRecord(value)
+      ? toOverrides(value, `${prefix}${key}.`)
+      : [`${prefix}${key}=${JSON.stringify(value)}`];
+  });
+
+export function codexArguments({
+  config,
+  options,
+  threadId,
+  prompt,
+}: Pick<CodexProgramInput, 'config' | 'options' | 'threadId' | 'prompt'>): string[] {
+  const { model, sandboxMode, workingDirectory, skipGitRepoCheck } = options;
+  const overrides = toOverrides({
+    ...config,
+    web_search: options.webSearchMode,
+    approval_policy: options.approvalPolicy,
+  });
+  return [
+    'exec',
+    '--experimental-json',
+    ...overrides.flatMap((override) => ['--config', override]),
+    ...(model ? ['--model', model] : []),
+    ...(sandboxMode ? ['--sandbox', sandboxMode] : []),
+    ...(workingDirectory ? ['--cd', workingDirectory] : []),
+    ...(skipGitRepoCheck ? ['--skip-git-repo-check'] : []),
+    ...(threadId ? ['resume', threadId] : []),
+    ...prompt.flatMap((part) => (part.type === 'local_image' ? ['--image', part.path] : [])),
+  ];
+}
+
+/** One event a line. Only a line feed ends a line: an author's text may hold other separators. */
+async function* readEvents(output: AsyncIterable<Buffer>): AsyncGenerator<ThreadEvent> {
+  const decoder = new TextDecoder();
+  let pending = '';
+  for await (const chunk of output) {
+    const lines = (pending + decoder.decode(chunk, { stream: true })).split('\n');
+    pending = lines.pop() ?? '';
+    for (const line of lines) if (line.trim()) yield JSON.parse(line);
+  }
+}
+
+/**
+ * Asks the program to end, which ends its commands too, and insists when it does not. What a command
+ * has cut loose from itself is ended as well.
+ */
+async function stop(child: ChildProcess, ended: Promise<unknown>): Promise<void> {
+  const { pid } = child;
+  if (pid === undefined) return;
+  if (process.platform === 'win32') return endProcessTree(pid);
+  const [, ...commands] = await processTreeOf(pid).catch(() => []);
+  child.kill('SIGINT');
+  const insist = setTimeout(() => void endProcessTree(pid), STOP_GRACE_MS);
+  await ended.catch(() => {});
+  clearTimeout(insist);
+  killAll(commands);
+}
+
+/**
+ * Runs the agent program for one turn and hands on its events as they come. An abort ends the
+ * program, every command that it started, and the sequence. The program's own client library is not
+ * used: a program that ends before it has read its prompt takes the whole host down there.
+ */
+export async function* runCodexProgram(input: CodexProgramInput): AsyncGenerator<ThreadEvent> {
+  const { binaryPath, env, prompt, signal } = input;
+  signal.throwIfAborted();
+  const child = spawn(binaryPath, codexArguments(input), {
+    env,
+    // In a group of its own a Ctrl-C in the terminal reaches it only through the host.
+    detached: process.platform !== 'win32',
+    windowsHide: true,
+  });
+  const ended = new Promise<number | string | null>((done, fail) => {
+    child.once('error', fail);
+    child.once('exit', (code, killedBy) => done(code ?? killedBy));
+  });
+  ended.catch(() => {});
+  let complaints = '';
+  child.stderr.on('data', (text) => {
+    complaints = (complaints + text).slice(-MAX_COMPLAINTS);
+  });
+  child.stdin.on('error', () => {});
+  child.stdin.end(prompt.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n'));
+
+  let stopping: Promise<void> | undefined;
+  const giveUp = () => {
+    stopping ??= stop(child, ended);
+  };
+  signal.addEventListener('abort', giveUp, { once: true });
+  try {
+    yield* readEvents(child.stdout);
+    const end = await ended;
+    if (end !== 0) throw new Error(`Codex exited with ${end}: ${truncateLog(complaints)}`);
+  } finally {
+    signal.removeEventListener('abort', giveUp);
+    // Whoever reads no further does not want the rest done either.
+    if (child.exitCode === null && child.signalCode === null) giveUp();
+    await stopping;
+  }
+}

@@ -1,0 +1,113 @@
+import { delimiter, dirname, join } from 'node:path';
+import type { JsonRecord } from '../../../shared/jsonValues';
+import { codexConfig, type ModelConfig, modelCatalogue } from './codexConfig';
+import { prepareHome } from './codexHome';
+import {
+  runCodexProgram,
+  type ThreadEvent,
+  type ThreadOptions,
+  type UserInput,
+} from './codexProgram';
+
+export interface CodexTurnInput {
+  /** The agent program's own folder for this conversation. */
+  readonly home: string;
+  readonly binaryPath: string;
+  readonly workingDirectory: string;
+  /** The relay that serves the turn, and the run's token for it. */
+  readonly baseUrl: string;
+  readonly token: string;
+  readonly model: string;
+  readonly modelConfig?: ModelConfig;
+  readonly prompt: readonly UserInput[];
+  readonly threadId?: string;
+  readonly signal: AbortSignal;
+  /** Each entry takes the place of the harness's whole entry of that name. */
+  readonly config?: JsonRecord;
+  readonly additionalEnv?: Readonly<Record<string, string>>;
+  readonly thread?: ThreadOptions;
+  /** Awaited before the next event is looked at; a failure ends the turn. */
+  onEvent(event: ThreadEvent): Promise<void>;
+}
+
+export interface CodexTurnResult {
+  readonly content: string;
+  readonly threadId: string;
+}
+
+const toError = (reason: unknown) => (reason instanceof Error ? reason : new Error(String(reason)));
+
+function windowsVariables(home: string): Record<string, string> {
+  if (process.platform !== 'win32') return {};
+  const { SystemRoot = 'C:\\Windows', TEMP = home, TMP = home } = process.env;
+  return { SystemRoot, TEMP, TMP };
+}
+
+/** Runs one turn of the agent program in a project folder and answers what it said last. */
+export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResult> {
+  const { home, binaryPath, token, model, signal } = input;
+  const commands = await prepareHome(home, modelCatalogue(model, input.modelConfig));
+  const shippedTools = join(dirname(dirname(binaryPath)), 'codex-path');
+  const commandEnv = {
+    PATH: [commands, shippedTools, process.env.PATH || '/usr/bin:/bin'].join(delimiter),
+    HOME: home,
+    USERPROFILE: home,
+    ...windowsVariables(home),
+  };
+  const modelCatalogPath = join(home, 'models.json');
+  const stopped = new AbortController();
+  const events = runCodexProgram({
+    binaryPath,
+    env: {
+      ...input.additionalEnv,
+      ...commandEnv,
+      CODEX_HOME: home,
+      LANG: 'en_US.UTF-8',
+      INKLOOM_RUN_TOKEN: token,
+    },
+    config: {
+      ...codexConfig({ baseUrl: input.baseUrl, modelCatalogPath, commandEnv }),
+      ...input.config,
+    },
+    options: {
+      model,
+      workingDirectory: input.workingDirectory,
+      skipGitRepoCheck: true,
+      approvalPolicy: 'never',
+      webSearchMode: 'disabled',
+      ...input.thread,
+      sandboxMode: 'danger-full-access',
+    },
+    threadId: input.threadId,
+    prompt: input.prompt,
+    signal: AbortSignal.any([signal, stopped.signal]),
+  });
+
+  let content = '';
+  let threadId = input.threadId ?? '';
+  let isCompleted = false;
+  let failure: Error | undefined;
+  let lastError: Error | undefined;
+  try {
+    for await (const event of events) {
+      try {
+        await input.onEvent(event);
+      } catch (reason) {
+        failure = toError(reason);
+        stopped.abort(failure);
+      }
+      if (event.type === 'thread.started') threadId = event.thread_id;
+      if (event.type === 'item.completed' && event.item.type === 'agent_message') {
+        content = event.item.text;
+      }
+      if (event.type === 'turn.completed') isCompleted = true;
+      if (event.type === 'turn.failed') failure = new Error(event.error.message);
+      if (event.type === 'error') lastError = new Error(event.message);
+    }
+  } catch (reason) {
+    throw failure ?? lastError ?? reason;
+  }
+  if (failure) throw failure;
+  if (!isCompleted) throw new Error('Codex 未返回完成事件，任务状态未知，请勿自动重试');
+  return { content, threadId };
+}

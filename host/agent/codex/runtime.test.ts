@@ -1,0 +1,36 @@
+import { stat } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { isInsufficientCreditsMessage } from '../insufficientCredits';
+import { readCodexInstructions, resetInstructions, saveInstructions } from './instructions';
+import { openClawRuntimeStatus, openClawSetupStatus } from './runtimeStatus';
+
+test('the program that came with the packages is ready', async () => {
+  expect(await openClawRuntimeStatus()).toMatchObject({
+    phase: 'ready',
+    message: 'Codex 0.155.0',
+    selected: { source: 'embedded', command: expect.stringMatching(/bin.codex(\.exe)?$/) },
+  });
+  expect(await openClawSetupStatus()).toMatchObject({ runtimeAvailable: true });
+});
+
+test('the author’s instructions are kept for the author alone, up to 64000 bytes', async () => {
+  expect(await resetInstructions()).toMatchObject({ content: '', saved: false });
+  const longest = '写'.repeat(21_333);
+  const record = await saveInstructions(longest);
+  expect(record).toMatchObject({ content: longest, saved: true });
+  expect((await stat(record.configPath)).mode & 0o777).toBe(0o600);
+  await expect(saveInstructions('写'.repeat(21_334))).rejects.toThrow('指令内容超过大小限制');
+  await expect(saveInstructions(1)).rejects.toThrow('指令内容超过大小限制');
+  expect(await readCodexInstructions()).toBe(longest);
+  expect(await saveInstructions('')).toMatchObject({ saved: false });
+});
+
+test.each([
+  [new Error('HTTP 402 Payment Required'), true],
+  ['INSUFFICIENT_CREDITS', true],
+  ['当前算力不足', true],
+  ['code 4021', false],
+  [undefined, false],
+])('%s tells of used-up credit: %s', (value, expected) => {
+  expect(isInsufficientCreditsMessage(value)).toBe(expected);
+});

@@ -1,0 +1,5 @@
+/** Whether a failure says that the account's credit is used up. */
+export function isInsufficientCreditsMessage(value: unknown): boolean {
+  const text = String(value instanceof Error ? value.message : (value ?? '')).toLowerCase();
+  return text.includes('insufficient_credits') || text.includes('算力不足') || /\b402\b/.test(text);
+}
