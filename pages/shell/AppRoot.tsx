@@ -5,10 +5,12 @@ import { useAppearance } from './appearance';
 import { GlobalDialogsHost } from './GlobalDialogsHost';
 import { RootLayout } from './RootLayout';
 import { ToastViewport } from './ToastViewport';
+import { useGlobalShortcuts } from './useGlobalShortcuts';
 
 /** Everything that the main window shows. */
 export function AppRoot() {
   useAppearance();
+  useGlobalShortcuts();
   useEffect(
     () =>
       window.inkloomShell?.onReloadRequested(() => {

@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useEffect, useState } from 'react';
+import { type CSSProperties, memo, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { RightPanel } from '../files/RightPanel';
 import { BrandMark } from '../kit/BrandMark';
@@ -10,6 +10,8 @@ import { ConversationPanel } from '../workspace/ConversationPanel';
 import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
 import { type ColumnState, type Columns, columnsFor, draggedWidth } from './columnWidths';
 import { ResizeHandle } from './ResizeHandle';
+import { SidePage } from './SidePage';
+import { isSidePage } from './sidePages';
 import { useWindowWidth } from './useWindowWidth';
 import { WorkspaceHeader } from './WorkspaceHeader';
 
@@ -43,7 +45,8 @@ export function RootLayout() {
   const state = useColumnState();
   const columns = columnsFor(state);
   const hasProject = useConversationStore(({ selectedProject }) => selectedProject !== null);
-  const isWorkspace = useWorkspaceStore(({ activePage }) => activePage === 'workspace');
+  const activePage = useWorkspaceStore((workspace) => workspace.activePage);
+  const isWorkspace = !isSidePage(activePage);
   const [progressRoot, setProgressRoot] = useState<HTMLElement | null>(null);
   const { isSidebarCollapsed, isPanelCollapsed, isPreviewMaximized } = state;
 
@@ -62,28 +65,35 @@ export function RootLayout() {
   return (
     <div className="app" style={widths}>
       <Sidebar />
-      <section
-        className={classes(
-          'workspace',
-          isPanelCollapsed && 'is-panel-collapsed',
-          isPreviewMaximized && 'is-maximized',
-        )}
-      >
-        <Header />
-        <main className="conversation" ref={setProgressRoot}>
-          <Conversation maxWidth={isPanelCollapsed ? 840 : undefined} progressRoot={progressRoot} />
-        </main>
-        <aside className="sheet" inert={isPanelCollapsed}>
-          <RightPanel panelWidth={columns.panel} />
-        </aside>
-        <ResizeHandle
-          label="调整右侧边栏宽度"
-          isHidden={isPanelCollapsed || isPreviewMaximized}
-          offset={{ right: columns.panel - 5 }}
-          width={columns.panel}
-          onDrag={() => startDrag('panel', state)}
-        />
-      </section>
+      {isSidePage(activePage) ? (
+        <SidePage key={activePage} page={activePage} />
+      ) : (
+        <section
+          className={classes(
+            'workspace',
+            isPanelCollapsed && 'is-panel-collapsed',
+            isPreviewMaximized && 'is-maximized',
+          )}
+        >
+          <Header />
+          <main className="conversation" ref={setProgressRoot}>
+            <Conversation
+              maxWidth={isPanelCollapsed ? 840 : undefined}
+              progressRoot={progressRoot}
+            />
+          </main>
+          <aside className="sheet" inert={isPanelCollapsed}>
+            <RightPanel panelWidth={columns.panel} />
+          </aside>
+          <ResizeHandle
+            label="调整右侧边栏宽度"
+            isHidden={isPanelCollapsed || isPreviewMaximized}
+            offset={{ right: columns.panel - 5 }}
+            width={columns.panel}
+            onDrag={() => startDrag('panel', state)}
+          />
+        </section>
+      )}
       <ResizeHandle
         label="调整左侧边栏宽度"
         isHidden={isSidebarCollapsed}
@@ -95,8 +105,16 @@ export function RootLayout() {
   );
 }
 
+/** The host always has a project to show; whoever comes here without one asks it again. */
 function NoProject() {
   const isLoading = useConversationStore(({ isLoadingProjects }) => isLoadingProjects);
+  const refreshProjects = useConversationStore((store) => store.refreshProjects);
+  const hasAsked = useRef(false);
+  useEffect(() => {
+    if (isLoading || hasAsked.current) return;
+    hasAsked.current = true;
+    refreshProjects().catch(() => {});
+  }, [isLoading, refreshProjects]);
   return (
     <main className="empty no-project">
       <BrandMark size={48} />

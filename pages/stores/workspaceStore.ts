@@ -4,25 +4,12 @@ import { conversationKey } from '../../shared/conversationKey';
 import { isRecord } from '../../shared/jsonValues';
 import type { ProjectFileChange, ProjectSearchHit } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
+import { saveDraft } from '../files/saveDraft';
 import { externalReferenceKey, withReferences } from './externalReferences';
 import { readJsonEntry, writeEntry } from './pageStorage';
-import {
-  type BrowserTab,
-  emptyFilesView,
-  type FilesView,
-  moveTab,
-  newBrowserTab,
-  newFilesTab,
-  normalizeRightPanelTabs,
-  type OpenFile,
-  PROJECT_SITE_TAB_ID,
-  type RightPanelTab,
-  type RightPanelTabKind,
-  reviewTab,
-  tabAfterClosing,
-  withView,
-} from './rightPanelTabs';
-import { useSettingsStore } from './settingsStore';
+import type { RightPanelTab } from './rightPanelTabs';
+import { toast } from './toastStore';
+import { initialTabs, type TabActions, type TabState, tabActions } from './workspaceTabs';
 
 export type ActivePage =
   | 'workspace'
@@ -43,14 +30,6 @@ export interface ComposerState {
   readonly instruction: string;
 }
 
-interface TabState extends FilesView {
-  readonly rightPanelTabs: readonly RightPanelTab[];
-  readonly activeRightPanelTabId: string | null;
-  readonly rightPanelTab: RightPanelTabKind;
-  /** Each change asks the files view to show its tree. */
-  readonly fileTreeOpenSignal: number;
-}
-
 interface ViewState extends TabState {
   readonly activePage: ActivePage;
   readonly selectedProjectId: string | null;
@@ -65,7 +44,6 @@ interface ViewState extends TabState {
   readonly searchQuery: string;
   readonly searchResults: readonly ProjectSearchHit[];
   readonly fileReviewChanges: readonly ProjectFileChange[];
-  readonly fileReviewFocusPath: string | null;
   /** The open file, when it changed on disk while it had unsaved edits. */
   readonly pendingDiskFilePath: string | null;
   readonly composerFocusSignal: number;
@@ -73,25 +51,9 @@ interface ViewState extends TabState {
   readonly fileTreeRefreshToken: number;
 }
 
-interface TabActions {
-  addRightPanelFileTab(options?: { readonly revealFileTree?: boolean }): string;
-  addRightPanelBrowserTab(url?: string, title?: string): string;
-  openRightPanelReviewTab(): void;
-  setRightPanelTab(kind: RightPanelTabKind): void;
-  setActiveRightPanelTab(id: string): void;
-  closeRightPanelTab(id: string): void;
-  reorderRightPanelTab(movedId: string, targetId: string, position?: 'before' | 'after'): void;
-  /** Sees to it that the open panel shows something. */
-  ensureDefaultRightPanelTab(): void;
-  resetRightPanelTabs(): void;
-  updateRightPanelBrowserTab(id: string, patch: Partial<Pick<BrowserTab, 'url' | 'title'>>): void;
-  setSelectedFile(file: OpenFile | null): void;
-  setDraftFileContent(text: string): void;
-  setFileDirectory(directory: string): void;
-}
-
 interface ViewActions extends TabActions {
   setActivePage(page: ActivePage): void;
+  /** Leaves the documents of the project before, with their text saved. */
   setSelectedProjectId(id: string | null): void;
   setSelectedConversationId(id: string | null): void;
   setSelectedArtifactId(id: string | null): void;
@@ -131,119 +93,13 @@ function readPersistedState(): PersistedState {
   };
 }
 
-const normalized = (tabs: readonly RightPanelTab[]) =>
-  normalizeRightPanelTabs(tabs, useSettingsStore.getState().projectSiteEnabled);
-
-/** What the store says once this tab is the active one; an id that names none changes nothing. */
-export function rightPanelTabStateFor(
-  tabId: string | undefined,
-  tabs: readonly RightPanelTab[],
-): Partial<TabState> {
-  const tab = tabs.find(({ id }) => id === tabId);
-  if (!tab) return {};
-  return {
-    activeRightPanelTabId: tab.id,
-    rightPanelTab: tab.kind,
-    ...(tab.kind === 'files' && {
-      selectedFile: tab.selectedFile,
-      draftFileContent: tab.draftFileContent,
-      fileDirectory: tab.fileDirectory,
-    }),
-  };
-}
-
-type Set = (change: Partial<ViewState>) => void;
-
-function tabActions(set: Set, get: () => ViewState): TabActions {
-  const activateIn = (list: readonly RightPanelTab[], id: string | undefined) => {
-    const rightPanelTabs = normalized(list);
-    set({ rightPanelTabs, ...rightPanelTabStateFor(id, rightPanelTabs) });
-  };
-  const append = (tab: RightPanelTab) => {
-    activateIn([...get().rightPanelTabs, tab], tab.id);
-    return tab.id;
-  };
-  const change = (id: string | null, tabAfter: (tab: RightPanelTab) => RightPanelTab) =>
-    get().rightPanelTabs.map((tab) => (tab.id === id ? tabAfter(tab) : tab));
-  /** The view of the active files tab, in the tab and in the mirror. */
-  const changeView = (view: Partial<FilesView>) =>
-    set({
-      ...view,
-      rightPanelTabs: change(get().activeRightPanelTabId, (tab) =>
-        tab.kind === 'files' ? withView(tab, view) : tab,
-      ),
-    });
-
-  return {
-    addRightPanelFileTab({ revealFileTree = true } = {}) {
-      if (revealFileTree) set({ fileTreeOpenSignal: get().fileTreeOpenSignal + 1 });
-      return append(newFilesTab());
-    },
-    addRightPanelBrowserTab: (url, title) => append(newBrowserTab(url, title)),
-    openRightPanelReviewTab: () => {
-      const tabs = get().rightPanelTabs;
-      if (tabs.some(({ id }) => id === reviewTab.id)) activateIn(tabs, reviewTab.id);
-      else append(reviewTab);
-    },
-    setRightPanelTab(kind) {
-      const tabs = normalized(get().rightPanelTabs);
-      const existing = tabs.find((tab) => tab.kind === kind);
-      if (existing || kind === 'projectSite') activateIn(tabs, existing?.id);
-      else if (kind === 'browser') append(newBrowserTab());
-      else append(kind === 'review' ? reviewTab : newFilesTab(get()));
-    },
-    setActiveRightPanelTab: (id) => activateIn(get().rightPanelTabs, id),
-    closeRightPanelTab(id) {
-      const { rightPanelTabs: tabs, activeRightPanelTabId } = get();
-      if (id === PROJECT_SITE_TAB_ID) return;
-      const next = id === activeRightPanelTabId ? tabAfterClosing(tabs, id)?.id : undefined;
-      activateIn(
-        tabs.filter((tab) => tab.id !== id),
-        next,
-      );
-    },
-    reorderRightPanelTab: (movedId, targetId, position = 'before') =>
-      set({
-        rightPanelTabs: normalized(moveTab(get().rightPanelTabs, movedId, targetId, position)),
-      }),
-    ensureDefaultRightPanelTab() {
-      const tabs = normalized(get().rightPanelTabs);
-      const isActive = tabs.some(({ id }) => id === get().activeRightPanelTabId);
-      const first = tabs.find(({ id }) => id !== PROJECT_SITE_TAB_ID);
-      if (isActive || first) activateIn(tabs, isActive ? undefined : first?.id);
-      else append(newFilesTab(get()));
-    },
-    resetRightPanelTabs: () =>
-      set({
-        ...emptyFilesView,
-        activeRightPanelTabId: null,
-        fileReviewFocusPath: null,
-        rightPanelTab: 'files',
-        rightPanelTabs: normalized([]),
-      }),
-    updateRightPanelBrowserTab: (id, patch) =>
-      set({
-        rightPanelTabs: change(id, (tab) =>
-          tab.kind === 'browser'
-            ? { ...tab, ...patch, title: patch.title?.trim() || tab.title }
-            : tab,
-        ),
-      }),
-    setSelectedFile(file) {
-      const view = { selectedFile: file, draftFileContent: file?.content ?? '', fileDirectory: '' };
-      const { rightPanelTabs, activeRightPanelTabId } = get();
-      const active = rightPanelTabs.find(({ id }) => id === activeRightPanelTabId);
-      if (active?.kind === 'files') {
-        activateIn(
-          change(active.id, () => withView(active, view)),
-          active.id,
-        );
-      } else if (file) append(newFilesTab(view));
-      else set({ selectedFile: null, draftFileContent: '' });
-    },
-    setDraftFileContent: (draftFileContent) => changeView({ draftFileContent }),
-    setFileDirectory: (fileDirectory) => changeView({ fileDirectory, selectedFile: null }),
-  };
+function saveDraftsOf(projectId: string, tabs: readonly RightPanelTab[]): void {
+  for (const tab of tabs) {
+    if (tab.kind !== 'files') continue;
+    saveDraft(projectId, tab).catch((error: Error) =>
+      toast.error(`「${tab.title}」没有保存：${error.message}`, 0),
+    );
+  }
 }
 
 /** What the author looks at and is about to say. Only the composer's texts outlast the page. */
@@ -266,11 +122,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
 
   return {
     ...persisted,
-    ...emptyFilesView,
-    rightPanelTabs: normalized([]),
-    activeRightPanelTabId: null,
-    rightPanelTab: 'files',
-    fileTreeOpenSignal: 0,
+    ...initialTabs(),
     activePage: 'workspace',
     selectedProjectId: null,
     selectedConversationId: null,
@@ -281,7 +133,6 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     searchQuery: '',
     searchResults: [],
     fileReviewChanges: [],
-    fileReviewFocusPath: null,
     pendingDiskFilePath: null,
     composerFocusSignal: 0,
     searchFocusSignal: 0,
@@ -290,7 +141,14 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     ...tabActions(set, get),
 
     setActivePage: (activePage) => set({ activePage }),
-    setSelectedProjectId: (selectedProjectId) => set({ selectedProjectId }),
+    setSelectedProjectId(selectedProjectId) {
+      const { selectedProjectId: left, rightPanelTabs } = get();
+      if (selectedProjectId === left) return;
+      if (left) saveDraftsOf(left, rightPanelTabs);
+      // Its documents are open in these tabs: typed into here, they would land in another work.
+      get().resetRightPanelTabs();
+      set({ selectedProjectId });
+    },
     setSelectedArtifactId: (selectedArtifactId) => set({ selectedArtifactId }),
     setSelectedConversationId(selectedConversationId) {
       const state = get().conversationComposerStateByKey[keyOf(selectedConversationId) ?? ''];

@@ -1,0 +1,64 @@
+/** The text behind the front matter; a front matter that never ends belongs to the text. */
+export function stripFrontMatter(text: string): string {
+  if (!text.startsWith('---')) return text;
+  const closing = text.indexOf('\n---', 3);
+  if (closing < 0) return text;
+  const end = text.indexOf('\n', closing + 1);
+  return end < 0 ? '' : text.slice(end + 1);
+}
+
+const plainText = (markdown: string): string =>
+  markdown
+    .replace(/```[\s\S]*?```/g, ' ')
+    .replace(/`([^`]*)`/g, '$1')
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/[*_>#|~-]/g, ' ');
+
+/** The first heading of the highest level, outside of code. */
+export function markdownTitle(text: string): string {
+  let isCode = false;
+  for (const line of stripFrontMatter(text).split(/\r?\n/)) {
+    if (/^\s*```/.test(line)) isCode = !isCode;
+    const heading = isCode ? null : /^#\s+(\S.*)$/.exec(line);
+    if (heading?.[1]) return plainText(heading[1]).trim();
+  }
+  return '';
+}
+
+export const markdownCharacterCount = (text: string): number =>
+  plainText(stripFrontMatter(text)).replace(/\s/g, '').length;
+
+/** The body alone, for a reader that shows the title by itself. */
+export function stripFirstHeading(text: string): string {
+  const lines = text.split('\n');
+  const isBlank = (line: string) => line.trim() === '';
+  const first = lines.findIndex((line) => !isBlank(line));
+  if (!/^#\s/.test(lines[first]?.trim() ?? '')) return text;
+  const body = lines.slice(first + 1);
+  const start = body.findIndex((line) => !isBlank(line));
+  return start < 0 ? '' : body.slice(start).join('\n');
+}
+
+/** At 450 characters a minute. */
+export const readingMinutes = (text: string): number =>
+  Math.max(1, Math.round(markdownCharacterCount(text) / 450));
+
+export const formatWanCount = (count: number): string =>
+  count >= 10_000 ? `${(count / 10_000).toFixed(1)} 万` : String(count);
+
+/** How far the author has read, in whole percent of the document. */
+export function scrollProgressPercent({
+  clientHeight,
+  scrollHeight,
+  scrollTop,
+}: Pick<Element, 'clientHeight' | 'scrollHeight' | 'scrollTop'>): number {
+  if (scrollHeight <= 0) return 0;
+  const visible = Math.min(clientHeight, scrollHeight - scrollTop);
+  return Math.min(100, Math.max(0, Math.round((visible / scrollHeight) * 100)));
+}
+
+/** A line of a script that tells what happens, what is said, or that begins a Markdown block. */
+export const dramaActionLinePattern = /^\s*△/;
+export const dramaDialogueLinePattern = /^([^\s:：]{1,8})[:：](.+)$/;
+export const markdownBlockPattern = /^\s*(?:#{1,6}\s|[-*+|>]|\d+\.\s)/;

@@ -1,0 +1,97 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { classes } from '../kit/classes';
+import { isProjectSite, type RightPanelTab } from '../stores/rightPanelTabs';
+import { useWorkspaceStore } from '../stores/workspaceStore';
+import { RightPanelTabButton } from './PanelTab';
+import { closeAllTabs, closeOtherTabs, closeTab } from './tabClosing';
+import { useTabSorting } from './useTabSorting';
+
+/** Whether tabs lie beyond the right end of the strip. */
+function useIsCut(strip: { readonly current: HTMLElement | null }, tabCount: number): boolean {
+  const [isCut, setIsCut] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new tab makes the content wider.
+  useEffect(() => {
+    const element = strip.current;
+    if (!element) return;
+    const measure = () =>
+      setIsCut(element.scrollWidth - element.clientWidth - element.scrollLeft > 2);
+    const resizing = new ResizeObserver(measure);
+    resizing.observe(element);
+    element.addEventListener('scroll', measure);
+    measure();
+    return () => {
+      resizing.disconnect();
+      element.removeEventListener('scroll', measure);
+    };
+  }, [strip, tabCount]);
+  return isCut;
+}
+
+/** The tabs of the right panel, which the author puts in order. */
+export function PanelTabs() {
+  const tabs = useWorkspaceStore(({ rightPanelTabs }) => rightPanelTabs);
+  const activeId = useWorkspaceStore(({ activeRightPanelTabId }) => activeRightPanelTabId);
+  const activate = useWorkspaceStore((workspace) => workspace.setActiveRightPanelTab);
+  const reorder = useWorkspaceStore((workspace) => workspace.reorderRightPanelTab);
+  const strip = useRef<HTMLDivElement>(null);
+  const isCut = useIsCut(strip, tabs.length);
+  const sorting = useTabSorting(
+    tabs.map(({ id }) => id),
+    strip,
+    reorder,
+  );
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab is the active one.
+  useEffect(() => {
+    strip.current
+      ?.querySelector('[aria-selected="true"]')
+      ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [activeId]);
+
+  const onKeyDown = (tab: RightPanelTab) => (event: KeyboardEvent) => {
+    if (sorting.sortedId === undefined) {
+      const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+      if (step) {
+        const next = (tabs.indexOf(tab) + step + tabs.length) % tabs.length;
+        strip.current?.querySelectorAll<HTMLElement>('[role="tab"]')[next]?.focus();
+        return;
+      }
+      if (event.key === 'Delete') {
+        void closeTab(tab.id);
+        return;
+      }
+    }
+    if (!isProjectSite(tab)) sorting.onKeyDown(tab.id, event);
+  };
+
+  return (
+    <>
+      <div
+        className={classes('panel-tabs', isCut && 'is-cut')}
+        role="tablist"
+        aria-label="右侧面板标签页"
+        ref={strip}
+      >
+        {tabs.map((tab) => (
+          <RightPanelTabButton
+            key={tab.id}
+            tab={tab}
+            isActive={tab.id === activeId}
+            shift={sorting.shiftOf(tab.id)}
+            isSorted={tab.id === sorting.sortedId}
+            onActivate={() => activate(tab.id)}
+            onClose={() => void closeTab(tab.id)}
+            onCloseOthers={() => void closeOtherTabs(tab.id)}
+            onCloseAll={() => void closeAllTabs()}
+            onPointerDown={(event) => sorting.onPointerDown(tab.id, event)}
+            onKeyDown={onKeyDown(tab)}
+            onBlur={sorting.cancel}
+          />
+        ))}
+      </div>
+      <span className="sr" aria-live="assertive">
+        {sorting.announcement}
+      </span>
+    </>
+  );
+}

@@ -1,0 +1,91 @@
+import { useEffect } from 'react';
+import { saveDraft } from '../files/saveDraft';
+import { useConversationStore } from '../stores/conversationStore';
+import { useSettingsStore } from '../stores/settingsStore';
+import { useWorkspaceStore } from '../stores/workspaceStore';
+import { matchesDigitShortcut, matchesShortcut } from './shortcuts';
+
+interface Shortcut {
+  readonly matches: (event: KeyboardEvent) => boolean;
+  readonly run: () => void;
+}
+
+const settings = () => useSettingsStore.getState();
+const conversations = () => useConversationStore.getState();
+
+const key =
+  (code: string, modifiers?: Parameters<typeof matchesShortcut>[2]) => (event: KeyboardEvent) =>
+    matchesShortcut(event, code, modifiers);
+
+/** These two also change from one dialog to the other. */
+const overDialogs: readonly Shortcut[] = [
+  {
+    matches: key('Semicolon'),
+    run: () => {
+      settings().setConversationSearchOpen(false);
+      settings().setSettingsPanelOpen(false);
+      settings().setInternalSettingsOpen(true);
+    },
+  },
+  {
+    matches: key('Comma'),
+    run: () => {
+      settings().setConversationSearchOpen(false);
+      settings().setInternalSettingsOpen(false);
+      conversations().openSettings();
+    },
+  },
+];
+
+const inWorkspace: readonly Shortcut[] = [
+  { matches: key('KeyN'), run: () => conversations().createConversation() },
+  {
+    matches: key('KeyK'),
+    run: () => {
+      if (conversations().selectedProject) settings().setConversationSearchOpen(true);
+    },
+  },
+  { matches: key('KeyF', { shift: true }), run: () => conversations().openFileSearch() },
+  { matches: key('KeyJ'), run: () => conversations().toggleRightPanel() },
+  {
+    matches: (event) => matchesDigitShortcut(event, 1, { alt: true }),
+    run: () => conversations().openRightPanel(),
+  },
+  { matches: key('KeyS', { shift: true }), run: () => conversations().openSkillsPage() },
+  {
+    // The browser's own "save page" must never come up, whatever is open.
+    matches: key('KeyS'),
+    run: () => {
+      const { selectedProjectId, ...view } = useWorkspaceStore.getState();
+      if (selectedProjectId) saveDraft(selectedProjectId, view).catch(console.error);
+    },
+  },
+];
+
+function isGlobalOverlayOpen(): boolean {
+  const { isConversationSearchOpen, isInternalSettingsOpen, isSettingsPanelOpen } = settings();
+  return (
+    isConversationSearchOpen ||
+    isInternalSettingsOpen ||
+    isSettingsPanelOpen ||
+    conversations().dialogRequest !== null
+  );
+}
+
+function handleKey(event: KeyboardEvent): void {
+  if (event.repeat) return;
+  const shortcut =
+    overDialogs.find(({ matches }) => matches(event)) ??
+    (isGlobalOverlayOpen() ? undefined : inWorkspace.find(({ matches }) => matches(event)));
+  if (!shortcut) return;
+  event.preventDefault();
+  shortcut.run();
+}
+
+/** The keys that work anywhere in the main window. */
+export function useGlobalShortcuts(): void {
+  useEffect(() => {
+    window.addEventListener('keydown', handleKey);
+    return () => window.removeEventListener('keydown', handleKey);
+  }, []);
+}

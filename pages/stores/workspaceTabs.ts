@@ -1,0 +1,163 @@
+import {
+  type BrowserTab,
+  emptyFilesView,
+  type FilesView,
+  moveTab,
+  newBrowserTab,
+  newFilesTab,
+  normalizeRightPanelTabs,
+  type OpenFile,
+  PROJECT_SITE_TAB_ID,
+  type RightPanelTab,
+  type RightPanelTabKind,
+  reviewTab,
+  tabAfterClosing,
+  withView,
+} from './rightPanelTabs';
+import { useSettingsStore } from './settingsStore';
+
+export interface TabState extends FilesView {
+  readonly rightPanelTabs: readonly RightPanelTab[];
+  readonly activeRightPanelTabId: string | null;
+  readonly rightPanelTab: RightPanelTabKind;
+  /** Each change asks the files view to show its tree. */
+  readonly fileTreeOpenSignal: number;
+  /** The file that the review tab shows first. */
+  readonly fileReviewFocusPath: string | null;
+}
+
+export interface TabActions {
+  addRightPanelFileTab(options?: { readonly revealFileTree?: boolean }): string;
+  addRightPanelBrowserTab(url?: string, title?: string): string;
+  openRightPanelReviewTab(): void;
+  setRightPanelTab(kind: RightPanelTabKind): void;
+  setActiveRightPanelTab(id: string): void;
+  closeRightPanelTab(id: string): void;
+  reorderRightPanelTab(movedId: string, targetId: string, position?: 'before' | 'after'): void;
+  /** Sees to it that the open panel shows something. */
+  ensureDefaultRightPanelTab(): void;
+  resetRightPanelTabs(): void;
+  updateRightPanelBrowserTab(id: string, patch: Partial<Pick<BrowserTab, 'url' | 'title'>>): void;
+  setSelectedFile(file: OpenFile | null): void;
+  setDraftFileContent(text: string): void;
+  setFileDirectory(directory: string): void;
+}
+
+const normalized = (tabs: readonly RightPanelTab[]) =>
+  normalizeRightPanelTabs(tabs, useSettingsStore.getState().projectSiteEnabled);
+
+/** What the store says once this tab is the active one; an id that names none changes nothing. */
+export function rightPanelTabStateFor(
+  tabId: string | undefined,
+  tabs: readonly RightPanelTab[],
+): Partial<TabState> {
+  const tab = tabs.find(({ id }) => id === tabId);
+  if (!tab) return {};
+  return {
+    activeRightPanelTabId: tab.id,
+    rightPanelTab: tab.kind,
+    ...(tab.kind === 'files' && {
+      selectedFile: tab.selectedFile,
+      draftFileContent: tab.draftFileContent,
+      fileDirectory: tab.fileDirectory,
+    }),
+  };
+}
+
+const emptyTabs = () => ({
+  ...emptyFilesView,
+  activeRightPanelTabId: null,
+  fileReviewFocusPath: null,
+  rightPanelTab: 'files' as const,
+  rightPanelTabs: normalized([]),
+});
+
+export const initialTabs = (): TabState => ({ ...emptyTabs(), fileTreeOpenSignal: 0 });
+
+export function tabActions(
+  set: (change: Partial<TabState>) => void,
+  get: () => TabState,
+): TabActions {
+  const activateIn = (list: readonly RightPanelTab[], id: string | undefined) => {
+    const rightPanelTabs = normalized(list);
+    set({ rightPanelTabs, ...rightPanelTabStateFor(id, rightPanelTabs) });
+  };
+  const append = (tab: RightPanelTab) => {
+    activateIn([...get().rightPanelTabs, tab], tab.id);
+    return tab.id;
+  };
+  const change = (id: string | null, tabAfter: (tab: RightPanelTab) => RightPanelTab) =>
+    get().rightPanelTabs.map((tab) => (tab.id === id ? tabAfter(tab) : tab));
+  /** The view of the active files tab, in the tab and in the mirror. */
+  const changeView = (view: Partial<FilesView>) =>
+    set({
+      ...view,
+      rightPanelTabs: change(get().activeRightPanelTabId, (tab) =>
+        tab.kind === 'files' ? withView(tab, view) : tab,
+      ),
+    });
+
+  return {
+    addRightPanelFileTab({ revealFileTree = true } = {}) {
+      if (revealFileTree) set({ fileTreeOpenSignal: get().fileTreeOpenSignal + 1 });
+      return append(newFilesTab());
+    },
+    addRightPanelBrowserTab: (url, title) => append(newBrowserTab(url, title)),
+    openRightPanelReviewTab: () => {
+      const tabs = get().rightPanelTabs;
+      if (tabs.some(({ id }) => id === reviewTab.id)) activateIn(tabs, reviewTab.id);
+      else append(reviewTab);
+    },
+    setRightPanelTab(kind) {
+      const tabs = normalized(get().rightPanelTabs);
+      const existing = tabs.find((tab) => tab.kind === kind);
+      if (existing || kind === 'projectSite') activateIn(tabs, existing?.id);
+      else if (kind === 'browser') append(newBrowserTab());
+      else append(kind === 'review' ? reviewTab : newFilesTab(get()));
+    },
+    setActiveRightPanelTab: (id) => activateIn(get().rightPanelTabs, id),
+    closeRightPanelTab(id) {
+      const { rightPanelTabs: tabs, activeRightPanelTabId } = get();
+      if (id === PROJECT_SITE_TAB_ID) return;
+      const next = id === activeRightPanelTabId ? tabAfterClosing(tabs, id)?.id : undefined;
+      activateIn(
+        tabs.filter((tab) => tab.id !== id),
+        next,
+      );
+    },
+    reorderRightPanelTab: (movedId, targetId, position = 'before') =>
+      set({
+        rightPanelTabs: normalized(moveTab(get().rightPanelTabs, movedId, targetId, position)),
+      }),
+    ensureDefaultRightPanelTab() {
+      const tabs = normalized(get().rightPanelTabs);
+      const isActive = tabs.some(({ id }) => id === get().activeRightPanelTabId);
+      const first = tabs.find(({ id }) => id !== PROJECT_SITE_TAB_ID);
+      if (isActive || first) activateIn(tabs, isActive ? undefined : first?.id);
+      else append(newFilesTab(get()));
+    },
+    resetRightPanelTabs: () => set(emptyTabs()),
+    updateRightPanelBrowserTab: (id, patch) =>
+      set({
+        rightPanelTabs: change(id, (tab) =>
+          tab.kind === 'browser'
+            ? { ...tab, ...patch, title: patch.title?.trim() || tab.title }
+            : tab,
+        ),
+      }),
+    setSelectedFile(file) {
+      const view = { selectedFile: file, draftFileContent: file?.content ?? '', fileDirectory: '' };
+      const { rightPanelTabs, activeRightPanelTabId } = get();
+      const active = rightPanelTabs.find(({ id }) => id === activeRightPanelTabId);
+      if (active?.kind === 'files') {
+        activateIn(
+          change(active.id, () => withView(active, view)),
+          active.id,
+        );
+      } else if (file) append(newFilesTab(view));
+      else set({ selectedFile: null, draftFileContent: '' });
+    },
+    setDraftFileContent: (draftFileContent) => changeView({ draftFileContent }),
+    setFileDirectory: (fileDirectory) => changeView({ fileDirectory, selectedFile: null }),
+  };
+}
