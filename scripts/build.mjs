@@ -8,7 +8,15 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+
+/** The agent program's package for this machine, a dependency of the program's own package. */
+const agentProgramFolder = () => {
+  const program = createRequire(import.meta.url).resolve('@openai/codex/package.json');
+  const name = `@openai/codex-${process.platform}-${process.arch}/package.json`;
+  return dirname(createRequire(program).resolve(name));
+};
 
 /**
  * Host, bridge and service are bundled by esbuild, the pages by Vite; each only when one of its
@@ -58,6 +66,8 @@ const parts = {
       mkdirSync(join(root, 'out', 'resources'), { recursive: true });
       const unpacked = join(root, 'out', 'resources', 'app.asar.unpacked');
       if (!existsSync(unpacked)) symlinkSync(root, unpacked, 'junction');
+      const program = join(root, 'out', 'resources', 'codex');
+      if (!existsSync(program)) symlinkSync(agentProgramFolder(), program, 'junction');
     },
   },
   service: {
