@@ -29,8 +29,9 @@ const page = (title: string, content: Content) => html`<!doctype html>
       <link rel="stylesheet" href="/desktop-auth/styles/tokens.css" />
       <link rel="stylesheet" href="/desktop-auth/styles/ui.css" />
       <style>
-        main { display: grid; gap: var(--sp-20); width: 320px; margin: 22vh auto 0; }
+        main { display: grid; gap: var(--sp-20); width: 320px; margin: 0 auto; padding-top: 22vh; }
         form { display: grid; gap: var(--sp-8); }
+        a { text-decoration: none; }
       </style>
     </head>
     <body>

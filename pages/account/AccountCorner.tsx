@@ -1,4 +1,114 @@
+import { LogOut } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { AccountUser } from '../../shared/records/account';
+import { bridge } from '../bridge/bridge';
+import { Button } from '../kit/Button';
+import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
+import { useAuthStore } from '../stores/authStore';
+import { useSettingsStore } from '../stores/settingsStore';
+import styles from './AccountCorner.module.css';
+import { LOGIN_METHOD_LABELS } from './loginMethods';
+import { UserAvatar } from './UserAvatar';
+import { useLoginMethods } from './useLoginMethods';
+
 /** The author's name with the way into the account, or the buttons to sign in. */
 export function AccountCorner() {
-  return <span className="side-account faint">未登录</span>;
+  const { state } = useAuthStore();
+  return state.status === 'signed-in' ? (
+    <AccountMenu key={state.user.id} user={state.user} />
+  ) : (
+    <SignInButtons />
+  );
+}
+
+function SignInButtons() {
+  const { state, signIn } = useAuthStore();
+  const methods = useLoginMethods();
+  return (
+    <fieldset className={styles.methods} aria-label="登录方式">
+      {methods.map((method) => (
+        <Button
+          key={method}
+          disabled={state.status === 'loading'}
+          onClick={() => void signIn(method)}
+        >
+          {LOGIN_METHOD_LABELS[method]}
+        </Button>
+      ))}
+      {state.status === 'error' && (
+        <p className={styles.failure} role="status" title={state.error}>
+          登录失败，点击重试
+        </p>
+      )}
+    </fieldset>
+  );
+}
+
+/** An empty name that the author has chosen counts as one. */
+const displayNameOf = ({ nickname, phone, email }: AccountUser): string =>
+  nickname ?? phone ?? email ?? '已登录用户';
+
+/** The author's credits; null while they are not known. */
+function useCreditBalance() {
+  const [available, setAvailable] = useState<number | null>(null);
+  const [asked, askAgain] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each opening of the menu asks anew.
+  useEffect(() => {
+    let isLatest = true;
+    const show = (value: number | null) => {
+      if (isLatest) setAvailable(value);
+    };
+    bridge
+      .getCreditBalance()
+      .then((balance) => show(balance.available))
+      .catch((error) => {
+        show(null);
+        useAuthStore.getState().handleAuthenticationFailure(error);
+      });
+    return () => {
+      isLatest = false;
+    };
+  }, [asked]);
+  return { available, refresh: () => askAgain((times) => times + 1) };
+}
+
+function AccountMenu({ user }: { readonly user: AccountUser }) {
+  const signOut = useAuthStore((store) => store.signOut);
+  const refreshChatModels = useSettingsStore((store) => store.refreshChatModels);
+  const { available, refresh } = useCreditBalance();
+  const name = displayNameOf(user);
+  useEffect(() => void refreshChatModels(), [refreshChatModels]);
+  return (
+    <Menu
+      side="top"
+      className={styles.menu}
+      onOpenChange={(open) => {
+        if (!open) return;
+        refresh();
+        void refreshChatModels();
+      }}
+      trigger={
+        <button type="button" className="side-account">
+          <UserAvatar user={user} name={name} />
+          <span className="cut">{name}</span>
+        </button>
+      }
+    >
+      <header className={styles.head}>
+        <UserAvatar user={user} name={name} size={40} />
+        <div className="cut">
+          <strong className="cut">{name}</strong>
+          {user.phone && <p className="muted num">{user.phone}</p>}
+        </div>
+      </header>
+      <p className={styles.balance}>
+        <span className="muted">剩余算力</span>
+        <strong className="num">{available?.toLocaleString('zh-CN') ?? '--'}</strong>
+      </p>
+      <MenuSeparator />
+      <MenuItem icon={LogOut} onSelect={() => void signOut()}>
+        退出登录
+      </MenuItem>
+    </Menu>
+  );
 }

@@ -1,4 +1,53 @@
+import { ArrowRight, Mail, MessageCircle, Smartphone } from 'lucide-react';
+import type { LoginMethod } from '../../shared/records/account';
+import { BrandAvatar } from '../kit/BrandMark';
+import { Button } from '../kit/Button';
+import { Dialog } from '../kit/Dialog';
+import { Icon, Spinner } from '../kit/Icon';
+import { useDialogAnalytics } from '../shell/useDialogAnalytics';
+import { useAuthStore } from '../stores/authStore';
+import { LOGIN_METHOD_LABELS } from './loginMethods';
+import styles from './SignInDialog.module.css';
+import { useLoginMethods } from './useLoginMethods';
+
+const ICONS = { wechat: MessageCircle, phone: Smartphone, email: Mail };
+
 /** Asks the author to sign in, when something needs an account. */
 export function SignInDialog() {
-  return null;
+  const { state, loginPromptOpen, loginPromptMessage, signIn, closeLoginPrompt } = useAuthStore();
+  const methods = useLoginMethods();
+  useDialogAnalytics('login', loginPromptOpen);
+  const isSigningIn = state.status === 'signing-in';
+  const button = (method: LoginMethod, index: number) => (
+    <Button
+      key={method}
+      tone={index === 0 ? 'primary' : 'plain'}
+      icon={ICONS[method]}
+      isWide
+      disabled={isSigningIn}
+      onClick={() => void signIn(method)}
+    >
+      <span className={styles.label}>{LOGIN_METHOD_LABELS[method]}</span>
+      {isSigningIn ? <Spinner /> : <Icon of={ArrowRight} size={14} />}
+    </Button>
+  );
+  return (
+    <Dialog
+      open={loginPromptOpen}
+      onOpenChange={(open) => {
+        if (!open) closeLoginPrompt();
+      }}
+      badge={<BrandAvatar />}
+      title="登录 Inkloom"
+      description={loginPromptMessage}
+      width={380}
+    >
+      <div className={styles.methods}>{methods.map(button)}</div>
+      <p className={styles.note}>
+        {isSigningIn
+          ? '请在浏览器中完成登录，完成后自动返回。'
+          : '将在浏览器中安全登录，完成后自动返回。'}
+      </p>
+    </Dialog>
+  );
 }

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { TooltipProvider } from '../kit/Tooltip';
+import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useAppearance } from './appearance';
 import { GlobalDialogsHost } from './GlobalDialogsHost';
@@ -19,6 +20,7 @@ export function AppRoot() {
     [],
   );
   useEffect(() => useConversationStore.getState().initialize(), []);
+  useEffect(() => useAuthStore.getState().initialize(), []);
   return (
     <TooltipProvider delayDuration={500}>
       <RootLayout />

@@ -1,0 +1,33 @@
+import type { AccountUser } from '../../shared/records/account';
+import type { AccountOperations } from '../../shared/records/accountOperations';
+import type { ServiceRequest } from './serviceRequest';
+import { applyAccountUser } from './session';
+import { sessionRequest, withJson } from './sessionRequest';
+
+async function changeUser(path: string, request: ServiceRequest): Promise<AccountUser> {
+  const { user } = await sessionRequest<{ readonly user: AccountUser }>(path, request);
+  return applyAccountUser(user);
+}
+
+type ProfileOperations = Pick<
+  AccountOperations,
+  | 'updateDesktopProfile'
+  | 'uploadDesktopAvatar'
+  | 'removeDesktopAvatar'
+  | 'getDesktopUserPreference'
+  | 'saveDesktopUserPreference'
+>;
+
+export const profileOperations: ProfileOperations = {
+  updateDesktopProfile: (patch) => changeUser('/api/account/profile', withJson('PATCH', patch)),
+  uploadDesktopAvatar(bytes, mimeType) {
+    const body = new FormData();
+    body.set('avatar', new File([bytes], 'avatar', { type: mimeType }));
+    return changeUser('/api/account/avatar', { method: 'POST', body, contentType: 'multipart' });
+  },
+  removeDesktopAvatar: () => changeUser('/api/account/avatar', { method: 'DELETE' }),
+  getDesktopUserPreference: (key) =>
+    sessionRequest(`/api/account/preferences?key=${encodeURIComponent(key)}`),
+  saveDesktopUserPreference: (key, value) =>
+    sessionRequest('/api/account/preferences', withJson('PUT', { key, value })),
+};

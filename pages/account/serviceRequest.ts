@@ -1,0 +1,80 @@
+import { isRecord } from '../../shared/jsonValues';
+import { siteAddress } from '../bridge/siteAddress';
+
+const TIMEOUT_MS = 30_000;
+
+/** A failed call of the account service, with words for the author. */
+export class AccountServiceError extends Error {
+  constructor(
+    message: string,
+    /** Of the answer; 408 for no answer in time, 0 when the service cannot be reached. */
+    readonly status: number,
+    /** Whether the words are the service's own. */
+    readonly isExplained = false,
+  ) {
+    super(message);
+  }
+}
+
+export interface ServiceRequest {
+  readonly method?: string;
+  readonly body?: BodyInit;
+  readonly token?: string;
+  /** Multipart bodies name their own type. */
+  readonly contentType?: 'multipart';
+  readonly responseType?: 'blob';
+}
+
+export const serviceAddress = (): string => window.inkloomAccountHost?.siteBaseUrl || siteAddress();
+
+export function explanationOf(answer: unknown): string | undefined {
+  const error = isRecord(answer) ? answer.error : undefined;
+  const text = isRecord(error) ? error.message : error;
+  return typeof text === 'string' && text ? text : undefined;
+}
+
+function headersOf(path: string, { body, token, contentType }: ServiceRequest): HeadersInit {
+  return {
+    ...(path === '/api/ai/runs' && { 'X-Inkloom-Client': 'desktop-codex' }),
+    ...(body && contentType !== 'multipart' && { 'Content-Type': 'application/json' }),
+    ...(token && { Authorization: `Bearer ${token}` }),
+  };
+}
+
+/** Sends one request and answers what the service answers; an unreadable answer counts as empty. */
+export async function requestService(path: string, request: ServiceRequest = {}): Promise<unknown> {
+  const address = serviceAddress();
+  try {
+    const response = await fetch(address + path, {
+      method: request.method ?? 'GET',
+      body: request.body,
+      headers: headersOf(path, request),
+      credentials: 'omit',
+      redirect: 'error',
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    });
+    if (response.ok && request.responseType === 'blob') return await response.blob();
+    const answer: unknown = await response.json().catch((error) => {
+      if (error instanceof SyntaxError) return {};
+      throw error;
+    });
+    if (response.ok) return answer;
+    const explanation = explanationOf(answer);
+    throw new AccountServiceError(
+      explanation ?? `账号服务请求失败（${response.status}）`,
+      response.status,
+      explanation !== undefined,
+    );
+  } catch (error) {
+    if (error instanceof DOMException && error.name === 'TimeoutError') {
+      throw new AccountServiceError('账号服务请求超时（30秒），请检查网络或稍后重试', 408);
+    }
+    if (error instanceof TypeError) {
+      throw new AccountServiceError(
+        `无法连接账号服务（${new URL(address).host}），请检查网络或确认服务端已支持当前客户端。`,
+        0,
+      );
+    }
+    throw error;
+  }
+}

@@ -1,0 +1,176 @@
+import { isRecord } from '../../shared/jsonValues';
+import type { AccountUser, DesktopAuthState } from '../../shared/records/account';
+import { AccountServiceError, requestService, type ServiceRequest } from './serviceRequest';
+import { type AccountSession, loadSession, saveSession } from './sessionStorage';
+
+const SESSION_ENDED = '登录状态已失效，请重新登录';
+const MAX_BUNDLED_LENGTH = 64 * 1024;
+
+let session: AccountSession = {};
+let state: DesktopAuthState = { status: 'signed-out' };
+/** Raised whenever who is signed in may change: an answer from before no longer counts. */
+let generation = 0;
+/** Whether the service has confirmed this session since the pages started. */
+let isChecked = false;
+let restoring: Promise<void> | undefined;
+const listeners = new Set<(state: DesktopAuthState) => void>();
+
+export const currentSession = (): AccountSession => session;
+export const currentAuthState = (): DesktopAuthState => state;
+
+/** A test that holds until another sign-in, a sign-out or the end of the session. */
+export function sameSignIn(): () => boolean {
+  const now = generation;
+  return () => generation === now;
+}
+
+export function beginAnotherSignIn(): () => boolean {
+  generation += 1;
+  return sameSignIn();
+}
+
+export function replaceSession(next: AccountSession, confirmed = false): Promise<void> {
+  session = next;
+  isChecked = confirmed;
+  return saveSession(next);
+}
+
+const tellHost = (): void => {
+  window.inkloomAccountHost?.publishAccountState(state).catch(console.error);
+};
+
+export function publishAuthState(next: DesktopAuthState): DesktopAuthState {
+  state = next;
+  for (const listener of listeners) listener(next);
+  tellHost();
+  return next;
+}
+
+export function onDesktopAuthStateChange(listener: (state: DesktopAuthState) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+/** Reads the session that the author left; everything else waits for it. */
+export function restoreSession(): Promise<void> {
+  restoring ??= restore();
+  return restoring;
+}
+
+async function restore(): Promise<void> {
+  const stored = await loadSession();
+  if (stored) {
+    session = stored;
+    return;
+  }
+  await importBundledSession().catch(() => {});
+  if (session.token) return;
+  const legacy = await window.inkloomAccountHost?.readLegacyAccountSession().catch(() => null);
+  if (!isRecord(legacy)) return;
+  await replaceSession(legacy);
+  await window.inkloomAccountHost?.clearLegacyAccountSession();
+}
+
+/** The pages that came with the program may hold a session: it counts once the service knows it. */
+async function importBundledSession(): Promise<void> {
+  const text = await window.inkloomAccountHost?.readBundledAccountSession();
+  if (!text || text.length > MAX_BUNDLED_LENGTH) return;
+  const { token } = JSON.parse(text);
+  if (typeof token !== 'string' || !token) return;
+  const { user, expiresAt } = await readMe(token);
+  const isGood = user?.id && Date.parse(expiresAt) > Date.now() && !session.token;
+  if (!isGood) return;
+  await replaceSession({ token, user, expiresAt }, true);
+  state = { status: 'signed-in', user, expiresAt };
+}
+
+interface Me {
+  readonly user: AccountUser;
+  readonly expiresAt: string;
+}
+
+const readMe = (token: string) => accountRequest<Me>('/api/desktop-auth/me', { token });
+
+const isValid = ({ token, expiresAt }: AccountSession) =>
+  Boolean(token && expiresAt && Date.parse(expiresAt) > Date.now());
+
+const isExpired = (expiresAt: string) => Date.parse(expiresAt) <= Date.now();
+
+/** Who is signed in, after the service has been asked once since the start. */
+export async function getDesktopAuthState(): Promise<DesktopAuthState> {
+  await restoreSession();
+  if (isValid(session) && !isChecked) await refreshOnce();
+  if (!isValid(session)) {
+    const { pending } = session;
+    if (session.token) await replaceSession(pending ? { pending } : {}).catch(() => {});
+    const status = pending && !isExpired(pending.expiresAt) ? 'signing-in' : 'signed-out';
+    // An error stays until the next try, and so does the reason of a sign-out.
+    if (state.status !== 'error' && state.status !== status) state = { status };
+  }
+  tellHost();
+  return state;
+}
+
+let refreshing: Promise<void> | undefined;
+
+function refreshOnce(): Promise<void> {
+  refreshing ??= refreshDesktopSession().finally(() => {
+    refreshing = undefined;
+  });
+  return refreshing;
+}
+
+async function refreshDesktopSession(): Promise<void> {
+  const { token } = session;
+  if (!token) return;
+  try {
+    const { user, expiresAt } = await readMe(token);
+    if (session.token !== token) return;
+    await replaceSession({ ...session, user, expiresAt }, true);
+  } catch {
+    // Without the service the author stays who they were; the next question asks it again.
+  }
+  const { user, expiresAt } = session;
+  if (session.token === token && user && expiresAt) {
+    state = { status: 'signed-in', user, expiresAt };
+  }
+}
+
+/** Ends a session that the service no longer knows. */
+async function expireAccountSession(reason: string): Promise<void> {
+  beginAnotherSignIn();
+  const saving = replaceSession({}).catch(() => {});
+  publishAuthState({ status: 'signed-out', reason });
+  await saving;
+}
+
+/** One request to the account service; a refusal of the session's own token ends the session. */
+export async function accountRequest<Answer = unknown>(
+  path: string,
+  request: ServiceRequest = {},
+): Promise<Answer> {
+  try {
+    return (await requestService(path, request)) as Answer;
+  } catch (error) {
+    const isRefused = error instanceof AccountServiceError && error.status === 401;
+    if (isRefused && request.token && request.token === session.token) {
+      await expireAccountSession(error.isExplained ? error.message : SESSION_ENDED);
+    }
+    throw error;
+  }
+}
+
+export async function requireSessionToken(): Promise<string> {
+  const { status } = await getDesktopAuthState();
+  if (status !== 'signed-in' || !session.token) {
+    throw new AccountServiceError('请先登录账号', 401);
+  }
+  return session.token;
+}
+
+export async function applyAccountUser(user: AccountUser): Promise<AccountUser> {
+  await replaceSession({ ...session, user }, isChecked);
+  const current = await getDesktopAuthState();
+  if (current.status === 'signed-in') publishAuthState({ ...current, user });
+  return user;
+}

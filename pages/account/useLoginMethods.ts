@@ -1,0 +1,11 @@
+import { useSyncExternalStore } from 'react';
+import type { LoginMethod } from '../../shared/records/account';
+import { loginMethodBits, loginMethods, onLoginMethodsChange } from './loginMethods';
+
+const useLoginMethodBits = () => useSyncExternalStore(onLoginMethodsChange, loginMethodBits);
+
+export const useLoginMethods = (): readonly LoginMethod[] => loginMethods(useLoginMethodBits());
+
+export const useLoginMethodSettings = (): { readonly email: boolean } => ({
+  email: loginMethods(useLoginMethodBits()).includes('email'),
+});
