@@ -2,10 +2,13 @@ import { conversationKey } from '../../shared/conversationKey';
 import type { ConversationRecord } from '../../shared/records/conversation';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject } from '../bridge/projectOperations';
+import type { MessageRoad } from '../workspace/run/messageActions';
 import { track } from './analytics';
 import { sortConversations } from './conversationOrder';
 import type { ConversationStoreAccess } from './conversationStore';
+import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
+import { tellFailure } from './tellFailure';
 import { useWorkspaceStore } from './workspaceStore';
 
 export interface ConversationActions {
@@ -16,13 +19,34 @@ export interface ConversationActions {
   toggleConversationPin(project: ListedProject, conversation: ConversationRecord): Promise<void>;
   renameConversation(project: ListedProject, conversation: ConversationRecord): void;
   deleteConversation(project: ListedProject, conversation: ConversationRecord): void;
+  /** Asks once for all of them; `onDone` follows only when every one is gone. */
+  deleteConversations(selection: readonly ConversationSelection[], onDone?: () => void): void;
 }
 
-export function conversationActions({
-  get,
-  set,
-  writeState,
-}: ConversationStoreAccess): ConversationActions {
+export interface ConversationSelection {
+  readonly project: ListedProject;
+  readonly conversation: ConversationRecord;
+}
+
+const LISTED_TITLES = 3;
+
+function deletionText(conversations: readonly ConversationRecord[]): string {
+  const count = conversations.length;
+  const titles = conversations
+    .slice(0, LISTED_TITLES)
+    .map(({ title }) => `「${title}」`)
+    .join('、');
+  const more = count > LISTED_TITLES ? ` 等 ${count} 个` : '';
+  const running = conversations.some(({ status }) => status === 'running')
+    ? '运行中的对话需要等任务结束后再试。'
+    : '';
+  return `${titles}${more}将从列表中移除，历史任务、算力记录与项目文件会保留。${running}`;
+}
+
+export function conversationActions(
+  { get, set, writeState }: ConversationStoreAccess,
+  { threads, scroll, presentation }: MessageRoad,
+): ConversationActions {
   const workspace = () => useWorkspaceStore.getState();
 
   const writeConversations = (
@@ -40,6 +64,37 @@ export function conversationActions({
     writeConversations(projectId, (list) =>
       list.map((old) => (old.id === conversation.id ? conversation : old)),
     );
+
+  /** Drops deleted conversations from the page; a selected one gives way to the first that is left. */
+  const forget = (projectId: string, ids: ReadonlySet<string>) => {
+    for (const id of ids) {
+      const key = conversationKey(projectId, id);
+      presentation.clearRunStreamState(key);
+      threads.forgetRuns(key);
+      threads.forget(key);
+      scroll.forget(key);
+    }
+    const left = writeConversations(projectId, (list) => list.filter(({ id }) => !ids.has(id)));
+    const { selectedProjectId, selectedConversationId } = workspace();
+    if (selectedProjectId === projectId && ids.has(selectedConversationId ?? '')) {
+      workspace().setSelectedConversationId(left[0]?.id ?? null);
+    }
+  };
+
+  const deleteGroup = async (projectId: string, ids: readonly string[]): Promise<boolean> => {
+    try {
+      await bridge.deleteConversationBatch(projectId, ids);
+      forget(projectId, new Set(ids));
+      return true;
+    } catch (error) {
+      get().showNotice('删除对话失败', errorText(error));
+      // Some of them may be gone all the same: the list tells which.
+      const left = await bridge.listConversations(projectId).catch(() => undefined);
+      const isLeft = new Set(left?.map(({ id }) => id));
+      if (left) forget(projectId, new Set(ids.filter((id) => !isLeft.has(id))));
+      return false;
+    }
+  };
 
   const selectProject = (project: ListedProject) => {
     if (workspace().selectedProjectId === project.id) return;
@@ -94,8 +149,7 @@ export function conversationActions({
         );
       } catch (error) {
         replace(project.id, conversation);
-        const reason = error instanceof Error && error.message;
-        get().showNotice('置顶失败', reason || '未能更新会话置顶状态。');
+        get().showNotice('置顶失败', errorText(error, '未能更新会话置顶状态。'));
       }
     },
 
@@ -109,7 +163,7 @@ export function conversationActions({
           label: '对话名称',
           value: conversation.title,
           confirmText: '保存',
-          onConfirm: async (title) => {
+          onConfirm: tellFailure(async (title: string) => {
             if (title === conversation.title) return;
             await bridge.renameConversation(project.id, conversation.id, title);
             replace(project.id, {
@@ -117,7 +171,7 @@ export function conversationActions({
               title,
               updatedAt: new Date().toISOString(),
             });
-          },
+          }),
         },
       }),
 
@@ -130,16 +184,40 @@ export function conversationActions({
           title: '删除对话',
           description: `确定删除「${conversation.title}」吗？删除后这个对话将不再显示在当前项目中。`,
           confirmText: '删除',
-          onConfirm: async () => {
+          onConfirm: tellFailure(async () => {
             await bridge.deleteConversation(project.id, conversation.id);
-            const left = writeConversations(project.id, (list) =>
-              list.filter(({ id }) => id !== conversation.id),
-            );
-            if (workspace().selectedConversationId === conversation.id) {
-              workspace().setSelectedConversationId(left[0]?.id ?? null);
-            }
-          },
+            forget(project.id, new Set([conversation.id]));
+          }),
         },
       }),
+
+    deleteConversations(selection, onDone) {
+      const conversations = selection.map(({ conversation }) => conversation);
+      if (conversations.length === 0) return;
+      const title = `删除 ${conversations.length} 个对话`;
+      const pairs = selection.map(
+        ({ project, conversation }) => `${project.id}:${conversation.id}`,
+      );
+      set({
+        dialogRequest: {
+          id: `delete-conversations-${pairs.join('|')}`.slice(0, 80),
+          kind: 'confirm',
+          destructive: true,
+          title,
+          description: deletionText(conversations),
+          confirmText: title,
+          onConfirm: tellFailure(async () => {
+            let isComplete = true;
+            for (const projectId of new Set(selection.map(({ project }) => project.id))) {
+              const ids = selection
+                .filter(({ project }) => project.id === projectId)
+                .map(({ conversation }) => conversation.id);
+              if (!(await deleteGroup(projectId, ids))) isComplete = false;
+            }
+            if (isComplete) onDone?.();
+          }),
+        },
+      });
+    },
   };
 }

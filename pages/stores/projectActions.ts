@@ -1,11 +1,16 @@
 import { conversationKey } from '../../shared/conversationKey';
+import { baseName } from '../../shared/paths';
 import type { ProjectScene } from '../../shared/records/project';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject, ProjectLocation } from '../bridge/projectOperations';
+import type { MessageRoad } from '../workspace/run/messageActions';
 import { track } from './analytics';
 import { sortConversations } from './conversationOrder';
 import type { ConversationStoreAccess } from './conversationStore';
+import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
+import { tellFailure } from './tellFailure';
+import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
 
 export interface NewProject {
@@ -25,6 +30,9 @@ export interface ProjectActions {
   openFolder(scene: ProjectScene): Promise<void>;
   openProject(project: ListedProject): void;
   openProjectDirectory(project: ListedProject): Promise<void>;
+  exportProjectLog(project: ListedProject): Promise<void>;
+  renameProject(project: ListedProject): void;
+  deleteProject(project: ListedProject): void;
 }
 
 /** The runs of one project that are at work, as one text to compare. */
@@ -43,7 +51,12 @@ export function openProjectOnSiteTab(): void {
   useSettingsStore.getState().setRightPanelCollapsed(false);
 }
 
-export function projectActions({ get, set, writeState }: ConversationStoreAccess): ProjectActions {
+const LONG_TOAST = 5200;
+
+export function projectActions(
+  { get, set, writeState }: ConversationStoreAccess,
+  { threads, scroll, presentation }: MessageRoad,
+): ProjectActions {
   const workspace = () => useWorkspaceStore.getState();
 
   const selectFirstConversation = (projectId: string) => {
@@ -187,5 +200,71 @@ export function projectActions({ get, set, writeState }: ConversationStoreAccess
     },
 
     openProjectDirectory: ({ id }) => bridge.openProjectDirectory(id),
+
+    async exportProjectLog({ id }) {
+      try {
+        const { filePath } = await bridge.exportProjectLog(id);
+        toast.success(`项目日志已打包：${baseName(filePath)}`, LONG_TOAST);
+      } catch (error) {
+        const reason = errorText(error);
+        const text = reason ? `打包项目日志失败：${reason}` : '打包项目日志失败，请稍后重试。';
+        toast.error(text, LONG_TOAST);
+      }
+    },
+
+    renameProject: ({ id, name: oldName, location }) =>
+      set({
+        dialogRequest: {
+          id: `rename-project-${id}`,
+          kind: 'prompt',
+          title: '重命名项目',
+          description: '为当前工作空间设置一个新的显示名称。',
+          label: '项目名称',
+          value: oldName,
+          confirmText: '保存',
+          onConfirm: tellFailure(async (name: string) => {
+            if (name === oldName) return;
+            const renamed = { ...(await bridge.renameProject(id, name)), location };
+            writeState({
+              projects: get().projects.map((project) => (project.id === id ? renamed : project)),
+            });
+          }),
+        },
+      }),
+
+    deleteProject: ({ id, name }) =>
+      set({
+        dialogRequest: {
+          id: `delete-project-${id}`,
+          kind: 'confirm',
+          destructive: true,
+          title: '删除项目',
+          description: `确定删除「${name}」吗？工作区内创建的项目会删除本地项目文件夹，外部打开的文件夹只会从列表移除。`,
+          confirmText: '删除',
+          onConfirm: tellFailure(async () => {
+            await bridge.deleteProject(id);
+            track('project_deleted', { source: 'workspace' });
+            const projects = get().projects.filter((project) => project.id !== id);
+            if (threads.isSelected(id)) {
+              workspace().setSelectedFile(null);
+              if (projects[0]) selectFirstConversation(projects[0].id);
+              else {
+                workspace().setSelectedProjectId(null);
+                workspace().setSelectedConversationId(null);
+              }
+            }
+            const { [id]: conversations = [], ...projectConversations } =
+              get().projectConversations;
+            for (const conversation of [null, ...conversations]) {
+              const key = conversationKey(id, conversation?.id);
+              presentation.clearRunStreamState(key);
+              threads.forgetRuns(key);
+              threads.forget(key);
+            }
+            scroll.removeScrollPositionsForProject(id);
+            writeState({ projects, projectConversations });
+          }),
+        },
+      }),
   };
 }

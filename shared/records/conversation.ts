@@ -17,7 +17,8 @@ export interface ConversationRecord extends ConversationLineage {
   readonly title: string;
   readonly createdAt: string;
   readonly updatedAt: string;
-  readonly status: 'idle' | 'failed';
+  /** Only the pages know of a run in progress; it is never stored. */
+  readonly status: 'idle' | 'running' | 'failed';
   readonly pinnedAt?: string;
   readonly lastRunId?: string;
 }

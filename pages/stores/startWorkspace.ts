@@ -1,0 +1,138 @@
+import { DEFAULT_EXPERT_ID } from '../../shared/builtInExperts';
+import { conversationKey } from '../../shared/conversationKey';
+import { useAuthStore } from '../account/authStore';
+import { bridge } from '../bridge/bridge';
+import type { MessageRoad } from '../workspace/run/messageActions';
+import { signedInUserId } from '../workspace/run/messageQueue';
+import { isLocalExpert } from '../workspace/run/runInput';
+import { useConversationStore } from './conversationStore';
+import { errorText } from './errorText';
+import { useSettingsStore } from './settingsStore';
+import { FREE_MODE, useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
+
+const FOCUS_REFRESH_SPACING = 30_000;
+
+/** What fails here leaves things as they were, and is tried again at the next occasion. */
+const ignored = () => {};
+
+/** Loads what the workspace begins with, and connects it to all that changes it from outside. */
+export function startWorkspace(road: MessageRoad): void {
+  const { get, set, queue, pet } = road;
+  const refreshQueue = () => void queue.refreshMessageQueue().catch(ignored);
+  const refreshProjects = () => void get().refreshProjects().catch(ignored);
+
+  useConversationStore.subscribe(pet.publish);
+  bridge.onConversationQueueChange(refreshQueue);
+  bridge.onAgentRunEvent(road.onRunEvent);
+  followAccount(road, refreshQueue, refreshProjects);
+  followSelection(road);
+  followSettings(road);
+  refreshProjectsOnFocus(refreshProjects);
+
+  refreshQueue();
+  refreshProjects();
+  void loadExperts(road).catch(ignored);
+  bridge
+    .ensureOpenClawRuntime()
+    .then((runtimeStatus) => set({ runtimeStatus }))
+    .catch(ignored);
+}
+
+function followAccount(
+  { get, pauseReasons }: MessageRoad,
+  refreshQueue: () => void,
+  refreshProjects: () => void,
+): void {
+  let userId = signedInUserId();
+  useAuthStore.subscribe(({ state }, before) => {
+    if (state === before.state) return;
+    if (signedInUserId() !== userId) {
+      userId = signedInUserId();
+      pauseReasons.clear();
+      refreshProjects();
+    }
+    refreshQueue();
+    void get().refreshExpertPins();
+  });
+}
+
+async function loadExperts({ get, set }: MessageRoad): Promise<void> {
+  const experts = await bridge.listExperts();
+  set({ experts });
+  void get().refreshExpertPins();
+  const { conversationMode: mode, setConversationMode } = useWorkspaceStore.getState();
+  const enabled = experts.filter((expert) => expert.enabled);
+  const isKnown =
+    mode === FREE_MODE || isLocalExpert(mode) || enabled.some(({ id }) => id === mode);
+  if (!isKnown) setConversationMode(enabled[0]?.id ?? DEFAULT_EXPERT_ID);
+}
+
+const keyOf = ({ selectedProjectId, selectedConversationId }: WorkspaceStore) =>
+  selectedProjectId && conversationKey(selectedProjectId, selectedConversationId);
+
+/** What is shown is read when it is selected, and keeps its place when it is left. */
+function followSelection({ get, set, writeState, threads, scroll }: MessageRoad): void {
+  const loadThread = async (key: string, projectId: string, conversationId: string | null) => {
+    if (threads.messagesOf(key)) return;
+    if (conversationId === null) {
+      threads.setMessages(key, []);
+      return;
+    }
+    const messages = await bridge.readConversation(projectId, conversationId);
+    // A run that has begun meanwhile writes the thread itself.
+    if (threads.messagesOf(key) && threads.runTokenOf(key)) return;
+    set({ pendingScrollRestoreKey: threads.isSelected(projectId, conversationId) ? key : null });
+    threads.setMessages(key, messages);
+  };
+
+  useWorkspaceStore.subscribe((selection, before) => {
+    const key = keyOf(selection);
+    const { selectedProjectId: projectId, selectedConversationId: conversationId } = selection;
+    const hasOtherProject = projectId !== before.selectedProjectId;
+    if (key !== keyOf(before)) {
+      const keyBefore = keyOf(before);
+      if (keyBefore) scroll.refreshSavedThreadScrollPosition(keyBefore);
+      set({ pendingScrollRestoreKey: key });
+      if (key) threads.markRead(key);
+      writeState({});
+      if (key && projectId) {
+        loadThread(key, projectId, conversationId).catch((error) => {
+          set({ pendingScrollRestoreKey: null });
+          get().showNotice('读取对话失败', errorText(error));
+        });
+      }
+    }
+    if (projectId && hasOtherProject) void get().refreshProjectData(projectId).catch(ignored);
+    if (!projectId && hasOtherProject) writeState({ files: [], referenceFiles: [] });
+  });
+}
+
+const isHidden = (folder: string) => folder.split('/').some((part) => part.startsWith('.'));
+
+function followSettings({ get, queue }: MessageRoad): void {
+  useSettingsStore.subscribe((settings, before) => {
+    const hasOtherModel =
+      settings.selectedModel !== before.selectedModel ||
+      settings.selectedWritingModel !== before.selectedWritingModel ||
+      settings.selectedImageModel !== before.selectedImageModel;
+    if (hasOtherModel) void queue.syncQueuedModels();
+
+    if (settings.showHiddenDirectories === before.showHiddenDirectories) return;
+    const workspace = useWorkspaceStore.getState();
+    if (!settings.showHiddenDirectories && isHidden(workspace.fileDirectory)) {
+      workspace.setFileDirectory('');
+    }
+    const projectId = workspace.selectedProjectId;
+    if (projectId) void get().refreshProjectData(projectId).catch(ignored);
+  });
+}
+
+/** Another program may have changed the works while the window was away. */
+function refreshProjectsOnFocus(refreshProjects: () => void): void {
+  let refreshedAt = 0;
+  window.addEventListener('focus', () => {
+    if (!signedInUserId() || Date.now() - refreshedAt < FOCUS_REFRESH_SPACING) return;
+    refreshedAt = Date.now();
+    refreshProjects();
+  });
+}

@@ -1,0 +1,154 @@
+import type { ConversationRecord } from '../../../shared/records/conversation';
+import type { RunFailureRecord } from '../../../shared/records/run';
+import { sortConversations } from '../../stores/conversationOrder';
+import type { ConversationStoreAccess } from '../../stores/conversationStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import type { ThreadMessage } from '../threadMessage';
+
+type Messages = readonly ThreadMessage[];
+
+/** Runs that have ended are remembered this long, for steps that arrive late. */
+const REMEMBERED_RUNS = 32;
+
+const with_ = (keys: ReadonlySet<string>, key: string, isIn: boolean): ReadonlySet<string> => {
+  if (keys.has(key) === isIn) return keys;
+  const changed = new Set(keys);
+  if (isIn) changed.add(key);
+  else changed.delete(key);
+  return changed;
+};
+
+const without = <V>(
+  record: Readonly<Record<string, V>>,
+  key: string,
+): Readonly<Record<string, V>> => {
+  const { [key]: _, ...rest } = record;
+  return rest;
+};
+
+/** What the run flow writes into the store: the threads, and where each conversation stands. */
+export function conversationThreads({ get, writeState }: ConversationStoreAccess) {
+  const keysByRunId = new Map<string, string>();
+
+  const setMessages = (key: string, messages: Messages) =>
+    writeState({
+      conversationMessagesByKey: { ...get().conversationMessagesByKey, [key]: messages },
+    });
+  const messagesOf = (key: string): Messages | undefined => get().conversationMessagesByKey[key];
+
+  const mark = (
+    field: 'unreadCompletedRunKeys' | 'askUserPendingRunKeys',
+    key: string,
+    isIn: boolean,
+  ) => {
+    const keys = with_(get()[field], key, isIn);
+    if (keys !== get()[field]) writeState({ [field]: keys });
+  };
+
+  return {
+    messagesOf,
+    setMessages,
+    updateMessages: (key: string, change: (messages: Messages) => Messages) =>
+      setMessages(key, change(messagesOf(key) ?? [])),
+
+    runTokenOf: (key: string): string | undefined => get().runningRunTokens[key],
+    /** The run in progress; without one the conversation waits for nothing any more. */
+    setRunToken(key: string, runId?: string) {
+      const { runningRunTokens, askUserPendingRunKeys } = get();
+      writeState(
+        runId === undefined
+          ? {
+              runningRunTokens: without(runningRunTokens, key),
+              askUserPendingRunKeys: with_(askUserPendingRunKeys, key, false),
+            }
+          : { runningRunTokens: { ...runningRunTokens, [key]: runId } },
+      );
+    },
+
+    /** Remembers where the steps of a run belong; a new run takes the place of the old ones. */
+    rememberRun(runId: string, key: string, { isNew = false } = {}) {
+      if (isNew) for (const [id, known] of keysByRunId) if (known === key) keysByRunId.delete(id);
+      keysByRunId.set(runId, key);
+      for (const id of keysByRunId.keys()) {
+        if (keysByRunId.size <= REMEMBERED_RUNS) break;
+        keysByRunId.delete(id);
+      }
+    },
+    forgetRuns(key: string) {
+      for (const [id, known] of keysByRunId) if (known === key) keysByRunId.delete(id);
+    },
+    keyOfRun: (runId: string) => keysByRunId.get(runId),
+
+    setStatus(projectId: string, conversationId: string, status: ConversationRecord['status']) {
+      const updatedAt = new Date().toISOString();
+      const change = (list: readonly ConversationRecord[] = []) =>
+        sortConversations(
+          list.map((conversation) =>
+            conversation.id === conversationId
+              ? { ...conversation, status, updatedAt }
+              : conversation,
+          ),
+        );
+      const { conversations, projectConversations } = get();
+      writeState({
+        conversations: change(conversations),
+        projectConversations: {
+          ...projectConversations,
+          [projectId]: change(projectConversations[projectId]),
+        },
+      });
+    },
+
+    markUnread(key: string, currentKey: string | null) {
+      if (key !== currentKey) mark('unreadCompletedRunKeys', key, true);
+    },
+    markRead: (key: string) => mark('unreadCompletedRunKeys', key, false),
+    setAskUserPending: (key: string, isPending: boolean) =>
+      mark('askUserPendingRunKeys', key, isPending),
+
+    /** The same failure may stand in several threads. */
+    setFeedbackStatus(
+      runId: string,
+      feedbackStatus: RunFailureRecord['feedbackStatus'],
+      feedbackId?: string,
+    ) {
+      const change = (message: ThreadMessage): ThreadMessage =>
+        message.failure?.runId === runId
+          ? {
+              ...message,
+              failure: { ...message.failure, feedbackStatus, ...(feedbackId && { feedbackId }) },
+            }
+          : message;
+      writeState({
+        conversationMessagesByKey: Object.fromEntries(
+          Object.entries(get().conversationMessagesByKey).map(([key, messages]) => [
+            key,
+            messages.map(change),
+          ]),
+        ),
+      });
+    },
+
+    /** Forgets a deleted conversation. */
+    forget(key: string) {
+      const state = get();
+      writeState({
+        conversationMessagesByKey: without(state.conversationMessagesByKey, key),
+        runningRunTokens: without(state.runningRunTokens, key),
+        petRunContextsByKey: without(state.petRunContextsByKey, key),
+        unreadCompletedRunKeys: with_(state.unreadCompletedRunKeys, key, false),
+        askUserPendingRunKeys: with_(state.askUserPendingRunKeys, key, false),
+      });
+    },
+
+    isSelected: (projectId: string, conversationId?: string | null) => {
+      const { selectedProjectId, selectedConversationId } = useWorkspaceStore.getState();
+      return (
+        selectedProjectId === projectId &&
+        (conversationId === undefined || selectedConversationId === conversationId)
+      );
+    },
+  };
+}
+
+export type ConversationThreads = ReturnType<typeof conversationThreads>;

@@ -1,0 +1,113 @@
+import { conversationKey } from '../../../shared/conversationKey';
+import { libraryMentionPlainText } from '../../../shared/libraryMentions';
+import type { ConversationRecord } from '../../../shared/records/conversation';
+import { useAuthStore } from '../../account/authStore';
+import { bridge } from '../../bridge/bridge';
+import type { ListedProject } from '../../bridge/projectOperations';
+import { sortConversations } from '../../stores/conversationOrder';
+import { errorText } from '../../stores/errorText';
+import { expandLibraryMentions } from '../../stores/libraryBooks';
+import { useSettingsStore } from '../../stores/settingsStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import type { MessageQueue } from './messageQueue';
+import type { RunFlow } from './runFlow';
+import { buildAgentRunInput, isLocalExpert } from './runInput';
+
+const TITLE_LENGTH = 28;
+
+const titleOf = (text: string) => libraryMentionPlainText(text).slice(0, TITLE_LENGTH) || '新对话';
+
+/** Takes what stands in the composer, or the given text, and puts it into the queue. */
+export function messageSending({ get, writeState, threads }: RunFlow, queue: MessageQueue) {
+  const submittingKeys = new Set<string>();
+  const workspace = () => useWorkspaceStore.getState();
+
+  const createConversation = async (project: ListedProject, text: string) => {
+    const conversation = await bridge.createConversation(project.id, { title: titleOf(text) });
+    const others = get().projectConversations[project.id] ?? [];
+    const list = sortConversations([conversation, ...others]);
+    writeState({
+      projectConversations: { ...get().projectConversations, [project.id]: list },
+      conversationMessagesByKey: {
+        ...get().conversationMessagesByKey,
+        [conversationKey(project.id, conversation.id)]: [],
+      },
+      ...(threads.isSelected(project.id) && { conversations: list }),
+    });
+    return conversation;
+  };
+
+  /** The new conversation takes over the sheet, with what the author has typed since. */
+  const moveInto = ({ projectId, id }: ConversationRecord, sentText: string | undefined) => {
+    if (!threads.isSelected(projectId, null)) return;
+    const { conversationMode, instruction } = workspace();
+    const isSent = instruction.trim() === sentText;
+    workspace().setConversationComposerState(id, {
+      conversationMode,
+      instruction: isSent ? '' : instruction,
+    });
+    workspace().setSelectedConversationId(id);
+  };
+
+  const send = async (project: ListedProject, text: string, isFromComposer: boolean) => {
+    const { selectedConversationId, conversationMode, externalReferences } = workspace();
+    const references = isFromComposer ? externalReferences : [];
+    const settings = useSettingsStore.getState();
+    const instruction = await expandLibraryMentions(text);
+    if (!(await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。'))) return;
+    const conversation =
+      selectedConversationId === null ? await createConversation(project, text) : undefined;
+    const conversationId = conversation?.id ?? selectedConversationId ?? '';
+    await queue.enqueue(
+      buildAgentRunInput({
+        projectId: project.id,
+        conversationId,
+        clientRunId: crypto.randomUUID(),
+        instruction,
+        conversationMode,
+        experts: get().experts,
+        externalReferences: references,
+        projectPaths: get().referenceFiles.map(({ path }) => path),
+        model: settings.selectedModel,
+        writingModel: settings.selectedWritingModel,
+        imageModel: settings.selectedImageModel,
+        imageGenerationEnabled: settings.imageGenerationEnabled,
+      }),
+    );
+    if (conversation) moveInto(conversation, isFromComposer ? text : undefined);
+    if (isFromComposer && threads.isSelected(project.id, conversationId)) {
+      // What was typed or attached while the message was on its way stays.
+      if (workspace().instruction.trim() === text) workspace().setInstruction('');
+      if (workspace().externalReferences === references) workspace().clearExternalReferences();
+    }
+    await queue.refreshMessageQueue();
+  };
+
+  return async function handleSubmit(
+    event?: { readonly preventDefault: () => void },
+    givenText?: string,
+  ): Promise<void> {
+    event?.preventDefault();
+    const project = get().selectedProject;
+    const text = (givenText ?? workspace().instruction).trim();
+    if (!project || !text) return;
+    const { conversationMode, selectedConversationId } = workspace();
+    if (
+      isLocalExpert(conversationMode) &&
+      !get().experts.some(({ id }) => id === conversationMode)
+    ) {
+      get().showNotice('专家已删除', '请重新选择专家后发送。');
+      return;
+    }
+    const key = conversationKey(project.id, selectedConversationId);
+    if (submittingKeys.has(key)) return;
+    submittingKeys.add(key);
+    try {
+      await send(project, text, givenText === undefined);
+    } catch (error) {
+      get().showNotice('消息发送失败', errorText(error));
+    } finally {
+      submittingKeys.delete(key);
+    }
+  };
+}

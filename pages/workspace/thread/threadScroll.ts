@@ -1,0 +1,177 @@
+import { isRecord } from '../../../shared/jsonValues';
+
+/** What the controller needs to know of the thread that is shown. */
+export interface ThreadScrollHost {
+  readonly currentKey: () => string | null;
+  readonly isRunning: (key: string) => boolean;
+  readonly hasMessages: (key: string) => boolean;
+  /** The conversation whose place is to be found again once its messages stand. */
+  readonly pendingRestoreKey: () => string | null;
+  readonly clearPendingRestore: () => void;
+}
+
+const STORAGE_KEY = 'quenda.threadScrollPositions';
+/** So close to the end counts as the end. */
+const BOTTOM_TOLERANCE = 10;
+const SCROLL_BAR_WIDTH = 16;
+const SCROLL_KEYS: ReadonlySet<string> = new Set([
+  'ArrowUp',
+  'ArrowDown',
+  'PageUp',
+  'PageDown',
+  'Home',
+  'End',
+  ' ',
+]);
+
+function readPositions(): Map<string, number> {
+  try {
+    const stored: unknown = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '{}');
+    const entries = Object.entries(isRecord(stored) ? stored : {});
+    return new Map(entries.filter((entry): entry is [string, number] => Number.isFinite(entry[1])));
+  } catch {
+    return new Map();
+  }
+}
+
+const afterTwoFrames = (action: () => void) =>
+  requestAnimationFrame(() => requestAnimationFrame(action));
+
+const isAtBottom = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
+  scrollHeight - scrollTop - clientHeight <= BOTTOM_TOLERANCE;
+
+/**
+ * Keeps the thread where the author wants it: at the end while a reply streams in, until the author
+ * scrolls away, and else where the conversation was left.
+ */
+export function createThreadScroll(host: ThreadScrollHost) {
+  const positions = readPositions();
+  const following = new Set<string>();
+  let element: HTMLElement | null = null;
+  /** The last scroll was the author's doing, not ours. */
+  let isByAuthor = false;
+  /** Where our own last scroll led. The text may have grown since, but the view never moves up. */
+  let ownTop = 0;
+  let requestedKey: string | null = null;
+
+  const changePositions = (change: () => void) => {
+    change();
+    try {
+      sessionStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(positions)));
+    } catch {}
+  };
+  const setFollowing = (key: string, isFollowing: boolean) => {
+    if (isFollowing) following.add(key);
+    else following.delete(key);
+  };
+
+  const scrollToBottom = (key: string) => {
+    if (!element || key !== host.currentKey()) return;
+    const target = Math.max(0, element.scrollHeight - element.clientHeight);
+    if (Math.abs(element.scrollTop - target) <= 0.5) return;
+    isByAuthor = false;
+    ownTop = target;
+    element.scrollTo({ top: target, behavior: 'instant' });
+  };
+
+  const onAuthorInput = () => {
+    isByAuthor = true;
+    const key = host.currentKey();
+    if (key) following.delete(key);
+  };
+  const onWheel = ({ deltaY }: WheelEvent) => {
+    if (element && (deltaY < 0 || !isAtBottom(element))) onAuthorInput();
+  };
+  const onKey = ({ key }: KeyboardEvent) => {
+    if (SCROLL_KEYS.has(key)) onAuthorInput();
+  };
+  const onPress = ({ clientX }: PointerEvent) => {
+    const right = element?.getBoundingClientRect().right ?? 0;
+    if (clientX > right - SCROLL_BAR_WIDTH) onAuthorInput();
+  };
+  const listeners = [
+    ['wheel', onWheel],
+    ['touchmove', onAuthorInput],
+    ['keydown', onKey],
+    ['pointerdown', onPress],
+  ] as const;
+
+  return {
+    isFollowing: (key: string) => following.has(key),
+    follow: (key: string) => void following.add(key),
+
+    setThreadScrollElement(next: HTMLElement | null) {
+      for (const [type, listener] of listeners) {
+        element?.removeEventListener(type, listener as EventListener);
+        next?.addEventListener(type, listener as EventListener, { passive: true });
+      }
+      element = next;
+    },
+
+    handleThreadScroll() {
+      const key = host.currentKey();
+      if (!element || !key) return;
+      const isAtEnd = isAtBottom(element);
+      const { scrollTop } = element;
+      if (isByAuthor) {
+        changePositions(() => (isAtEnd ? positions.delete(key) : positions.set(key, scrollTop)));
+        setFollowing(key, isAtEnd && host.isRunning(key));
+      } else if (!isAtEnd && scrollTop < ownTop - 1) following.delete(key);
+      isByAuthor = false;
+    },
+
+    /** Two frames later the new text has its height; requests in between become one. */
+    requestThreadScrollToBottom(key = host.currentKey()) {
+      const isWaiting = requestedKey !== null;
+      requestedKey = key;
+      if (isWaiting || key === null) return;
+      afterTwoFrames(() => {
+        const latest = requestedKey;
+        requestedKey = null;
+        if (latest !== null && following.has(latest)) scrollToBottom(latest);
+      });
+    },
+
+    stopAutoFollowAfterFinalScroll: (key: string) =>
+      void afterTwoFrames(() => {
+        if (following.has(key)) scrollToBottom(key);
+        // The next message of the conversation may have begun meanwhile: its reply is followed.
+        if (!host.isRunning(key)) following.delete(key);
+      }),
+
+    /** Once the thread stands, finds the place where it was left. Answers whether it did. */
+    syncAfterRender(): boolean {
+      const key = host.currentKey();
+      if (!element || !key || key !== host.pendingRestoreKey() || !host.hasMessages(key)) {
+        return false;
+      }
+      const saved = following.has(key) ? undefined : positions.get(key);
+      isByAuthor = false;
+      if (saved === undefined) scrollToBottom(key);
+      else element.scrollTo({ top: saved, behavior: 'instant' });
+      host.clearPendingRestore();
+      return true;
+    },
+
+    clearThreadScrollPosition: (key: string) => changePositions(() => positions.delete(key)),
+    /** A conversation that is left keeps its place, if it had one of its own. */
+    refreshSavedThreadScrollPosition(key: string) {
+      const scrollTop = element?.scrollTop;
+      if (scrollTop !== undefined && positions.has(key)) {
+        changePositions(() => positions.set(key, scrollTop));
+      }
+    },
+    removeScrollPositionsForProject: (projectId: string) =>
+      changePositions(() => {
+        for (const key of positions.keys()) {
+          if (key.startsWith(`${projectId}:`)) positions.delete(key);
+        }
+      }),
+    forget(key: string) {
+      following.delete(key);
+      changePositions(() => positions.delete(key));
+    },
+  };
+}
+
+export type ThreadScrollController = ReturnType<typeof createThreadScroll>;
