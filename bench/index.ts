@@ -1,3 +1,4 @@
+import { manuscript } from './manuscript';
 import { startup } from './startup';
 
 /** One measured figure: a ratio where there is something to compare with, else milliseconds. */
@@ -9,7 +10,7 @@ export interface Figure {
 }
 
 /** Each measurement stands in a file of its own and answers its figures. */
-const measurements: readonly (() => Promise<readonly Figure[]>)[] = [startup];
+const measurements: readonly (() => Promise<readonly Figure[]>)[] = [startup, manuscript];
 
 const asJson = process.argv.includes('--json');
 for (const measure of measurements) {

@@ -1,16 +1,17 @@
 const tails = new Map<string, Promise<unknown>>();
 
 /**
- * Those who change one file take turns, in the order in which they came; one that fails does not
- * stop the next. Inside a turn, asking for another one on the same file waits for ever.
+ * Those who change one thing take turns, in the order in which they came; one that fails does not
+ * stop the next. A file is named by its path. Asking for a turn inside one of the same thing waits
+ * for ever.
  */
-export function inTurn<T>(path: string, change: () => Promise<T>): Promise<T> {
-  const result = (tails.get(path) ?? Promise.resolve()).then(change);
+export function inTurn<T>(thing: string, change: () => Promise<T>): Promise<T> {
+  const result = (tails.get(thing) ?? Promise.resolve()).then(change);
   const tail = result
     .catch(() => {})
     .then(() => {
-      if (tails.get(path) === tail) tails.delete(path);
+      if (tails.get(thing) === tail) tails.delete(thing);
     });
-  tails.set(path, tail);
+  tails.set(thing, tail);
   return result;
 }

@@ -1,12 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { access, mkdir, open, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
+import { createBreather } from './breathe';
 import { inTurn } from './inTurn';
 import { replaceFile } from './replaceFile';
-
-/** Long logs are read in slices, between which the windows get their answers. */
-const LONGEST_HOLD_MS = 8;
 
 const toDocument = (value: unknown) => {
   const text = JSON.stringify(value, null, 2);
@@ -102,17 +99,14 @@ export async function readIntactJsonLines<T = unknown>(path: string): Promise<T[
     throw error;
   });
   const values: T[] = [];
-  let pause = performance.now() + LONGEST_HOLD_MS;
+  const breathe = createBreather();
   for (let start = 0, end = 0; start < bytes.length; start = end + 1) {
     end = bytes.indexOf('\n', start);
     if (end < 0) end = bytes.length;
     try {
-      values.push(JSON.parse(bytes.toString('utf8', start, end)));
+      values.push(JSON.parse(bytes.toString('utf8', start, end).trim()));
     } catch {}
-    if (performance.now() > pause) {
-      await setImmediate();
-      pause = performance.now() + LONGEST_HOLD_MS;
-    }
+    await breathe();
   }
   return values;
 }

@@ -38,7 +38,9 @@ const parts = {
       await Promise.all([
         build({
           ...common,
-          entryPoints: ['host/index.ts'],
+          // The second one runs in threads of its own.
+          entryPoints: ['host/index.ts', 'host/workspace/bulkReader.ts'],
+          outbase: 'host',
           outdir: 'out/host',
           outExtension: { '.js': '.mjs' },
           format: 'esm',

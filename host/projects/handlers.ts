@@ -1,10 +1,12 @@
-import { projectChannels } from '../../bridge/channels/projects';
+import type { projectChannels } from '../../bridge/channels/projects';
 import type { Served } from '../../bridge/contract';
-import { notYet, type Page } from '../pages';
+import type { Page } from '../pages';
 import { chooseExternalFiles, copyExternalFiles } from '../workspace/externalFiles';
 import { listFiles } from '../workspace/fileListing';
 import { readImageDataUrl } from '../workspace/imagePreviews';
 import { deleteProjectFile, readProjectFile, writeProjectFile } from '../workspace/projectFiles';
+import { searchProjectFiles } from '../workspace/projectSearch';
+import { applyProjectFileChanges, revertProjectFileChanges } from '../workspace/revertChanges';
 import {
   createConversation,
   deleteConversation,
@@ -21,8 +23,6 @@ import { deleteProject, renameProject } from './projectStore';
 import { listProjectArtifacts, readRunEvents } from './runRecords';
 
 export const projectHandlers: Served<typeof projectChannels, Page> = {
-  ...notYet(projectChannels, '项目'),
-
   getWorkspace: ensureUserWorkspace,
   getDataDirectory: resolveDataRoot,
   openDataDirectory,
@@ -49,5 +49,8 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   deleteProjectFile,
   chooseExternalFiles,
   copyExternalFiles,
+  searchFiles: searchProjectFiles,
+  revertFileChanges: revertProjectFileChanges,
+  applyFileChanges: applyProjectFileChanges,
   readImageDataUrl,
 };

@@ -6,17 +6,17 @@ import { inTurn } from '../inTurn';
 import { isMissing } from '../jsonFiles';
 import { replaceFile } from '../replaceFile';
 
+/** What an editor opens, and a search looks into. */
+export const MAX_EDITABLE_BYTES = 1024 * 1024;
+
 const FORM = /^\.inkloom-[0-9a-f-]{36}\.tmp$/;
 
 /** Whether a name belongs to a document that is just being written, or that a crash left behind. */
 export const isUnfinishedDocument = (name: string): boolean => FORM.test(name);
 
-/** A picture or another file that is no text has a zero byte near its beginning. */
-export const isProbablyText = (bytes: Uint8Array): boolean => !bytes.subarray(0, 8000).includes(0);
-
-/** The text, byte-order mark included, when nothing is lost on the way there and back. */
-export const decodeText = (bytes: Buffer): string | undefined =>
-  isUtf8(bytes) ? bytes.toString() : undefined;
+/** Whether bytes are text that can be read and written back without loss; pictures hold zeros. */
+export const isText = (bytes: Uint8Array): boolean =>
+  !bytes.subarray(0, 8000).includes(0) && isUtf8(bytes);
 
 export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
   readFile(path).catch((error) => {
@@ -25,24 +25,18 @@ export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
   });
 
 /**
- * Replaces a document of the author, or makes it. `mayReplace` sees what is there in the same turn
- * and throws when that must stay.
+ * Saves of an editor, reverts and deletions in one project come one after another, in the order in
+ * which they were asked for.
  */
-export function writeDocument(
-  path: string,
-  text: string,
-  mayReplace?: () => Promise<void>,
-): Promise<void> {
-  return inTurn(path, async () => {
-    await mayReplace?.();
-    const folder = dirname(path);
-    await mkdir(folder, { recursive: true });
-    const mode = (await stat(path).catch(() => undefined))?.mode;
-    await replaceFile(path, text, {
-      temporary: join(folder, `.inkloom-${randomUUID()}.tmp`),
-      mode,
-    });
-  });
+export const changingDocuments = <T>(projectId: string, change: () => Promise<T>): Promise<T> =>
+  inTurn(`documents of ${projectId}`, change);
+
+/** Writes a document whole or not at all; only while the project's documents are being changed. */
+export async function replaceDocument(path: string, text: string): Promise<void> {
+  const folder = dirname(path);
+  await mkdir(folder, { recursive: true });
+  const mode = (await stat(path).catch(() => undefined))?.mode;
+  await replaceFile(path, text, { temporary: join(folder, `.inkloom-${randomUUID()}.tmp`), mode });
 }
 
 /** Writes a document only where there is none. */

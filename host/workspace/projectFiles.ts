@@ -1,13 +1,11 @@
+import { isUtf8 } from 'node:buffer';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { decodeText, readIfPresent, writeDocument } from './documents';
+import { changingDocuments, MAX_EDITABLE_BYTES, readIfPresent, replaceDocument } from './documents';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
-
-/** What an editor opens, and a search looks into. */
-export const MAX_EDITABLE_BYTES = 1024 * 1024;
 
 export async function readProjectFile(
   projectId: string,
@@ -29,7 +27,7 @@ export async function readProjectFile(
 /** An old text in another encoding opens with its characters garbled; saved so, it would be lost. */
 async function refuseOtherEncoding(path: string): Promise<void> {
   const present = await readIfPresent(path);
-  if (present && decodeText(present) === undefined) {
+  if (present && !isUtf8(present)) {
     throw new Error(
       `“${basename(path)}”不是 UTF-8 编码，保存会毁掉原有的文字，所以没有写入。请先把它另存为 UTF-8 编码。`,
     );
@@ -41,18 +39,23 @@ export async function writeProjectFile(
   filePath: string,
   content: string,
 ): Promise<void> {
-  const path = await resolveWritablePath(await requireProject(projectId), filePath);
-  await writeDocument(path, content, () => refuseOtherEncoding(path));
+  await changingDocuments(projectId, async () => {
+    const path = await resolveWritablePath(await requireProject(projectId), filePath);
+    await refuseOtherEncoding(path);
+    await replaceDocument(path, content);
+  });
   await touchProject(projectId);
 }
 
 export async function deleteProjectFile(projectId: string, filePath: string): Promise<void> {
-  const project = await requireProject(projectId);
-  const root = await resolveProjectPath(project);
-  const path = await resolveProjectPath(project, filePath);
-  if (path === root) throw new Error('Cannot delete the project root');
-  // Of a link only the link goes, but the folder that holds it must be the project's own.
-  const folder = await resolveWritablePath(project, toProjectRelative(root, dirname(path)));
-  await rm(join(folder, basename(path)), { recursive: true });
+  await changingDocuments(projectId, async () => {
+    const project = await requireProject(projectId);
+    const root = await resolveProjectPath(project);
+    const path = await resolveProjectPath(project, filePath);
+    if (path === root) throw new Error('Cannot delete the project root');
+    // Of a link only the link goes, but the folder that holds it must be the project's own.
+    const folder = await resolveWritablePath(project, toProjectRelative(root, dirname(path)));
+    await rm(join(folder, basename(path)), { recursive: true });
+  });
   await touchProject(projectId);
 }

@@ -1,0 +1,14 @@
+import { setImmediate } from 'node:timers/promises';
+
+/** Half a frame: longer than this nobody may keep the windows waiting. */
+const LONGEST_HOLD_MS = 8;
+
+/** For long loops: awaited in each round, it lets the windows have their answers in time. */
+export function createBreather(): () => Promise<void> {
+  let due = performance.now() + LONGEST_HOLD_MS;
+  return async () => {
+    if (performance.now() < due) return;
+    await setImmediate();
+    due = performance.now() + LONGEST_HOLD_MS;
+  };
+}

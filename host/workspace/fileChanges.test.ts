@@ -1,0 +1,232 @@
+import { createHash } from 'node:crypto';
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import type { ProjectFileChange } from '../../shared/records/file';
+import type { ProjectRecord } from '../../shared/records/project';
+import { createProject } from '../projects/newProject';
+import { diffText, previousContentFromDiff } from './diffText';
+import { detectProjectFileChanges } from './fileChanges';
+import { searchProjectFiles } from './projectSearch';
+import { applyProjectFileChanges, revertProjectFileChanges } from './revertChanges';
+import { snapshotProjectFiles } from './snapshots';
+
+type Files = Record<string, string | Buffer | null>;
+
+let project: ProjectRecord;
+const at = (path: string) => join(project.folderPath, path);
+const read = (path: string) => readFile(at(path), 'utf8');
+
+/** Writes files; null deletes one. */
+async function lay(files: Files): Promise<void> {
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(at(path)), { recursive: true });
+    await (content === null ? rm(at(path)) : writeFile(at(path), content));
+  }
+}
+
+async function changesOf(before: Files, run: Files): Promise<ProjectFileChange[]> {
+  await lay(before);
+  const snapshot = await snapshotProjectFiles(project);
+  await lay(run);
+  return detectProjectFileChanges(project, snapshot);
+}
+
+beforeEach(async () => {
+  project = await createProject({ name: '雾渡' });
+});
+
+const long = '长'.repeat(100_000);
+const gbk = Buffer.from([0xce, 0xed, 0xb6, 0xc9]);
+
+test.each([
+  ['a\nb', 'a\nc', '--- before\n+++ after\n-a\n-b\n+a\n+c'],
+  ['', '雾\r\n', '--- before\n+++ after\n+雾\r\n+'],
+  ['一样', '一样', undefined],
+])('the diff of %j and %j', (before, after, diff) => {
+  expect(diffText(before, after)).toBe(diff);
+  if (diff) expect(previousContentFromDiff(diff)).toBe(before);
+});
+
+test('a run’s changes are told by kind and path, with the texts that it takes to undo them', async () => {
+  const changes = await changesOf(
+    { 'b.md': '旧', 'a.md': 'x', '长.md': long, '旧稿.txt': gbk, '删.md': '别了', dist: '' },
+    {
+      'b.md': '\uFEFF新',
+      'a.md': '',
+      '长.md': `${long}。`,
+      '旧稿.txt': Buffer.concat([gbk, gbk]),
+      '删.md': null,
+      '新.md': '',
+      '.inkloom/scene.json': '{}',
+      '.git/HEAD': 'x',
+      'node_modules/a.js': 'x',
+      dist: 'x',
+    },
+  );
+  expect(changes.map(({ action, path }) => `${action} ${path}`)).toEqual([
+    'create .inkloom/scene.json',
+    'create 新.md',
+    'modify 旧稿.txt',
+    'modify 长.md',
+    'modify a.md',
+    'modify b.md',
+    'delete 删.md',
+  ]);
+  const [, created, encoded, tooLong, emptied, changed, deleted] = changes;
+  expect(created).toMatchObject({ nextContent: '', diff: undefined, status: 'applied' });
+  for (const change of [encoded, tooLong]) {
+    expect(change).toMatchObject({ previousContent: undefined, nextContent: undefined });
+    expect(change?.diff).toBeUndefined();
+  }
+  expect(emptied).toMatchObject({ previousContent: 'x', nextContent: '' });
+  expect(changed).toMatchObject({
+    nextContent: '\uFEFF新',
+    nextHash: createHash('sha256').update('\uFEFF新').digest('hex'),
+  });
+  expect(deleted).toMatchObject({ previousContent: '别了', diff: '--- before\n+++ after\n-别了' });
+});
+
+test('changes go back and forth any number of times', async () => {
+  const before = { 'a.md': '\uFEFF一', 'b/c.md': '二' };
+  const after = { 'a.md': '三\r\n', 'b/c.md': null, 'd/新.md': '四' };
+  const changes = await changesOf(before, after);
+  for (let round = 0; round < 2; round++) {
+    const reverted = await revertProjectFileChanges(project.id, changes);
+    expect(reverted).toEqual({ reverted: ['b/c.md', 'a.md', 'd/新.md'], skipped: [] });
+    expect([await read('a.md'), await read('b/c.md'), await readdir(at('d'))]).toEqual([
+      '\uFEFF一',
+      '二',
+      [],
+    ]);
+    const applied = await applyProjectFileChanges(project.id, changes);
+    expect(applied).toEqual({ applied: ['b/c.md', 'a.md', 'd/新.md'], skipped: [] });
+    expect([await read('a.md'), await read('d/新.md'), await readdir(at('b'))]).toEqual([
+      '三\r\n',
+      '四',
+      [],
+    ]);
+  }
+});
+
+test('what the author did after the run is never undone', async () => {
+  const picture = Buffer.from([0, 1, 2]);
+  const changes = await changesOf(
+    { '改.md': '一', '删.md': '二' },
+    { '改.md': '三', '删.md': null, '图.png': picture, '长.md': long, '新.md': '四', '空.md': '' },
+  );
+  const author = {
+    '改.md': '我的',
+    '删.md': '我的',
+    '图.png': '我的',
+    '长.md': '我的',
+    '空.md': '我的',
+  };
+  await lay({ ...author, '新.md': null });
+  const changed = '文件已在本轮之后被修改，已跳过。';
+  const { reverted, skipped } = await revertProjectFileChanges(project.id, changes);
+  expect(reverted).toEqual([]);
+  expect(Object.fromEntries(skipped.map(({ path, reason }) => [path, reason]))).toEqual({
+    '改.md': changed,
+    '删.md': '文件已在本轮之后重新创建，已跳过。',
+    '图.png': changed,
+    '长.md': changed,
+    '新.md': changed,
+    '空.md': changed,
+  });
+  for (const path of Object.keys(author)) expect(await read(path)).toBe('我的');
+});
+
+const change = (rest: Partial<ProjectFileChange>): ProjectFileChange => ({
+  id: 'c',
+  action: 'modify',
+  path: 'a.md',
+  status: 'applied',
+  ...rest,
+});
+
+test.each<[string, Partial<ProjectFileChange>, string]>([
+  ['nothing old is known', {}, '缺少可回滚的文本快照。'],
+  ['the path leaves the project', { path: '../a.md' }, 'Path escapes project folder: ../a.md'],
+  [
+    'it is a picture now',
+    { path: '图', previousContent: 'x', nextContent: 'y' },
+    'File is not text',
+  ],
+  [
+    'it is a folder now',
+    { path: '夹', previousContent: 'x', nextContent: 'y' },
+    'Path is not a file',
+  ],
+  [
+    'it grew too long',
+    { path: '长', previousContent: 'x', nextContent: 'y' },
+    'File is too large to verify',
+  ],
+])('a revert is refused when %s', async (_why, rest, reason) => {
+  await lay({ 'a.md': 'x', 图: Buffer.from([0]), '夹/x': '', 长: long.repeat(4) });
+  const { skipped } = await revertProjectFileChanges(project.id, [change(rest)]);
+  expect(skipped).toEqual([{ path: rest.path ?? 'a.md', reason }]);
+});
+
+test.each<[string, Partial<ProjectFileChange>, string]>([
+  ['a deletion of unknown text', { action: 'delete' }, '缺少可重新应用的文本快照。'],
+  [
+    'a deletion of a changed file',
+    { action: 'delete', previousContent: 'y' },
+    '文件已在撤销之后被修改，已跳过。',
+  ],
+  ['no new text', { previousContent: 'x' }, '缺少可重新应用的目标内容。'],
+  ['no old text', { nextContent: 'y' }, '缺少可校验的撤销后内容。'],
+  [
+    'a changed file',
+    { previousContent: 'z', nextContent: 'y' },
+    '文件已在撤销之后被修改，已跳过。',
+  ],
+  [
+    'a file made anew',
+    { action: 'create', nextContent: 'y' },
+    '文件已在撤销之后重新创建，已跳过。',
+  ],
+])('re-applying %s is refused', async (_what, rest, reason) => {
+  await lay({ 'a.md': 'x' });
+  const { skipped } = await applyProjectFileChanges(project.id, [change(rest)]);
+  expect(skipped).toEqual([{ path: 'a.md', reason }]);
+  expect(await read('a.md')).toBe('x');
+});
+
+test('of several changes to one file the last one counts, and older records work by their diff', async () => {
+  await lay({ 'a.md': '三' });
+  const changes = [
+    change({ previousContent: '一', nextContent: '二' }),
+    change({ path: '\\a.md', diff: diffText('二', '三') }),
+    change({ action: 'delete', path: '早没了.md', previousContent: 'x' }),
+  ];
+  expect(await revertProjectFileChanges(project.id, changes)).toMatchObject({
+    reverted: ['早没了.md', 'a.md'],
+  });
+  expect(await read('a.md')).toBe('二');
+});
+
+test('a search finds lines whatever their case, sub-folders first, and stops at eighty', async () => {
+  await lay({
+    '正文/b.md': 'x\n  ABC 雾 \r\n',
+    '正文/卷/a.TXT': 'Abc雾',
+    'a.md': 'abc雾\n'.repeat(100),
+    'a.png': 'abc雾',
+    '.藏/a.md': 'abc雾',
+    'dist/a.md': 'abc雾',
+  });
+  await symlink(at('正文'), at('回环'));
+  for (const query of [' aBc ', '雾']) {
+    const hits = await searchProjectFiles(project.id, query);
+    expect(hits).toHaveLength(80);
+    expect(hits.slice(0, 3)).toEqual([
+      { path: '正文/卷/a.TXT', line: 1, preview: 'Abc雾' },
+      { path: '正文/b.md', line: 2, preview: 'ABC 雾' },
+      { path: 'a.md', line: 1, preview: 'abc雾' },
+    ]);
+  }
+  expect(await searchProjectFiles('nowhere', ' ')).toEqual([]);
+  expect(await searchProjectFiles(project.id, '没有这个词')).toEqual([]);
+});

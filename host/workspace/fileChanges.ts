@@ -1,0 +1,53 @@
+import { randomUUID } from 'node:crypto';
+import type { ProjectFileChange } from '../../shared/records/file';
+import type { ProjectRecord } from '../../shared/records/project';
+import { createBreather } from '../breathe';
+import type { FileDigest } from './bulkReader';
+import { diffText } from './diffText';
+import { byName } from './fileListing';
+import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
+
+const ACTIONS = ['create', 'modify', 'delete'] as const;
+
+/** The text of one side of a change: empty where there is no file, none for what is no text. */
+const textOf = (digest: FileDigest | undefined): string | undefined =>
+  digest ? digest.text && Buffer.from(digest.text.buffer).toString() : '';
+
+/** What became of one file; none when it is as it was. */
+function describeChange(
+  path: string,
+  before: FileDigest | undefined,
+  after: FileDigest | undefined,
+): ProjectFileChange | undefined {
+  if (before?.hash === after?.hash) return undefined;
+  const [previousContent, nextContent] = [textOf(before), textOf(after)];
+  const hasTexts = previousContent !== undefined && nextContent !== undefined;
+  return {
+    id: randomUUID(),
+    action: !before ? 'create' : after ? 'modify' : 'delete',
+    path,
+    diff: hasTexts ? diffText(previousContent, nextContent) : undefined,
+    previousContent: before && previousContent,
+    nextContent: after && nextContent,
+    nextHash: after?.hash,
+    status: 'applied',
+  };
+}
+
+/** What happened to the author's files since a snapshot: new ones, then changed, then deleted. */
+export async function detectProjectFileChanges(
+  project: ProjectRecord,
+  before: ProjectFileSnapshot,
+): Promise<ProjectFileChange[]> {
+  const after = await snapshotProjectFiles(project, before);
+  const breathe = createBreather();
+  const changes: ProjectFileChange[] = [];
+  for (const path of new Set([...after.keys(), ...before.keys()])) {
+    const change = describeChange(path, before.get(path), after.get(path));
+    if (change) changes.push(change);
+    await breathe();
+  }
+  return changes.sort(
+    (a, b) => ACTIONS.indexOf(a.action) - ACTIONS.indexOf(b.action) || byName(a.path, b.path),
+  );
+}

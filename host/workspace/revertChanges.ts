@@ -1,0 +1,129 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { readFile, rm, stat } from 'node:fs/promises';
+import { normalizeRelativePath } from '../../shared/paths';
+import type {
+  FileChangeApplyResult,
+  FileChangeRevertResult,
+  ProjectFileChange,
+  SkippedFileChange,
+} from '../../shared/records/file';
+import { fileExists } from '../jsonFiles';
+import { requireProject, touchProject } from '../projects/projectStore';
+import { previousContentFromDiff } from './diffText';
+import { changingDocuments, isText, replaceDocument } from './documents';
+import { resolveWritablePath } from './projectPaths';
+
+const MAX_COMPARED_BYTES = 1024 * 1024;
+
+/** None when there is no such file; whatever else cannot be compared says why. */
+export async function readCurrentTextIfPresent(path: string): Promise<string | undefined> {
+  if (!(await fileExists(path))) return undefined;
+  const details = await stat(path);
+  if (!details.isFile()) throw new Error('Path is not a file');
+  if (details.size > MAX_COMPARED_BYTES) throw new Error('File is too large to verify');
+  const bytes = await readFile(path);
+  if (!isText(bytes)) throw new Error('File is not text');
+  return bytes.toString();
+}
+
+async function hashOf(path: string): Promise<string | undefined> {
+  if (!(await fileExists(path))) return undefined;
+  const digest = createHash('sha256');
+  for await (const bytes of createReadStream(path)) digest.update(bytes);
+  return digest.digest('hex');
+}
+
+/** Whether the file is still as the run left it. What an older record cannot tell counts as yes. */
+async function isAsLeft(path: string, change: ProjectFileChange): Promise<boolean> {
+  const { nextContent, nextHash } = change;
+  if (nextContent !== undefined) return (await readCurrentTextIfPresent(path)) === nextContent;
+  return nextHash === undefined || (await hashOf(path)) === nextHash;
+}
+
+const textBefore = ({ action, previousContent, diff }: ProjectFileChange): string | undefined =>
+  action === 'create' ? undefined : (previousContent ?? previousContentFromDiff(diff));
+
+const textAfter = ({ action, nextContent }: ProjectFileChange): string | undefined =>
+  action === 'delete' ? undefined : nextContent;
+
+type Refusal = string | undefined;
+
+async function refuseRevert(path: string, change: ProjectFileChange): Promise<Refusal> {
+  if (change.action !== 'create' && textBefore(change) === undefined) {
+    return '缺少可回滚的文本快照。';
+  }
+  if (change.action === 'delete') {
+    return (await fileExists(path)) ? '文件已在本轮之后重新创建，已跳过。' : undefined;
+  }
+  return (await isAsLeft(path, change)) ? undefined : '文件已在本轮之后被修改，已跳过。';
+}
+
+async function refuseApply(path: string, change: ProjectFileChange): Promise<Refusal> {
+  const { action, nextContent } = change;
+  const before = textBefore(change);
+  if (action === 'delete' && before === undefined) return '缺少可重新应用的文本快照。';
+  if (action !== 'delete' && nextContent === undefined) return '缺少可重新应用的目标内容。';
+  if (action === 'modify' && before === undefined) return '缺少可校验的撤销后内容。';
+
+  const current = await readCurrentTextIfPresent(path);
+  if (action === 'create') {
+    const isFree = current === undefined || current === nextContent;
+    return isFree ? undefined : '文件已在撤销之后重新创建，已跳过。';
+  }
+  const isGone = action === 'delete' && current === undefined;
+  return isGone || current === before ? undefined : '文件已在撤销之后被修改，已跳过。';
+}
+
+/**
+ * Brings each file to the text it had before or after the change. The last change of a path counts,
+ * and a file that the author has touched since is left alone.
+ */
+async function restore(
+  projectId: string,
+  changes: readonly ProjectFileChange[],
+  refuse: (path: string, change: ProjectFileChange) => Promise<Refusal>,
+  textOf: (change: ProjectFileChange) => string | undefined,
+): Promise<{ readonly done: string[]; readonly skipped: SkippedFileChange[] }> {
+  const project = await requireProject(projectId);
+  const last = new Map<string, ProjectFileChange>();
+  for (const change of changes.toReversed()) {
+    const path = normalizeRelativePath(change.path);
+    if (path && !last.has(path)) last.set(path, change);
+  }
+  const done: string[] = [];
+  const skipped: SkippedFileChange[] = [];
+  for (const [path, change] of last) {
+    try {
+      await changingDocuments(projectId, async () => {
+        const file = await resolveWritablePath(project, change.path);
+        const reason = await refuse(file, change);
+        if (reason) throw new Error(reason);
+        const text = textOf(change);
+        if (text === undefined) await rm(file, { force: true });
+        else await replaceDocument(file, text);
+      });
+      done.push(path);
+    } catch (error) {
+      skipped.push({ path, reason: error instanceof Error ? error.message : String(error) });
+    }
+  }
+  if (done.length > 0) await touchProject(projectId);
+  return { done, skipped };
+}
+
+export async function revertProjectFileChanges(
+  projectId: string,
+  changes: readonly ProjectFileChange[],
+): Promise<FileChangeRevertResult> {
+  const { done, skipped } = await restore(projectId, changes, refuseRevert, textBefore);
+  return { reverted: done, skipped };
+}
+
+export async function applyProjectFileChanges(
+  projectId: string,
+  changes: readonly ProjectFileChange[],
+): Promise<FileChangeApplyResult> {
+  const { done, skipped } = await restore(projectId, changes, refuseApply, textAfter);
+  return { applied: done, skipped };
+}
