@@ -10,7 +10,6 @@ import { bookChannels, bookRunChannels } from '../bridge/channels/books';
 import {
   communitySkillChannels,
   expertChannels,
-  feedChannels,
   materialChannels,
   skillRegistryChannels,
   userSkillChannels,
@@ -40,6 +39,7 @@ import { notYet, serve } from './pages';
 import { projectHandlers } from './projects/handlers';
 import { skillHandlers } from './skills/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
+import { feedHandlers } from './zeroState/handlers';
 
 const mainHandlers = {
   ...smallHandlers,
@@ -67,7 +67,7 @@ const mainHandlers = {
   ...notYet(userSkillChannels, '技能导入'),
   ...notYet(expertChannels, '专家'),
   ...notYet(materialChannels, '素材包'),
-  ...notYet(feedChannels, '灵感推荐'),
+  ...feedHandlers,
   ...runtimeHandlers,
   ...notYet(modelGatewayChannels, '自定义模型'),
   ...imageAttachmentHandlers,

@@ -7,3 +7,6 @@ export const DESKTOP_UI_URL = `${MAKER_SITE_URL}desktop/`;
 
 /** Where a development launch finds its pages. */
 export const DEVELOPMENT_ORIGIN = 'http://127.0.0.1:5178';
+
+/** The maker's page of editors who look for scripts. */
+export const DRAMA_PITCH_URL = 'https://daily.inkloom.example/pitch';

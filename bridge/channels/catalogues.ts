@@ -1,3 +1,12 @@
+import type {
+  DramaPitchList,
+  LibraryBook,
+  PromptShortcut,
+  ZeroStateExamples,
+  ZeroStateLabels,
+  ZeroStateTask,
+} from '../../shared/records/feeds';
+import type { ProjectScene } from '../../shared/records/project';
 import type { SkillHubConfig, SkillRecord } from '../../shared/records/skill';
 import { request } from '../contract';
 
@@ -60,9 +69,10 @@ export const materialChannels = {
 
 /** What the maker's service offers an author who looks for a beginning. */
 export const feedChannels = {
-  searchLibraryBooks: request<(query: string, limit?: number) => unknown>('library:search'),
-  listPromptShortcuts: request<() => unknown>('promptShortcuts:list'),
-  getZeroStateExamples: request<(scene: string, task: string) => unknown>('zeroState:examples'),
-  getZeroStateLabels: request<(scene: string) => unknown>('zeroState:labels'),
-  listDramaPitch: request<() => unknown>('dramaPitch:list'),
+  searchLibraryBooks: request<(query: string, limit?: number) => LibraryBook[]>('library:search'),
+  listPromptShortcuts: request<() => PromptShortcut[]>('promptShortcuts:list'),
+  getZeroStateExamples:
+    request<(scene: ProjectScene, task: ZeroStateTask) => ZeroStateExamples>('zeroState:examples'),
+  getZeroStateLabels: request<(scene: ProjectScene) => ZeroStateLabels>('zeroState:labels'),
+  listDramaPitch: request<() => DramaPitchList>('dramaPitch:list'),
 };

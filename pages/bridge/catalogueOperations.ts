@@ -1,3 +1,4 @@
+import { DRAMA_PITCH_URL } from '../../shared/addresses';
 import { fallbackExperts } from '../../shared/builtInExperts';
 import type { ExpertRecord } from '../../shared/records/expert';
 import { byFirstId, operations } from './operations';
@@ -5,7 +6,12 @@ import { bridgeFor } from './targets';
 
 const DEFAULT_LOCAL_SKILL_PATH = '~/.quenda/skills';
 
-const previewShortcut = { kind: 'suggestion', targets: 'both', enabled: true, sortOrder: 0 };
+const previewShortcut = {
+  kind: 'suggestion',
+  targets: 'both',
+  enabled: true,
+  sortOrder: 0,
+} as const;
 
 /** Skills, experts and what the maker's service offers to begin with. */
 export const catalogueOperations = {
@@ -34,7 +40,7 @@ export const catalogueOperations = {
     searchLibraryBooks: () => [],
     getZeroStateExamples: (scene, task) => ({ scene, task, examples: [] }),
     getZeroStateLabels: () => ({ labels: {} }),
-    listDramaPitch: () => ({ items: [], allUrl: 'https://daily.inkloom.example/pitch' }),
+    listDramaPitch: () => ({ items: [], allUrl: DRAMA_PITCH_URL }),
   }),
   ...operations(
     {
