@@ -1,0 +1,98 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeAll, expect, test } from 'vitest';
+import { novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
+import type { ProjectRecord } from '../../../shared/records/project';
+import { createProject } from '../newProject';
+import { refreshProjectDomain } from './archive';
+import { readProjectDomain } from './archiveFile';
+import { buildArchiveAuditHint, formatArchiveAuditHint } from './auditHint';
+import { siteInboxFolder } from './siteInbox';
+import {
+  applyPendingProjectSiteUpdate,
+  readProjectSite,
+  takeSiteReports,
+  updateProjectSite,
+} from './siteTools';
+
+let project: ProjectRecord;
+beforeAll(async () => {
+  project = await createProject({ name: '雾渡长河' });
+  await writeDocuments(project.folderPath, novelDocuments(2));
+  await refreshProjectDomain(project.id);
+});
+
+const ROLES = '/archive/characters/roles';
+const edits = (...list: unknown[]) => ({ edits: list });
+const drop = (name: string) => edits({ path: `${ROLES}[${name}]`, op: 'delete' });
+const nameList = async () =>
+  (await readProjectDomain(project.id)).domain?.archive.characters?.roles?.map(({ name }) => name);
+
+test('what the tool accepts applies at the end of the round, all calls together', async () => {
+  const runId = randomUUID();
+  const call = (args: Record<string, unknown>) => updateProjectSite(project.id, runId, args);
+  const calls = [
+    drop('薇拉'),
+    { todos: [{ label: 'a' }] },
+    { todos: [{ label: 'b' }] },
+    drop('卡恩'),
+  ];
+  expect(await Promise.all(calls.map(call))).toHaveLength(4);
+  await expect(call(drop('薇拉'))).rejects.toThrow(
+    `INVALID_PROJECT_SITE_EDIT：${ROLES}[薇拉]：要删除的行不存在：薇拉。按 sitemap 里的 path 修正后重试。`,
+  );
+  await expect(call(edits({}))).rejects.toThrow('INVALID_PROJECT_SITE_EDIT：(空)：');
+  expect(await nameList()).toHaveLength(4);
+
+  expect(await applyPendingProjectSiteUpdate(project.id, runId, '好了。')).toBe('好了。');
+  expect(await nameList()).toEqual(['洛恩', '陆崇山']);
+  expect((await readProjectDomain(project.id)).domain?.todos).toEqual([{ label: 'b' }]);
+  expect(await readdir(siteInboxFolder(runId))).toEqual([]);
+});
+
+test('the agent reads the archive whole, by path and as a map', async () => {
+  const read = (args: Record<string, unknown>) => readProjectSite(project.id, args);
+  expect(await read({})).toEqual((await readProjectDomain(project.id)).domain);
+  expect(await read({ path: `${ROLES}[洛恩]/kind` })).toBe('lead');
+  expect(await read({ mode: 'sitemap' })).toContain(`  ${ROLES}[洛恩]  已填 `);
+  await expect(read({ path: '/nothing' })).rejects.toThrow('路径不存在；请用 sitemap 里的 path。');
+});
+
+test('an inbox is emptied whatever it holds', async () => {
+  const fill = async (runId: string, inbox: unknown) => {
+    await mkdir(siteInboxFolder(runId), { recursive: true });
+    await writeFile(join(siteInboxFolder(runId), `${runId}.json`), JSON.stringify(inbox));
+    return [await takeSiteReports(runId), (await readdir(siteInboxFolder(runId))).length];
+  };
+  expect(await fill(randomUUID(), { payloads: [[], 1] })).toEqual([null, 0]);
+  expect(await fill(randomUUID(), { payload: { cover: 'a' } })).toEqual(['{"cover":"a"}', 0]);
+  expect(await fill('run-1', { payload: { cover: 'a' } })).toEqual([null, 1]);
+});
+
+test('a run is reminded of people whom the archive lacks or takes for others', async () => {
+  const people = [
+    { name: '林晚', kind: 'lead' as const },
+    { name: '陆崇山' },
+    { name: '卡恩', kind: 'villain' as const },
+    { name: '洛恩', kind: 'lead' as const },
+    { name: '老赵' },
+  ];
+  const archived = [
+    { name: '卡恩', kind: 'support' },
+    { name: '洛恩' },
+    { name: 'x', title: ' 老赵 ' },
+  ];
+  expect(formatArchiveAuditHint(people, archived)).toBe(
+    '档案对账（宿主自动生成）：档案缺少：林晚（主角）、陆崇山；归类不符：卡恩 应为反派，档案写成配角、洛恩 应为主角，档案写成构思。本轮结束前请核对 characters.roles，按人物文档补齐缺失人物并修正归类；没有变化则保持现状。',
+  );
+  await writeDocuments(project.folderPath, {
+    '人物库/新人.md': '# 新人',
+    '人物库/旧人.txt': '',
+    '正文/人物对话.md': '# 路人',
+  });
+  const hint = await buildArchiveAuditHint(project.id, project.folderPath);
+  expect(hint).toMatch(/档案缺少：卡恩、新人、薇拉。本轮/);
+  const other = await createProject({ name: '新书' });
+  expect(await buildArchiveAuditHint(other.id, project.folderPath)).toBe('');
+});
