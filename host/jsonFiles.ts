@@ -44,22 +44,28 @@ export async function readJsonFile<T = unknown>(path: string): Promise<T | null>
 export const isMissing = (error: NodeJS.ErrnoException): boolean => error.code === 'ENOENT';
 
 /**
- * A list as its next writer may build on it: empty only when there is no file. What cannot be read
- * fails, and a damaged file is kept under another name, so that nothing is written over it.
+ * A document as its next writer may build on it: absent only when there is no file. What cannot be
+ * read fails, and a damaged file is kept under another name, so that nothing is written over it.
  */
-export async function readListToChange<T>(path: string): Promise<readonly T[]> {
+export async function readJsonToChange<T>(
+  path: string,
+  check: (value: unknown) => T | null,
+): Promise<T | null> {
   const text = await readFile(path, 'utf8').catch((error) => {
     if (isMissing(error)) return undefined;
     throw error;
   });
-  if (text === undefined) return [];
+  if (text === undefined) return null;
   try {
-    const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
-    if (Array.isArray(value)) return value;
+    const value = check(JSON.parse(text.replace(/^\uFEFF/, '')));
+    if (value !== null) return value;
   } catch {}
   await rename(path, `${path}.damaged-${Date.now()}`);
-  return [];
+  return null;
 }
+
+export const readListToChange = async <T>(path: string): Promise<readonly T[]> =>
+  (await readJsonToChange(path, (value) => (Array.isArray(value) ? (value as T[]) : null))) ?? [];
 
 /** Adds one line. A line that a crash tore stays by itself: the new one starts below it. */
 export async function appendJsonLine(path: string, value: unknown): Promise<void> {

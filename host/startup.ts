@@ -15,11 +15,7 @@ import {
   userSkillChannels,
 } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
-import {
-  projectFactsChannels,
-  projectSiteChannels,
-  projectTransferChannels,
-} from '../bridge/channels/projects';
+import { projectFactsChannels, projectTransferChannels } from '../bridge/channels/projects';
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
 import { MAKER_ACCOUNT_URL } from '../shared/addresses';
 import { ACCOUNT_BASE_URL } from './addresses';
@@ -36,6 +32,7 @@ import { getDevLogStatus, logDevEvent, markLatency, note } from './devLog';
 import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { notYet, serve } from './pages';
+import { projectSiteHandlers } from './projects/domain/handlers';
 import { projectHandlers } from './projects/handlers';
 import { skillHandlers } from './skills/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
@@ -59,7 +56,7 @@ const mainHandlers = {
   ...notYet(analyticsChannels, '使用统计'),
   ...projectHandlers,
   ...notYet(projectTransferChannels, '项目导入导出'),
-  ...notYet(projectSiteChannels, '项目档案'),
+  ...projectSiteHandlers,
   ...notYet(projectFactsChannels, '写作统计'),
   ...skillHandlers,
   ...notYet(skillRegistryChannels, '技能市场'),

@@ -4,6 +4,7 @@ import type { CreateProjectInput, ProjectRecord } from '../../shared/records/pro
 import { fileExists } from '../jsonFiles';
 import { writeMissingDocument } from '../workspace/documents';
 import { ensureUserWorkspace } from './dataRoots';
+import { NEW_PROJECT_DESCRIPTION } from './descriptions';
 import { ensureDramaSkeleton } from './dramaSkeleton';
 import { sanitizeProjectId } from './projectId';
 import { changingProjects, initializeProjectIndex, readProjectIndex } from './projectIndex';
@@ -48,7 +49,7 @@ export async function createProjectInTurn(input: CreateProjectInput): Promise<Pr
     id,
     // Two works that the workbench keeps itself never bear the same name.
     name: input.folderPath || id === wantedId ? wantedName : id,
-    description: input.description?.trim() || '一个新的本地项目。',
+    description: input.description?.trim() || NEW_PROJECT_DESCRIPTION,
     createdAt,
     updatedAt: createdAt,
     scene: input.scene === 'short-drama' ? 'short-drama' : 'novel',

@@ -2,6 +2,7 @@ import { basename, join } from 'node:path';
 import type { ProjectRecord, ProjectScene } from '../../shared/records/project';
 import { desktop } from '../desktop/port';
 import { fileExists } from '../jsonFiles';
+import { OPENED_FOLDER_DESCRIPTION } from './descriptions';
 import { DRAMA_SHEET } from './dramaSkeleton';
 import { createProject, UNNAMED_PROJECT } from './newProject';
 import { readProjectIndex } from './projectIndex';
@@ -37,7 +38,7 @@ export async function openProjectFolder(scene?: ProjectScene): Promise<ProjectRe
     (await findProjectOfFolder(folderPath)) ??
     createProject({
       name: basename(folderPath) || UNNAMED_PROJECT,
-      description: '从本地文件夹打开的项目。',
+      description: OPENED_FOLDER_DESCRIPTION,
       folderPath,
       scene: scene ?? (await detectFolderScene(folderPath)),
     })

@@ -1,0 +1,260 @@
+import { mkdir, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { dramaDocuments, novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
+import type { ProjectRecord } from '../../../shared/records/project';
+import { desktop } from '../../desktop/port';
+import { createProject } from '../newProject';
+import { deleteProject } from '../projectStore';
+import {
+  applyProjectSiteUpdateFromRun,
+  refreshProjectDomain,
+  rescanProjectDomain,
+} from './archive';
+import { domainFilePath, readProjectDomain } from './archiveFile';
+import { getProjectScene } from './sceneFile';
+
+let project: ProjectRecord;
+let told: unknown[][];
+
+beforeEach(async () => {
+  told = [];
+  const page = { isDestroyed: () => false, send: (...message: unknown[]) => told.push(message) };
+  const window = { isDestroyed: () => false, webContents: page };
+  desktop.BrowserWindow.getAllWindows = () => [window] as never;
+  project = await createProject({ name: '雾渡长河' });
+  await writeDocuments(project.folderPath, novelDocuments(3));
+});
+afterEach(() => deleteProject(project.id));
+
+const read = async () => (await readProjectDomain(project.id)).domain;
+const update = (payload: unknown) =>
+  applyProjectSiteUpdateFromRun(project.id, '写好了。', JSON.stringify(payload));
+const UPDATED = ['projects:domainUpdated', { projectId: expect.any(String) }];
+const refreshing = (refreshing: boolean) => [
+  'projects:domainRefreshing',
+  { projectId: expect.any(String), refreshing },
+];
+
+test('a novel’s documents fill every page of its archive', async () => {
+  await refreshProjectDomain(project.id);
+  expect(told).toEqual([refreshing(true), refreshing(false), UPDATED]);
+  const domain = await read();
+  expect(domain?.archive).toMatchObject({
+    profile: { name: '雾渡长河', oneLine: '守桥人替河还债', genre: '玄幻 · 群像' },
+    settings: { rules: [{ title: '河的规矩', note: '过河要留一样东西。', subrules: [{}, {}] }] },
+    characters: {
+      roles: [
+        { name: '卡恩' },
+        { name: '洛恩', kind: 'lead' },
+        { name: '薇拉' },
+        { name: '陆崇山' },
+      ],
+    },
+    plot: { volumes: [{ id: 'vol1', acts: [{}, {}], docs: [{}] }, { id: 'vol2' }] },
+    manuscript: { chapter: { number: 3, title: '渡口3' }, chapterIndex: { length: 3 } },
+  });
+  expect(domain?.view?.overview?.sections).toHaveLength(5);
+
+  told = [];
+  await refreshProjectDomain(project.id);
+  expect(told).toEqual([UPDATED]);
+  expect(await read()).toEqual(domain);
+});
+
+test('a short drama is read by the roles of its files', async () => {
+  const drama = await createProject({
+    name: '夜班电梯',
+    scene: 'short-drama',
+    description: '一部梯',
+  });
+  await writeDocuments(drama.folderPath, dramaDocuments);
+  await refreshProjectDomain(drama.id);
+  expect((await readProjectDomain(drama.id)).domain).toMatchObject({
+    template: 'short-drama',
+    binding: { pages: {} },
+    archive: {
+      profile: { name: '夜班电梯', storyLine: '一部梯', genre: '短剧' },
+      settings: { rules: [{ title: '平台与受众' }, { title: '一句话' }] },
+      characters: {
+        roles: [
+          { name: '林晚', kind: 'lead' },
+          { name: '周浔', kind: 'villain' },
+        ],
+      },
+    },
+  });
+  await deleteProject(drama.id);
+});
+
+test('the pages follow the folders that the author uses', async () => {
+  await rm(join(project.folderPath, '设计库'), { recursive: true });
+  await writeDocuments(project.folderPath, { '设定/世界.md': '# 世界', '世界观/a.md': '' });
+  await rescanProjectDomain(project.id);
+  expect((await read())?.binding.pages.settings).toEqual({
+    dirs: ['设定/'],
+    note: '模板默认 设计库/，本项目用 设定/',
+  });
+  const folderOf = async () => (await getProjectScene(project.id)).pages[1]?.sourcePath;
+  expect(await folderOf()).toBe('设定/');
+  const scene = { pages: [{ id: 'settings', sourcePath: '世界观/' }] };
+  await writeDocuments(project.folderPath, { '.inkloom/scene.json': JSON.stringify(scene) });
+  expect(await folderOf()).toBe('世界观/');
+});
+
+test('one report carries rows, to-dos, a cover and single edits', async () => {
+  await refreshProjectDomain(project.id);
+  const before = await read();
+  await writeDocuments(project.folderPath, { '成品/封面.png': 'png' });
+  const result = await update({
+    profile: { storyLine: '洛恩守着一座会记账的桥。' },
+    todos: [{ label: '写第四章', scope: 'short' }],
+    cover: './成品/封面.png',
+    edits: [
+      { path: '/archive/characters/roles[薇拉]', value: { kind: 'support', status: 'maybe' } },
+      { path: '/archive/plot/lines', op: 'append', value: { volumeId: 'vol1', name: '还债' } },
+    ],
+  });
+  expect(result).toEqual({ content: '写好了。', updated: true });
+  const after = await read();
+  expect(after).toMatchObject({
+    cover: '成品/封面.png',
+    todos: [{ label: '写第四章' }],
+    archive: {
+      profile: { name: '雾渡长河', storyLine: '洛恩守着一座会记账的桥。' },
+      plot: { lines: [{ name: '还债' }], volumes: before?.archive.plot?.volumes },
+      characters: { graph: { radial: { nodes: { length: 4, 0: { id: '洛恩' } } } } },
+    },
+  });
+  const vera = before?.archive.characters?.roles?.find(({ name }) => name === '薇拉');
+  expect(after?.archive.characters?.roles).toContainEqual({ ...vera, kind: 'support' });
+  expect(after?.archive.settings).toEqual(before?.archive.settings);
+});
+
+test.each([
+  ['a row that is not there', { path: '/archive/plot/lines[x]', op: 'delete' }],
+  ['a page that is no record', { path: '/archive/characters', value: '人物' }],
+  ['a list that is none', { path: '/archive/characters/roles', value: { name: '洛恩' } }],
+  ['a row that is no record', { path: '/archive/characters/roles', op: 'append', value: '洛恩' }],
+  [
+    'relations that are no list',
+    { path: '/archive/characters/roles[洛恩]/relations', value: '友' },
+  ],
+  ['the archive itself', { path: '/archive', op: 'delete' }],
+  ['its binding', { path: '/binding', op: 'delete' }],
+])('an edit that spoils %s voids the whole report', async (_what, edit) => {
+  await refreshProjectDomain(project.id);
+  const before = await readFile(domainFilePath(project.id), 'utf8');
+  const good = { path: '/archive/profile/genre', value: '都市' };
+  expect(await update({ profile: { name: '新名' }, edits: [good, edit] })).toMatchObject({
+    updated: false,
+  });
+  expect(await readFile(domainFilePath(project.id), 'utf8')).toBe(before);
+});
+
+test('a block in the reply counts where the tool said nothing, and always goes', async () => {
+  const block = (name: string) =>
+    `写好了。\n\n\`\`\`inkloom-project-site\n{"profile":{"name":"${name}"}}\n\`\`\``;
+  const tool = JSON.stringify({ profile: { name: '甲' } });
+  expect(await applyProjectSiteUpdateFromRun(project.id, block('乙'), tool)).toEqual({
+    content: '写好了。',
+    updated: true,
+  });
+  expect((await read())?.archive.profile?.name).toBe('甲');
+  await applyProjectSiteUpdateFromRun(project.id, block('乙'));
+  expect((await read())?.archive.profile?.name).toBe('乙');
+  expect(await applyProjectSiteUpdateFromRun('gone', block('丙'))).toEqual({
+    content: '写好了。',
+    updated: false,
+  });
+});
+
+test('a cover that is no image of the project leaves the old one', async () => {
+  await writeDocuments(project.folderPath, { '成品/a.png': '', '成品/b.bmp': '' });
+  await update({ cover: '成品/a.png' });
+  for (const cover of ['成品/b.bmp', '成品/c.png', '../a.png', 'c:/a.png', '成品']) {
+    await update({ cover, profile: { genre: cover } });
+    expect(await read()).toMatchObject({
+      cover: '成品/a.png',
+      archive: { profile: { genre: cover } },
+    });
+  }
+  await update({ edits: [{ path: '/cover', value: '成品/c.png' }] });
+  expect((await read())?.cover).toBe('成品/a.png');
+  await update({ edits: [{ path: '/cover', op: 'delete' }] });
+  expect(await read()).not.toHaveProperty('cover');
+});
+
+test('a rescan follows the documents and keeps what the agent knows of them', async () => {
+  await refreshProjectDomain(project.id);
+  await update({
+    edits: [
+      { path: '/archive/characters/roles[薇拉]/status', value: 'canon' },
+      { path: '/archive/characters/roles[无名]/kind', value: 'idea' },
+      { path: '/archive/settings/map/summary', value: '一条河' },
+    ],
+  });
+  await rm(join(project.folderPath, '人物库', '卡恩.md'));
+  await writeDocuments(project.folderPath, { '正文/第4章 灯.md': '新的一章' });
+  told = [];
+  await rescanProjectDomain(project.id);
+  expect(told).toEqual([refreshing(true), refreshing(false), UPDATED]);
+  const archive = (await read())?.archive;
+  expect(archive?.characters?.roles?.map(({ name }) => name)).toEqual(['洛恩', '薇拉', '陆崇山']);
+  expect(archive?.characters?.roles?.[1]?.status).toBe('canon');
+  expect(archive?.manuscript?.chapter).toMatchObject({ number: 4, wordCount: 4 });
+  expect(archive?.settings?.map?.summary).toBe('一条河');
+});
+
+test('a document that cannot be read costs nobody a row', async () => {
+  await refreshProjectDomain(project.id);
+  const before = await read();
+  const index = join(project.folderPath, '人物库', '角色库.md');
+  // Too large to be read in one piece; it takes no room on the disk.
+  await truncate(index, 2 ** 32);
+  await writeDocuments(project.folderPath, { '人物库/新人.md': '# 新人' });
+  await rescanProjectDomain(project.id);
+  expect((await read())?.archive.characters).toEqual(before?.archive.characters);
+  await rm(index);
+  await rescanProjectDomain(project.id);
+  expect((await read())?.archive.characters?.roles?.map(({ name }) => name)).toEqual([
+    '卡恩',
+    '新人',
+  ]);
+});
+
+test('an archive file that cannot be read is never replaced, a damaged one is kept aside', async () => {
+  const file = domainFilePath(project.id);
+  await mkdir(file, { recursive: true });
+  await refreshProjectDomain(project.id);
+  expect(await update({ profile: { name: '甲' } })).toMatchObject({ updated: false });
+  expect(await readdir(file)).toEqual([]);
+  await rm(file, { recursive: true });
+
+  await writeFile(file, '{"schemaVersion":1,"archive":{"profile"');
+  expect(await read()).toBeNull();
+  await refreshProjectDomain(project.id);
+  expect((await read())?.archive.profile?.name).toBe('雾渡长河');
+  const kept = (await readdir(dirname(file))).filter((name) => name.includes('damaged'));
+  expect(kept).toHaveLength(1);
+});
+
+test('whatever else the file holds is read with care', async () => {
+  const todos = ['a', 'b', '', 'c', 'd', 'e'].map((label) => ({ label, targetPage: 'x' }));
+  const stored = { schemaVersion: 1, template: 3, stale: 'true', archive: {}, binding: {}, todos };
+  await mkdir(dirname(domainFilePath(project.id)), { recursive: true });
+  await writeFile(domainFilePath(project.id), JSON.stringify({ ...stored, cover: ' a.png ' }));
+  expect(await readProjectDomain(project.id)).toEqual({
+    stale: false,
+    domain: {
+      schemaVersion: 1,
+      template: 'novel',
+      updatedAt: '',
+      stale: false,
+      archive: {},
+      binding: { pages: {} },
+      todos: ['a', 'b', 'c', 'd'].map((label) => ({ label })),
+      cover: 'a.png',
+    },
+  });
+});

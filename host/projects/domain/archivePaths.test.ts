@@ -1,0 +1,169 @@
+import { expect, test } from 'vitest';
+import { applyProjectSiteEdits, resolveProjectSitePath } from './archivePaths';
+import { projectSiteSitemapText } from './sitemap';
+
+const domain = {
+  archive: {
+    characters: {
+      roles: [
+        { name: '周浔', title: '猎人', relations: [{ target: '洛恩' }] },
+        { name: '0', arc: '零号' },
+        { name: '洛恩' },
+      ],
+    },
+    manuscript: { chapterIndex: [{ number: 3 }, { number: 1 }, { number: 2 }] },
+  },
+  view: { overview: 1, plot: 2 },
+  todos: [{ label: 'a' }, { label: 'b' }, { label: 'c' }],
+};
+
+const ROLES = '/archive/characters/roles';
+
+test.each([
+  [`${ROLES}[周浔]/title`, '猎人'],
+  [`//archive/characters${ROLES.slice(19)}[周浔]relations[洛恩]/target`, '洛恩'],
+  [`${ROLES}[0]/arc`, '零号'],
+  [`${ROLES}[2]/name`, '洛恩'],
+  [`${ROLES}[9]`, undefined],
+  ['/archive/manuscript/chapterIndex[1]/number', 1],
+  ['/archive/manuscript/chapterIndex[0]/number', 3],
+  ['/constructor/name', undefined],
+  ['/todos/length', undefined],
+  ['/', domain],
+])('%s leads to %j', (path, value) => {
+  expect(resolveProjectSitePath(domain, path)).toEqual(value);
+});
+
+const edit = (...edits: unknown[]) => {
+  const before = structuredClone(domain);
+  const { domain: edited, errors } = applyProjectSiteEdits(domain, edits);
+  expect(domain).toEqual(before);
+  return {
+    edited,
+    errors: errors.map(({ error }) => error),
+    at: (path: string) => resolveProjectSitePath(edited, path),
+  };
+};
+
+test.each([
+  [
+    'a row keeps its other members',
+    { path: `${ROLES}[周浔]`, value: { arc: '成长' } },
+    `${ROLES}[周浔]`,
+    { name: '周浔', title: '猎人', relations: [{ target: '洛恩' }], arc: '成长' },
+  ],
+  [
+    'a new row is named by its path',
+    { path: `${ROLES}[卡恩]`, fields: { arc: '赎罪' } },
+    `${ROLES}[3]`,
+    { name: '卡恩', arc: '赎罪' },
+  ],
+  [
+    'a missing row on the way is made',
+    { path: `${ROLES}[卡恩]/arc`, value: '赎罪' },
+    `${ROLES}[3]`,
+    { name: '卡恩', arc: '赎罪' },
+  ],
+  [
+    'the list decides what names a row',
+    { path: '/archive/settings/map/factions[n]', value: { label: '北境' } },
+    '/archive/settings/map/factions',
+    [{ key: 'n', label: '北境' }],
+  ],
+  [
+    'a row may bring its own name',
+    { path: `${ROLES}[x]`, value: { name: '卡恩' } },
+    `${ROLES}[3]`,
+    { name: '卡恩' },
+  ],
+  [
+    'append adds without asking for names',
+    { path: ROLES, op: 'append', value: { name: '洛恩' } },
+    `${ROLES}[3]`,
+    { name: '洛恩' },
+  ],
+  ['append makes a list of what is none', { path: '/view', op: 'append', value: 1 }, '/view', [1]],
+  [
+    'merge goes one level deep',
+    { path: '/view', op: 'merge', value: { plot: 3 } },
+    '/view',
+    { overview: 1, plot: 3 },
+  ],
+  ['a member can go', { path: '/view/plot', op: 'delete' }, '/view', { overview: 1 }],
+])('%s', (_what, given, path, value) => {
+  const { errors, at } = edit(given);
+  expect(errors).toEqual([]);
+  expect(at(path)).toEqual(value);
+});
+
+test('positions are those from before the first edit', () => {
+  const { errors, at } = edit(
+    { path: '/todos[0]', op: 'delete' },
+    { path: '/todos[1]', op: 'delete' },
+    { path: '/todos[2]/note', value: '留下' },
+  );
+  expect(errors).toEqual([]);
+  expect(at('/todos')).toEqual([{ label: 'c', note: '留下' }]);
+});
+
+test.each([
+  [{ path: 'todos' }, 'path 必须是以 / 开头的路径，且不超过 512 字符'],
+  [{ path: `/${'a'.repeat(512)}` }, 'path 必须是以 / 开头的路径，且不超过 512 字符'],
+  [{ path: '/[a]' }, '路径格式不对：/[a]'],
+  [{ path: '/todos[a' }, '方括号没有闭合：/todos[a'],
+  [{ path: '/view', op: 'replace' }, 'op 只能是 set／merge／append／delete：replace'],
+  [{ path: '/view' }, 'set／merge／append 需要 value'],
+  [{ path: '/', value: 1 }, 'path 不能为空'],
+  [{ path: '/todos/a/b', value: 1 }, '路径中的 a 不是对象'],
+  [{ path: '/view[a]/b', value: 1 }, '路径中的 a 不是数组'],
+  [{ path: '/todos/a', value: 1 }, '路径末段 a 不是对象'],
+  [{ path: '/view[a]', value: 1 }, '路径末段 a 不是数组'],
+  [{ path: '/todos[x]', op: 'delete' }, '要删除的行不存在：x'],
+  [{ path: '/todos[x]/note', op: 'delete' }, '要删除的行不存在：x'],
+  [{ path: '/view/x', op: 'delete' }, '要删除的字段不存在：x'],
+  [{ path: '/todos[a]', op: 'append', value: 1 }, 'append 只能用在数组字段上，不能用在行选择器上'],
+  [{ path: '/__proto__/polluted', value: 1 }, '路径格式不对：/__proto__/polluted'],
+  ['text', '每条编辑需要 path 字符串'],
+])('%j is refused, and the edits around it still count', (wrong, error) => {
+  const { errors, at } = edit({ path: '/cover', value: 'a' }, wrong, {
+    path: '/cover',
+    value: 'b',
+  });
+  expect(errors).toEqual([error]);
+  expect(at('/cover')).toBe('b');
+  expect(({} as Record<string, unknown>).polluted).toBeUndefined();
+});
+
+test('too many edits are refused together', () => {
+  expect(() => applyProjectSiteEdits({}, Array(201).fill({}))).toThrow('一次最多 200 条编辑');
+});
+
+test('the sitemap shows paths and what is filled, and alike chapters in one line', () => {
+  const chapters = [1, 2, 3, 5].map((number) => ({ number, title: number === 5 ? '' : '章' }));
+  const relations = Array.from({ length: 13 }, (_, index) => ({ target: `甲${index}` }));
+  const text = projectSiteSitemapText({
+    archive: {
+      profile: { genre: '玄幻' },
+      characters: { roles: [{ name: '洛[恩]', relations }] },
+      manuscript: { chapterIndex: chapters },
+    },
+    cover: 'a.png',
+  });
+  const lines = text.split('\n');
+  const after = (start: string) =>
+    lines.slice(lines.findIndex((line) => line.startsWith(start)) + 1);
+  expect(lines.slice(0, 2)).toEqual([
+    '## 项目总控 sitemap（宿主生成，只读；行内没有值，需要时用 read 按 path 取）',
+    '### 概览',
+  ]);
+  expect(after('- profile')[0]).toBe('  /archive/profile  已填 genre；缺 name');
+  expect(after('- todos')[0]).toBe('  （空）');
+  expect(after('- cover')[0]).toBe('  /cover  已填 cover');
+  const [role, child] = after('- roles');
+  expect(role).toBe(`  ${ROLES}[洛[恩）]  已填 name,relations；缺 kind,status`);
+  expect(child).toMatch(/^ {4}relations 13 条：\S+\/relations\[甲0\] .*\[甲11\] …$/);
+  expect(after('- chapterIndex').slice(0, 2)).toEqual([
+    '  /archive/manuscript/chapterIndex[1] … [3]  已填 number,title',
+    '  /archive/manuscript/chapterIndex[5]  已填 number',
+  ]);
+});

@@ -1,0 +1,217 @@
+import { isRecord, listOf } from '../../../shared/jsonValues';
+
+const MAX_EDIT_PATH = 512;
+const MAX_EDITS = 200;
+
+/** By which members a selector finds a row, the earlier ones first. */
+const IDENTITY_KEYS = ['id', 'name', 'title', 'key', 'label', 'number', 'target'];
+
+/** Which member names a new row, by the list that it goes into. */
+const ARRAY_IDENTITY: ReadonlyMap<string, string> = new Map([
+  ['roles', 'name'],
+  ['rules', 'title'],
+  ['factions', 'key'],
+  ['volumes', 'id'],
+  ['regions', 'key'],
+  ['lines', 'name'],
+  ['foreshadows', 'title'],
+  ['chapterIndex', 'number'],
+  ['todos', 'label'],
+  ['relations', 'target'],
+]);
+
+type Segment =
+  | { readonly kind: 'key'; readonly name: string }
+  | { readonly kind: 'row'; readonly selector: string };
+
+function parseSegments(path: unknown): Segment[] {
+  if (typeof path !== 'string' || !path.startsWith('/') || path.length > MAX_EDIT_PATH) {
+    throw new Error('path 必须是以 / 开头的路径，且不超过 512 字符');
+  }
+  const segments: Segment[] = [];
+  let at = 0;
+  while (at < path.length) {
+    if (path[at] === '/') {
+      at += 1;
+      continue;
+    }
+    const name = /^[^/[]*/.exec(path.slice(at))?.[0] ?? '';
+    if (!name) throw new Error(`路径格式不对：${path}`);
+    segments.push({ kind: 'key', name });
+    at += name.length;
+    while (path[at] === '[') {
+      const end = path.indexOf(']', at);
+      if (end < 0) throw new Error(`方括号没有闭合：${path}`);
+      segments.push({ kind: 'row', selector: path.slice(at + 1, end) });
+      at = end + 1;
+    }
+  }
+  return segments;
+}
+
+/** Own members only: a path never reaches what all records share. */
+const memberOf = (record: Record<string, unknown>, name: string): unknown =>
+  Object.hasOwn(record, name) ? (record[name] ?? undefined) : undefined;
+
+const matches = (row: unknown, selector: string) =>
+  isRecord(row) &&
+  IDENTITY_KEYS.some((key) => {
+    const value = memberOf(row, key);
+    return value !== undefined && String(value) === selector;
+  });
+
+/** Stands where a row was until the whole batch is done, so that positions keep their meaning. */
+const DELETED = Symbol('deleted row');
+
+function findRow(list: readonly unknown[], selector: string): number {
+  const named = list.findIndex((row) => matches(row, selector));
+  if (named >= 0 || !/^[0-9]+$/.test(selector)) return named;
+  const position = Number(selector);
+  return position < list.length && list[position] !== DELETED ? position : -1;
+}
+
+/** The value at a path, or nothing where the archive has none. */
+export function resolveProjectSitePath(domain: unknown, path: string): unknown {
+  let value = domain;
+  for (const segment of parseSegments(path)) {
+    if (segment.kind === 'key') value = isRecord(value) ? memberOf(value, segment.name) : undefined;
+    else value = Array.isArray(value) ? value[findRow(value, segment.selector)] : undefined;
+  }
+  return value;
+}
+
+/** A new row bears the name by which the path calls it, unless the value says it better. */
+function createRow(selector: string, value: unknown, listKey: string): Record<string, unknown> {
+  const given = isRecord(value) ? value : {};
+  const member = ARRAY_IDENTITY.get(listKey) ?? 'name';
+  const isNamed = (memberOf(given, member) ?? '') !== '' || matches(given, selector);
+  if (isNamed) return given;
+  const isNumber = member === 'number' && /^[0-9]+$/.test(selector);
+  return { ...given, [member]: isNumber ? Number(selector) : selector };
+}
+
+/** The key of the list that a selector picks from. */
+function listKeyOf(segments: readonly Segment[], index: number): string {
+  const list = segments[index - 1];
+  return list?.kind === 'key' ? list.name : '';
+}
+
+/** The value that holds the last segment; what is missing on the way there is made. */
+function enterHolder(domain: unknown, segments: readonly Segment[], op: string): unknown {
+  let holder = domain;
+  for (const [index, segment] of segments.slice(0, -1).entries()) {
+    if (segment.kind === 'key') {
+      const { name } = segment;
+      if (!isRecord(holder)) throw new Error(`路径中的 ${name} 不是对象`);
+      holder[name] = memberOf(holder, name) ?? (segments[index + 1]?.kind === 'row' ? [] : {});
+      holder = holder[name];
+      continue;
+    }
+    const { selector } = segment;
+    if (!Array.isArray(holder)) throw new Error(`路径中的 ${selector} 不是数组`);
+    const found = findRow(holder, selector);
+    if (found < 0 && op === 'delete') throw new Error(`要删除的行不存在：${selector}`);
+    if (found < 0) holder.push(createRow(selector, undefined, listKeyOf(segments, index)));
+    // A row that was not there has just become the last one.
+    holder = holder.at(found);
+  }
+  return holder;
+}
+
+function changeMember(holder: unknown, name: string, op: string, value: unknown): void {
+  if (!isRecord(holder)) throw new Error(`路径末段 ${name} 不是对象`);
+  const current = memberOf(holder, name);
+  if (op === 'delete') {
+    if (!Object.hasOwn(holder, name)) throw new Error(`要删除的字段不存在：${name}`);
+    delete holder[name];
+  } else if (op === 'append') {
+    holder[name] = [...listOf(current), value];
+  } else {
+    const isMerge = op === 'merge' && isRecord(current) && isRecord(value);
+    holder[name] = isMerge ? { ...current, ...value } : value;
+  }
+}
+
+function changeRow(list: unknown, selector: string, listKey: string, op: string, value: unknown) {
+  if (!Array.isArray(list)) throw new Error(`路径末段 ${selector} 不是数组`);
+  if (op === 'append') throw new Error('append 只能用在数组字段上，不能用在行选择器上');
+  const index = findRow(list, selector);
+  const row: unknown = list[index];
+  if (op === 'delete') {
+    if (index < 0) throw new Error(`要删除的行不存在：${selector}`);
+    list[index] = DELETED;
+  } else if (index < 0) {
+    list.push(createRow(selector, value, listKey));
+  } else {
+    list[index] = isRecord(row) && isRecord(value) ? { ...row, ...value } : value;
+  }
+}
+
+interface Edit {
+  readonly path: string;
+  readonly op: string;
+  readonly value: unknown;
+}
+
+function applyOne(domain: unknown, { path, op, value }: Edit): void {
+  const segments = parseSegments(path);
+  if (!['set', 'merge', 'append', 'delete'].includes(op)) {
+    throw new Error(`op 只能是 set／merge／append／delete：${op}`);
+  }
+  if (op !== 'delete' && value === undefined) throw new Error('set／merge／append 需要 value');
+  const last = segments.at(-1);
+  if (!last) throw new Error('path 不能为空');
+  // Written to, this member would change what the record inherits.
+  if (segments.some((segment) => segment.kind === 'key' && segment.name === '__proto__')) {
+    throw new Error(`路径格式不对：${path}`);
+  }
+  const holder = enterHolder(domain, segments, op);
+  const copy = structuredClone(value);
+  if (last.kind === 'key') changeMember(holder, last.name, op, copy);
+  else changeRow(holder, last.selector, listKeyOf(segments, segments.length - 1), op, copy);
+}
+
+function closeGaps(value: unknown): unknown {
+  if (Array.isArray(value)) return value.filter((row) => row !== DELETED).map(closeGaps);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, closeGaps(member)]));
+}
+
+export interface ProjectSiteEditError {
+  readonly path: string;
+  readonly error: string;
+}
+
+export interface ProjectSiteEditResult {
+  readonly domain: Record<string, unknown>;
+  readonly applied: readonly { readonly path: string; readonly op: string }[];
+  readonly errors: readonly ProjectSiteEditError[];
+}
+
+/**
+ * Applies edits by path to a copy of the archive. Each sees what those before it wrote, but the
+ * positions in a list stay those from before the first.
+ */
+export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectSiteEditResult {
+  const items = listOf(edits);
+  if (items.length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
+  const copy = isRecord(domain) ? structuredClone(domain) : {};
+  const applied: { path: string; op: string }[] = [];
+  const errors: ProjectSiteEditError[] = [];
+  for (const item of items) {
+    if (!isRecord(item) || typeof item.path !== 'string') {
+      errors.push({ path: '', error: '每条编辑需要 path 字符串' });
+      continue;
+    }
+    const { path } = item;
+    const op = typeof item.op === 'string' ? item.op : 'set';
+    const value = item.value === undefined ? item.fields : item.value;
+    try {
+      applyOne(copy, { path, op, value });
+      applied.push({ path, op });
+    } catch (error) {
+      errors.push({ path, error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+  return { domain: closeGaps(copy) as Record<string, unknown>, applied, errors };
+}

@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest';
+import { chapterOrder, parseByFile } from './chapters';
+import { parseByHeading } from './headings';
+import { parseKeyValues } from './keyValues';
+import { parseCharacters, parseDramaCharacters } from './people';
+import { toPlotVolumes } from './plotVolumes';
+import { isMapOrHistoryRule, toWorldRules } from './worldRules';
+
+const lines = (...texts: string[]) => texts.join('\n');
+
+test('headings form a tree; a note is the first line that tells something', () => {
+  const text = lines(
+    '开头的话不属于任何标题',
+    '# 世界 ##',
+    '> producer: plot',
+    '> 消费：世界',
+    '',
+    '- 正文',
+    '## 神殿即总部',
+    '一行说明',
+    '### 更深一层',
+    '## 代价',
+    '> 主线版：有代价',
+    '第二行',
+    '####### 不是标题',
+    '#也不是',
+  );
+  const [rule, ...others] = toWorldRules(parseByHeading(text, '设计库/世界.md'));
+  expect(others).toEqual([]);
+  expect(rule).toMatchObject({ title: '世界', note: '正文', source: { heading: '世界' } });
+  expect(rule).not.toHaveProperty('detail');
+  expect(rule?.subrules).toMatchObject([
+    { title: '神殿即总部', note: '一行说明' },
+    {
+      title: '代价',
+      note: '主线版：有代价',
+      detail: lines('> 主线版：有代价', '第二行', '####### 不是标题', '#也不是'),
+    },
+  ]);
+  expect(rule?.subrules?.[0]).not.toHaveProperty('detail');
+});
+
+test.each([
+  ['设计库/宏观地理格局.md', true],
+  ['设计库/地图/北境.md', true],
+  ['设计库/世界.md', false],
+])('%s tells of the map or of history: %s', (file, expected) => {
+  expect(isMapOrHistoryRule({ source: { file, heading: '' } })).toBe(expected);
+});
+
+test('documents of one volume come together, whatever number an act gives itself', () => {
+  const titles = [
+    '总纲',
+    '卷1 · 卷纲',
+    '卷1 · 幕1 开局',
+    '卷1 · 幕7 反击',
+    '卷1 · 需求brief',
+    '卷一：开篇',
+  ];
+  const documents = titles.map((title) => `# ${title}\n## 伏笔清单\n- 残碑\n2. 钥匙`);
+  const nodes = documents.flatMap((text) => parseByHeading(text, '剧情库/a.md'));
+  const volumes = toPlotVolumes(nodes).map(({ id, title, acts, docs, foreshadows }) => ({
+    is: `${id} ${title}`,
+    acts: acts?.map((act) => `${act.id} ${act.title}`),
+    docs: docs?.map((doc) => doc.title),
+    foreshadows: foreshadows?.length,
+  }));
+  expect(volumes).toEqual([
+    { is: 'vol1 总纲', docs: ['卷纲'], foreshadows: 2 },
+    {
+      is: 'vol2 卷1',
+      acts: ['vol2-act1 幕1-1', 'vol2-act2 幕1-2'],
+      docs: ['卷纲', '需求brief'],
+      foreshadows: 8,
+    },
+    { is: 'vol3 卷一', docs: ['开篇'], foreshadows: 2 },
+  ]);
+});
+
+test.each([
+  ['| 名字 | **林晚** |', [['名字', '林晚']]],
+  ['| --- | :-: |', []],
+  ['| 甲 | 乙：丙 | 丁 |', []],
+  ['> - **名字**：`林晚`', [['名字', '林晚']]],
+  [`${'长'.repeat(41)}：值`, []],
+  ['时间：12:30', [['时间', '12:30']]],
+])('%j states %j', (text, rows) => {
+  expect(parseKeyValues(text).map(({ key, value }) => [key, value])).toEqual(rows);
+});
+
+test.each([
+  ['主角：洛恩', '洛恩', { kind: 'lead' }],
+  ['主角 · 洛恩', '洛恩', { kind: 'lead' }],
+  ['主角 · 洛恩（流亡剑客）', '洛恩', { kind: 'lead', title: '流亡剑客' }],
+  ['主角卡：洛恩', '洛恩', { kind: 'lead' }],
+  ['女主角：林晚', '林晚', { kind: 'lead' }],
+  ['1. 配角A：老刑警（陆崇山）', '陆崇山', { kind: 'support', title: '老刑警' }],
+  ['配角Alice', 'Alice', { kind: 'support' }],
+  ['薇拉（猎队领队 · 情感锚点）', '薇拉', { title: '猎队领队' }],
+  ['赖总管（反派）', '赖总管', { title: '反派' }],
+  ['宿敌 卡恩：剑圣', '宿敌 卡恩', { kind: 'villain' }],
+])('the heading %s is about %s', (heading, name, expected) => {
+  const [role] = parseCharacters(`# 角色库\n## ${heading}`, '人物库/索引.md');
+  const { source, ...person } = role ?? {};
+  expect(person).toEqual({ name, ...expected });
+});
+
+test('an index gives one person for each name, leads first, without sections that hold none', () => {
+  const index = lines(
+    '# 角色库',
+    '### 薇拉（猎队领队）',
+    '身份：领队',
+    '动机：复仇',
+    '### 一次性角色',
+    '#### 卡恩',
+    '### 主角：洛恩',
+    '### 洛恩（别名）',
+    '## 对手阶梯',
+    '### 赖总管',
+    '# 第二个标题不算',
+    '## 路人',
+  );
+  const roles = parseCharacters(index, '人物库/索引.md');
+  expect(roles.map(({ name }) => name)).toEqual(['洛恩', '薇拉', '卡恩']);
+  expect(roles[1]).toMatchObject({ title: '领队', motivation: '复仇' });
+});
+
+test.each([
+  ['', '人物库/洛恩.md', ['洛恩']],
+  ['姓名：洛恩·艾什', '人物库/主角.md', ['洛恩·艾什']],
+  ['# 剧档案 · 卡恩（一次性）\n弧光：赎罪', '人物库/x.md', ['卡恩']],
+  ['# 洛恩 | 剑客', '人物库/洛恩.md', ['洛恩']],
+  ['# 角色库', '人物库/角色库.md', []],
+])('the document %j of %s is about %j', (text, file, names) => {
+  expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
+});
+
+test('a short drama’s people may stand under numbered headings', () => {
+  const text =
+    '# 人物关系与人物卡\n## 1. 林晚\n归类：主角\n## 2. 周浔\n类型：反派\n## 3. 老赵\n（构思）';
+  expect(parseDramaCharacters(text, '03-人物.md')).toMatchObject([
+    { name: '林晚', kind: 'lead' },
+    { name: '周浔', kind: 'villain' },
+    { name: '老赵', status: 'idea' },
+  ]);
+});
+
+test('the chapter written last is the one without a number, if there is one', () => {
+  const files = ['第2章 重逢.md', 'ch001-开端.md', '后记.md', '封面.png'].map((name) => ({ name }));
+  expect(parseByFile(chapterOrder(files), '两 字')).toEqual({
+    chapter: { number: 0, title: '后记', wordCount: 2 },
+    chapterIndex: [
+      { number: 1, title: '开端' },
+      { number: 2, title: '重逢' },
+      { number: 0, title: '后记' },
+    ],
+  });
+});

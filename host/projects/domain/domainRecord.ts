@@ -1,0 +1,31 @@
+import { isRecord, textOf } from '../../../shared/jsonValues';
+import { normalizeDomainView } from '../../../shared/pageViews';
+import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { PageBinding } from '../../../shared/scenes';
+import { normalizeDramaDomain } from './dramaSection';
+import { normalizeDomainTodos } from './todos';
+
+/** The archive file's record, or null when the value is none. Its pages are taken as they stand. */
+export function normalizeDomain(value: unknown): ProjectDomain | null {
+  if (!isRecord(value) || typeof value.schemaVersion !== 'number') return null;
+  const { archive, binding } = value;
+  if (!isRecord(archive) || !isRecord(binding)) return null;
+  const view = normalizeDomainView(value.view);
+  const todos = normalizeDomainTodos(value.todos);
+  const cover = textOf(value.cover);
+  const drama = normalizeDramaDomain(value.drama);
+  return {
+    schemaVersion: value.schemaVersion,
+    template: typeof value.template === 'string' ? value.template : 'novel',
+    updatedAt: typeof value.updatedAt === 'string' ? value.updatedAt : '',
+    stale: value.stale === true,
+    archive: archive as ProjectArchive,
+    binding: {
+      pages: isRecord(binding.pages) ? (binding.pages as Record<string, PageBinding>) : {},
+    },
+    ...(view && { view }),
+    ...(todos && { todos }),
+    ...(cover && { cover }),
+    ...(drama && { drama }),
+  };
+}

@@ -1,0 +1,74 @@
+import type { ArchiveSource } from '../../../shared/records/archive';
+
+/** One heading of a document with the text and the headings under it. */
+export interface HeadingNode {
+  readonly level: number;
+  readonly title: string;
+  readonly children: readonly HeadingNode[];
+  readonly source: ArchiveSource;
+  readonly body?: string;
+  /** The first line of the body that tells something. */
+  readonly note?: string;
+}
+
+/** A marker that some documents carry for the programs that made them. */
+const PRODUCER_LINE = /^producer\s*[:：]/i;
+
+const isQuote = (line: string) => /^\s*>/.test(line);
+const stripLineMarks = (line: string) => line.replace(/^[\s>*+-]+/, '').trim();
+
+function noteOf(body: string): string | undefined {
+  const lines = body.split('\n');
+  const first = lines[0] ?? '';
+  const opensWithProducer = isQuote(first) && PRODUCER_LINE.test(stripLineMarks(first));
+  const endOfQuote = lines.findIndex((line) => !isQuote(line));
+  const told = opensWithProducer ? lines.slice(endOfQuote < 0 ? lines.length : endOfQuote) : lines;
+  return told.map(stripLineMarks).find((line) => line && !PRODUCER_LINE.test(line));
+}
+
+export const listItems = (body: string): string[] =>
+  body
+    .split('\n')
+    .map((line) => stripLineMarks(line).replace(/^[0-9]+[.、)]\s*/, ''))
+    .filter(Boolean);
+
+interface OpenNode {
+  readonly level: number;
+  readonly title: string;
+  readonly children: OpenNode[];
+  readonly lines: string[];
+}
+
+/**
+ * The headings of a document as a tree. Every line that begins with "#" marks and a blank is one, in
+ * code blocks too: the archive reads outlines, not Markdown.
+ */
+export function parseByHeading(text: string, file: string): HeadingNode[] {
+  const top: OpenNode[] = [];
+  let open: OpenNode[] = [];
+  for (const line of text.split(/\r?\n/)) {
+    const [, marks = '', rest = ''] = /^(#{1,6})\s+(.+)$/.exec(line.trim()) ?? [];
+    const title = rest.replace(/[\s#]+$/, '');
+    if (!title) {
+      open.at(-1)?.lines.push(line);
+      continue;
+    }
+    const node = { level: marks.length, title, children: [], lines: [] };
+    open = open.filter((outer) => outer.level < node.level);
+    (open.at(-1)?.children ?? top).push(node);
+    open.push(node);
+  }
+  const close = ({ level, title, children, lines }: OpenNode): HeadingNode => {
+    const body = lines.join('\n').trim();
+    const note = noteOf(body);
+    return {
+      level,
+      title,
+      children: children.map(close),
+      source: { file, heading: title },
+      ...(body && { body }),
+      ...(note && { note }),
+    };
+  };
+  return top.map(close);
+}

@@ -1,0 +1,154 @@
+import { buildCharacterVisuals } from '../../../shared/characterGraph';
+import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
+import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
+import type { Skeleton } from './skeleton';
+import { isMapOrHistoryRule } from './worldRules';
+
+/** By which members two versions of a row know each other, the earlier ones first. */
+const IDENTITY_KEYS = ['id', 'name', 'number', 'title'];
+
+function identityOf(item: unknown): string | undefined {
+  if (!isRecord(item)) return undefined;
+  const key = IDENTITY_KEYS.find(
+    (name) => item[name] !== '' && ['string', 'number'].includes(typeof item[name]),
+  );
+  return key && `${key}:${item[key]}`;
+}
+
+interface MergeOptions {
+  /** Whether an empty text on the base side counts as missing. */
+  readonly fillEmpty?: boolean;
+}
+
+function merge(base: unknown, incoming: unknown, fillEmpty: boolean): unknown {
+  if (incoming === undefined || incoming === null) return base;
+  if (base === undefined || base === null || (base === '' && fillEmpty)) return incoming;
+  if (Array.isArray(base)) {
+    if (!Array.isArray(incoming)) return base;
+    if (base.length === 0) return incoming;
+    // Of several rows with one identity the first counts, so it is entered last.
+    const known = new Map(incoming.toReversed().map((item) => [identityOf(item), item]));
+    return base.map((item) => {
+      const identity = identityOf(item);
+      return identity === undefined ? item : merge(item, known.get(identity), fillEmpty);
+    });
+  }
+  if (!isRecord(base) || !isRecord(incoming)) return base;
+  const members = Object.entries(incoming).map(([key, value]) => [
+    key,
+    Object.hasOwn(base, key) ? merge(base[key], value, fillEmpty) : value,
+  ]);
+  return { ...base, ...Object.fromEntries(members) };
+}
+
+/** What the base holds stands; the other version fills what it lacks, in rows of one identity. */
+export const mergeSkeleton = <T>(
+  base: T,
+  incoming: unknown,
+  { fillEmpty = true }: MergeOptions = {},
+): T => merge(base, incoming, fillEmpty) as T;
+
+function findSkeletonMatch(base: readonly unknown[], item: unknown): unknown {
+  const identity = identityOf(item);
+  const known = identity && base.find((row) => identityOf(row) === identity);
+  if (known || !isRecord(item)) return known;
+  const sameText = (key: string) => {
+    const text = textOf(item[key]);
+    return text && base.find((row) => isRecord(row) && textOf(row[key]) === text);
+  };
+  return sameText('id') ?? sameText('title');
+}
+
+/** The agent's rows, as it orders, splits and drops them, with the members that it left out. */
+const mergeAgentFirstArray = (base: readonly unknown[], incoming: readonly unknown[]): unknown[] =>
+  incoming.map((item) => {
+    const known = findSkeletonMatch(base, item);
+    if (!isRecord(item) || !isRecord(known)) return item;
+    const missing = Object.entries(known).filter(([key]) => !Object.hasOwn(item, key));
+    return { ...item, ...Object.fromEntries(missing) };
+  });
+
+/** The one list of each page that is the agent's to arrange. */
+const AGENT_FIRST_KEYS = {
+  settings: 'rules',
+  characters: 'roles',
+  plot: 'volumes',
+  manuscript: undefined,
+} as const;
+
+export function withCharacterVisuals(archive: ProjectArchive): ProjectArchive {
+  const { characters } = archive;
+  if (!characters) return archive;
+  const visuals = buildCharacterVisuals(characters.roles, characters.factions);
+  return { ...archive, characters: { ...characters, ...visuals } };
+}
+
+export function mergeDomainArchive(
+  base: ProjectArchive,
+  incoming: ArchivePages | undefined,
+): ProjectArchive {
+  if (!incoming) return base;
+  const pages = ARCHIVE_PAGE_KEYS.flatMap((page) => {
+    const given = incoming[page];
+    if (!given) return [];
+    const stored: JsonRecord = { ...base[page] };
+    const merged: JsonRecord = mergeSkeleton(stored, given);
+    const key = AGENT_FIRST_KEYS[page];
+    const rows = key ? listOf(given[key]) : [];
+    if (!key || rows.length === 0) return [[page, merged] as const];
+    return [[page, { ...merged, [key]: mergeAgentFirstArray(listOf(stored[key]), rows) }] as const];
+  });
+  const archive: ProjectArchive = { ...base, ...Object.fromEntries(pages) };
+  const rules = archive.settings?.rules;
+  const canon = Array.isArray(rules) && {
+    settings: { ...archive.settings, rules: rules.filter((rule) => !isMapOrHistoryRule(rule)) },
+  };
+  const merged = { ...archive, ...canon };
+  // People whom the agent has not classified yet have no place in the graph.
+  return incoming.characters ? withCharacterVisuals(merged) : merged;
+}
+
+export function mergeDomainAgentResult(
+  domain: ProjectDomain,
+  result: DomainAgentResult | null,
+): ProjectDomain {
+  if (!result) return domain;
+  const { profile, archive, view, todos } = result;
+  const described = profile && { profile: { ...domain.archive.profile, ...profile } };
+  return {
+    ...domain,
+    archive: mergeDomainArchive({ ...domain.archive, ...described }, archive),
+    ...(view && { view }),
+    ...(todos && { todos }),
+  };
+}
+
+/** What only the agent and the author's requests have put into the archive. */
+const keptMembers = ({ view, todos, cover, drama }: ProjectDomain) => ({
+  ...(view && { view }),
+  ...(todos && { todos }),
+  ...(cover && { cover }),
+  ...(drama && { drama }),
+});
+
+/** The stored archive with what it lacks and the documents tell. */
+export const extendFromSkeleton = (stored: ProjectDomain, skeleton: Skeleton): ProjectDomain => ({
+  ...skeleton.domain,
+  ...keptMembers(stored),
+  archive: mergeSkeleton(stored.archive, skeleton.domain.archive, { fillEmpty: false }),
+  binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
+});
+
+/**
+ * The documents as they are now, with what the stored archive knew about each of their rows. What
+ * they no longer name goes, unless that may only be because they could not all be read.
+ */
+export const rebuildFromSkeleton = (stored: ProjectDomain, skeleton: Skeleton): ProjectDomain =>
+  skeleton.isComplete
+    ? {
+        ...skeleton.domain,
+        ...keptMembers(stored),
+        archive: mergeSkeleton(skeleton.domain.archive, stored.archive, { fillEmpty: false }),
+      }
+    : extendFromSkeleton(stored, skeleton);

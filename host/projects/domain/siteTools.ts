@@ -1,0 +1,81 @@
+import { isFilledText, type JsonRecord } from '../../../shared/jsonValues';
+import type { ProjectDomain } from '../../../shared/records/archive';
+import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from './archive';
+import { readProjectDomain } from './archiveFile';
+import { type ProjectSiteEditError, resolveProjectSitePath } from './archivePaths';
+import { applyArchiveUpdate, readArchiveUpdate } from './archiveUpdate';
+import { readProjectSiteInboxPayload, recordSiteCall, siteInboxFolder } from './siteInbox';
+import { projectSiteSitemapText } from './sitemap';
+import { DOMAIN_SCHEMA_VERSION } from './skeleton';
+
+const MAX_SHOWN_ERRORS = 10;
+
+const EMPTY_DOMAIN: ProjectDomain = {
+  schemaVersion: DOMAIN_SCHEMA_VERSION,
+  template: 'novel',
+  updatedAt: '',
+  stale: false,
+  archive: {},
+  binding: { pages: {} },
+};
+
+function refusal(errors: readonly ProjectSiteEditError[]): Error {
+  const shown = errors
+    .slice(0, MAX_SHOWN_ERRORS)
+    .map(({ path, error }) => `${path || '(空)'}：${error}`);
+  return new Error(
+    `INVALID_PROJECT_SITE_EDIT：${shown.join('；')}。按 sitemap 里的 path 修正后重试。`,
+  );
+}
+
+/**
+ * The agent's tool that changes the archive. Nothing is stored before the round ends, so a call is
+ * tried out together with those that wait already: what is accepted here applies later.
+ */
+export async function updateProjectSite(
+  projectId: string,
+  runId: string,
+  call: JsonRecord,
+): Promise<{ readonly accepted: true; readonly message: string }> {
+  await recordSiteCall(runId, call, async (combined) => {
+    const update = readArchiveUpdate([JSON.stringify(combined)]);
+    if (!update) return;
+    const { domain } = await readProjectDomain(projectId);
+    const { errors } = applyArchiveUpdate(domain ?? EMPTY_DOMAIN, update);
+    if (errors.length > 0) throw refusal(errors);
+  });
+  return { accepted: true, message: '已记录，本轮结束时会写入项目总档。' };
+}
+
+/** The agent's tool that reads the archive: all of it, one value, or the map of its paths. */
+export async function readProjectSite(
+  projectId: string,
+  { path, mode }: JsonRecord,
+): Promise<unknown> {
+  const domain = (await readProjectDomain(projectId)).domain ?? {};
+  if (mode === 'sitemap') return projectSiteSitemapText(domain);
+  if (!isFilledText(path)) return domain;
+  const value = resolveProjectSitePath(domain, path);
+  if (value === undefined) throw new Error('路径不存在；请用 sitemap 里的 path。');
+  return value;
+}
+
+/** The map of the archive as a run's prompt shows it. */
+export const readSitemapText = async (projectId: string): Promise<string> =>
+  projectSiteSitemapText((await readProjectDomain(projectId)).domain);
+
+/** Ends a round: stores what the agent reported and answers the reply without its reports. */
+export async function applyPendingProjectSiteUpdate(
+  projectId: string,
+  runId: string,
+  reply: string,
+): Promise<string> {
+  const payload = await takeSiteReports(runId);
+  const { content, updated } = await applyProjectSiteUpdateFromRun(projectId, reply, payload);
+  if (updated) notifyDomainUpdated(projectId);
+  return content;
+}
+
+/** Empties a run's inbox; whatever is still in it when the run ends is never applied. */
+export const takeSiteReports = (runId: string): Promise<string | null> =>
+  readProjectSiteInboxPayload(siteInboxFolder(runId), runId);

@@ -1,0 +1,101 @@
+import { isRecord, listOf } from '../../../shared/jsonValues';
+import { DOMAIN_VIEW_PAGE_LABELS } from '../../../shared/pageViews';
+import { ARCHIVE_BLOCKS, type ArchiveBlock, type CatalogEntry, fieldsOf } from './archiveBlocks';
+import { resolveProjectSitePath } from './archivePaths';
+
+/** The name by which the update guidance sends the agent here. */
+export const SITEMAP_TITLE = '项目总控 sitemap';
+
+const PAGE_LABELS: ReadonlyMap<string, string> = new Map([
+  ...Object.entries(DOMAIN_VIEW_PAGE_LABELS),
+  ['drama', '短剧'],
+]);
+
+const MAX_CHILD_PATHS = 12;
+
+function isFilled(value: unknown): boolean {
+  if (typeof value === 'string') return value.trim() !== '';
+  if (Array.isArray(value)) return value.length > 0;
+  return isRecord(value) ? Object.keys(value).length > 0 : value !== undefined && value !== null;
+}
+
+function describe(item: unknown, entry: CatalogEntry): string {
+  const holds = (name: string) => isRecord(item) && isFilled(item[name]);
+  const fields = fieldsOf(entry);
+  const filled = fields.filter(({ name }) => holds(name)).map(({ name }) => name);
+  const missing = fields.filter(({ name, isRequired }) => isRequired && !holds(name));
+  const lacks = missing.map(({ name }) => name).join(',');
+  return `已填 ${filled.join(',') || '无'}${lacks && `；缺 ${lacks}`}`;
+}
+
+/** A selector ends at the first "]", so a name with one is shown, but cannot be used as a path. */
+function rowPath(list: string, item: unknown, index: number, identity?: string): string {
+  const named = identity && isRecord(item) ? item[identity] : undefined;
+  return `${list}[${String(named || named === 0 ? named : index).replaceAll(']', '）')}]`;
+}
+
+function childLines(row: string, item: unknown, { children = [] }: CatalogEntry): string[] {
+  return children.flatMap(({ key, identity }) => {
+    const items = isRecord(item) ? listOf(item[key]) : [];
+    if (items.length === 0) return [];
+    const paths = items
+      .slice(0, MAX_CHILD_PATHS)
+      .map((child, index) => rowPath(`${row}/${key}`, child, index, identity));
+    const more = items.length > MAX_CHILD_PATHS ? ' …' : '';
+    return [`    ${key} ${items.length} 条：${paths.join(' ')}${more}`];
+  });
+}
+
+interface Row {
+  readonly path: string;
+  readonly detail: string;
+  readonly children: readonly string[];
+  /** The distance between a row's number and its place: the same all along a series. */
+  readonly offset?: number;
+}
+
+/** Chapters come by the thousand: a series of alike ones takes one line of the prompt. */
+function rowLines(rows: readonly Row[]): string[] {
+  const series: { readonly first: Row; last: Row }[] = [];
+  for (const row of rows) {
+    const open = series.at(-1);
+    const isNext = row.offset !== undefined && row.offset === open?.last.offset;
+    if (open && isNext && row.detail === open.last.detail) open.last = row;
+    else series.push({ first: row, last: row });
+  }
+  return series.flatMap(({ first, last }) => {
+    const end = last === first ? '' : ` … ${last.path.slice(last.path.lastIndexOf('['))}`;
+    return [`  ${first.path}${end}  ${first.detail}`, ...first.children];
+  });
+}
+
+function blockLines(domain: unknown, { id, path, entry, kind, identity }: ArchiveBlock): string[] {
+  const value = resolveProjectSitePath(domain, path);
+  const items = kind === 'rows' ? listOf(value) : [value].filter(isFilled);
+  const head = `- ${id} ${entry.label}：${items.length} 行；字段 ${entry.fields}`;
+  if (kind === 'text') return [head, `  ${path}  已填 ${items.length > 0 ? id : '无'}`];
+  if (kind === 'object') return [head, `  ${path}  ${describe(value, entry)}`];
+  if (items.length === 0) return [head, '  （空）'];
+  const rows = items.map((item, index): Row => {
+    const row = rowPath(path, item, index, identity);
+    const isNumbered = identity === 'number' && isRecord(item);
+    return {
+      path: row,
+      detail: describe(item, entry),
+      children: childLines(row, item, entry),
+      ...(isNumbered && { offset: Number(item.number) - index }),
+    };
+  });
+  return [head, ...rowLines(rows)];
+}
+
+/** What the archive holds, as paths without values: the agent reads those one by one. */
+export function projectSiteSitemapText(domain: unknown): string {
+  const lines = ARCHIVE_BLOCKS.flatMap((block, index) => {
+    const isFirst = ARCHIVE_BLOCKS[index - 1]?.page !== block.page;
+    const heading = isFirst ? [`### ${PAGE_LABELS.get(block.page)}`] : [];
+    return [...heading, ...blockLines(domain, block)];
+  });
+  const title = `## ${SITEMAP_TITLE}（宿主生成，只读；行内没有值，需要时用 read 按 path 取）`;
+  return [title, ...lines].join('\n');
+}

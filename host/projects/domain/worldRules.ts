@@ -1,0 +1,27 @@
+import type { WorldRule, WorldSubrule } from '../../../shared/records/archive';
+import type { HeadingNode } from './headings';
+
+/** Documents of the world's map and history, which have pages of their own. */
+const MAP_HISTORY_DOC_NAME = /地图|地理格局|世界格局|世界历史|历史与时代/;
+
+export const isMapOrHistoryRule = (rule: Pick<WorldRule, 'source'>): boolean =>
+  MAP_HISTORY_DOC_NAME.test(rule.source?.file ?? '');
+
+const toRule = ({ title, source, note, body }: HeadingNode, withDetail: boolean): WorldSubrule => ({
+  title,
+  source,
+  ...(note && { note }),
+  ...(withDetail && body && body !== note && { detail: body }),
+});
+
+/** The main rules of a document are its top headings; what stands below the second level is text. */
+export const toWorldRules = (
+  nodes: readonly HeadingNode[],
+  { withMainDetail = false } = {},
+): WorldRule[] =>
+  nodes.map((node) => ({
+    ...toRule(node, withMainDetail),
+    ...(node.children.length > 0 && {
+      subrules: node.children.map((child) => toRule(child, true)),
+    }),
+  }));
