@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   hasLibraryMention,
   libraryMentionPlainText,
+  noteLibraryMention,
   splitLibraryMentions,
 } from './libraryMentions';
 
@@ -23,4 +24,10 @@ test('a title has 1 to 60 characters', () => {
     { kind: 'library', title: '书'.repeat(60), url: '' },
     { kind: 'text', text: '书' },
   ]);
+});
+
+test('a note stands behind the whole mention, once', () => {
+  expect(
+    noteLibraryMention('@图书馆/北岭旧案 和 @图书馆/北岭 和 @图书馆/北岭', '北岭', '$& 看这里'),
+  ).toBe('@图书馆/北岭旧案 和 @图书馆/北岭（骨架目录：$& 看这里） 和 @图书馆/北岭');
 });

@@ -29,3 +29,13 @@ export function splitLibraryMentions(text: string): LibraryMentionPart[] {
   addText(text.length);
   return parts;
 }
+
+/** Puts the note behind the first mention of a book that has none yet. */
+export function noteLibraryMention(text: string, title: string, note: string): string {
+  let isNoted = false;
+  return text.replace(MENTION, (mention, mentioned: string, existing?: string) => {
+    if (isNoted || mentioned !== title || existing !== undefined) return mention;
+    isNoted = true;
+    return `${mention}（骨架目录：${note}）`;
+  });
+}

@@ -1,8 +1,8 @@
 import { isRecord, listOf } from '../../shared/jsonValues';
 import type { ExpertRecord } from '../../shared/records/expert';
-import { useAuthStore } from '../account/authStore';
 import { bridge } from '../bridge/bridge';
 import { byExpertOrder } from '../workspace/run/runInput';
+import { useAuthStore } from './authStore';
 import type { ConversationStoreAccess } from './conversationStore';
 import { readJsonEntry, writeEntry } from './pageStorage';
 

@@ -1,10 +1,10 @@
 import { DEFAULT_EXPERT_ID } from '../../shared/builtInExperts';
 import { conversationKey } from '../../shared/conversationKey';
-import { useAuthStore } from '../account/authStore';
 import { bridge } from '../bridge/bridge';
 import type { MessageRoad } from '../workspace/run/messageActions';
 import { signedInUserId } from '../workspace/run/messageQueue';
 import { isLocalExpert } from '../workspace/run/runInput';
+import { useAuthStore } from './authStore';
 import { useConversationStore } from './conversationStore';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';

@@ -6,10 +6,10 @@ import {
   describeRunFailure,
   formatFailureContent,
 } from '../../../shared/runFailure';
-import { useAuthStore } from '../../account/authStore';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { track } from '../../stores/analytics';
+import { useAuthStore } from '../../stores/authStore';
 import { errorText } from '../../stores/errorText';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import {

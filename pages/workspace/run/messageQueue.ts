@@ -6,8 +6,8 @@ import type {
   QueuedMessage,
 } from '../../../shared/records/messageQueue';
 import type { AgentRunInput } from '../../../shared/records/run';
-import { useAuthStore } from '../../account/authStore';
 import { bridge } from '../../bridge/bridge';
+import { useAuthStore } from '../../stores/authStore';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import type { RunFlow } from './runFlow';

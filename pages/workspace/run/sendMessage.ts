@@ -1,9 +1,9 @@
 import { conversationKey } from '../../../shared/conversationKey';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import type { ConversationRecord } from '../../../shared/records/conversation';
-import { useAuthStore } from '../../account/authStore';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
+import { useAuthStore } from '../../stores/authStore';
 import { sortConversations } from '../../stores/conversationOrder';
 import { errorText } from '../../stores/errorText';
 import { expandLibraryMentions } from '../../stores/libraryBooks';
