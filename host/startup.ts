@@ -2,7 +2,6 @@ import {
   automationChannels,
   conversationQueueChannels,
   goalChannels,
-  modelGatewayChannels,
   runChannels,
   runFeedbackChannels,
 } from '../bridge/channels/agent';
@@ -31,6 +30,7 @@ import { desktop } from './desktop/port';
 import { getDevLogStatus, logDevEvent, markLatency, note } from './devLog';
 import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
+import { modelGatewayHandlers } from './modelGateway/handlers';
 import { notYet, serve } from './pages';
 import { projectSiteHandlers } from './projects/domain/handlers';
 import { projectHandlers } from './projects/handlers';
@@ -66,7 +66,7 @@ const mainHandlers = {
   ...notYet(materialChannels, '素材包'),
   ...feedHandlers,
   ...runtimeHandlers,
-  ...notYet(modelGatewayChannels, '自定义模型'),
+  ...modelGatewayHandlers,
   ...imageAttachmentHandlers,
   ...notYet(runChannels, '写作助手'),
   ...notYet(runFeedbackChannels, '问题反馈'),

@@ -8,6 +8,11 @@ import type {
   ConversationQueueSnapshot,
 } from '../../shared/records/messageQueue';
 import type {
+  ModelGatewayInput,
+  ModelGatewayStatus,
+  ModelGatewayTestResult,
+} from '../../shared/records/modelGateway';
+import type {
   AgentRunInput,
   RunArtifact,
   RunCancellation,
@@ -37,10 +42,12 @@ export const runtimeChannels = {
 };
 
 export const modelGatewayChannels = {
-  getModelGatewayConfig: request<() => unknown>('modelGateway:getConfig'),
-  saveModelGatewayConfig: request<(input: unknown) => unknown>('modelGateway:saveConfig'),
-  clearModelGatewayConfig: request<() => unknown>('modelGateway:clearConfig'),
-  testCustomModelGateway: request<(input: unknown) => unknown>('modelGateway:test'),
+  getModelGatewayConfig: request<() => ModelGatewayStatus>('modelGateway:getConfig'),
+  saveModelGatewayConfig:
+    request<(input: ModelGatewayInput) => ModelGatewayStatus>('modelGateway:saveConfig'),
+  clearModelGatewayConfig: request<() => ModelGatewayStatus>('modelGateway:clearConfig'),
+  testCustomModelGateway:
+    request<(input: ModelGatewayInput) => ModelGatewayTestResult>('modelGateway:test'),
 };
 
 export interface StagedImageInput {

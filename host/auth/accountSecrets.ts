@@ -1,6 +1,6 @@
 import type { AccountSecrets } from '../../shared/records/account';
 import { desktop } from '../desktop/port';
-import { readSecureFile, removeSecureFile, writeSecureFile } from './secureFile';
+import { readSecureFile, removeSecureFile, writeSecureFile } from '../secureFile';
 
 const FILE = 'account-secrets.json';
 

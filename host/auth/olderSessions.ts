@@ -3,8 +3,8 @@ import { isRecord } from '../../shared/jsonValues';
 import { desktop, type Page } from '../desktop/port';
 import { trustedUiUrl } from '../pageDirectory';
 import { localPageFile } from '../paths';
+import { readSecureFile, removeSecureFile } from '../secureFile';
 import { requireAccountPage } from './frontendAccountHost';
-import { readSecureFile, removeSecureFile } from './secureFile';
 
 /** Earlier versions of the host kept the session themselves. */
 const LEGACY_FILE = 'desktop-auth.json';

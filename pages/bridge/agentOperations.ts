@@ -1,3 +1,4 @@
+import type { ModelGatewayStatus } from '../../shared/records/modelGateway';
 import type { AgentRunInput } from '../../shared/records/run';
 import { onCloudRunEvent } from './cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
@@ -5,7 +6,12 @@ import { previewRun } from './preview';
 import { previewInstructions, previewRuntimeStatus, previewSetupStatus } from './previewRuntime';
 import { bridgeFor } from './targets';
 
-const managedGateway = () => ({ mode: 'managed', baseUrl: '', model: '', hasApiKey: false });
+const managedGateway = (): ModelGatewayStatus => ({
+  mode: 'managed',
+  baseUrl: '',
+  model: '',
+  hasApiKey: false,
+});
 
 const MAX_IMAGE_BYTES = 25 * 1024 * 1024;
 

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { desktop } from '../desktop/port';
-import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { desktop } from './desktop/port';
+import { readJsonFile, writeJsonFileAtomically } from './jsonFiles';
 
 const pathOf = (name: string) => join(desktop.app.getPath('userData'), name);
 

@@ -1,0 +1,73 @@
+import { isRecord, textOf } from '../../shared/jsonValues';
+import type { ModelGatewayInput, ModelGatewayTestResult } from '../../shared/records/modelGateway';
+import { isDev } from '../paths';
+import { normalizeApiKey, normalizeBaseUrl, normalizeModel } from './gatewayRules';
+import { readStoredGateway } from './modelGatewayService';
+
+const CUSTOM_GATEWAY_TEST_TIMEOUT_MS = 20_000;
+const MAX_DETAIL = 300;
+
+const readReply = (response: Response): Promise<unknown> =>
+  response.headers.get('content-type')?.includes('application/json')
+    ? response.json().catch(() => undefined)
+    : response.text();
+
+function detailOf(reply: unknown): string | undefined {
+  if (!isRecord(reply)) return undefined;
+  return (isRecord(reply.error) && textOf(reply.error.message)) || textOf(reply.message);
+}
+
+async function askForOneWord(baseUrl: string, model: string, apiKey: string): Promise<void> {
+  const response = await fetch(`${baseUrl}/chat/completions`, {
+    method: 'POST',
+    headers: {
+      Authorization: `Bearer ${apiKey}`,
+      'Content-Type': 'application/json',
+      Accept: 'application/json',
+    },
+    body: JSON.stringify({
+      model,
+      messages: [{ role: 'user', content: 'Reply with OK.' }],
+      max_tokens: 1,
+      stream: false,
+    }),
+    redirect: 'error',
+    signal: AbortSignal.timeout(CUSTOM_GATEWAY_TEST_TIMEOUT_MS),
+  });
+  const reply = await readReply(response);
+  if (!response.ok) {
+    const detail = detailOf(reply)?.slice(0, MAX_DETAIL);
+    throw new Error(`网关返回 HTTP ${response.status}${detail ? `：${detail}` : ''}`);
+  }
+  if (!isRecord(reply) || !Array.isArray(reply.choices)) {
+    throw new Error('网关响应不是 OpenAI Chat Completions 兼容格式。');
+  }
+}
+
+function reasonOf(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  if (error.name === 'TimeoutError') return '连接超时，请检查网关地址和网络。';
+  // `fetch` itself only says that it failed.
+  return error.cause instanceof Error ? error.cause.message : error.message;
+}
+
+/** Tries the settings as they stand in the form, with the stored key when the form has none. */
+export async function testCustomModelGateway(
+  input: ModelGatewayInput,
+): Promise<ModelGatewayTestResult> {
+  const stored = await readStoredGateway();
+  const apiKey = normalizeApiKey(input.apiKey.trim() || stored.apiKey || '', true);
+  const baseUrl = normalizeBaseUrl(input.baseUrl, isDev);
+  const model = normalizeModel(input.model);
+
+  const begin = performance.now();
+  const result = (ok: boolean, message: string) => ({
+    ok,
+    latencyMs: Math.round(performance.now() - begin),
+    message: message.replaceAll(apiKey, '[REDACTED]'),
+  });
+  return askForOneWord(baseUrl, model, apiKey).then(
+    () => result(true, '连接成功，网关返回了兼容响应。'),
+    (error) => result(false, reasonOf(error)),
+  );
+}
