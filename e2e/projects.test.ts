@@ -1,0 +1,91 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startWorkbench, type Workbench } from './workbench';
+
+let workbench: Workbench;
+let outside: string;
+
+beforeAll(async () => {
+  outside = mkdtempSync(join(tmpdir(), 'inkloom-outside-'));
+  mkdirSync(join(outside, '旧书', '05-剧本'), { recursive: true });
+  writeFileSync(join(outside, '札记.md'), '雨');
+  // A picker that chooses the folder when it is asked for one, else the file.
+  const picker = join(outside, 'picker');
+  const script = `#!/bin/sh\ncase "$*" in *--directory*) echo '${outside}/旧书';; *) echo '${outside}/札记.md';; esac\n`;
+  writeFileSync(picker, script, { mode: 0o755 });
+  workbench = await startWorkbench({ env: { INKLOOM_PICKER: picker } });
+});
+afterAll(async () => {
+  await workbench?.stop();
+  rmSync(outside, { recursive: true, force: true });
+});
+
+test('a page keeps works, their files and conversations through the host', async () => {
+  const seen = await workbench.page.evaluate(async (folder) => {
+    const host = window.quenda;
+    if (!host) throw new Error('no bridge');
+    const { id } = await host.createProject({ name: '雾渡' });
+    await host.writeFile(id, '正文/第一章.md', '夜里的渡口\n');
+    await host.copyExternalFiles(id, [`${folder}/札记.md`], '素材');
+    const conversation = await host.createConversation(id, { title: '开篇' });
+    await host.renameConversation(id, conversation.id, '第一章');
+    const opened = await host.openProjectFolder();
+    const files = {
+      listed: (await host.listFiles(id)).map(({ path }) => path),
+      read: (await host.readFile(id, '正文/第一章.md')).content,
+      found: await host.searchFiles(id, '渡口'),
+      chosen: await host.chooseExternalFiles(),
+      missing: await host.readImageDataUrl(id, '没有.png').catch((error) => error.message),
+    };
+    const change = {
+      id: 'c',
+      action: 'modify',
+      path: '正文/第一章.md',
+      previousContent: '夜\n',
+      nextContent: '夜里的渡口\n',
+      status: 'applied',
+    } as const;
+    const reverted = await host.revertFileChanges(id, [change]);
+    const applied = await host.applyFileChanges(id, [change]);
+    const pinned = await host.toggleConversationPin(id, conversation.id, true);
+    const conversations = await host.listConversations(id);
+    const messages = await host.readConversation(id, conversation.id);
+    const records = [await host.readRunEvents(id, 'run'), await host.listProjectArtifacts(id)];
+    await host.deleteConversation(id, conversation.id);
+    await host.deleteProjectFile(id, '素材');
+    const renamed = await host.renameProject(id, '雾渡二稿');
+    // The page itself may have made the first, empty project.
+    const names = (await host.listProjects()).slice(0, 2).map(({ name }) => name);
+    await host.deleteProject(id);
+    return {
+      ...{ opened, files, reverted, applied, messages, records, names },
+      isPinned: pinned.pinnedAt !== undefined,
+      titles: conversations.map(({ title }) => title),
+      left: await host.listConversations(id).catch((error) => error.message),
+      isRenamed: renamed.name === names[0],
+      root: (await host.getDataDirectory()).source,
+    };
+  }, outside);
+  expect(seen).toMatchObject({
+    opened: { name: '旧书', scene: 'short-drama' },
+    files: {
+      listed: ['素材', '正文', 'README.md'],
+      read: '夜里的渡口\n',
+      found: [{ path: '正文/第一章.md', line: 1, preview: '夜里的渡口' }],
+      chosen: [{ kind: 'external-file', label: '札记.md' }],
+      missing: expect.stringContaining('Image not found: 没有.png'),
+    },
+    reverted: { reverted: ['正文/第一章.md'], skipped: [] },
+    applied: { applied: ['正文/第一章.md'], skipped: [] },
+    isPinned: true,
+    titles: ['第一章'],
+    messages: [],
+    records: [[], []],
+    names: ['雾渡二稿', '旧书'],
+    left: expect.stringContaining('Project not found: 雾渡'),
+    isRenamed: true,
+    root: 'legacy',
+  });
+});
