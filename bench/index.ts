@@ -1,4 +1,5 @@
 import { manuscript } from './manuscript';
+import { recount } from './recount';
 import { startup } from './startup';
 
 /** One measured figure: a ratio where there is something to compare with, else milliseconds. */
@@ -10,7 +11,7 @@ export interface Figure {
 }
 
 /** Each measurement stands in a file of its own and answers its figures. */
-const measurements: readonly (() => Promise<readonly Figure[]>)[] = [startup, manuscript];
+const measurements: readonly (() => Promise<readonly Figure[]>)[] = [startup, manuscript, recount];
 
 const asJson = process.argv.includes('--json');
 for (const measure of measurements) {

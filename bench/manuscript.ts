@@ -1,53 +1,21 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync } from 'node:fs';
-import { appendFile, mkdir, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { existsSync, readdirSync } from 'node:fs';
+import { appendFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
-import { type Desktop, installDesktop } from '../host/desktop/port';
-import { createProject } from '../host/projects/newProject';
 import { detectProjectFileChanges } from '../host/workspace/fileChanges';
 import { searchProjectFiles } from '../host/workspace/projectSearch';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from '../host/workspace/snapshots';
 import type { Figure } from './index';
-import { medianOf, middleOf } from './median';
+import { layLongWork } from './longWork';
+import { medianOf, middleOf, timeOf } from './median';
 
-const CHAPTERS = 3000;
 const CHANGED = 30;
 const RUNS = 9;
 const RARE = '鹮';
 
 const run = promisify(execFile);
-
-/** About ten thousand bytes of Chinese a chapter, no two alike. */
-const chapterText = (chapter: number): string => {
-  const lines = Array.from(
-    { length: 42 },
-    (_, line) =>
-      `第${chapter}章第${line}段：雨落在渡口的青石上，他把灯笼举高了一些，雾里传来桨声，一下，又一下，像有人在数着旧事。她没有回头，只把伞沿压低，说今夜的船不等人，明朝的潮水也不等人。`,
-  );
-  return `# 第${chapter}章\n\n${lines.join('\n\n')}\n`;
-};
-
-async function layManuscript(folder: string): Promise<string[]> {
-  const paths: string[] = [];
-  for (let chapter = 1; chapter <= CHAPTERS; chapter++) {
-    const volume = join(folder, '正文', `第${Math.ceil(chapter / 100)}卷`);
-    if (chapter % 100 === 1) await mkdir(volume, { recursive: true });
-    const path = join(volume, `第${chapter}章.md`);
-    await writeFile(path, chapterText(chapter));
-    paths.push(path);
-  }
-  await appendFile(paths[CHAPTERS / 2] as string, `一只${RARE}飞过。\n`);
-  return paths;
-}
-
-const timeOf = async (work: () => Promise<unknown>): Promise<number> => {
-  const begin = performance.now();
-  await work();
-  return performance.now() - begin;
-};
 
 /** The search program that comes with the agent. */
 function ripgrep(): string {
@@ -66,13 +34,9 @@ function ripgrep(): string {
 
 /** A long work on the disk: what a run adds before and after it, and how fast a word is found. */
 export async function manuscript(): Promise<readonly Figure[]> {
-  const home = mkdtempSync(join(tmpdir(), 'inkloom-bench-'));
-  installDesktop({
-    app: { getAppPath: () => process.cwd(), getPath: (name: string) => join(home, name) },
-  } as unknown as Desktop);
-  const folderPath = join(home, '长篇');
-  const paths = await layManuscript(folderPath);
-  const project = await createProject({ name: '长篇', folderPath });
+  const { home, project, paths } = await layLongWork(42);
+  const { folderPath } = project;
+  await appendFile(paths[paths.length / 2] as string, `一只${RARE}飞过。\n`);
   const output = { maxBuffer: 64 * 1024 * 1024 };
 
   const holds: number[] = [];

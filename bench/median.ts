@@ -7,3 +7,9 @@ export async function medianOf(runs: number, measure: () => Promise<number>): Pr
   for (let i = 0; i < runs; i++) figures.push(await measure());
   return middleOf(figures);
 }
+
+export const timeOf = async (work: () => Promise<unknown>): Promise<number> => {
+  const begin = performance.now();
+  await work();
+  return performance.now() - begin;
+};

@@ -14,7 +14,7 @@ import {
   userSkillChannels,
 } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
-import { projectFactsChannels, projectTransferChannels } from '../bridge/channels/projects';
+import { projectTransferChannels } from '../bridge/channels/projects';
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
 import { MAKER_ACCOUNT_URL } from '../shared/addresses';
 import { ACCOUNT_BASE_URL } from './addresses';
@@ -33,6 +33,7 @@ import { registerWindowLifecycle } from './mainWindow';
 import { modelGatewayHandlers } from './modelGateway/handlers';
 import { notYet, serve } from './pages';
 import { projectSiteHandlers } from './projects/domain/handlers';
+import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { skillHandlers } from './skills/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
@@ -57,7 +58,7 @@ const mainHandlers = {
   ...projectHandlers,
   ...notYet(projectTransferChannels, '项目导入导出'),
   ...projectSiteHandlers,
-  ...notYet(projectFactsChannels, '写作统计'),
+  ...projectFactsHandlers,
   ...skillHandlers,
   ...notYet(skillRegistryChannels, '技能市场'),
   ...notYet(communitySkillChannels, '社区技能'),

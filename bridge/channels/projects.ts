@@ -4,6 +4,7 @@ import type {
   ConversationRecord,
   CreateConversationInput,
 } from '../../shared/records/conversation';
+import type { ProjectFacts, RecountResult, RecountScope } from '../../shared/records/facts';
 import type {
   CopyExternalFilesResult,
   FileChangeApplyResult,
@@ -110,6 +111,7 @@ export const projectSiteChannels = {
 };
 
 export const projectFactsChannels = {
-  getProjectFacts: request<(projectId: string) => unknown>('projects:facts'),
-  recountProject: request<(projectId: string, scope?: string) => unknown>('projects:recount'),
+  getProjectFacts: request<(projectId: string) => ProjectFacts | null>('projects:facts'),
+  recountProject:
+    request<(projectId: string, scope?: RecountScope) => RecountResult>('projects:recount'),
 };

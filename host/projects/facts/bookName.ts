@@ -1,0 +1,52 @@
+import { mapWithConcurrency } from '../../../shared/concurrency';
+import { MAX_PROBE_BYTES } from './categories';
+import { MAX_READ_CONCURRENCY, readTextFile, type ScannedFile } from './folderScan';
+import type { StateFileFields } from './stateFile';
+
+const MAX_OUTLINES = 20;
+
+export interface OverviewBook {
+  readonly name: string;
+  /** Where the name stands. */
+  readonly sources: readonly string[];
+  /** Whether these places disagree. */
+  readonly conflict: boolean;
+  readonly oneLine?: string;
+  readonly genre?: string;
+}
+
+const comparableName = (name: string): string => name.replace(/[《》“”"'\s·・:：]/g, '');
+
+/** The first line that says something, without the marks of headings and lists. */
+function titleOf(text: string): string {
+  const lines = text.split(/\r?\n/).map((line) =>
+    line
+      .replace(/^\s*#{1,6}\s+/, '')
+      .replace(/^\s*[-*>]\s+/, '')
+      .trim(),
+  );
+  return lines.find((line) => line !== '' && !/^[\s#*_>|\-—=]+$/.test(line)) ?? '';
+}
+
+export async function resolveBookName(
+  projectName: string,
+  files: readonly ScannedFile[],
+  { bookName, oneLine, genre }: StateFileFields,
+): Promise<OverviewBook> {
+  const outlines = files.filter(({ name }) => name.includes('细纲')).slice(0, MAX_OUTLINES);
+  const titles = await mapWithConcurrency(outlines, MAX_READ_CONCURRENCY, async (file) => ({
+    name: titleOf((await readTextFile(file.absolutePath, MAX_PROBE_BYTES)) ?? ''),
+    source: `${file.relativePath} 的首行标题`,
+  }));
+  const candidates = [{ name: bookName ?? '', source: '状态.md 的 book_name' }, ...titles].filter(
+    ({ name }) => comparableName(name) !== '',
+  );
+  const forms = new Set(candidates.map(({ name }) => comparableName(name)));
+  return {
+    name: candidates[0]?.name ?? projectName,
+    sources: candidates.length > 0 ? candidates.map(({ source }) => source) : ['项目名'],
+    conflict: forms.size > 1,
+    ...(oneLine ? { oneLine } : {}),
+    ...(genre ? { genre } : {}),
+  };
+}

@@ -1,0 +1,102 @@
+import { join } from 'node:path';
+import type { FactsChange, ProjectFacts } from '../../../shared/records/facts';
+import { writeJsonFileAtomically } from '../../jsonFiles';
+import { projectStateRoot } from '../stateRoots';
+import type { ProjectOverview } from './overview';
+
+export const FACTS_SCHEMA_VERSION = 5;
+const CHANGES_LIMIT = 10;
+
+export const factsPath = (projectId: string): string =>
+  join(projectStateRoot(projectId), 'metrics', 'facts.json');
+
+/** A record that cannot be written is counted again when it is next asked for. */
+export const writeFacts = (projectId: string, facts: ProjectFacts): Promise<void> =>
+  writeJsonFileAtomically(factsPath(projectId), facts).catch(() => {});
+
+/** What the workbench itself changed of late; the author's own edits are not in it. */
+function buildChanges({ recentRuns, recent }: ProjectOverview): FactsChange[] {
+  const runs = recentRuns
+    .filter(({ changedFiles }) => changedFiles > 0)
+    .map(({ prompt, changedFiles, startedAt }) => ({
+      kind: 'ai' as const,
+      text: prompt || `AI 改了 ${changedFiles} 个文件`,
+      at: startedAt,
+      targetPage: '',
+    }));
+  const milestones = recent.milestones.map(({ label, date }) => ({
+    kind: 'flow' as const,
+    text: `里程碑：${label}`,
+    at: date,
+    targetPage: '',
+  }));
+  return [...runs, ...milestones]
+    .sort((a, b) => (a.at === b.at ? 0 : a.at < b.at ? 1 : -1))
+    .slice(0, CHANGES_LIMIT);
+}
+
+export function buildProjectFacts(
+  overview: ProjectOverview,
+  template: string,
+  todayWords: number,
+): ProjectFacts {
+  const { progress, recent, stats, phase, cycle, readiness, recentOutputs } = overview;
+  const { lastActiveAt, daysSinceLastWrite } = recent;
+  const facts: ProjectFacts = {
+    schemaVersion: FACTS_SCHEMA_VERSION,
+    template,
+    generatedAt: overview.countedAt,
+    startedAt: overview.startedAt,
+    runs: { count: recent.runCount, ...(lastActiveAt ? { lastAt: lastActiveAt } : {}) },
+    words: {
+      total: progress.words,
+      today: Math.max(0, todayWords),
+      all: progress.documentWords,
+    },
+    chapters: {
+      count: progress.chapters,
+      ...(progress.targetChapters === undefined ? {} : { target: progress.targetChapters }),
+      ...(progress.targetWords === undefined ? {} : { wordTarget: progress.targetWords }),
+    },
+    days: {
+      active: overview.heatmap.filter(({ words, settingsOnly }) => words > 0 || settingsOnly)
+        .length,
+      streak: recent.streakDays,
+      longestStreak: recent.longestStreakDays,
+    },
+    ...(lastActiveAt ? { lastActiveAt } : {}),
+    ...(daysSinceLastWrite === undefined ? {} : { daysSinceLastWrite }),
+    heatmap: overview.heatmap,
+    hourBuckets: overview.hourBuckets,
+    today: overview.today,
+    recentRuns: overview.recentRuns,
+    milestones: recent.milestones.map(({ kind, label, date }) => ({
+      id: `${kind}:${label}`,
+      kind,
+      label,
+      at: date,
+    })),
+    stages: overview.stages,
+    todos: overview.todos,
+    ...(phase ? { phase } : {}),
+    ...(cycle ? { cycle } : {}),
+    ...(readiness ? { readiness } : {}),
+    ...(recentOutputs ? { recentOutputs } : {}),
+    files: { total: stats.files, counted: stats.counted, truncated: stats.truncated },
+    developmentDays: {
+      days: overview.developmentDays,
+      alternates: overview.developmentDaysAlternates,
+    },
+    changes: buildChanges(overview),
+    gaps: overview.gaps.map(({ id, label, missing }) => ({ id, label, missing })),
+  };
+  // The overview stays in memory and is refreshed in part: a record keeps what it was made of.
+  return structuredClone(facts);
+}
+
+export const writeProjectFacts = (
+  overview: ProjectOverview,
+  template: string,
+  todayWords: number,
+): Promise<void> =>
+  writeFacts(overview.projectId, buildProjectFacts(overview, template, todayWords));

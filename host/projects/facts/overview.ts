@@ -1,0 +1,292 @@
+import {
+  beijingDateOf,
+  countStreaks,
+  daysBetweenBeijingDates,
+  developmentDays,
+  listBeijingMonthDates,
+} from '../../../shared/calendar';
+import { mapWithConcurrency } from '../../../shared/concurrency';
+import { type Milestone, reachedMilestones, recordMilestones } from '../../../shared/milestones';
+import type {
+  DevelopmentDaysAlternate,
+  HeatmapDay,
+  HourBucket,
+  OverviewCycle,
+  OverviewPhase,
+  OverviewStage,
+  OverviewTodo,
+  ReadinessItem,
+  RecentRun,
+  TodayOverview,
+} from '../../../shared/records/facts';
+import type { ProjectRecord } from '../../../shared/records/project';
+import {
+  countsAsDocumentWords,
+  countsAsManuscriptWords,
+  countWords,
+  createWordCounter,
+} from '../../../shared/wordCounts';
+import { readSceneDefinition } from '../domain/sceneFile';
+import { type OverviewBook, resolveBookName } from './bookName';
+import { buildCategorySections, type CategorySection } from './categories';
+import {
+  type DailyEntry,
+  readDailySnapshot,
+  upsertDailyEntry,
+  writeDailySnapshot,
+} from './dailySnapshot';
+import { writeProjectFacts } from './factsRecord';
+import {
+  MAX_READ_CONCURRENCY,
+  readTextFile,
+  type ScannedFile,
+  scanProjectFolder,
+} from './folderScan';
+import { latestOf, readRunLedger, readStateActivityTime, readStateEntryCounts } from './runLedger';
+import { buildStages } from './stages';
+import { readStateFile, type StateFileFields } from './stateFile';
+
+const IDLE_NOTICE_DAYS = 7;
+const GAP_MIN_MISSING = 3;
+
+export interface OverviewRecent {
+  readonly lastActiveAt?: string;
+  /** Only after a week without writing. */
+  readonly daysSinceLastWrite?: number;
+  readonly runCount: number;
+  readonly artifactCount: number;
+  readonly streakDays: number;
+  readonly longestStreakDays: number;
+  readonly milestones: readonly Milestone[];
+}
+
+/** A novel in numbers, as one full count found it. */
+export interface ProjectOverview {
+  readonly projectId: string;
+  readonly countedAt: string;
+  readonly startedAt: string;
+  readonly book: OverviewBook;
+  readonly developmentDays: number;
+  readonly developmentDaysAlternates: readonly DevelopmentDaysAlternate[];
+  readonly stages: readonly OverviewStage[];
+  readonly todos: readonly OverviewTodo[];
+  readonly recentRuns: readonly RecentRun[];
+  readonly today: TodayOverview;
+  readonly hourBuckets: readonly HourBucket[];
+  readonly progress: {
+    readonly chapters: number;
+    readonly words: number;
+    readonly documentWords: number;
+    readonly targetChapters?: number;
+    readonly targetWords?: number;
+  };
+  readonly heatmap: readonly HeatmapDay[];
+  readonly recent: OverviewRecent;
+  readonly sections: readonly CategorySection[];
+  readonly gaps: readonly CategorySection[];
+  readonly stats: { readonly files: number; readonly counted: number; readonly truncated: boolean };
+  readonly phase?: OverviewPhase;
+  readonly cycle?: OverviewCycle;
+  readonly readiness?: readonly ReadinessItem[];
+  readonly recentOutputs?: readonly string[];
+}
+
+interface ManuscriptCount {
+  readonly wordsByFile: ReadonlyMap<ScannedFile, number>;
+  readonly documentWords: number;
+  readonly counted: number;
+  readonly truncated: boolean;
+}
+
+/** Counts until a limit is met; reads that are under way by then still count. */
+async function countManuscriptFiles(files: readonly ScannedFile[]): Promise<ManuscriptCount> {
+  const wordsByFile = new Map<ScannedFile, number>();
+  const manuscript = createWordCounter();
+  const documents = createWordCounter();
+  let hasRoom = true;
+  await mapWithConcurrency(files, MAX_READ_CONCURRENCY, async (file) => {
+    const text = hasRoom ? await readTextFile(file.absolutePath) : null;
+    if (text === null) return;
+    const words = countWords(text);
+    if (countsAsDocumentWords(file.kind) && !documents.addWords(words)) hasRoom = false;
+    if (!countsAsManuscriptWords(file.kind)) return;
+    wordsByFile.set(file, words);
+    if (!manuscript.addWords(words)) hasRoom = false;
+  });
+  const { counted, truncated } = manuscript.result();
+  const { words: documentWords, truncated: isPartial } = documents.result();
+  return { wordsByFile, documentWords, counted, truncated: truncated || isPartial };
+}
+
+interface DayTable {
+  readonly days: ReadonlyMap<string, Omit<HeatmapDay, 'runs'>>;
+  readonly chapters: number;
+  readonly words: number;
+  readonly changedToday: number;
+}
+
+/** A chapter lends its whole count to the day of its last change; a stored day never shrinks. */
+function buildDayTable(
+  files: readonly ScannedFile[],
+  wordsByFile: ReadonlyMap<ScannedFile, number>,
+  stored: readonly DailyEntry[],
+  today: string,
+): DayTable {
+  const words = new Map<string, number>();
+  const settingsDates = new Set<string>();
+  for (const file of files) {
+    if (!file.date) continue;
+    const written = file.kind === 'manuscript' ? (wordsByFile.get(file) ?? 0) : 0;
+    words.set(file.date, (words.get(file.date) ?? 0) + written);
+    if (file.kind === 'settings') settingsDates.add(file.date);
+  }
+  for (const entry of stored) {
+    words.set(entry.date, Math.max(words.get(entry.date) ?? 0, entry.words, 0));
+  }
+  const days = [...words].map(
+    ([date, count]) =>
+      [date, { date, words: count, settingsOnly: count === 0 && settingsDates.has(date) }] as const,
+  );
+  return {
+    days: new Map(days),
+    chapters: files.filter(({ kind }) => kind === 'manuscript').length,
+    words: [...wordsByFile.values()].reduce((sum, count) => sum + count, 0),
+    changedToday: files.filter(({ date }) => date === today).length,
+  };
+}
+
+const highestNumber = (texts: readonly string[], pattern: RegExp): number =>
+  texts.reduce((highest, text) => Math.max(highest, Number(pattern.exec(text)?.[1] ?? 0)), 0);
+
+function readCycle(
+  files: readonly ScannedFile[],
+  state: StateFileFields,
+): OverviewCycle | undefined {
+  const paths = files.map(({ relativePath }) => relativePath);
+  const chapters = files.filter(({ kind }) => kind === 'manuscript').map(({ name }) => name);
+  const volume = state.currentVolume ?? (highestNumber(paths, /卷\s*(\d+)/) || undefined);
+  const last = highestNumber(chapters, /(?:ch|第)\s*0*(\d+)/i);
+  const cycle = {
+    ...(volume === undefined ? {} : { volume }),
+    ...(state.currentChapter ? { chapter: state.currentChapter } : {}),
+    ...(last > 0 ? { nextChapter: `ch${String(last + 1).padStart(3, '0')}` } : {}),
+  };
+  return Object.keys(cycle).length > 0 ? cycle : undefined;
+}
+
+function readAlternates(
+  files: readonly ScannedFile[],
+  state: StateFileFields,
+  today: string,
+): DevelopmentDaysAlternate[] {
+  const oldest = files.reduce((time, file) => Math.min(time, file.modifiedAt), Infinity);
+  return [
+    ...(state.startedAt
+      ? [{ source: '状态.md 自记日期', days: developmentDays(state.startedAt, today) }]
+      : []),
+    ...(files.length > 0 ? [{ source: '最早文件时间', days: developmentDays(oldest, today) }] : []),
+  ];
+}
+
+/** When the work was last touched, and for how long it has rested if that is worth a word. */
+export function describeActivity(
+  latest: number | undefined,
+  today: string,
+): Pick<OverviewRecent, 'lastActiveAt' | 'daysSinceLastWrite'> {
+  if (latest === undefined) return {};
+  const idleDays = daysBetweenBeijingDates(beijingDateOf(latest), today);
+  return {
+    lastActiveAt: new Date(latest).toISOString(),
+    ...(idleDays >= IDLE_NOTICE_DAYS ? { daysSinceLastWrite: idleDays } : {}),
+  };
+}
+
+/** Counts the whole work anew and writes the day's entry and the facts record. */
+export async function computeProjectOverview(
+  project: ProjectRecord,
+  now: Date,
+): Promise<ProjectOverview> {
+  const today = beijingDateOf(now);
+  const snapshot = await readDailySnapshot(project.id);
+  const [scene, state, files] = await Promise.all([
+    readSceneDefinition(project.folderPath, undefined, project.scene),
+    readStateFile(project, today),
+    scanProjectFolder(project.folderPath),
+  ]);
+  const count = await countManuscriptFiles(files);
+  const table = buildDayTable(files, count.wordsByFile, snapshot.days, today);
+  const [activityTime, entryCounts, ledger, sections, book] = await Promise.all([
+    readStateActivityTime(project.id),
+    readStateEntryCounts(project.id),
+    readRunLedger(project.id, today),
+    buildCategorySections(scene, files),
+    resolveBookName(project.name, files, state),
+  ]);
+
+  const heatmap = listBeijingMonthDates(today).map((date) => ({
+    ...(table.days.get(date) ?? { date, words: 0, settingsOnly: false }),
+    runs: ledger.runCountsByDate.get(date) ?? 0,
+  }));
+  const streaks = countStreaks([...table.days.keys(), ...ledger.runCountsByDate.keys()]);
+  const { milestones } = recordMilestones(
+    snapshot.milestones ?? [],
+    reachedMilestones({ chapters: table.chapters, words: table.words, volumes: 0 }),
+    today,
+  );
+  const latest = latestOf([...files.map(({ modifiedAt }) => modifiedAt), activityTime]);
+  const { stages, todos } = buildStages(files, table.chapters);
+  const cycle = readCycle(files, state);
+  const { targets } = scene;
+
+  const overview: ProjectOverview = {
+    projectId: project.id,
+    countedAt: now.toISOString(),
+    startedAt: project.createdAt,
+    book,
+    developmentDays: developmentDays(project.createdAt, today),
+    developmentDaysAlternates: readAlternates(files, state, today),
+    stages,
+    todos,
+    recentRuns: ledger.recentRuns,
+    today: ledger.today,
+    hourBuckets: ledger.hourBuckets,
+    progress: {
+      chapters: table.chapters,
+      words: table.words,
+      documentWords: count.documentWords,
+      ...(targets?.chapters === undefined ? {} : { targetChapters: targets.chapters }),
+      ...(targets?.words === undefined ? {} : { targetWords: targets.words }),
+    },
+    heatmap,
+    recent: {
+      ...describeActivity(latest, today),
+      ...entryCounts,
+      streakDays: streaks.current,
+      longestStreakDays: streaks.longest,
+      milestones,
+    },
+    sections,
+    gaps: sections.filter(({ missing }) => missing >= GAP_MIN_MISSING),
+    stats: { files: files.length, counted: count.counted, truncated: count.truncated },
+    ...(state.phase
+      ? { phase: { value: state.phase, ...(state.stage ? { stage: state.stage } : {}) } }
+      : {}),
+    ...(cycle ? { cycle } : {}),
+    ...(state.readiness ? { readiness: state.readiness } : {}),
+    ...(state.recentOutputs ? { recentOutputs: state.recentOutputs } : {}),
+  };
+
+  const todayWords = table.days.get(today)?.words ?? 0;
+  const entry: DailyEntry = {
+    date: today,
+    words: todayWords,
+    chapters: table.chapters,
+    changedFiles: table.changedToday,
+    runs: ledger.today.runs,
+    ...(ledger.today.wordsDelta === undefined ? {} : { wordsDelta: ledger.today.wordsDelta }),
+  };
+  const days = upsertDailyEntry(snapshot.days, entry);
+  await writeDailySnapshot({ projectId: project.id, days, milestones });
+  await writeProjectFacts(overview, scene.id, todayWords);
+  return overview;
+}

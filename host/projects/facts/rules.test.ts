@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { readStateField } from '../stateFields';
+import { countShotRows, countStorylineEvents, estimateDialogueChars } from './dramaTexts';
+import { squashToSingleLine } from './runLedger';
+import { extractDate, readReadinessSection, readRecentOutputs } from './stateFile';
+
+test.each([
+  ['phase: 1  # init', 'phase', '1  # init'],
+  ['| book_name | 《夜航》 |', 'book_name', '《夜航》'],
+  ['| genre |  |\n- genre：都市', 'genre', '都市'],
+  ['**genre**: 都市', 'genre', undefined],
+  ['Genre: “都市”', 'genre', '都市'],
+  ['genre:   \ngenre: 都市', 'genre', undefined],
+  ['genre:\ngenre: 都市', 'genre', '都市'],
+])('in %j the field %s is %j', (text, key, value) => {
+  expect(readStateField(text, key)).toBe(value);
+});
+
+test.each([
+  ['9/4', '2025-09-04'],
+  ['3 月 2 日', '2026-03-02'],
+  ['2026年9月4日', '2026-09-04'],
+  ['2026-13-40', '2026-13-40'],
+  ['去年秋天', undefined],
+])('the date in %j', (text, date) => {
+  expect(extractDate(text, 2026, '2026-05-01')).toBe(date);
+});
+
+test('readiness and recent outputs stand below their headings', () => {
+  const text = [
+    '#就绪态',
+    '无关：不算[x]',
+    '### 就绪态（自动）',
+    '设定：世界观[x] 地图[ ] 势力[X]',
+    '没有括号：什么也没有',
+    '## 最近产出',
+    '- 第一章初稿',
+    '---',
+    '# 别的',
+    '- 不算',
+  ].join('\n');
+  expect(readReadinessSection(text).map(({ label, done }) => [label, done])).toEqual([
+    ['世界观', true],
+    ['地图', false],
+    ['势力', true],
+  ]);
+  expect(readRecentOutputs(text)).toEqual(['第一章初稿', '---']);
+});
+
+test.each([
+  ['| 镜号 | 画面 |\n|---|---|\n| SH01 | 门开了 |\n| 2 | 人进 |', 2],
+  ['SH01 门开了，SH02、SH03 人进，sh04 不算', 3],
+])('the shots of %j', (text, shots) => {
+  expect(countShotRows(text)).toBe(shots);
+});
+
+test('storyline events and dialogue', () => {
+  expect(countStorylineEvents('事件 1：相遇\n事件2: 分开\n- 一条')).toBe(2);
+  expect(estimateDialogueChars('△ 门开了：吱呀\n字幕：三年后\n林夏：你来了。\n无声')).toBe(4);
+});
+
+test('a long instruction becomes one short line', () => {
+  expect(squashToSingleLine(' 写\n\n第一章 ', 200)).toBe('写 第一章');
+  expect(squashToSingleLine('字'.repeat(201), 200)).toBe(`${'字'.repeat(200)}…`);
+});
