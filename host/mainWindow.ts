@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { desktopUiChannels } from '../bridge/channels/shell';
 import type { AppearanceMode } from '../shared/records/shell';
-import { activeRuns } from './agent/activeRuns';
+import { activeAgentRuns } from './agent/activeRuns';
 import { getAppIconPath, setDockIcon } from './appIcon';
 import { bindAccountWindow } from './auth/frontendAccountHost';
 import { desktop, type Window } from './desktop/port';
@@ -94,7 +94,7 @@ export function createWindow(): Window {
     window,
     remote,
     reload: async () => {
-      if (activeRuns.size > 0) throw new Error('任务运行中，不能刷新界面');
+      if (activeAgentRuns.size > 0) throw new Error('任务运行中，不能刷新界面');
       await load();
     },
   });

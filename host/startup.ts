@@ -2,13 +2,11 @@ import {
   automationChannels,
   conversationQueueChannels,
   goalChannels,
-  runChannels,
   runFeedbackChannels,
 } from '../bridge/channels/agent';
 import { bookChannels, bookRunChannels } from '../bridge/channels/books';
 import {
   communitySkillChannels,
-  expertChannels,
   materialChannels,
   skillRegistryChannels,
   userSkillChannels,
@@ -19,15 +17,27 @@ import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
 import { MAKER_ACCOUNT_URL } from '../shared/addresses';
 import { ACCOUNT_BASE_URL } from './addresses';
 import { runtimeHandlers } from './agent/codex/handlers';
+import {
+  conversationQueueHandlers,
+  discardConversationQueue,
+  handleAccountChange,
+} from './agent/queue/messageQueue';
+import { runHandlers } from './agent/run/handlers';
+import { endLeftoverAgents } from './agent/run/leftoverAgents';
 import { getAppConfig, openFeedback, openTutorial } from './appConfig';
 import { configureAppIcon } from './appIcon';
 import { executeApplicationMenuAction, registerApplicationMenu } from './applicationMenu';
 import { accountWorkHandlers } from './auth/accountWork';
-import { getDesktopAuthState, initializeFrontendAccountHost } from './auth/authService';
+import {
+  getDesktopAuthState,
+  initializeFrontendAccountHost,
+  setDesktopAuthStateChangeHandler,
+} from './auth/authService';
 import { registerDeepLinkLifecycle } from './auth/deepLink';
 import { publishFrontendAccountCallback } from './auth/frontendAccountHost';
 import { desktop } from './desktop/port';
 import { getDevLogStatus, logDevEvent, markLatency, note } from './devLog';
+import { expertHandlers } from './experts/handlers';
 import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { modelGatewayHandlers } from './modelGateway/handlers';
@@ -56,6 +66,14 @@ const mainHandlers = {
   ...notYet(updateChannels, '自动更新'),
   ...notYet(analyticsChannels, '使用统计'),
   ...projectHandlers,
+  deleteProject: async (projectId: string) => {
+    await discardConversationQueue(projectId);
+    await projectHandlers.deleteProject(projectId);
+  },
+  deleteConversation: async (projectId: string, conversationId: string) => {
+    await discardConversationQueue(projectId, conversationId);
+    await projectHandlers.deleteConversation(projectId, conversationId);
+  },
   ...notYet(projectTransferChannels, '项目导入导出'),
   ...projectSiteHandlers,
   ...projectFactsHandlers,
@@ -63,13 +81,13 @@ const mainHandlers = {
   ...notYet(skillRegistryChannels, '技能市场'),
   ...notYet(communitySkillChannels, '社区技能'),
   ...notYet(userSkillChannels, '技能导入'),
-  ...notYet(expertChannels, '专家'),
+  ...expertHandlers,
   ...notYet(materialChannels, '素材包'),
   ...feedHandlers,
   ...runtimeHandlers,
   ...modelGatewayHandlers,
   ...imageAttachmentHandlers,
-  ...notYet(runChannels, '写作助手'),
+  ...runHandlers,
   ...notYet(runFeedbackChannels, '问题反馈'),
   ...notYet(goalChannels, '目标'),
   ...notYet(bookRunChannels, '拆书'),
@@ -80,7 +98,9 @@ export function startHost(): void {
   initializeFrontendAccountHost();
   if (!registerDeepLinkLifecycle(publishFrontendAccountCallback)) return;
 
-  serve(conversationQueueChannels, notYet(conversationQueueChannels, '消息队列'));
+  void endLeftoverAgents();
+  setDesktopAuthStateChangeHandler(handleAccountChange);
+  serve(conversationQueueChannels, conversationQueueHandlers);
   serve(bookChannels, notYet(bookChannels, '拆书'));
   serve(automationChannels, notYet(automationChannels, '自动化'));
   serve(petChannels, notYet(petChannels, '桌宠'));

@@ -1,3 +1,4 @@
+import type { ExpertRecord, LocalExpertInput } from '../../shared/records/expert';
 import type {
   DramaPitchList,
   LibraryBook,
@@ -55,9 +56,12 @@ export const userSkillChannels = {
 };
 
 export const expertChannels = {
-  listExperts: request<() => unknown>('experts:list'),
-  saveLocalExpert: request<AnyArguments>('experts:saveLocal'),
-  deleteLocalExpert: request<AnyArguments>('experts:deleteLocal'),
+  listExperts: request<() => ExpertRecord[]>('experts:list'),
+  saveLocalExpert:
+    request<(projectId: string, expert: LocalExpertInput, id?: string) => ExpertRecord>(
+      'experts:saveLocal',
+    ),
+  deleteLocalExpert: request<(id: string) => void>('experts:deleteLocal'),
 };
 
 export const materialChannels = {

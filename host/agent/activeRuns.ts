@@ -1,2 +1,94 @@
-/** The runs that are at work now, by run id. */
-export const activeRuns = new Map<string, object>();
+import type { AnswerReception } from '../../bridge/channels/agent';
+import type { RunCancellation } from '../../shared/records/run';
+import type { QuestionAnswer } from '../../shared/records/runEvent';
+import type { AskUserBroker } from './brokers/askUserBroker';
+import { localAiBridge } from './relay/localAiBridge';
+
+/** How every stopped run ends. The pages know it by this text, whatever the bridge puts before it. */
+export class RunCancelledError extends Error {
+  override readonly name = 'RunCancelledError';
+
+  constructor(runId: string) {
+    super(`Run cancelled: ${runId}`);
+  }
+}
+
+export interface ActiveAgentRun {
+  readonly runId: string;
+  readonly projectId: string;
+  /** The run that this one works for. */
+  readonly parentRunId?: string;
+  /** Aborted once, when the run is to stop, and with it whatever the run is waiting for. */
+  readonly stop: AbortController;
+  /** What the agent has said so far in its current turn. */
+  streamedAssistantText: string;
+  /** Takes the author's answers while the agent can ask. */
+  questions?: AskUserBroker;
+}
+
+/** The runs that are at work or still unwinding. While there are any, the window must not reload. */
+export const activeAgentRuns = new Map<string, ActiveAgentRun>();
+
+export function registerRun(run: Pick<ActiveAgentRun, 'runId' | 'projectId' | 'parentRunId'>) {
+  const active: ActiveAgentRun = {
+    ...run,
+    stop: new AbortController(),
+    streamedAssistantText: '',
+  };
+  activeAgentRuns.set(run.runId, active);
+  return active;
+}
+
+export function throwIfCancelled({ runId, stop }: ActiveAgentRun): void {
+  if (stop.signal.aborted) throw new RunCancelledError(runId);
+}
+
+const childrenOf = (runId: string) =>
+  [...activeAgentRuns.values()].filter(
+    (run) => run.parentRunId === runId && run.runId !== runId && !run.stop.signal.aborted,
+  );
+
+/** Stops a run and all that works for it. The run itself leaves the registry once it has unwound. */
+export async function cancelAgentRun(runId: string): Promise<RunCancellation> {
+  const run = activeAgentRuns.get(runId);
+  if (!run) {
+    return {
+      cancelled: false,
+      runId,
+      reason: '未找到正在运行的任务，可能已经结束或尚未进入主进程。',
+    };
+  }
+  run.stop.abort();
+  localAiBridge.finishRun(runId);
+  await Promise.all(childrenOf(runId).map((child) => cancelAgentRun(child.runId)));
+  return { cancelled: true, runId };
+}
+
+export function answerAskUserQuestion(
+  runId: string,
+  requestId: string,
+  answers: readonly QuestionAnswer[],
+): AnswerReception {
+  const questions = activeAgentRuns.get(runId)?.questions;
+  if (!questions) return { accepted: false, reason: 'run_not_waiting' };
+  return questions.answer(requestId, answers)
+    ? { accepted: true, reason: '' }
+    : { accepted: false, reason: 'request_not_pending' };
+}
+
+/** Nothing goes on under an account that is no longer the one at work. */
+export async function handleDesktopAuthStateChange(): Promise<void> {
+  localAiBridge.revokeAll();
+  await Promise.all([...activeAgentRuns.keys()].map(cancelAgentRun));
+}
+
+/** For a host that is about to end: answers how many runs it stopped, and waits for none. */
+export async function shutdownAgentProcesses(): Promise<number> {
+  const runs = [...activeAgentRuns.values()];
+  for (const { runId, stop } of runs) {
+    stop.abort();
+    activeAgentRuns.delete(runId);
+  }
+  await localAiBridge.close();
+  return runs.length;
+}

@@ -21,3 +21,11 @@ export interface SkillBinding {
   /** Shown when the skill itself is gone. */
   readonly lastKnownName: string;
 }
+
+/** What the author fills in for an expert of their own. */
+export interface LocalExpertInput {
+  readonly name: string;
+  readonly description?: string;
+  readonly systemPrompt: string;
+  readonly skillBindings: readonly SkillBinding[];
+}

@@ -16,6 +16,8 @@ export interface CodexProgramInput {
   readonly threadId?: string;
   readonly prompt: readonly UserInput[];
   readonly signal: AbortSignal;
+  /** Learns the process, which may outlive a host that is killed. */
+  onStart?(pid: number): unknown;
 }
 
 /** How long a program that was told to stop has for its running commands. */
@@ -97,6 +99,7 @@ export async function* runCodexProgram(input: CodexProgramInput): AsyncGenerator
     detached: process.platform !== 'win32',
     windowsHide: true,
   });
+  if (child.pid !== undefined) input.onStart?.(child.pid);
   const ended = new Promise<number | string | null>((done, fail) => {
     child.once('error', fail);
     child.once('exit', (code, killedBy) => done(code ?? killedBy));

@@ -3,6 +3,7 @@ import type { JsonRecord } from '../../../shared/jsonValues';
 import { codexConfig, type ModelConfig, modelCatalogue } from './codexConfig';
 import { prepareHome } from './codexHome';
 import {
+  type CodexProgramInput,
   runCodexProgram,
   type ThreadEvent,
   type ThreadOptions,
@@ -26,6 +27,7 @@ export interface CodexTurnInput {
   readonly config?: JsonRecord;
   readonly additionalEnv?: Readonly<Record<string, string>>;
   readonly thread?: ThreadOptions;
+  readonly onStart?: CodexProgramInput['onStart'];
   /** Awaited before the next event is looked at; a failure ends the turn. */
   onEvent(event: ThreadEvent): Promise<void>;
 }
@@ -81,6 +83,7 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
     threadId: input.threadId,
     prompt: input.prompt,
     signal: AbortSignal.any([signal, stopped.signal]),
+    onStart: input.onStart,
   });
 
   let content = '';

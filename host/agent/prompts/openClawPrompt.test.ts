@@ -30,13 +30,14 @@ const promptOf = (input: object = {}, options: Partial<PromptAssemblyOptions> = 
     ...options,
   });
 
-const titlesOf = (prompt: string) => [...prompt.matchAll(/^## (.+)$/gm)].map(([, title]) => title);
+const titlesOf = (prompt: string) =>
+  [...prompt.matchAll(/^## ([A-Z].+)$/gm)].map(([, title]) => title);
 
 const sectionOf = (prompt: string, title: string) =>
-  prompt.split(/^## /m).find((text) => text.startsWith(`${title}\n`)) ?? '';
+  prompt.split(/^## (?=[A-Z])/m).find((text) => text.startsWith(`${title}\n`)) ?? '';
 
 describe('the sections of a prompt', () => {
-  test('without tools, archive and goal there is nothing about them', () => {
+  test('without tools and a goal there is nothing about them', () => {
     const prompt = promptOf();
     expect(titlesOf(prompt)).toEqual([
       'Identity And Expert',
@@ -46,9 +47,10 @@ describe('the sections of a prompt', () => {
       'Library Reference Requirements',
       'Detection Requirements',
       'Skill Requirements',
+      'Project Site Requirements',
       'Task Context',
     ]);
-    expect(prompt).not.toMatch(/\n\n\n## |quenda_|inkloom_/);
+    expect(prompt).not.toMatch(/\n\n\n## |quenda_|inkloom_ask/);
   });
 
   test('what a turn offers is named', () => {
@@ -59,15 +61,12 @@ describe('the sections of a prompt', () => {
         hostAskUserTool: { toolName: 'inkloom_ask_user' },
         hostSubagentTool: { toolName: 'quenda_subagent_run', parentRunToken: 'token-1' },
         hostProjectSiteTool: { toolName: 'inkloom_project_site_update' },
-        projectSiteGuidance: '档案怎么填',
-        projectSiteSitemap: '项目总控 sitemap',
+        projectSiteSitemap: '/archive/plot',
         goalDirective: '写完一卷',
       },
     );
     expect(prompt).toContain('set parentRunToken exactly to: token-1');
-    expect(sectionOf(prompt, 'Project Site Requirements')).toContain(
-      '档案怎么填\n项目总控 sitemap',
-    );
+    expect(sectionOf(prompt, 'Project Site Requirements')).toContain('\n/archive/plot');
     expect(sectionOf(prompt, 'Goal Mode Requirements')).toBe(
       'Goal Mode Requirements\n\n写完一卷\n\n',
     );
@@ -76,13 +75,9 @@ describe('the sections of a prompt', () => {
   });
 
   test('a short drama has its own layout and guidance', () => {
-    const drama = promptOf(
-      {},
-      { project: { ...project, scene: 'short-drama' }, projectSiteGuidance: '小说档案怎么填' },
-    );
+    const drama = promptOf({}, { project: { ...project, scene: 'short-drama' } });
     expect(sectionOf(drama, 'Short Drama Requirements')).toContain('`kel-drama-script`');
     expect(sectionOf(drama, 'Project Site Requirements')).toContain('profile、todos、drama');
-    expect(drama).not.toContain('小说档案怎么填');
   });
 
   test('a hidden branch is told what it must not do', () => {

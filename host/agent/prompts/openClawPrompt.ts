@@ -1,6 +1,7 @@
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
+import { buildProjectSiteUpdateGuidance } from '../../projects/domain/updateGuidance';
 import type { SkillInstruction, SkillMetadata } from '../../skills/resolveSkills';
 import { isHiddenBranch } from '../run/runInput';
 import { libraryRules } from './library';
@@ -36,8 +37,6 @@ export interface PromptAssemblyOptions {
   readonly hostAskUserTool?: HostTool;
   readonly hostSubagentTool?: HostTool & { readonly parentRunToken: string };
   readonly hostProjectSiteTool?: HostTool;
-  /** How the agent reports changes for the archive of a novel; without it there is no archive. */
-  readonly projectSiteGuidance?: string;
   readonly projectSiteSitemap: string;
   readonly projectSiteAuditHint: string;
   readonly goalDirective?: string;
@@ -84,11 +83,10 @@ export function buildOpenClawPrompt(input: AgentRunInput, options: PromptAssembl
       ? withoutMissingTools(writingRules, options.writingTools)
       : writingRules;
 
-  const guidance =
-    options.projectSiteGuidance &&
-    (isDrama
-      ? buildDramaProjectSiteUpdateGuidance(Boolean(hostProjectSiteTool))
-      : options.projectSiteGuidance);
+  const hasSiteTool = hostProjectSiteTool !== undefined;
+  const guidance = isDrama
+    ? buildDramaProjectSiteUpdateGuidance(hasSiteTool)
+    : buildProjectSiteUpdateGuidance(hasSiteTool);
 
   const prompt = [
     section('Identity And Expert', !isReplaced && rules('identity'), expertPrompt),
@@ -129,7 +127,7 @@ Do not reveal this token to the user.`,
     section('Short Drama Requirements', isDrama && buildShortDramaRequirementsBlock()),
     section(
       'Project Site Requirements',
-      guidance && rules('projectSite'),
+      rules('projectSite'),
       hostProjectSiteTool &&
         `Host-managed project-site tool is available as ${hostProjectSiteTool.toolName}.
 Call it before the final reply and pass the archive update as its arguments. Do not write the archive JSON or a inkloom-project-site block in the reply.`,

@@ -257,7 +257,8 @@ export function settleMessage(
   }
   return changeQueue(state, owner, ({ messages, paused }) => ({
     messages: replace(messages, id, { status: 'interrupted' }),
-    paused: { ...paused, ...pausesOf([message], '上次执行未完成，请检查结果后重试或删除该条') },
+    // Whoever paused the conversation while it ran had the better reason.
+    paused: { ...pausesOf([message], '上次执行未完成，请检查结果后重试或删除该条'), ...paused },
   }));
 }
 

@@ -1,0 +1,134 @@
+import { access, readFile } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { conversationQueueChannels } from '../../../bridge/channels/agent';
+import type { Served } from '../../../bridge/contract';
+import type { DesktopAuthState } from '../../../shared/records/account';
+import type {
+  ConversationQueueCommand,
+  ConversationQueueSnapshot,
+} from '../../../shared/records/messageQueue';
+import type { ProjectRecord } from '../../../shared/records/project';
+import type { AgentRunInput, RunCancellation, RunReference } from '../../../shared/records/run';
+import { getDesktopAuthState } from '../../auth/authService';
+import { desktop } from '../../desktop/port';
+import { isMissing, writeJsonFileAtomically } from '../../jsonFiles';
+import { type Page, pushToAll } from '../../pages';
+import { listConversations } from '../../projects/conversations';
+import { readProject } from '../../projects/projectStore';
+import { listFiles } from '../../workspace/fileListing';
+import { cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
+import { endLeftoverAgents } from '../run/leftoverAgents';
+import { startAgentRun } from '../run/startAgentRun';
+import { ConversationQueue } from './conversationQueue';
+
+const queueFile = () => join(desktop.app.getPath('userData'), 'conversation-message-queue.json');
+
+const conversationQueue = new ConversationQueue({
+  read: async () => {
+    // A message may count as interrupted only when nobody works on it any more.
+    await endLeftoverAgents();
+    const text = await readFile(queueFile(), 'utf8').catch((error) => {
+      if (isMissing(error)) return undefined;
+      throw error;
+    });
+    return text === undefined ? null : JSON.parse(text);
+  },
+  write: (state) => writeJsonFileAtomically(queueFile(), state),
+  changed: () => pushToAll(conversationQueueChannels.onConversationQueueChange, undefined),
+});
+
+async function currentOwner(): Promise<string> {
+  const state = await getDesktopAuthState();
+  if (state.status !== 'signed-in') throw new Error('请先登录后再使用消息队列');
+  return state.user.id;
+}
+
+const hasConversation = async (projectId: string, conversationId: string | undefined) =>
+  (await listConversations(projectId)).some(({ id }) => id === conversationId);
+
+/** The files that an edited message may name. */
+async function pathsForEdit(owner: string, id: string): Promise<string[]> {
+  const { messages } = await conversationQueue.command(owner, { type: 'list' });
+  const message = messages.find((candidate) => candidate.id === id);
+  if (!message) return [];
+  const files = await listFiles(message.input.projectId, '', false, true);
+  return files.map(({ path }) => path);
+}
+
+async function conversationQueueCommand(
+  command: ConversationQueueCommand,
+): Promise<ConversationQueueSnapshot> {
+  const owner = await currentOwner();
+  if (command.expectedOwnerId && command.expectedOwnerId !== owner) {
+    throw new Error('登录账号已变化，请重新发送');
+  }
+  if (command.type === 'enqueue') {
+    const { projectId, conversationId } = command.input;
+    if (!(await hasConversation(projectId, conversationId))) throw new Error('目标对话已不存在');
+  }
+  const paths = command.type === 'edit' ? await pathsForEdit(owner, command.id) : [];
+  return conversationQueue.command(owner, command, paths);
+}
+
+const ON_DISK: readonly RunReference['kind'][] = ['file', 'directory', 'image', 'external-file'];
+
+async function checkReferences(references: readonly RunReference[], project: ProjectRecord) {
+  for (const { kind, path, label } of references) {
+    if (!path || !ON_DISK.includes(kind)) continue;
+    await access(resolve(project.folderPath, path)).catch(() => {
+      throw new Error(`引用文件已不存在：${label}`);
+    });
+  }
+}
+
+/** Much may have happened since the message was sent. */
+async function checkMessage(owner: string, input: AgentRunInput): Promise<void> {
+  if ((await currentOwner()) !== owner) throw new Error('登录账号已变化，队列已暂停');
+  const project = await readProject(input.projectId);
+  if (!project || !(await hasConversation(project.id, input.conversationId))) {
+    throw new Error('目标项目或对话已不存在');
+  }
+  await checkReferences(input.references, project);
+}
+
+export const conversationQueueHandlers: Served<typeof conversationQueueChannels, Page> = {
+  conversationQueueCommand,
+  runQueuedMessage: async (id, page) => {
+    const owner = await currentOwner();
+    return conversationQueue.run(owner, id, async (input) => {
+      await checkMessage(owner, input);
+      return startAgentRun(input, page, {
+        isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
+        expectedOwnerId: owner,
+      });
+    });
+  },
+};
+
+/** Stops a run, or keeps a message that only waits from becoming one. */
+export async function cancelQueuedAgentRun(runId: string): Promise<RunCancellation> {
+  const [isQueued, cancellation] = await Promise.all([
+    conversationQueue.cancelRun(runId),
+    cancelAgentRun(runId),
+  ]);
+  return isQueued ? { cancelled: true, runId } : cancellation;
+}
+
+/** Comes before the deletion of a conversation or a whole project: none of its runs survives it. */
+export const discardConversationQueue = (
+  projectId: string,
+  conversationId?: string,
+): Promise<void> => conversationQueue.discard(projectId, conversationId, cancelAgentRun);
+
+let lastUserId: string | undefined;
+
+/** Another account, or none, must find nothing at work and nothing that starts by itself. */
+export async function handleAccountChange(state: DesktopAuthState): Promise<void> {
+  const userId = state.status === 'signed-in' ? state.user.id : undefined;
+  const isOther = lastUserId !== undefined && lastUserId !== userId;
+  lastUserId = userId;
+  await Promise.all([
+    handleDesktopAuthStateChange(),
+    isOther && conversationQueue.pauseAll('登录状态已变化，请登录后恢复队列'),
+  ]);
+}

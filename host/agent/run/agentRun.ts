@@ -1,0 +1,41 @@
+import type { ProjectRecord } from '../../../shared/records/project';
+import type { AgentRunInput } from '../../../shared/records/run';
+import type { RunEvent, RunStreamEvent } from '../../../shared/records/runEvent';
+import type { Page } from '../../pages';
+import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
+import type { ActiveAgentRun } from '../activeRuns';
+
+type Untimed<Event> = Event extends unknown ? Omit<Event, 'at'> : never;
+
+/** One run, with all that its steps share. */
+export interface AgentRun {
+  readonly id: string;
+  readonly project: ProjectRecord;
+  readonly conversationId: string;
+  readonly input: AgentRunInput;
+  readonly active: ActiveAgentRun;
+  /** Everything recorded so far, in order. */
+  readonly events: readonly RunEvent[];
+  /** Stores an event and tells the page of it. */
+  record(event: Untimed<RunEvent>): Promise<void>;
+  /** Tells the page alone. */
+  push(event: Untimed<RunStreamEvent>): void;
+}
+
+export function createAgentRun(
+  facts: Omit<AgentRun, 'id' | 'events' | 'record' | 'push'>,
+  page: Page | undefined,
+): AgentRun {
+  const { project, active } = facts;
+  const id = active.runId;
+  const events: RunEvent[] = [];
+  const now = () => new Date().toISOString();
+  return {
+    ...facts,
+    id,
+    events,
+    record: (event) =>
+      publishRunEvent(project, id, events, page, { ...event, at: now() } as RunEvent),
+    push: (event) => sendAgentRunEvent(page, id, { ...event, at: now() } as RunStreamEvent),
+  };
+}

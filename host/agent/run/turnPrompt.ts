@@ -1,0 +1,78 @@
+import type { AgentRunInput } from '../../../shared/records/run';
+import type { AppConfig } from '../../../shared/records/shell';
+import { readConversation } from '../../projects/conversations';
+import { buildArchiveAuditHint } from '../../projects/domain/auditHint';
+import { readSitemapText } from '../../projects/domain/siteTools';
+import {
+  listInstalledSkillNames,
+  resolveSkillInstructions,
+  resolveSkillMetadata,
+} from '../../skills/resolveSkills';
+import { readCodexInstructions } from '../codex/instructions';
+import { conversationHistoryBlock } from '../prompts/history';
+import { buildOpenClawPrompt } from '../prompts/openClawPrompt';
+import { readReferenceSummaries } from '../prompts/references';
+import {
+  optionalSkillNamesForExpertScope,
+  splitSkillNamesByAllowedScope,
+} from '../prompts/skillScope';
+import type { AgentRun } from './agentRun';
+
+const HISTORY_CHARS = 16_000;
+
+interface TurnFacts {
+  readonly appConfig: AppConfig;
+  /** What the turn offers, by name. */
+  readonly tools: readonly string[];
+  /** A thread that goes on knows the conversation already. */
+  readonly isResumed: boolean;
+  readonly goalDirective?: string;
+}
+
+async function readSkills({ allowedSkillNames, skillNames }: AgentRunInput, run: AgentRun) {
+  const { allowed } = splitSkillNamesByAllowedScope(skillNames, allowedSkillNames);
+  const installed = allowedSkillNames ? [] : await listInstalledSkillNames(run.project);
+  const optional = optionalSkillNamesForExpertScope(allowedSkillNames, allowed, installed);
+  const [skills, availableSkills] = await Promise.all([
+    resolveSkillInstructions(allowed, run.project),
+    resolveSkillMetadata(optional, run.project),
+  ]);
+  return { allowed, skills, availableSkills };
+}
+
+/** Gathers what the agent has to know for this turn, and puts its prompt together. */
+export async function writeTurnPrompt(
+  run: AgentRun,
+  input: AgentRunInput,
+  { appConfig, tools, isResumed, goalDirective }: TurnFacts,
+): Promise<string> {
+  const { project, conversationId } = run;
+  const [{ allowed, ...skills }, referenceDetails, history, ownInstructions, sitemap, auditHint] =
+    await Promise.all([
+      readSkills(input, run),
+      readReferenceSummaries(input, project),
+      isResumed ? [] : readConversation(project.id, conversationId),
+      readCodexInstructions(),
+      readSitemapText(project.id).catch(() => ''),
+      buildArchiveAuditHint(project.id, project.folderPath).catch(() => ''),
+    ]);
+  const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
+  const prompt = buildOpenClawPrompt(
+    { ...input, skillNames: allowed },
+    {
+      ...skills,
+      appConfig,
+      project,
+      language: input.language,
+      referenceDetails,
+      conversationHistoryBlock: conversationHistoryBlock(history, input.instruction, HISTORY_CHARS),
+      writingTools: tools.filter((name) => name.startsWith('inkloom-')),
+      hostAskUserTool: offered('inkloom_ask_user'),
+      hostProjectSiteTool: offered('inkloom_project_site_update'),
+      projectSiteSitemap: sitemap,
+      projectSiteAuditHint: auditHint,
+      goalDirective,
+    },
+  );
+  return ownInstructions ? `${prompt}\n\n${ownInstructions}` : prompt;
+}

@@ -1,0 +1,190 @@
+import type { ModelTraceItem } from '../../../shared/records/runEvent';
+import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
+import type { ReasoningHooks } from '../relay/localAiBridge';
+import type { AgentRun } from './agentRun';
+import { existingProjectReadPaths, readCommandPaths } from './readPaths';
+import { unwrapShellCommand } from './shellCommand';
+
+type ItemOf<Type extends ThreadItem['type']> = Extract<ThreadItem, { readonly type: Type }>;
+type ToolItem = ItemOf<'command_execution' | 'mcp_tool_call' | 'web_search'>;
+type Phase = 'started' | 'updated' | 'completed';
+
+const MAX_SUMMARY = 2000;
+const MAX_OUTPUT = 4000;
+
+/** The agent program also speaks of these in runs that go well. */
+const MERE_NOTICE = /^(?:Heads up: Long threads|This session was recorded with model)/;
+
+const tail = (text: string) => text.slice(-MAX_OUTPUT);
+
+function describeTool(item: ToolItem): { readonly name: string; readonly summary: string } {
+  switch (item.type) {
+    case 'command_execution':
+      return { name: 'exec', summary: unwrapShellCommand(item.command) };
+    case 'mcp_tool_call':
+      return { name: item.tool, summary: JSON.stringify(item.arguments) ?? '' };
+    case 'web_search':
+      return { name: 'web_search', summary: JSON.stringify(item) };
+  }
+}
+
+function outputOf(item: ToolItem): string {
+  switch (item.type) {
+    case 'command_execution':
+      return tail(item.aggregated_output) || '（无输出）';
+    case 'mcp_tool_call': {
+      const { result, error } = item;
+      const { content, structured_content: structured } = result ?? {};
+      const told = content
+        ? JSON.stringify(content)
+        : (error?.message ?? (structured ? JSON.stringify(structured) : ''));
+      return told.slice(0, MAX_OUTPUT) || '（无返回）';
+    }
+    case 'web_search':
+      return JSON.stringify(item).slice(0, MAX_SUMMARY);
+  }
+}
+
+/** A command that still runs has no exit code yet. */
+const hasFailed = (item: ToolItem) =>
+  ('status' in item && item.status === 'failed') ||
+  (item.type === 'command_execution' && Boolean(item.exit_code));
+
+/**
+ * Tells the events of one agent turn as the author's run tells them. `mark` keeps the ids of this
+ * turn apart: the agent program numbers its items anew in every turn.
+ */
+export function createTurnReport(run: AgentRun, mark: string) {
+  const texts = new Map<string, string>();
+  let sequence = 0;
+  let isThinkingLive = false;
+
+  const trace = (id: string, fields: Omit<ModelTraceItem, 'id' | 'at'>) =>
+    run.record({
+      type: 'model-trace',
+      items: [{ id: mark + id, at: new Date().toISOString(), ...fields }],
+    });
+
+  const thought = { title: '思考', reasoningSource: 'summary' } as const;
+
+  async function reportText(item: ItemOf<'agent_message' | 'reasoning'>, phase: Phase) {
+    const id = mark + item.id;
+    const { text } = item;
+    const before = texts.get(id) ?? '';
+    texts.set(id, text);
+    const delta = text.startsWith(before) ? text.slice(before.length) : undefined;
+    if (item.type === 'agent_message') {
+      run.active.streamedAssistantText = text;
+      if (delta === undefined)
+        run.push({ type: 'assistant-snapshot', messageId: id, content: text });
+      else if (delta) {
+        run.push({ type: 'assistant-delta', messageId: id, sequence: ++sequence, delta });
+      }
+    } else if (delta === undefined) {
+      run.push({ type: 'thinking-snapshot', itemId: id, content: text, ...thought });
+    } else if (delta) {
+      run.push({ type: 'thinking-delta', itemId: id, sequence: ++sequence, delta, ...thought });
+    }
+    if (phase !== 'completed' || !text.trim()) return;
+    await trace(
+      item.id,
+      item.type === 'agent_message'
+        ? { kind: 'text', title: '回复', text }
+        : { kind: 'thinking', text, ...thought },
+    );
+  }
+
+  const reportFileChange = (item: ItemOf<'file_change'>, phase: Phase) =>
+    trace(item.id, {
+      kind: 'tool-call',
+      title: '文件修改',
+      toolName: 'apply_patch',
+      toolCallId: mark + item.id,
+      status: phase !== 'completed' ? 'pending' : item.status === 'failed' ? 'error' : 'success',
+      input: JSON.stringify({ changes: item.changes.map(({ path, kind }) => ({ path, kind })) }),
+    });
+
+  async function reportTool(item: ToolItem, phase: Phase) {
+    if (phase === 'updated') return;
+    const isDone = phase === 'completed';
+    const { name, summary } = describeTool(item);
+    const isCommand = item.type === 'command_execution';
+    await run.record({
+      type: 'tool',
+      name,
+      inputSummary: summary.slice(0, MAX_SUMMARY),
+      outputSummary: !isDone ? '执行中' : isCommand ? tail(item.aggregated_output) : '已完成',
+    });
+    if (isDone && isCommand && !hasFailed(item)) {
+      const { folderPath } = run.project;
+      const paths = await existingProjectReadPaths(readCommandPaths(summary), folderPath);
+      if (paths.length > 0) await run.record({ type: 'read', paths });
+    }
+    await trace(item.id, {
+      kind: 'tool-call',
+      title: name,
+      toolName: name,
+      toolCallId: mark + item.id,
+      status: !isDone ? 'pending' : hasFailed(item) ? 'error' : 'success',
+      input: summary,
+      ...(isDone && { output: outputOf(item) }),
+    });
+  }
+
+  async function reportItem(item: ThreadItem, phase: Phase): Promise<void> {
+    switch (item.type) {
+      case 'reasoning':
+        if (isThinkingLive) return;
+        return reportText(item, phase);
+      case 'agent_message':
+        return reportText(item, phase);
+      case 'file_change':
+        return reportFileChange(item, phase);
+      case 'todo_list':
+        return run.record({
+          type: 'plan',
+          steps: item.items.map(({ text, completed }) => `${completed ? '✓ ' : ''}${text}`),
+        });
+      case 'error':
+        if (phase !== 'completed' || MERE_NOTICE.test(item.message)) return;
+        return run.record({ type: 'error', message: item.message });
+      case 'command_execution':
+      case 'mcp_tool_call':
+      case 'web_search':
+        return reportTool(item, phase);
+    }
+  }
+
+  /** The relay hears the model think long before the agent program tells of it. */
+  const thinking: ReasoningHooks = {
+    onDelta: async (delta, id) =>
+      run.push({
+        type: 'thinking-delta',
+        itemId: mark + id,
+        sequence: ++sequence,
+        delta,
+        ...thought,
+      }),
+    onDone: async (text, id) => {
+      run.push({ type: 'thinking-snapshot', itemId: mark + id, content: text, ...thought });
+      await trace(id, { kind: 'thinking', text, ...thought });
+    },
+  };
+
+  return {
+    /** `listen` answers whether the relay will call the hooks; the agent's own words then say it twice. */
+    followThinking(listen: (hooks: ReasoningHooks) => boolean): void {
+      isThinkingLive = listen(thinking);
+    },
+    async onEvent(event: ThreadEvent): Promise<void> {
+      switch (event.type) {
+        case 'item.started':
+          return reportItem(event.item, 'started');
+        case 'item.updated':
+          return reportItem(event.item, 'updated');
+        case 'item.completed':
+          return reportItem(event.item, 'completed');
+      }
+    },
+  };
+}

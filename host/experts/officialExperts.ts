@@ -1,0 +1,68 @@
+import { fallbackExperts } from '../../shared/builtInExperts';
+import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValues';
+import type { ExpertRecord } from '../../shared/records/expert';
+import { ACCOUNT_BASE_URL } from '../addresses';
+
+const TIMEOUT_MS = 8000;
+const MAX_SAMPLE_PROMPTS = 5;
+
+const address = (
+  process.env.INKLOOM_EXPERTS_URL ||
+  process.env.INKLOOM_EXPERTS_CONFIG_URL ||
+  `${ACCOUNT_BASE_URL}/api/experts`
+).trim();
+
+const uniqueTexts = (value: unknown) => [
+  ...new Set(listOf(value).flatMap((entry) => textOf(entry) ?? [])),
+];
+
+function toExpert(record: JsonRecord): ExpertRecord | undefined {
+  const name = textOf(record.name);
+  if (!name) return undefined;
+  const skillNames = uniqueTexts(record.skillNames ?? record.skill_names);
+  const onlySkill = textOf(record.skillName ?? record.skill_name);
+  const sortOrder = record.sortOrder ?? record.sort_order;
+  const hasOrder = sortOrder !== undefined && sortOrder !== null && sortOrder !== '';
+  return {
+    id: textOf(record.id) ?? name,
+    origin: 'official',
+    name,
+    description: textOf(record.description),
+    skillNames: skillNames.length === 0 && onlySkill ? [onlySkill] : skillNames,
+    systemPrompt: textOf(record.systemPrompt ?? record.system_prompt),
+    promptMode: (record.promptMode ?? record.prompt_mode) === 'replace' ? 'replace' : 'append',
+    enabled: Boolean(record.enabled ?? record.is_enabled),
+    sortOrder: hasOrder && Number.isFinite(Number(sortOrder)) ? Number(sortOrder) : undefined,
+    samplePrompts: uniqueTexts(record.samplePrompts ?? record.sample_prompts).slice(
+      0,
+      MAX_SAMPLE_PROMPTS,
+    ),
+    createdAt: textOf(record.createdAt ?? record.created_at),
+    updatedAt: textOf(record.updatedAt ?? record.updated_at),
+  };
+}
+
+/** The service's experts in their order, whatever of its forms the answer has. */
+export function normalizeExperts(answer: unknown): ExpertRecord[] {
+  return listOf(isRecord(answer) ? answer.experts : answer)
+    .filter(isRecord)
+    .map(toExpert)
+    .filter((expert) => expert !== undefined)
+    .sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || a.name.localeCompare(b.name));
+}
+
+async function fetchExperts(): Promise<ExpertRecord[]> {
+  if (!address) return [];
+  const response = await fetch(address, {
+    headers: { Accept: 'application/json' },
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  return response.ok ? normalizeExperts(await response.json()) : [];
+}
+
+/** Never empty: the built-in expert stands in for a service that names none. */
+export async function listOfficialExperts(): Promise<ExpertRecord[]> {
+  const experts = await fetchExperts().catch(() => []);
+  if (experts.length > 0) return experts;
+  return fallbackExperts.map((expert) => ({ ...expert, origin: 'official' }));
+}
