@@ -3,6 +3,7 @@ import type { ProjectDomain, ProjectDomainReadResult } from '../../../shared/rec
 import { inTurn } from '../../inTurn';
 import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
 import { isPathSegment } from '../projectId';
+import { initializeProjectIndex } from '../projectIndex';
 import { projectStateRoot } from '../stateRoots';
 import { normalizeDomain } from './domainRecord';
 
@@ -10,6 +11,7 @@ export const domainFilePath = (projectId: string): string =>
   join(projectStateRoot(projectId), 'metrics', 'domain.json');
 
 export async function readProjectDomain(projectId: string): Promise<ProjectDomainReadResult> {
+  await initializeProjectIndex().catch(() => {});
   const file = isPathSegment(projectId) ? await readJsonFile(domainFilePath(projectId)) : null;
   const domain = normalizeDomain(file);
   return { domain, stale: domain?.stale ?? false };
