@@ -1,3 +1,4 @@
+import { archive } from './archive';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
 import { startup } from './startup';
@@ -11,7 +12,12 @@ export interface Figure {
 }
 
 /** Each measurement stands in a file of its own and answers its figures. */
-const measurements: readonly (() => Promise<readonly Figure[]>)[] = [startup, manuscript, recount];
+const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
+  startup,
+  manuscript,
+  recount,
+  archive,
+];
 
 const asJson = process.argv.includes('--json');
 for (const measure of measurements) {

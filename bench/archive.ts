@@ -1,0 +1,57 @@
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { novelDocuments, writeDocuments } from '../e2e/sampleWorks';
+import { type Desktop, installDesktop } from '../host/desktop/port';
+import {
+  applyProjectSiteUpdateFromRun,
+  rescanProjectDomain,
+} from '../host/projects/domain/archive';
+import { readProjectDomain } from '../host/projects/domain/archiveFile';
+import { createProject } from '../host/projects/newProject';
+import type { Figure } from './index';
+import { medianOf, middleOf } from './median';
+
+const CHAPTERS = 3000;
+const RUNS = 9;
+
+/** How long the end of a run waits for the archive of a long work. */
+export async function archive(): Promise<readonly Figure[]> {
+  const home = mkdtempSync(join(tmpdir(), 'inkloom-bench-'));
+  installDesktop({
+    app: { getAppPath: () => process.cwd(), getPath: (name: string) => join(home, name) },
+    BrowserWindow: { getAllWindows: () => [] },
+  } as unknown as Desktop);
+  const { id, folderPath } = await createProject({ name: '长篇' });
+  await writeDocuments(folderPath, novelDocuments(CHAPTERS));
+
+  const holds: number[] = [];
+  const timeOf = async (work: () => Promise<unknown>): Promise<number> => {
+    const delay = monitorEventLoopDelay({ resolution: 1 });
+    delay.enable();
+    const begin = performance.now();
+    await work();
+    const time = performance.now() - begin;
+    delay.disable();
+    holds.push(delay.max / 1e6);
+    return time;
+  };
+  const rebuilt = await medianOf(RUNS, () => timeOf(() => rescanProjectDomain(id)));
+  const report = JSON.stringify({
+    edits: [{ path: `/archive/manuscript/chapterIndex[${CHAPTERS}]/status`, value: 'writing' }],
+  });
+  const updated = await medianOf(RUNS, () =>
+    timeOf(() => applyProjectSiteUpdateFromRun(id, '', report)),
+  );
+  const index = (await readProjectDomain(id)).domain?.archive.manuscript?.chapterIndex;
+  if (index?.at(-1)?.status !== 'writing') throw new Error('档案没有跟上');
+
+  await rm(home, { recursive: true, force: true });
+  return [
+    { name: '三千章的档案重建', figure: rebuilt, goal: 400, unit: 'ms' },
+    { name: '一轮结束时等待档案', figure: updated, goal: 400, unit: 'ms' },
+    { name: '其间主机最久让窗口等待', figure: middleOf(holds), goal: 20, unit: 'ms' },
+  ];
+}
