@@ -39,7 +39,7 @@ const parts = {
         build({
           ...common,
           // The second one runs in threads of its own.
-          entryPoints: ['host/index.ts', 'host/workspace/bulkReader.ts'],
+          entryPoints: ['host/index.ts', 'host/workspace/threads/tasks.ts'],
           outbase: 'host',
           outdir: 'out/host',
           outExtension: { '.js': '.mjs' },

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { createBreather } from '../breathe';
-import type { FileDigest } from './bulkReader';
 import { diffText } from './diffText';
-import { byName } from './fileListing';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
+import type { FileDigest } from './threads/digests';
+import { byName } from './threads/listing';
 
 const ACTIONS = ['create', 'modify', 'delete'] as const;
 

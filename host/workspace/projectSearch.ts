@@ -1,32 +1,9 @@
-import type { Dirent } from 'node:fs';
-import { extname, join } from 'node:path';
 import type { ProjectSearchHit } from '../../shared/records/file';
-import { excludedProjectDirectoryNames } from '../constants';
 import { requireProject } from '../projects/projectStore';
-import { searchFiles } from './bulkReading';
-import { byName, readShownEntries } from './fileListing';
 import { resolveProjectPath } from './projectPaths';
+import { inThread, inThreads } from './threads/inThread';
 
 const MAX_HITS = 80;
-const SEARCHED = ['.md', '.txt', '.json', '.csv', '.tsv'];
-
-const inOrder = (entries: readonly Dirent[]): string[] =>
-  entries.map(({ name }) => name).sort(byName);
-
-/** In the order of the listings, where sub-folders stand before files. */
-async function listSearched(root: string, prefix = ''): Promise<string[]> {
-  const entries = await readShownEntries(join(root, prefix)).catch(() => []);
-  const folders = entries.filter(
-    (entry) => entry.isDirectory() && !excludedProjectDirectoryNames.has(entry.name),
-  );
-  const files = entries.filter(
-    (entry) => !entry.isDirectory() && SEARCHED.includes(extname(entry.name).toLowerCase()),
-  );
-  const below = await Promise.all(
-    inOrder(folders).map((name) => listSearched(root, `${prefix}${name}/`)),
-  );
-  return [...below.flat(), ...inOrder(files).map((name) => `${prefix}${name}`)];
-}
 
 /** The first lines of the author's texts that hold the words, whatever their case. */
 export async function searchProjectFiles(
@@ -36,5 +13,14 @@ export async function searchProjectFiles(
   const words = query.trim().toLowerCase();
   if (!words) return [];
   const root = await resolveProjectPath(await requireProject(projectId));
-  return searchFiles(root, await listSearched(root), words, MAX_HITS);
+  const paths = await inThread('listSearched', root);
+  let found = 0;
+  const hits = await inThreads(paths, async (part) => {
+    // Parts begin in order, so whatever was found by now stands before this one.
+    if (found >= MAX_HITS) return [];
+    const inPart = await inThread('searchFiles', root, part, words);
+    found += inPart.length;
+    return inPart;
+  });
+  return hits.slice(0, MAX_HITS);
 }

@@ -1,0 +1,62 @@
+import { createHash } from 'node:crypto';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { excludedProjectDirectoryNames } from '../../constants';
+import { isText, isUnfinishedDocument } from '../documents';
+import { readPages } from './readPages';
+
+export interface FileDigest {
+  /** SHA-256 of all bytes. */
+  readonly hash: string;
+  readonly size: number;
+  /**
+   * The text in UTF-8, only when it is not too long and can be written back without loss. As bytes
+   * it stays out of the way of the host's memory management, which would hold up the windows.
+   */
+  readonly text?: Uint8Array<ArrayBuffer>;
+}
+
+const MAX_KEPT_BYTES = 256 * 1024;
+const OWN_FOLDERS = ['.quenda', '.dorvane', '.git'];
+
+const isCompared = (name: string): boolean =>
+  !OWN_FOLDERS.includes(name) &&
+  !excludedProjectDirectoryNames.has(name) &&
+  !isUnfinishedDocument(name);
+
+/** The files that a run may change. What cannot be read is passed over, links are not followed. */
+export function listCompared(root: string, prefix = ''): string[] {
+  try {
+    return readdirSync(join(root, prefix), { withFileTypes: true }).flatMap((entry) => {
+      if (!isCompared(entry.name)) return [];
+      const path = `${prefix}${entry.name}`;
+      if (entry.isDirectory()) return listCompared(root, `${path}/`);
+      return entry.isFile() ? [path] : [];
+    });
+  } catch {
+    return [];
+  }
+}
+
+const digestFile = (path: string, known: string | undefined): FileDigest | undefined =>
+  readPages(path, (readOn) => {
+    const digest = createHash('sha256');
+    let size = 0;
+    let bytes: Buffer;
+    do {
+      bytes = readOn();
+      digest.update(bytes);
+      size += bytes.length;
+    } while (bytes.length > MAX_KEPT_BYTES);
+    const hash = digest.digest('hex');
+    const isKept = hash !== known && size === bytes.length && isText(bytes);
+    return { hash, size, text: isKept ? new Uint8Array(bytes) : undefined };
+  });
+
+/** A file that still has its `known` digest comes without its text. */
+export const digestFiles = (
+  root: string,
+  paths: readonly string[],
+  known: readonly (string | undefined)[],
+): (FileDigest | undefined)[] =>
+  paths.map((path, index) => digestFile(join(root, path), known[index]));

@@ -1,0 +1,59 @@
+import { type Dirent, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ProjectFileEntry } from '../../../shared/records/file';
+import { excludedProjectDirectoryNames } from '../../constants';
+import { isMissing } from '../../jsonFiles';
+import { isUnfinishedDocument } from '../documents';
+
+type Entries = ProjectFileEntry[];
+
+/** Names in the order that a Chinese reader expects. */
+export const byName = new Intl.Collator('zh-CN').compare;
+
+export const readShown = (folder: string, includeHidden: boolean): Dirent[] =>
+  readdirSync(folder, { withFileTypes: true }).filter(
+    ({ name }) => (includeHidden || !name.startsWith('.')) && !isUnfinishedDocument(name),
+  );
+
+/** None for a dangling link, or a file that has just gone: the others stay. */
+function describe(root: string, path: string, name: string): Entries {
+  try {
+    const details = statSync(join(root, path));
+    const kind = details.isDirectory() ? 'directory' : 'file';
+    if (kind === 'directory' && excludedProjectDirectoryNames.has(name)) return [];
+    const size = details.isFile() ? { size: details.size } : {};
+    return [{ name, path, kind, ...size, updatedAt: details.mtime.toISOString() }];
+  } catch {
+    return [];
+  }
+}
+
+/** One folder, its sub-folders first. One that a work does not have yet shows as empty. */
+export function listFolder(root: string, prefix: string, includeHidden: boolean): Entries {
+  try {
+    return readShown(join(root, prefix), includeHidden)
+      .flatMap(({ name }) => describe(root, prefix + name, name))
+      .sort((a, b) => byName(a.kind, b.kind) || byName(a.name, b.name));
+  } catch (error) {
+    if (isMissing(error as NodeJS.ErrnoException)) return [];
+    throw error;
+  }
+}
+
+function collect(root: string, prefix: string, includeHidden: boolean): Entries {
+  try {
+    return readShown(join(root, prefix), includeHidden).flatMap((entry) => {
+      const path = prefix + entry.name;
+      const described = describe(root, path, entry.name);
+      // Not into a linked folder: it may lead out of the project, or round in a circle.
+      const isOpen = described.length > 0 && entry.isDirectory();
+      return isOpen ? [...described, ...collect(root, `${path}/`, includeHidden)] : described;
+    });
+  } catch {
+    return [];
+  }
+}
+
+/** Everything below a folder, by path. */
+export const listTree = (root: string, prefix: string, includeHidden: boolean): Entries =>
+  collect(root, prefix, includeHidden).toSorted((a, b) => byName(a.path, b.path));
