@@ -1,0 +1,172 @@
+import { build } from 'esbuild';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import documents from './documents.json';
+import type { EditorPage } from './page';
+
+declare global {
+  var editorPage: EditorPage;
+}
+
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  const { outputFiles } = await build({
+    entryPoints: ['e2e/editor/page.tsx'],
+    bundle: true,
+    write: false,
+    outdir: 'out',
+    logLevel: 'error',
+    jsx: 'automatic',
+    loader: { '.woff': 'empty', '.woff2': 'empty', '.ttf': 'empty' },
+    define: { 'process.env.NODE_ENV': '"development"' },
+  });
+  browser = await chromium.launch({
+    executablePath: process.env.INKLOOM_BROWSER,
+    args: ['--no-sandbox'],
+  });
+  page = await browser.newPage();
+  await page.setContent('<!doctype html><body></body>');
+  const script = outputFiles.find(({ path }) => path.endsWith('.js'))?.text ?? '';
+  await page.addScriptTag({ content: script });
+});
+afterAll(() => browser?.close());
+
+const open = (text: string) => page.evaluate((source) => editorPage.open(source), text);
+const text = () => page.evaluate(() => editorPage.text());
+
+/** Puts the caret behind the first letter of the last or the first text there is. */
+const placeCaret = (where: 'first' | 'last') =>
+  page.evaluate(async (at) => {
+    const editor = document.querySelector<HTMLElement>('.ProseMirror');
+    editor?.focus();
+    // The editor puts its own caret back once it has the focus, and learns of another a moment later.
+    const settled = () => new Promise((resolve) => setTimeout(resolve, 30));
+    await settled();
+    const texts: Node[] = [];
+    const walker = document.createTreeWalker(editor as Node, NodeFilter.SHOW_TEXT, (node) =>
+      node.parentElement?.closest('[contenteditable="false"], .cm-editor, [data-type="html"]')
+        ? NodeFilter.FILTER_REJECT
+        : NodeFilter.FILTER_ACCEPT,
+    );
+    while (walker.nextNode())
+      if (walker.currentNode.textContent?.trim()) texts.push(walker.currentNode);
+    const node = texts.at(at === 'first' ? 0 : -1);
+    if (!node) return false;
+    getSelection()?.collapse(node, 1);
+    await settled();
+    return true;
+  }, where);
+
+/** A bare link and an entity are written anew when a letter is put into them. */
+const isWrittenAnew = new Set(['链接', '实体']);
+
+describe('a document comes back as it was, and with one letter more', () => {
+  beforeAll(() => open(''));
+
+  test.each(Object.entries(documents))('%s', async (name, source) => {
+    await page.evaluate((next) => editorPage.give(next), source);
+    expect(await text()).toBe(source);
+    if (!(await placeCaret('first'))) return;
+    await page.keyboard.insertText('龘');
+    const edited = await text();
+    expect(edited).toContain('龘');
+    const [before, after] = [source, edited].map((whole) => whole.split('\n'));
+    expect(after?.filter((line, i) => line !== before?.[i])).toHaveLength(1);
+    if (!isWrittenAnew.has(name)) expect(edited.replace('龘', '')).toBe(source);
+  });
+});
+
+test('opening reports nothing, and typing reports once after a pause', async () => {
+  await open('1) 甲\n2) 乙\n\n他说。\n');
+  await placeCaret('last');
+  await page.keyboard.type('abc');
+  expect(await page.evaluate(() => editorPage.reports())).toBe(0);
+  await page.waitForFunction(() => editorPage.reports() > 0);
+  expect(await page.evaluate(() => editorPage.reports())).toBe(1);
+  expect(await text()).toBe('1) 甲\n2) 乙\n\n他abc说。\n');
+});
+
+test('new text has no escapes, tags or lost marks', async () => {
+  await open('他说：站住！然后走了。\n');
+  await placeCaret('last');
+  await page.keyboard.press('End');
+  for (const line of ['【系统】[获得经验+100]', '', '价格10~20元，30~40元', '#标签 $100']) {
+    await page.keyboard.press('Enter');
+    await page.keyboard.insertText(line);
+  }
+  const written = await text();
+  expect(written.split(/\n+/)).toEqual([
+    '他说：站住！然后走了。',
+    '【系统】[获得经验+100]',
+    '价格10~20元，30~40元',
+    '#标签 $100',
+    '',
+  ]);
+});
+
+test('bold beside Chinese punctuation is still bold after reopening', async () => {
+  await open('他喊道：“站住！”然后追了上去。\n');
+  await page.evaluate(() => {
+    const node = document.querySelector('.ProseMirror p')?.firstChild as Text;
+    document.querySelector<HTMLElement>('.ProseMirror')?.focus();
+    getSelection()?.setBaseAndExtent(node, 4, node, 9);
+  });
+  await page.keyboard.press('Control+b');
+  const written = await text();
+  expect(written).toBe('他喊道：**“站住！”**然后追了上去。\n');
+  await open(written);
+  expect(await page.textContent('.ProseMirror strong')).toBe('“站住！”');
+});
+
+test('half-typed pinyin is never reported', async () => {
+  await open('他。\n');
+  await placeCaret('last');
+  await page.keyboard.insertText('说');
+  const input = await page.context().newCDPSession(page);
+  const compose = (typed: string) =>
+    input.send('Input.imeSetComposition', {
+      text: typed,
+      selectionStart: typed.length,
+      selectionEnd: typed.length,
+    });
+  for (const typed of ['n', 'ni', "ni'hao"]) await compose(typed);
+  expect(await text()).toBe('他说。\n');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await page.evaluate(() => editorPage.reports())).toBe(1);
+  await input.send('Input.insertText', { text: '你好' });
+  await page.waitForFunction(() => editorPage.reports() === 2);
+  expect(await text()).toBe('他说你好。\n');
+});
+
+test('a text from outside takes the place of all, and undo does not bring the old one back', async () => {
+  await open('旧的一章。\n');
+  await placeCaret('last');
+  await page.keyboard.insertText('新');
+  await text();
+  await page.evaluate(() => editorPage.give('另一章。\n'));
+  await page.waitForFunction(
+    () => document.querySelector('.ProseMirror')?.textContent === '另一章。',
+  );
+  await placeCaret('last');
+  await page.keyboard.press('Control+z');
+  expect(await text()).toBe('另一章。\n');
+  expect(await page.evaluate(() => editorPage.reports())).toBe(1);
+});
+
+test('a text that changes while the editor is being made is the one that it shows', async () => {
+  await page.evaluate(async () => {
+    const opening = editorPage.open('早的。\n');
+    editorPage.give('晚的。\n');
+    await opening;
+  });
+  await page.waitForFunction(
+    () => document.querySelector('.ProseMirror')?.textContent === '晚的。',
+  );
+  await placeCaret('last');
+  await page.keyboard.insertText('些');
+  expect(await text()).toBe('晚些的。\n');
+  await page.evaluate(() => editorPage.close());
+  await page.waitForFunction(() => !document.querySelector('.ProseMirror'));
+});

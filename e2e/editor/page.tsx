@@ -1,0 +1,59 @@
+import { createElement, StrictMode, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { DraftMarkdownEditor } from '../../pages/files/editor/DraftMarkdownEditor';
+import { collectTyping } from '../../pages/files/typing';
+
+/** What the test calls in the page: one document in the editor, whose text its owner keeps. */
+export interface EditorPage {
+  open(text: string): Promise<void>;
+  /** Another text from outside, such as the file's on disk. */
+  give(text: string): void;
+  /** The text as the owner has it, with what the editor still held. */
+  text(): string;
+  reports(): number;
+  close(): void;
+}
+
+const root = createRoot(document.body.appendChild(document.createElement('main')));
+let text = '';
+let reports = 0;
+let documents = 0;
+let give = (_text: string) => {};
+
+function Owner({ first, id }: { first: string; id: number }) {
+  const [content, setContent] = useState(first);
+  give = (next) => {
+    text = next;
+    setContent(next);
+  };
+  const onContentChange = (next: string) => {
+    reports += 1;
+    give(next);
+  };
+  return createElement(DraftMarkdownEditor, { content, editorKey: String(id), onContentChange });
+}
+
+const page: EditorPage = {
+  async open(first) {
+    text = first;
+    reports = 0;
+    documents += 1;
+    const owner = createElement(Owner, { first, id: documents, key: documents });
+    flushSync(() => root.render(createElement(StrictMode, null, owner)));
+    const isOpen = () => document.querySelectorAll('.ProseMirror').length === 1;
+    await new Promise<void>((resolve) => {
+      const look = () => (isOpen() ? setTimeout(resolve) : requestAnimationFrame(look));
+      setTimeout(look);
+    });
+  },
+  give: (next) => give(next),
+  text: () => {
+    collectTyping();
+    return text;
+  },
+  reports: () => reports,
+  close: () => root.render(null),
+};
+
+Object.assign(window, { editorPage: page });

@@ -1,0 +1,66 @@
+import { useEffect, useRef } from 'react';
+import { classes } from '../../kit/classes';
+import { reportsTyping } from '../typing';
+import './editor.css';
+import type { EditorLook } from './features';
+import { openRichEditor, type RichEditor } from './richEditor';
+
+export interface DraftMarkdownEditorProps extends Partial<EditorLook> {
+  readonly className?: string;
+  readonly content: string;
+  /** One for each document: another key begins with a new editor. */
+  readonly editorKey: string;
+  readonly onContentChange: (text: string) => void;
+}
+
+/** The rich Markdown editor. It changes nothing of a document but what the author edits. */
+export function DraftMarkdownEditor(props: DraftMarkdownEditorProps) {
+  return <DraftEditorBody key={props.editorKey} {...props} />;
+}
+
+function DraftEditorBody({
+  className,
+  content,
+  onContentChange,
+  placeholder = '开始撰写稿件...',
+  readOnly = false,
+  imageUrl,
+}: DraftMarkdownEditorProps) {
+  const host = useRef<HTMLDivElement>(null);
+  const editor = useRef<RichEditor>(undefined);
+  const current = useRef({ content, onContentChange });
+  current.current = { content, onContentChange };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: how an editor looks is settled with its key.
+  useEffect(() => {
+    // Each has a place of its own: the one before may still be on its way out.
+    const place = host.current?.appendChild(document.createElement('div'));
+    if (!place) return;
+    let isGone = false;
+    const opening = openRichEditor(place, {
+      text: current.current.content,
+      onChange: (text) => current.current.onContentChange(text),
+      placeholder,
+      readOnly,
+      imageUrl,
+    });
+    const stopReporting = reportsTyping(() => editor.current?.report());
+    opening.then((opened) => {
+      if (isGone) return;
+      editor.current = opened;
+      // The text may have changed while the editor was being made.
+      opened.show(current.current.content);
+    }, console.error);
+    return () => {
+      isGone = true;
+      stopReporting();
+      editor.current = undefined;
+      place.remove();
+      opening.then((opened) => opened.destroy()).catch(() => {});
+    };
+  }, []);
+
+  useEffect(() => editor.current?.show(content), [content]);
+
+  return <div className={classes('rich-editor', className)} ref={host} />;
+}

@@ -1,0 +1,86 @@
+import { imageBlockSchema } from '@milkdown/kit/component/image-block';
+import type { MilkdownPlugin } from '@milkdown/kit/ctx';
+import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
+import { $nodeSchema, $remark } from '@milkdown/kit/utils';
+import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
+import remarkFrontmatter from 'remark-frontmatter';
+
+const asText = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/** The data at the top of a document. It is selected and deleted as a whole, never typed into. */
+const frontmatterSchema = $nodeSchema('frontmatter', () => ({
+  group: 'block',
+  atom: true,
+  selectable: true,
+  attrs: { value: { default: '', validate: 'string' } },
+  leafText: (node) => `---\n${node.attrs.value}\n---\n`,
+  parseDOM: [
+    {
+      tag: 'pre[data-type="frontmatter"]',
+      preserveWhitespace: 'full',
+      getAttrs: (element) => ({ value: element.textContent }),
+    },
+  ],
+  toDOM: (node) => ['pre', { 'data-type': 'frontmatter' }, ['code', node.attrs.value]],
+  parseMarkdown: {
+    match: ({ type }) => type === 'yaml',
+    runner: (state, node, type) => {
+      state.addNode(type, { value: asText(node.value) });
+    },
+  },
+  toMarkdown: {
+    match: ({ type }) => type.name === 'frontmatter',
+    runner: (state, node) => {
+      state.addNode('yaml', undefined, node.attrs.value);
+    },
+  },
+}));
+
+/** The kit writes an empty paragraph as a tag, which has no place in a manuscript. */
+const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
+  const schema = base(ctx);
+  return {
+    ...schema,
+    toMarkdown: {
+      ...schema.toMarkdown,
+      runner: (state, node) => {
+        if (node.childCount > 0) schema.toMarkdown.runner(state, node);
+        else state.openNode('paragraph').addNode('text', undefined, '').closeNode();
+      },
+    },
+  };
+});
+
+/** The kit keeps a picture's size where its description stands. Here the description stays. */
+const describedImageSchema = imageBlockSchema.extendSchema((base) => (ctx) => {
+  const schema = base(ctx);
+  return {
+    ...schema,
+    attrs: { ...schema.attrs, description: { default: '', validate: 'string' } },
+    parseMarkdown: {
+      ...schema.parseMarkdown,
+      runner: (state, node, type) => {
+        const [src, caption, description] = [node.url, node.title, node.alt].map(asText);
+        state.addNode(type, { src, caption, description });
+      },
+    },
+    toMarkdown: {
+      ...schema.toMarkdown,
+      runner: (state, node) => {
+        const { src: url, caption: title, description: alt } = node.attrs;
+        state.openNode('paragraph').addNode('image', undefined, undefined, { url, title, alt });
+        state.closeNode();
+      },
+    },
+  };
+});
+
+/** What documents of Chinese authors hold beyond the kit's own Markdown. */
+export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
+  // Only for reading: its way of writing loses the ticks of task lists.
+  $remark('cjkFriendly', () => remarkCjkFriendly),
+  $remark('frontmatter', () => remarkFrontmatter, ['yaml']),
+  frontmatterSchema,
+  emptyParagraphSchema,
+  describedImageSchema,
+];
