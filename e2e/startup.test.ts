@@ -136,6 +136,7 @@ describe('a running workbench', () => {
     await page.evaluate(() => {
       (window as { before?: boolean }).before = true;
     });
+    page.once('dialog', (question) => question.accept());
     await page.keyboard.press('F5');
     await page.waitForFunction(() => !('before' in window) && !document.getElementById('boot'));
     expect(await page.evaluate(() => window.inkloomShell?.info?.bridgeVersion)).toBe(1);

@@ -1,8 +1,9 @@
+import type { PetPreferences } from '../../shared/records/pet';
 import { push, request } from '../contract';
 
 export const petChannels = {
-  getPetPreferences: request<() => unknown>('pet:getPreferences'),
-  setPetEnabled: request<(enabled: boolean) => unknown>('pet:setEnabled'),
+  getPetPreferences: request<() => PetPreferences>('pet:getPreferences'),
+  setPetEnabled: request<(enabled: boolean) => PetPreferences>('pet:setEnabled'),
   getPetState: request<() => unknown>('pet:getState'),
   setPetState: request<(state: unknown) => unknown>('pet:setState'),
   movePetWindow: request<(delta: unknown) => unknown>('pet:moveWindow'),
@@ -11,6 +12,6 @@ export const petChannels = {
   showMainWindow: request<() => void>('pet:showMainWindow'),
   getCompanionBootstrap: request<() => unknown>('pet:getCompanionBootstrap'),
   sendCompanionMessage: request<(text: string) => unknown>('pet:sendCompanionMessage'),
-  onPetPreferencesChange: push<unknown>('pet:preferencesChanged'),
+  onPetPreferencesChange: push<PetPreferences>('pet:preferencesChanged'),
   onPetStateChange: push<unknown>('pet:stateChanged'),
 };

@@ -4,6 +4,7 @@ import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useAppearance } from './appearance';
 import { GlobalDialogsHost } from './GlobalDialogsHost';
+import { interfaceReloadGuard } from './interfaceReloadGuard';
 import { RootLayout } from './RootLayout';
 import { ToastViewport } from './ToastViewport';
 import { useGlobalShortcuts } from './useGlobalShortcuts';
@@ -15,7 +16,7 @@ export function AppRoot() {
   useEffect(
     () =>
       window.inkloomShell?.onReloadRequested(() => {
-        window.inkloomShell?.reload().catch(console.error);
+        void interfaceReloadGuard();
       }),
     [],
   );

@@ -1,0 +1,166 @@
+import { useEffect, useState } from 'react';
+import type { AgentInstructions } from '../../../shared/records/agentRuntime';
+import { bridge } from '../../bridge/bridge';
+import { openOutside } from '../../bridge/siteAddress';
+import { Button } from '../../kit/Button';
+import { Dialog } from '../../kit/Dialog';
+import { useConversationStore } from '../../stores/conversationStore';
+import { errorText } from '../../stores/errorText';
+import styles from './settings.module.css';
+
+const MAX_BYTES = 64_000;
+const GUIDE = 'https://agents.md/';
+
+export const agentInstructionSizeError = (text: string): string =>
+  new TextEncoder().encode(text).length > MAX_BYTES ? '指令内容超过大小限制。' : '';
+
+/** What the author tells the agent in every turn, on this machine. */
+export function AgentInstructionsEditor({
+  open,
+  onOpenChange,
+}: {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}) {
+  const [record, setRecord] = useState<AgentInstructions>();
+  const [text, setText] = useState('');
+  const [message, setMessage] = useState('');
+  const [busy, setBusy] = useState<'loading' | 'saving'>();
+  const isBusy = busy !== undefined;
+
+  const take = (answer: AgentInstructions) => {
+    setRecord(answer);
+    setText(answer.content);
+  };
+
+  useEffect(() => {
+    if (!open) return;
+    let isShown = true;
+    setBusy('loading');
+    setMessage('');
+    bridge
+      .getOpenClawAgentsConfigOverride()
+      .then((answer) => {
+        if (!isShown) return;
+        setRecord(answer);
+        setText(answer.content);
+      })
+      .catch((error) => isShown && setMessage(errorText(error)))
+      .finally(() => isShown && setBusy(undefined));
+    return () => {
+      isShown = false;
+      setBusy(undefined);
+    };
+  }, [open]);
+
+  const change = async (
+    call: () => Promise<AgentInstructions>,
+    done: string,
+    noticeTitle: string,
+  ) => {
+    setBusy('saving');
+    setMessage('');
+    try {
+      const answer = await call();
+      take(answer);
+      setMessage(done);
+      useConversationStore.getState().showNotice(noticeTitle, answer.configPath);
+    } catch (error) {
+      setMessage(errorText(error));
+    } finally {
+      setBusy(undefined);
+    }
+  };
+
+  const save = async () => {
+    const sizeError = agentInstructionSizeError(text);
+    if (sizeError) {
+      setMessage(sizeError);
+      return;
+    }
+    await change(
+      () => bridge.saveOpenClawAgentsConfigOverride(text),
+      '已保存。下一次 Agent 运行会使用这些指令。',
+      'Codex AGENTS.md已保存',
+    );
+  };
+
+  const reset = () =>
+    change(
+      bridge.resetOpenClawAgentsConfigOverride,
+      '已移除自定义配置，当前显示推荐模板。',
+      'Codex 自定义指令已移除',
+    );
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title="Codex AGENTS.md"
+      description="保存为本机指令，下一次 Codex 运行时生效。"
+      width={640}
+      footer={
+        <>
+          <Button disabled={isBusy} onClick={() => onOpenChange(false)}>
+            取消
+          </Button>
+          <Button tone="primary" disabled={isBusy} onClick={() => void save()}>
+            保存
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.form}>
+        <dl className={styles.facts}>
+          <dt>Profile：</dt>
+          <dd>{record?.profile ?? '...'}</dd>
+          <dt>Override：</dt>
+          <dd>{record?.configPath ?? '...'}</dd>
+          <dt>状态：</dt>
+          <dd>{record?.saved ? '已保存自定义配置' : '使用推荐模板'}</dd>
+        </dl>
+        <div className="row-flex">
+          <Button
+            isSmall
+            disabled={!record || isBusy}
+            onClick={() => {
+              setText(record?.defaultContent ?? '');
+              setMessage('已载入推荐模板，保存后生效。');
+            }}
+          >
+            推荐模板
+          </Button>
+          <Button
+            isSmall
+            disabled={isBusy}
+            onClick={() => setMessage(agentInstructionSizeError(text) || 'JSON 校验通过。')}
+          >
+            校验
+          </Button>
+          <Button isSmall disabled={isBusy} isBusy={busy === 'saving'} onClick={() => void reset()}>
+            恢复默认
+          </Button>
+          <Button isSmall tone="quiet" onClick={() => openOutside(GUIDE)}>
+            配置文档
+          </Button>
+        </div>
+        <textarea
+          className={`textarea ${styles.code}`}
+          aria-label="Codex AGENTS.md 指令"
+          spellCheck={false}
+          disabled={isBusy}
+          value={busy === 'loading' ? '加载中...' : text}
+          onChange={(event) => {
+            setText(event.target.value);
+            setMessage('');
+          }}
+        />
+        {message && (
+          <p className={styles.message} role="status">
+            {message}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,47 @@
+import { Button } from '../../kit/Button';
+import { Dialog } from '../../kit/Dialog';
+import { useConversationStore } from '../../stores/conversationStore';
+import styles from './settings.module.css';
+
+const localSkillsDefaultPath = '~/.quenda/skills';
+
+/** Where the selected project finds the author's own skills. */
+export function LocalSkillsDialog({
+  open,
+  onOpenChange,
+}: {
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}) {
+  const { selectedProject, skillConfig, skills, chooseLocalSkillsFolder, resetLocalSkillsPath } =
+    useConversationStore();
+  const path = skillConfig?.localSkillPath || localSkillsDefaultPath;
+  const count = skills.filter(({ source }) => source === 'local').length;
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onOpenChange}
+      title="本地 Skills"
+      description="管理当前项目用于读取本地 Skill 的文件夹。"
+      footer={
+        <>
+          <Button disabled={!selectedProject} onClick={() => void resetLocalSkillsPath()}>
+            恢复默认
+          </Button>
+          <Button
+            tone="primary"
+            disabled={!selectedProject}
+            onClick={() => void chooseLocalSkillsFolder()}
+          >
+            选择文件夹
+          </Button>
+        </>
+      }
+    >
+      <p className={styles.note}>当前文件夹</p>
+      <p className={styles.path}>{selectedProject ? path : '未选择项目'}</p>
+      <p>已读取 {count} 个本地 Skill</p>
+      <p className={styles.note}>更换文件夹后会重新扫描当前项目可用的本地 Skill。</p>
+    </Dialog>
+  );
+}

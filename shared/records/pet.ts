@@ -1,0 +1,3 @@
+export interface PetPreferences {
+  readonly enabled: boolean;
+}
