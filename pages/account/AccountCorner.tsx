@@ -74,10 +74,8 @@ function useCreditBalance() {
 
 function AccountMenu({ user }: { readonly user: AccountUser }) {
   const signOut = useAuthStore((store) => store.signOut);
-  const refreshChatModels = useSettingsStore((store) => store.refreshChatModels);
   const { available, refresh } = useCreditBalance();
   const name = displayNameOf(user);
-  useEffect(() => void refreshChatModels(), [refreshChatModels]);
   return (
     <Menu
       side="top"
@@ -85,7 +83,7 @@ function AccountMenu({ user }: { readonly user: AccountUser }) {
       onOpenChange={(open) => {
         if (!open) return;
         refresh();
-        void refreshChatModels();
+        void useSettingsStore.getState().refreshChatModels();
       }}
       trigger={
         <button type="button" className="side-account">

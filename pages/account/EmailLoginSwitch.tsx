@@ -1,4 +1,5 @@
 import { Switch } from '../kit/Choice';
+import { SettingRow } from '../kit/SettingRow';
 import { setEmailLoginVisible } from './loginMethods';
 import { useLoginMethodSettings } from './useLoginMethods';
 
@@ -7,14 +8,9 @@ export function EmailLoginSwitch() {
   const { email } = useLoginMethodSettings();
   return (
     <section aria-label="登录入口">
-      <h3>登录入口</h3>
-      <div className="setting-row">
-        <div>
-          <p>邮箱登录</p>
-          <p className="muted">在登录方式中显示邮箱入口</p>
-        </div>
+      <SettingRow label="邮箱登录" note="在登录方式中显示邮箱入口">
         <Switch label="邮箱登录" isOn={email} onChange={setEmailLoginVisible} />
-      </div>
+      </SettingRow>
     </section>
   );
 }

@@ -1,11 +1,8 @@
-import { useEffect } from 'react';
 import { TooltipProvider } from '../kit/Tooltip';
-import { useAuthStore } from '../stores/authStore';
-import { useConversationStore } from '../stores/conversationStore';
 import { useAppearance } from './appearance';
 import { GlobalDialogsHost } from './GlobalDialogsHost';
-import { interfaceReloadGuard } from './interfaceReloadGuard';
 import { RootLayout } from './RootLayout';
+import { useStartup } from './startup';
 import { ToastViewport } from './ToastViewport';
 import { useGlobalShortcuts } from './useGlobalShortcuts';
 
@@ -13,15 +10,7 @@ import { useGlobalShortcuts } from './useGlobalShortcuts';
 export function AppRoot() {
   useAppearance();
   useGlobalShortcuts();
-  useEffect(
-    () =>
-      window.inkloomShell?.onReloadRequested(() => {
-        void interfaceReloadGuard();
-      }),
-    [],
-  );
-  useEffect(() => useConversationStore.getState().initialize(), []);
-  useEffect(() => useAuthStore.getState().initialize(), []);
+  useStartup();
   return (
     <TooltipProvider delayDuration={500}>
       <RootLayout />

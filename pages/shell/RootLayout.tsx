@@ -1,5 +1,6 @@
 import { type CSSProperties, memo, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { projectCapabilities } from '../bridge/cloudIds';
 import { RightPanel } from '../files/RightPanel';
 import { BrandMark } from '../kit/BrandMark';
 import { classes } from '../kit/classes';
@@ -9,7 +10,9 @@ import { useWorkspaceStore } from '../stores/workspaceStore';
 import { ConversationPanel } from '../workspace/ConversationPanel';
 import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
 import { type ColumnState, type Columns, columnsFor, draggedWidth } from './columnWidths';
+import { NewProjectScreen } from './newProject/NewProjectScreen';
 import { ResizeHandle } from './ResizeHandle';
+import { RuntimePreparation } from './RuntimePreparation';
 import { SidePage } from './SidePage';
 import { isSidePage } from './sidePages';
 import { useWindowWidth } from './useWindowWidth';
@@ -44,7 +47,9 @@ function startDrag(column: keyof Columns, start: ColumnState) {
 export function RootLayout() {
   const state = useColumnState();
   const columns = columnsFor(state);
-  const hasProject = useConversationStore(({ selectedProject }) => selectedProject !== null);
+  const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id);
+  const canRunHere = projectId !== undefined && projectCapabilities(projectId).localExecution;
+  const isCreating = useSettingsStore(({ isCreationPageOpen }) => isCreationPageOpen);
   const activePage = useWorkspaceStore((workspace) => workspace.activePage);
   const isWorkspace = !isSidePage(activePage);
   const [progressRoot, setProgressRoot] = useState<HTMLElement | null>(null);
@@ -54,7 +59,8 @@ export function RootLayout() {
     if (isPanelCollapsed || !isWorkspace) useSettingsStore.getState().setPreviewMaximized(false);
   }, [isPanelCollapsed, isWorkspace]);
 
-  if (!hasProject) return <NoProject />;
+  if (isCreating) return <NewProjectScreen />;
+  if (projectId === undefined) return <NoProject />;
   const widths = {
     '--sidebar-w': `${columns.sidebar}px`,
     '--sidebar-open-w': `${state.sidebarWidth}px`,
@@ -92,6 +98,7 @@ export function RootLayout() {
             width={columns.panel}
             onDrag={() => startDrag('panel', state)}
           />
+          {canRunHere && <RuntimePreparation />}
         </section>
       )}
       <ResizeHandle

@@ -16,6 +16,7 @@ import { useEffect } from 'react';
 import { projectCapabilities } from '../bridge/cloudIds';
 import type { ListedProject } from '../bridge/projectOperations';
 import { Button, IconButton } from '../kit/Button';
+import { classes } from '../kit/classes';
 import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
 import { HoverCard } from '../kit/Popover';
 import { useCloudErrorStore } from '../stores/cloudErrorStore';
@@ -47,7 +48,10 @@ function ConversationHead({ project }: { readonly project: ListedProject }) {
   const isMaximized = useSettingsStore((settings) => settings.isPreviewMaximized);
   const title = conversation?.title ?? '构思阶段';
   return (
-    <header className="head head-conversation" inert={isMaximized}>
+    <header
+      className={classes('head head-conversation', isSidebarCollapsed && 'is-window-start')}
+      inert={isMaximized}
+    >
       {isSidebarCollapsed && <SidebarQuickActions divided />}
       <h1 className="cut" title={title}>
         {title}

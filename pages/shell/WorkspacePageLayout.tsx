@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { classes } from '../kit/classes';
 import { useSettingsStore } from '../stores/settingsStore';
 import { SidebarQuickActions } from '../workspace/SidebarQuickActions';
 import { WindowsAppMenu } from './WindowsAppMenu';
@@ -16,7 +17,7 @@ export function WorkspacePageLayout({
   const isSidebarCollapsed = useSettingsStore((settings) => settings.isLeftSidebarCollapsed);
   return (
     <section className="side-page">
-      <header className="head">
+      <header className={classes('head', isSidebarCollapsed && 'is-window-start')}>
         {isSidebarCollapsed && <SidebarQuickActions divided />}
         <h1 className="cut">{title}</h1>
         <span className="grow" />

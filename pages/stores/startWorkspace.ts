@@ -1,5 +1,6 @@
 import { DEFAULT_EXPERT_ID } from '../../shared/builtInExperts';
 import { conversationKey } from '../../shared/conversationKey';
+import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
 import { bridge } from '../bridge/bridge';
 import type { MessageRoad } from '../workspace/run/messageActions';
 import { signedInUserId } from '../workspace/run/messageQueue';
@@ -34,8 +35,15 @@ export function startWorkspace(road: MessageRoad): void {
   void loadExperts(road).catch(ignored);
   bridge
     .ensureOpenClawRuntime()
-    .then((runtimeStatus) => set({ runtimeStatus }))
-    .catch(ignored);
+    .catch(
+      (error): AgentRuntimeStatus => ({
+        phase: 'unavailable',
+        error: errorText(error),
+        embedded: { exists: false },
+        update: { enabled: false },
+      }),
+    )
+    .then((runtimeStatus) => set({ runtimeStatus }));
 }
 
 function followAccount(

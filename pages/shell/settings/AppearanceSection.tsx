@@ -3,8 +3,8 @@ import { RadioGroup } from 'radix-ui';
 import type { CSSProperties } from 'react';
 import { Segmented } from '../../kit/Choice';
 import { Icon } from '../../kit/Icon';
+import { SettingRow } from '../../kit/SettingRow';
 import { type AppSettings, useSettingsStore } from '../../stores/settingsStore';
-import { SettingRow } from './SettingRow';
 
 const modes = [
   { value: 'system', label: '跟随系统', icon: Monitor },

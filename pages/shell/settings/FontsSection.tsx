@@ -1,6 +1,7 @@
 import { Select } from '../../kit/Choice';
+import { SettingRow } from '../../kit/SettingRow';
 import { useSettingsStore } from '../../stores/settingsStore';
-import { SettingRow, SettingSliderRow } from './SettingRow';
+import { SettingSliderRow } from './SettingSliderRow';
 import styles from './settings.module.css';
 
 const appFonts = [
@@ -67,11 +68,11 @@ function FontPreview() {
   const { appFont, editorFont } = useSettingsStore();
   return (
     <section className={styles.preview} aria-label="字体预览">
-      <p className={styles.note}>
+      <p className="setting-note">
         字体预览 {labelOf(appFonts, appFont)} / {labelOf(editorFonts, editorFont)}
       </p>
       <div className="card card-pad">
-        <p className={styles.note}>界面文字</p>
+        <p className="setting-note">界面文字</p>
         <p>Inkloom 正在准备对话灵感</p>
         <p className="muted">菜单、按钮、提示和状态信息会使用这组字体。</p>
         <p className={styles.chips}>
@@ -80,7 +81,7 @@ function FontPreview() {
         </p>
       </div>
       <div className="card card-pad">
-        <p className={styles.note}>稿件文字</p>
+        <p className="setting-note">稿件文字</p>
         <div className={styles.manuscript}>
           <h4>第一章：新的工作空间</h4>
           <p>雾是从芦苇根上长出来的。起先只没过脚踝，等灯芯捻到第三遍，对岸就只剩一截屋脊。</p>

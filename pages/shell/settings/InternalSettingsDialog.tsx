@@ -3,12 +3,12 @@ import { EmailLoginSwitch } from '../../account/EmailLoginSwitch';
 import { Button } from '../../kit/Button';
 import { Switch } from '../../kit/Choice';
 import { Dialog } from '../../kit/Dialog';
+import { SettingRow } from '../../kit/SettingRow';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useDialogAnalytics } from '../useDialogAnalytics';
 import { AgentInstructionsEditor } from './AgentInstructionsEditor';
 import { LocalSkillsDialog } from './LocalSkillsDialog';
 import { ModelGatewayDialog } from './ModelGatewayDialog';
-import { SettingRow } from './SettingRow';
 import styles from './settings.module.css';
 import { useGatewayForm } from './useGatewayForm';
 

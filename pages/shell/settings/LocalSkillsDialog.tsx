@@ -38,10 +38,10 @@ export function LocalSkillsDialog({
         </>
       }
     >
-      <p className={styles.note}>当前文件夹</p>
+      <p className="setting-note">当前文件夹</p>
       <p className={styles.path}>{selectedProject ? path : '未选择项目'}</p>
       <p>已读取 {count} 个本地 Skill</p>
-      <p className={styles.note}>更换文件夹后会重新扫描当前项目可用的本地 Skill。</p>
+      <p className="setting-note">更换文件夹后会重新扫描当前项目可用的本地 Skill。</p>
     </Dialog>
   );
 }

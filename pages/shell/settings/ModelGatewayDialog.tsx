@@ -96,12 +96,12 @@ export function ModelGatewayDialog({
               disabled={isLocked}
               onChange={(event) => change({ model: event.target.value })}
             />
-            <p className={styles.note}>
+            <p className="setting-note">
               API Key 由系统安全存储加密，不会返回到页面、写入运行记录或发送给 Inkloom。
             </p>
           </>
         ) : (
-          <p className={styles.note}>
+          <p className="setting-note">
             使用当前线上固定网关、服务端模型和短期访问令牌，不修改现有调用链路。
           </p>
         )}

@@ -4,10 +4,10 @@ import type { DataDirectoryInfo } from '../../../shared/records/project';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { Switch } from '../../kit/Choice';
+import { SettingRow } from '../../kit/SettingRow';
 import { useConversationStore } from '../../stores/conversationStore';
 import { modelDisplayName, useSettingsStore } from '../../stores/settingsStore';
 import { interfaceReloadGuard } from '../interfaceReloadGuard';
-import { SettingRow } from './SettingRow';
 import styles from './settings.module.css';
 import { usePetSwitch } from './usePetSwitch';
 
@@ -35,7 +35,7 @@ export function ModelSection() {
     <SettingRow label="Inkloom Agent">
       <div className={styles.value}>
         <p>{runtimeSourceLabel(status)}</p>
-        <p className={styles.note}>{modelDisplayName(selectedModel)} · 登录后按算力使用</p>
+        <p className="setting-note">{modelDisplayName(selectedModel)} · 登录后按算力使用</p>
       </div>
     </SettingRow>
   );
@@ -86,7 +86,7 @@ export function StorageSection() {
         </Button>
       </SettingRow>
       <p className={styles.path}>{info?.root ?? '读取中'}</p>
-      <p className={styles.note}>
+      <p className="setting-note">
         已有项目的文件位置不会改变，新建项目会存到上面这个目录。数据目录不能在这里修改，换目录需要迁移已有数据。
       </p>
     </>

@@ -1,27 +1,6 @@
-import type { ReactNode } from 'react';
 import { Slider } from '../../kit/Choice';
+import { SettingRow } from '../../kit/SettingRow';
 import styles from './settings.module.css';
-
-/** One setting: what it is on the left, its control on the right. */
-export function SettingRow({
-  label,
-  note,
-  children,
-}: {
-  readonly label: ReactNode;
-  readonly note?: ReactNode;
-  readonly children?: ReactNode;
-}) {
-  return (
-    <div className="setting-row">
-      <div className={styles.what}>
-        <p>{label}</p>
-        {note && <p className={styles.note}>{note}</p>}
-      </div>
-      {children}
-    </div>
-  );
-}
 
 export function SettingSliderRow({
   label,

@@ -1,0 +1,145 @@
+import { ArrowLeft } from 'lucide-react';
+import { type KeyboardEvent, useRef, useState } from 'react';
+import type { ProjectScene } from '../../../shared/records/project';
+import type { ProjectLocation } from '../../bridge/projectOperations';
+import { BrandMark } from '../../kit/BrandMark';
+import { IconButton } from '../../kit/Button';
+import { Segmented, Select } from '../../kit/Choice';
+import { useConversationStore } from '../../stores/conversationStore';
+import { errorText } from '../../stores/errorText';
+import { readEntry, writeEntry } from '../../stores/pageStorage';
+import { useSettingsStore } from '../../stores/settingsStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { WindowsAppMenu } from '../WindowsAppMenu';
+import { EmptyProjectForm } from './EmptyProjectForm';
+import { Examples } from './Examples';
+import styles from './NewProjectScreen.module.css';
+import { PromptCard } from './PromptCard';
+import { projectNameFrom, projectTypePrompts } from './projectTypes';
+
+const LOCATION_KEY = 'inkloom:new-project-location';
+
+const locations = [
+  { value: 'local', label: '本地 · 当前电脑' },
+  { value: 'cloud', label: '云端 · 跨端访问' },
+] as const;
+
+const kinds = (['novel', 'short-drama'] as const).map((value) => ({
+  value,
+  label: projectTypePrompts[value].label,
+}));
+
+const readLocation = (): ProjectLocation =>
+  readEntry(LOCATION_KEY) === 'cloud' ? 'cloud' : 'local';
+
+/** The author's own keys move the page while the page itself has the focus. */
+function scrollByKeys(event: KeyboardEvent<HTMLElement>): void {
+  const page = event.currentTarget;
+  if (event.target !== page) return;
+  const step = page.clientHeight * 0.9;
+  const top = {
+    PageDown: page.scrollTop + step,
+    PageUp: page.scrollTop - step,
+    Home: 0,
+    End: page.scrollHeight,
+  }[event.key];
+  if (top === undefined) return;
+  event.preventDefault();
+  page.scrollTo({ top, behavior: 'instant' });
+}
+
+/** Where a new work begins: with a sentence about it, or with an empty folder. */
+export function NewProjectScreen() {
+  const close = () => useSettingsStore.getState().setCreationPageOpen(false);
+  const [scene, setScene] = useState<ProjectScene>('novel');
+  const [location, setLocation] = useState(readLocation);
+  const [prompt, setPrompt] = useState('');
+  const [isBusy, setIsBusy] = useState(false);
+  const [error, setError] = useState('');
+  const isCreating = useRef(false);
+
+  /** Creates the project and then does what is to follow; the page stays when that fails. */
+  const create = async (name: string, onCreated: () => void) => {
+    if (!name || isCreating.current) return;
+    isCreating.current = true;
+    setIsBusy(true);
+    setError('');
+    try {
+      const { description } = projectTypePrompts[scene];
+      await useConversationStore.getState().createProject({ name, scene, location, description });
+      onCreated();
+    } catch (failure) {
+      setError(errorText(failure, '创建项目失败'));
+    } finally {
+      isCreating.current = false;
+      setIsBusy(false);
+    }
+  };
+
+  const start = () => {
+    const text = prompt.trim();
+    void create(projectNameFrom(text), () => {
+      // In this order a sign-in that is refused finds the text in the composer.
+      useWorkspaceStore.getState().setInstruction(text);
+      close();
+      void useConversationStore.getState().handleSubmit(undefined, text);
+    });
+  };
+
+  return (
+    <div className={styles.screen}>
+      <header className="head is-window-start">
+        <IconButton icon={ArrowLeft} title="返回工作区" onClick={close} />
+        <h1>新建项目</h1>
+        <span className="grow" />
+        <WindowsAppMenu />
+      </header>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a page that scrolls is moved by keys. */}
+      <main className={styles.page} tabIndex={0} onKeyDown={scrollByKeys}>
+        <span className={styles.watermark} aria-hidden="true">
+          INKLOOM
+        </span>
+        <div className={styles.column}>
+          <p className="faint">Inkloom / 长篇与短剧的写作工作台</p>
+          <BrandMark />
+          <h2 className={styles.title}>
+            今天想做点什么<b>{projectTypePrompts[scene].label}</b>？
+          </h2>
+          <div className={styles.choices}>
+            <Select
+              className={styles.location}
+              label="项目保存位置"
+              value={location}
+              onChange={(value) => {
+                setLocation(value);
+                writeEntry(LOCATION_KEY, value);
+              }}
+              options={locations}
+            />
+            <Segmented label="作品类型" value={scene} onChange={setScene} options={kinds} />
+          </div>
+          <PromptCard
+            text={prompt}
+            onChange={setPrompt}
+            placeholder={projectTypePrompts[scene].placeholder}
+            hint={
+              location === 'cloud'
+                ? '项目保存在云端，关闭客户端后任务仍会继续。'
+                : '项目保存在当前电脑。'
+            }
+            isBusy={isBusy}
+            onSubmit={start}
+          />
+          {error && (
+            <p className="form-error" role="alert">
+              {error}
+            </p>
+          )}
+          <p className={styles.cost}>发送后创建项目并开始 AI 创作，将按所选模型消耗算力。</p>
+          <Examples scene={scene} onChoose={setPrompt} />
+          <EmptyProjectForm isBusy={isBusy} onCreate={(name) => void create(name, close)} />
+        </div>
+      </main>
+    </div>
+  );
+}

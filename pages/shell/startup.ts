@@ -1,0 +1,52 @@
+import { useEffect } from 'react';
+import { track } from '../stores/analytics';
+import { useAuthStore } from '../stores/authStore';
+import { useConversationStore } from '../stores/conversationStore';
+import { useSettingsStore } from '../stores/settingsStore';
+import { interfaceReloadGuard } from './interfaceReloadGuard';
+
+const loadedAt = Date.now();
+const MODEL_REFRESH_SPACING = 30_000;
+
+let hasStarted = false;
+
+/** Once for each load of the page, however often the root is mounted. */
+function startOnce(): void {
+  if (hasStarted) return;
+  hasStarted = true;
+  track('app_opened', { desktop: window.quenda !== undefined });
+  useConversationStore.getState().initialize();
+  useAuthStore.getState().initialize();
+}
+
+function reportHiding(): () => void {
+  const report = () => {
+    if (document.visibilityState !== 'hidden') return;
+    track('page_hidden', { sessionDurationMs: Date.now() - loadedAt, surface: 'desktop' });
+  };
+  document.addEventListener('visibilitychange', report);
+  return () => document.removeEventListener('visibilitychange', report);
+}
+
+/** The models on offer belong to the account, and may change while the window is away. */
+function followModels(): () => void {
+  const { refreshChatModels } = useSettingsStore.getState();
+  void refreshChatModels();
+  let refreshedAt = 0;
+  const refresh = () => {
+    if (Date.now() - refreshedAt < MODEL_REFRESH_SPACING) return;
+    refreshedAt = Date.now();
+    void refreshChatModels();
+  };
+  window.addEventListener('focus', refresh);
+  return () => window.removeEventListener('focus', refresh);
+}
+
+/** Sets the stores of the pages going, and keeps them in step with the shell and the account. */
+export function useStartup(): void {
+  const isSignedIn = useAuthStore(({ state }) => state.status === 'signed-in');
+  useEffect(() => window.inkloomShell?.onReloadRequested(() => void interfaceReloadGuard()), []);
+  useEffect(reportHiding, []);
+  useEffect(startOnce, []);
+  useEffect(() => (isSignedIn ? followModels() : undefined), [isSignedIn]);
+}
