@@ -3,6 +3,7 @@ import { DropdownMenu as AtButton, ContextMenu as AtPointer } from 'radix-ui';
 import { createContext, type ReactElement, type ReactNode, use, useMemo, useRef } from 'react';
 import { classes } from './classes';
 import { Icon } from './Icon';
+import { HoverCard } from './Popover';
 
 interface MenuKind {
   /** Both kinds have the same parts under the same names. */
@@ -139,8 +140,25 @@ export interface MenuChoiceProps {
     readonly label: ReactNode;
     readonly end?: ReactNode;
     readonly disabled?: boolean;
+    /** More about the option, beside it while the pointer rests there. */
+    readonly card?: ReactNode;
   }[];
 }
+
+const WithCard = ({
+  card,
+  children,
+}: {
+  readonly card?: ReactNode;
+  readonly children: ReactElement;
+}) =>
+  card ? (
+    <HoverCard side="left" align="start" trigger={children}>
+      {card}
+    </HoverCard>
+  ) : (
+    children
+  );
 
 /** Several items of which one holds. */
 export function MenuChoice({ value, onChange, options }: MenuChoiceProps) {
@@ -148,17 +166,18 @@ export function MenuChoice({ value, onChange, options }: MenuChoiceProps) {
   return (
     <parts.RadioGroup value={value}>
       {options.map((option) => (
-        <parts.RadioItem
-          key={option.value}
-          className={classes('menu-item', option.disabled && 'is-disabled')}
-          value={option.value}
-          disabled={option.disabled}
-          onSelect={() => choose(() => onChange(option.value))}
-        >
-          {option.label}
-          {option.end !== undefined && <span className="end">{option.end}</span>}
-          {option.value === value && <Icon of={Check} size={14} className="icon-check" />}
-        </parts.RadioItem>
+        <WithCard key={option.value} card={option.card}>
+          <parts.RadioItem
+            className={classes('menu-item', option.disabled && 'is-disabled')}
+            value={option.value}
+            disabled={option.disabled}
+            onSelect={() => choose(() => onChange(option.value))}
+          >
+            {option.label}
+            {option.end !== undefined && <span className="end">{option.end}</span>}
+            {option.value === value && <Icon of={Check} size={14} className="icon-check" />}
+          </parts.RadioItem>
+        </WithCard>
       ))}
     </parts.RadioGroup>
   );

@@ -9,7 +9,9 @@ const bookIds = new Map<string, string>();
 async function findBookId(title: string): Promise<string | undefined> {
   const known = bookIds.get(title);
   if (known !== undefined) return known || undefined;
-  const books = await bridge.searchLibraryBooks(title, SEARCHED_BOOKS);
+  // A message goes out even when the library does not answer.
+  const books = await bridge.searchLibraryBooks(title, SEARCHED_BOOKS).catch(() => undefined);
+  if (!books) return undefined;
   const book =
     books.find((candidate) => candidate.title === title) ??
     books.find((candidate) => candidate.title.includes(title) || title.includes(candidate.title));

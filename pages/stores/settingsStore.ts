@@ -30,7 +30,7 @@ const fields = {
   fileTreeWidth: range(200, 420, 250),
   imageGenerationEnabled: flag(true),
   projectSiteEnabled: flag(true),
-  showComposerModelSelector: flag(false),
+  showComposerModelSelector: flag(true),
 };
 
 type FieldValues = {

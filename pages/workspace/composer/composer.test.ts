@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { entryDirectoryHint, rankFiles, scoreFileMention, subsequenceSpan } from './fileRanking';
 import { lineRangeLabel, modelCapabilityTags, readerCountLabel } from './labels';
 import { detectMentionTrigger } from './mentionTrigger';
-import { type ComposerSkill, isSkillUsable, skillDirectiveKey, skillOfMention } from './skills';
+import { type ComposerSkill, isSkillUsable, skillDirectiveKey, skillOfDirective } from './skills';
 
 test.each([
   ['请看 @章节/第一章', { kind: 'file', start: 3, end: 10, query: '章节/第一章' }],
@@ -79,8 +79,7 @@ describe('skills', () => {
   test('are asked for by key, else by an id or name that can stand in a text', () => {
     expect(skillDirectiveKey(skill({ skillKey: 'builtin/polish' }))).toBe('builtin/polish');
     expect(skillDirectiveKey(skill({ id: '打磨 1' }))).toBe('对白打磨');
-    const mention = { kind: 'directive', start: 0, end: 7, value: 'POLISH' } as const;
-    expect(skillOfMention([skill({})], mention)?.name).toBe('对白打磨');
+    expect(skillOfDirective([skill({})], 'POLISH')?.name).toBe('对白打磨');
   });
 });
 

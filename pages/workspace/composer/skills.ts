@@ -1,5 +1,3 @@
-import type { Mention } from '../../../shared/mentions';
-
 /** What the composer needs to know of a skill. */
 export interface ComposerSkill {
   readonly id: string;
@@ -36,16 +34,17 @@ export function isSkillUsable(skill: ComposerSkill, allowedNames?: readonly stri
 }
 
 /** Finds the skill that a directive of a message names. */
-export function skillOfMention<S extends ComposerSkill>(
+export function skillOfDirective<S extends ComposerSkill>(
   skills: readonly S[],
-  { value }: Mention,
+  directive: string,
 ): S | undefined {
   const find = (named: (name: string) => boolean) =>
     skills.find(({ skillKey, id, name }) =>
       [skillKey, id, name].some((known) => known !== undefined && named(known.trim())),
     );
   return (
-    find((name) => name === value) ?? find((name) => name.toLowerCase() === value.toLowerCase())
+    find((name) => name === directive) ??
+    find((name) => name.toLowerCase() === directive.toLowerCase())
   );
 }
 

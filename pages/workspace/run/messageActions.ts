@@ -30,6 +30,8 @@ export interface MessageActions {
   setThreadScrollElement(element: HTMLElement | null): void;
   handleThreadScroll(): void;
   syncAfterRender(): boolean;
+  /** The turn at which the author left a conversation, when it was not its end. */
+  savedPlaceOf(key: string): number | undefined;
 }
 
 /** The key of the shown conversation; none without a project. */
@@ -86,6 +88,7 @@ export function messageRoad(access: ConversationStoreAccess) {
     setThreadScrollElement: scroll.setThreadScrollElement,
     handleThreadScroll: scroll.handleThreadScroll,
     syncAfterRender: scroll.syncAfterRender,
+    savedPlaceOf: scroll.savedPlaceOf,
   };
   return { ...flow, queue, actions, onRunEvent: runEventDispatch(flow) };
 }

@@ -63,6 +63,8 @@ describe('a run as the thread shows it', () => {
     });
     finish(thread, answer);
     expect(reply()).toMatchObject({ id: PLACEHOLDER_ID, presentationPhase: 'responding' });
+    // What was seen coming in is not typed again.
+    expect(reply().content.startsWith(answer.slice(0, 9))).toBe(true);
     expect(answer.startsWith(reply().content)).toBe(true);
     expect(reply().content.length).toBeLessThan(answer.length);
     expect(thread.stopped).not.toHaveBeenCalled();

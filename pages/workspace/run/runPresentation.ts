@@ -2,7 +2,7 @@ import type { RunFailureRecord, SkillCreationResult } from '../../../shared/reco
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/records/runEvent';
 import { isPlaceholder, PLACEHOLDER_TEXT, type ThreadMessage } from '../threadMessage';
 import { nextTypewriterChunk, typewriterTickMs } from './streamPacing';
-import { dedupeStreamDelta } from './streamRepeats';
+import { commonPrefixLength, dedupeStreamDelta } from './streamRepeats';
 import { appendMessageEvent, isSameThought, mergeRunEvents, traceItemsOf } from './traceEvents';
 
 /** What the controller needs of the store that holds the threads. */
@@ -42,6 +42,8 @@ interface ThoughtStream extends Thought {
 interface Stream {
   /** Answer text that was received and not yet typed out. */
   answer: string;
+  /** As much of it as the author has watched coming in while the run worked. */
+  watched: string;
   isAuthoritative: boolean;
   messageId?: string;
   isResponding: boolean;
@@ -54,6 +56,7 @@ interface Stream {
 
 const newStream = (): Stream => ({
   answer: '',
+  watched: '',
   isAuthoritative: false,
   isResponding: false,
   isFinished: false,
@@ -76,7 +79,7 @@ const hasWaiting = (stream: Stream) =>
 /**
  * Turns the stream of a run into the reply that the thread shows. While the run works, the answer
  * is only kept as pending text, and thoughts and steps appear one by one. When the result is there
- * the answer is typed out, and at the end the finished reply takes the placeholder's place. Only
+ * the rest of the answer is typed out, and at the end the finished reply takes the placeholder's place. Only
  * then is the conversation reported complete, so that its next message can start.
  */
 export function createRunPresentation(host: PresentationHost) {
@@ -148,6 +151,7 @@ export function createRunPresentation(host: PresentationHost) {
   };
   const forgetAnswer = (stream: Stream) => {
     stream.answer = '';
+    stream.watched = '';
     stream.isAuthoritative = false;
     stream.isResponding = false;
     stream.isFinished = false;
@@ -186,6 +190,7 @@ export function createRunPresentation(host: PresentationHost) {
     stream.messageId = messageId;
     const known = shownAnswer(key) + stream.answer;
     addAnswer(key, stream, dedupeStreamDelta(known, delta, stream));
+    stream.watched = stream.answer;
   }
 
   function applyAssistantSnapshot(key: string, { content }: { readonly content: string }): void {
@@ -383,9 +388,13 @@ export function createRunPresentation(host: PresentationHost) {
     const stream = streamOf(key);
     if (stream.isResponding) return;
     stream.isResponding = true;
+    // What the author has already seen stands at once; only the rest is typed.
+    const seen = commonPrefixLength(stream.watched, stream.answer);
+    const content = stream.answer.slice(0, seen);
+    stream.answer = stream.answer.slice(seen);
     write(key, ({ pendingAnswerText: _, ...message }) => ({
       ...message,
-      content: '',
+      content,
       presentationPhase: 'responding',
     }));
     scroll(key);

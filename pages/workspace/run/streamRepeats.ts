@@ -6,7 +6,7 @@ const SHORTEST_CHINESE_OVERLAP = 2;
 
 const CHINESE = /[\u3400-\u9fff]/;
 
-function commonPrefixLength(a: string, b: string): number {
+export function commonPrefixLength(a: string, b: string): number {
   const end = Math.min(a.length, b.length);
   for (let i = 0; i < end; i += 1) if (a[i] !== b[i]) return i;
   return end;

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/jsonValues';
+import { placeOf, scrollToPlace } from './turnElements';
 
 /** What the controller needs to know of the thread that is shown. */
 export interface ThreadScrollHost {
@@ -45,6 +46,7 @@ const isAtBottom = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement) =>
  * scrolls away, and else where the conversation was left.
  */
 export function createThreadScroll(host: ThreadScrollHost) {
+  /** Where each conversation was left: the turn at the top of the view, and how far into it. */
   const positions = readPositions();
   const following = new Set<string>();
   let element: HTMLElement | null = null;
@@ -60,6 +62,11 @@ export function createThreadScroll(host: ThreadScrollHost) {
       sessionStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(positions)));
     } catch {}
   };
+  const savePlace = (key: string, place: number | undefined) =>
+    changePositions(() => {
+      if (place === undefined) positions.delete(key);
+      else positions.set(key, place);
+    });
   const setFollowing = (key: string, isFollowing: boolean) => {
     if (isFollowing) following.add(key);
     else following.delete(key);
@@ -114,7 +121,7 @@ export function createThreadScroll(host: ThreadScrollHost) {
       const isAtEnd = isAtBottom(element);
       const { scrollTop } = element;
       if (isByAuthor) {
-        changePositions(() => (isAtEnd ? positions.delete(key) : positions.set(key, scrollTop)));
+        savePlace(key, isAtEnd ? undefined : placeOf(element));
         setFollowing(key, isAtEnd && host.isRunning(key));
       } else if (!isAtEnd && scrollTop < ownTop - 1) following.delete(key);
       isByAuthor = false;
@@ -147,19 +154,18 @@ export function createThreadScroll(host: ThreadScrollHost) {
       }
       const saved = following.has(key) ? undefined : positions.get(key);
       isByAuthor = false;
-      if (saved === undefined) scrollToBottom(key);
-      else element.scrollTo({ top: saved, behavior: 'instant' });
+      if (saved === undefined || !scrollToPlace(element, saved)) scrollToBottom(key);
       host.clearPendingRestore();
       return true;
     },
 
-    clearThreadScrollPosition: (key: string) => changePositions(() => positions.delete(key)),
+    /** Where the conversation was left, unless that was its end. */
+    savedPlaceOf: (key: string) => (following.has(key) ? undefined : positions.get(key)),
+    clearThreadScrollPosition: (key: string) => savePlace(key, undefined),
     /** A conversation that is left keeps its place, if it had one of its own. */
     refreshSavedThreadScrollPosition(key: string) {
-      const scrollTop = element?.scrollTop;
-      if (scrollTop !== undefined && positions.has(key)) {
-        changePositions(() => positions.set(key, scrollTop));
-      }
+      const place = element && positions.has(key) ? placeOf(element) : undefined;
+      if (place !== undefined) savePlace(key, place);
     },
     removeScrollPositionsForProject: (projectId: string) =>
       changePositions(() => {
@@ -169,7 +175,7 @@ export function createThreadScroll(host: ThreadScrollHost) {
       }),
     forget(key: string) {
       following.delete(key);
-      changePositions(() => positions.delete(key));
+      savePlace(key, undefined);
     },
   };
 }

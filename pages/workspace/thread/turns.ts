@@ -33,3 +33,18 @@ export function groupTurns(messages: readonly ThreadMessage[]): ConversationTurn
   });
   return turns;
 }
+
+const isSameTurn = (a: ConversationTurn, b: ConversationTurn) =>
+  a.index === b.index &&
+  a.messages.length === b.messages.length &&
+  a.messages.every(({ message }, i) => message === b.messages[i]?.message);
+
+/** Takes over the turns that have not changed, so that they need not be drawn again. */
+export const keepSameTurns = (
+  before: readonly ConversationTurn[],
+  turns: readonly ConversationTurn[],
+): readonly ConversationTurn[] =>
+  turns.map((turn, index) => {
+    const old = before[index];
+    return old && isSameTurn(old, turn) ? old : turn;
+  });

@@ -1,0 +1,70 @@
+import { Book, ChevronDown, Clapperboard, Cloud, Search } from 'lucide-react';
+import { useState } from 'react';
+import type { ListedProject } from '../bridge/projectOperations';
+import { Icon } from '../kit/Icon';
+import { Popover } from '../kit/Popover';
+import { useConversationStore } from '../stores/conversationStore';
+import { useWorkspaceStore } from '../stores/workspaceStore';
+import style from './HomeState.module.css';
+
+export const projectIcon = ({ location, scene }: ListedProject) =>
+  location === 'cloud' ? Cloud : scene === 'short-drama' ? Clapperboard : Book;
+
+/** Says in which work the new conversation begins, and lets the author take another one. */
+export function ProjectPicker({ project }: { readonly project: ListedProject }) {
+  const projects = useConversationStore((store) => store.projects);
+  const [isOpen, setIsOpen] = useState(false);
+  const [query, setQuery] = useState('');
+  const words = query.trim().toLocaleLowerCase();
+  const found = projects.filter(({ name }) => name.toLocaleLowerCase().includes(words));
+  const choose = ({ id }: ListedProject) => {
+    const { setSelectedProjectId, setSelectedConversationId, setSelectedArtifactId } =
+      useWorkspaceStore.getState();
+    setIsOpen(false);
+    setSelectedProjectId(id);
+    setSelectedConversationId(null);
+    setSelectedArtifactId(null);
+  };
+  return (
+    <Popover
+      side="top"
+      className={style.projects}
+      open={isOpen}
+      onOpenChange={(open) => {
+        setIsOpen(open);
+        setQuery('');
+      }}
+      trigger={
+        <button type="button" className="project-pick" title="选择项目">
+          <Icon of={projectIcon(project)} size={14} />
+          {project.name}
+          <Icon of={ChevronDown} size={12} />
+        </button>
+      }
+    >
+      <label className="field field-plain">
+        <Icon of={Search} size={14} />
+        <input
+          placeholder="搜索项目"
+          value={query}
+          onChange={({ target }) => setQuery(target.value)}
+        />
+      </label>
+      <div className={style.projectList}>
+        {found.length === 0 && <p className="menu-label">未找到匹配的项目</p>}
+        {found.map((candidate) => (
+          <button
+            type="button"
+            className="menu-item"
+            key={candidate.id}
+            aria-current={candidate.id === project.id ? 'true' : undefined}
+            onClick={() => choose(candidate)}
+          >
+            <Icon of={projectIcon(candidate)} />
+            <span className="cut">{candidate.name}</span>
+          </button>
+        ))}
+      </div>
+    </Popover>
+  );
+}

@@ -1,0 +1,65 @@
+import { ArrowRight, TextCursorInput } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { IconButton } from '../../kit/Button';
+import { Icon } from '../../kit/Icon';
+import { useConversationStore } from '../../stores/conversationStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { fetchFollowUpSuggestions } from './followUps';
+
+/** By run id, for the life of the page; a run without suggestions is not asked about again. */
+const cache = new Map<string, readonly string[]>();
+
+/** Two ways to go on, under the last reply. Sending one leaves the author's own draft alone. */
+export function FollowUpSuggestions({
+  runId,
+  prompt,
+  answer,
+}: {
+  readonly runId: string;
+  readonly prompt: string;
+  readonly answer: string;
+}) {
+  const isGenerating = useConversationStore((store) => store.isGenerating);
+  const handleSubmit = useConversationStore((store) => store.handleSubmit);
+  const [suggestions, setSuggestions] = useState(cache.get(runId) ?? []);
+
+  useEffect(() => {
+    if (isGenerating || cache.has(runId)) return;
+    let isWanted = true;
+    fetchFollowUpSuggestions({ prompt, answer })
+      .then((texts) => {
+        cache.set(runId, texts);
+        if (isWanted) setSuggestions(texts);
+      })
+      // Asked again the next time.
+      .catch(() => {});
+    return () => {
+      isWanted = false;
+    };
+  }, [runId, prompt, answer, isGenerating]);
+
+  if (isGenerating || suggestions.length === 0) return null;
+  const fill = (text: string) => {
+    const { setInstruction, incrementComposerFocusSignal } = useWorkspaceStore.getState();
+    setInstruction(text);
+    incrementComposerFocusSignal();
+  };
+  return (
+    <section className="follow" aria-label="继续对话建议">
+      {suggestions.map((text) => (
+        <div className="follow-row" key={text}>
+          <button type="button" title="发送" onClick={() => void handleSubmit(undefined, text)}>
+            {text}
+            <Icon of={ArrowRight} size={14} />
+          </button>
+          <IconButton
+            isSmall
+            icon={TextCursorInput}
+            title="添加到对话框"
+            onClick={() => fill(text)}
+          />
+        </div>
+      ))}
+    </section>
+  );
+}

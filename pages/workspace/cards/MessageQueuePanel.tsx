@@ -1,0 +1,183 @@
+import { ArrowUp, Ellipsis, ListEnd, X } from 'lucide-react';
+import { useState } from 'react';
+import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
+import { Button, IconButton } from '../../kit/Button';
+import { Icon } from '../../kit/Icon';
+import { Menu, MenuItem } from '../../kit/Menu';
+import { useConversationStore } from '../../stores/conversationStore';
+import { messageKey, waitingQueueMessages } from '../run/messageQueue';
+
+const LISTED = 2;
+
+interface QueueControls {
+  readonly isBusy: boolean;
+  readonly isPaused: boolean;
+  /** Sends the message, and those behind it after it. */
+  readonly send: (message: QueuedMessage) => Promise<void>;
+  readonly update: (command: ConversationQueueCommand) => Promise<boolean>;
+}
+
+function SendButton({
+  message,
+  controls,
+}: {
+  readonly message: QueuedMessage;
+  readonly controls: QueueControls;
+}) {
+  const isInterrupted = message.status === 'interrupted';
+  return (
+    <IconButton
+      isSmall
+      icon={ArrowUp}
+      title={isInterrupted ? '检查上次结果后重新发送，并依次处理后续消息' : '发送此条及后续消息'}
+      aria-label={isInterrupted ? '重新发送待发消息' : '发送待发消息'}
+      disabled={controls.isBusy}
+      onClick={() => void controls.send(message)}
+    />
+  );
+}
+
+function QueueEditor({
+  message,
+  controls,
+  onClose,
+}: {
+  readonly message: QueuedMessage;
+  readonly controls: QueueControls;
+  readonly onClose: () => void;
+}) {
+  const [text, setText] = useState(message.input.instruction);
+  const save = async () => {
+    if (await controls.update({ type: 'edit', id: message.id, instruction: text })) onClose();
+  };
+  return (
+    <div className="queue-edit">
+      <textarea
+        className="textarea"
+        aria-label="编辑待发消息"
+        value={text}
+        // biome-ignore lint/a11y/noAutofocus: the author has just asked to edit.
+        autoFocus
+        onChange={(event) => setText(event.target.value)}
+      />
+      <Button tone="quiet" isSmall onClick={onClose}>
+        取消
+      </Button>
+      <Button isSmall disabled={controls.isBusy || !text.trim()} onClick={save}>
+        保存
+      </Button>
+    </div>
+  );
+}
+
+function QueueRow({
+  message,
+  isFirst,
+  controls,
+}: {
+  readonly message: QueuedMessage;
+  readonly isFirst: boolean;
+  readonly controls: QueueControls;
+}) {
+  const [isEditing, setIsEditing] = useState(false);
+  const { id, status, input } = message;
+  const isInterrupted = status === 'interrupted';
+  return (
+    <>
+      <div className="queue-row">
+        <Icon of={ListEnd} size={14} />
+        <span className="cut grow" title={input.instruction}>
+          {input.instruction}
+        </span>
+        {input.references.length > 0 && (
+          <span className="faint num">引用 {input.references.length}</span>
+        )}
+        {isInterrupted && (
+          <span className="tag tag-warning" title="上次执行未完成，请检查结果后重新发送或删除">
+            未完成
+          </span>
+        )}
+        {isFirst && controls.isPaused && <SendButton message={message} controls={controls} />}
+        <Menu
+          align="end"
+          trigger={
+            <IconButton isSmall icon={Ellipsis} title="待发消息操作" disabled={controls.isBusy} />
+          }
+        >
+          {isInterrupted ? (
+            <MenuItem onSelect={() => void controls.send(message)}>已检查结果，重新发送</MenuItem>
+          ) : (
+            <MenuItem onSelect={() => setIsEditing(true)}>编辑消息</MenuItem>
+          )}
+        </Menu>
+        <IconButton
+          isSmall
+          icon={X}
+          title="删除待发消息"
+          aria-label={`删除待发消息：${input.instruction}`}
+          disabled={controls.isBusy}
+          onClick={() => void controls.update({ type: 'remove', id })}
+        />
+      </div>
+      {isEditing && status === 'queued' && (
+        <QueueEditor message={message} controls={controls} onClose={() => setIsEditing(false)} />
+      )}
+    </>
+  );
+}
+
+/** The messages that wait for their turn, tucked behind the composer. */
+export function MessageQueuePanel({
+  projectId,
+  conversationId,
+}: {
+  readonly projectId: string;
+  readonly conversationId: string;
+}) {
+  const queue = useConversationStore(({ messageQueue }) => messageQueue);
+  const directRunIds = useConversationStore(({ directMessageRunIds }) => directMessageRunIds);
+  const updateMessageQueue = useConversationStore((store) => store.updateMessageQueue);
+  const [isExpanded, setIsExpanded] = useState(false);
+  const [isBusy, setIsBusy] = useState(false);
+
+  const waiting = waitingQueueMessages(queue, directRunIds, projectId, conversationId);
+  const [first] = waiting;
+  if (!first) return null;
+
+  const whileBusy = async <T,>(action: () => Promise<T>): Promise<T> => {
+    setIsBusy(true);
+    try {
+      return await action();
+    } finally {
+      setIsBusy(false);
+    }
+  };
+  const controls: QueueControls = {
+    isBusy,
+    isPaused: messageKey(first) in queue.paused,
+    update: (command) => whileBusy(() => updateMessageQueue(command)),
+    send: ({ id, status }) =>
+      whileBusy(async () => {
+        const isReady =
+          status !== 'interrupted' || (await updateMessageQueue({ type: 'retry', id }));
+        if (isReady) await updateMessageQueue({ type: 'resume', projectId, conversationId });
+      }),
+  };
+  return (
+    <section className="queue" aria-label="待发消息队列">
+      {waiting.slice(0, isExpanded ? undefined : LISTED).map((message) => (
+        <QueueRow
+          key={message.id}
+          message={message}
+          isFirst={message === first}
+          controls={controls}
+        />
+      ))}
+      {waiting.length > LISTED && (
+        <button type="button" className="queue-more" onClick={() => setIsExpanded(!isExpanded)}>
+          {isExpanded ? '收起' : `展开其余 ${waiting.length - LISTED} 条`}
+        </button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,151 @@
+import { ArrowUp, AtSign, Package, Paperclip, Square } from 'lucide-react';
+import { type FocusEvent, type FormEvent, useMemo, useRef } from 'react';
+import { projectCapabilities } from '../../bridge/cloudIds';
+import { IconButton } from '../../kit/Button';
+import { classes } from '../../kit/classes';
+import { Icon } from '../../kit/Icon';
+import { Tooltip } from '../../kit/Tooltip';
+import { withShortcutHint } from '../../shell/shortcuts';
+import { track } from '../../stores/analytics';
+import { useConversationStore } from '../../stores/conversationStore';
+import { useSettingsStore } from '../../stores/settingsStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { expertSkillNames } from '../run/runInput';
+import { attachFiles, chooseAttachments } from './attachments';
+import style from './Composer.module.css';
+import { ComposerField, type ComposerFieldHandle } from './ComposerField';
+import { MentionPopup } from './MentionPopup';
+import { ModelMenu } from './ModelMenu';
+import { ModeMenu } from './ModeMenu';
+import { ReferenceChips } from './ReferenceChips';
+import { isSkillUsable } from './skills';
+import { useMentionPopup } from './useMentionPopup';
+
+/** A click in the popup must arrive before the popup goes. */
+const CLOSE_AFTER_BLUR = 120;
+
+/** The form of the home page, which other parts of the page submit by this name. */
+export const composerFormId = 'draft-composer-form';
+
+function useUsableSkills() {
+  const skills = useConversationStore((store) => store.skills);
+  const experts = useConversationStore((store) => store.experts);
+  const mode = useWorkspaceStore(({ conversationMode }) => conversationMode);
+  return useMemo(() => {
+    const allowed = expertSkillNames(mode, experts);
+    return skills.filter((skill) => isSkillUsable(skill, allowed));
+  }, [skills, experts, mode]);
+}
+
+function SendButtons() {
+  const isGenerating = useConversationStore((store) => store.isGenerating);
+  const cancelGeneration = useConversationStore((store) => store.cancelGeneration);
+  const hasText = useWorkspaceStore(({ instruction }) => instruction.trim() !== '');
+  const stop = withShortcutHint('停止任务', 'cancelGeneration');
+  const send = isGenerating ? '加入等待队列' : '发送';
+  return (
+    <>
+      {isGenerating && (
+        <Tooltip text={stop} side="top">
+          <button
+            type="button"
+            className="composer-stop"
+            aria-label="停止任务"
+            onClick={cancelGeneration}
+          >
+            <Icon of={Square} size={14} />
+          </button>
+        </Tooltip>
+      )}
+      <Tooltip text={send} side="top">
+        <button type="submit" className="composer-send" aria-label={send} disabled={!hasText}>
+          <Icon of={ArrowUp} />
+        </button>
+      </Tooltip>
+    </>
+  );
+}
+
+/** Where the author writes: words, files, books and skills, for whoever is to answer. */
+export function Composer({
+  projectId,
+  formId,
+}: {
+  readonly projectId: string;
+  readonly formId?: string;
+}) {
+  const files = useConversationStore(({ referenceFiles }) => referenceFiles);
+  const handleSubmit = useConversationStore((store) => store.handleSubmit);
+  const disabled = useConversationStore(
+    ({ runtimeStatus }) => runtimeStatus?.phase === 'unavailable',
+  );
+  const runtimeError = useConversationStore(({ runtimeStatus }) => runtimeStatus?.error);
+  const hasModelMenu = useSettingsStore((settings) => settings.showComposerModelSelector);
+  const skills = useUsableSkills();
+  const field = useRef<ComposerFieldHandle>(null);
+  const { popup, close, onTrigger, onPopupKey } = useMentionPopup({ field, files, skills });
+  const { attachLocalFiles } = projectCapabilities(projectId);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (disabled) return;
+    close();
+    const text = useWorkspaceStore.getState().instruction.trim();
+    if (text && !useConversationStore.getState().isGenerating) {
+      track('prompt_submitted', {
+        surface: 'conversation',
+        inputLength: text.length,
+        hasGuideSource: false,
+      });
+    }
+    void handleSubmit(event);
+  };
+  const closeAfterBlur = ({ currentTarget }: FocusEvent<HTMLFormElement>) =>
+    setTimeout(() => {
+      if (!currentTarget.contains(document.activeElement)) close();
+    }, CLOSE_AFTER_BLUR);
+
+  return (
+    <form
+      id={formId}
+      className={classes('composer', disabled && style.isDisabled)}
+      title={disabled ? runtimeError : undefined}
+      onSubmit={submit}
+      onBlur={closeAfterBlur}
+    >
+      {popup && <MentionPopup {...popup} />}
+      <ComposerField
+        ref={field}
+        files={files}
+        skills={skills}
+        disabled={disabled}
+        onTrigger={onTrigger}
+        onPopupKey={onPopupKey}
+        onImagesPasted={(images) => void attachFiles(projectId, images)}
+      />
+      <ReferenceChips projectId={projectId} />
+      <div className="composer-bar">
+        <IconButton
+          icon={Paperclip}
+          title="添加外部附件"
+          disabled={!attachLocalFiles}
+          onClick={() => void chooseAttachments(projectId)}
+        />
+        <IconButton
+          icon={Package}
+          title="打开 Skill 面板"
+          onClick={() => field.current?.insertAtCaret(' /')}
+        />
+        <IconButton
+          icon={AtSign}
+          title="插入文件引用"
+          onClick={() => field.current?.insertAtCaret(' @')}
+        />
+        <ModeMenu projectId={projectId} />
+        <span className="grow" />
+        {hasModelMenu && <ModelMenu />}
+        <SendButtons />
+      </div>
+    </form>
+  );
+}

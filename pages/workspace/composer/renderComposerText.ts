@@ -1,0 +1,88 @@
+import { fileKindLabel, fileKindOf } from '../../../shared/fileKinds';
+import { findMentions, LIBRARY_MENTION_PREFIX, type Mention } from '../../../shared/mentions';
+import { baseName } from '../../../shared/paths';
+import type { ProjectFileEntry } from '../../../shared/records/file';
+import { TOKEN_KIND, TOKEN_VALUE } from './composerDom';
+import { type ComposerSkill, skillOfDirective } from './skills';
+
+/** What turns words of a text into tokens. */
+export interface TokenSources {
+  readonly files: readonly ProjectFileEntry[];
+  readonly skills: readonly ComposerSkill[];
+  /** Draws the picture of a token. */
+  readonly iconOf: (name: string) => Node | undefined;
+}
+
+interface TokenLook {
+  readonly kind: 'file' | 'library' | 'skill';
+  readonly label: string;
+  readonly name: string;
+  readonly tooltip: string;
+  readonly icon: string;
+}
+
+function lookOf({ kind, value }: Mention, { files, skills }: TokenSources): TokenLook | undefined {
+  if (kind === 'library') {
+    if (!value) return undefined;
+    return {
+      kind,
+      label: `《${value}》`,
+      name: `引用图书馆资料《${value}》`,
+      tooltip: `图书馆：${value}`,
+      icon: 'library',
+    };
+  }
+  if (kind === 'directive') {
+    const skill = skillOfDirective(skills, value);
+    if (!skill) return undefined;
+    const { name } = skill;
+    return { kind: 'skill', label: name, name: `调用 Skill ${name}`, tooltip: name, icon: 'skill' };
+  }
+  const icon = fileKindOf(value, files.find(({ path }) => path === value)?.kind);
+  return {
+    kind,
+    label: baseName(value),
+    name: `引用${fileKindLabel(icon)} ${value}`,
+    tooltip: value,
+    icon,
+  };
+}
+
+function createToken(text: string, look: TokenLook, { iconOf }: TokenSources): HTMLElement {
+  const token = document.createElement('span');
+  token.className = look.kind === 'file' ? `token k-${look.icon}` : 'token';
+  token.contentEditable = 'false';
+  token.title = look.tooltip;
+  token.setAttribute('role', 'img');
+  token.setAttribute('aria-label', look.name);
+  token.setAttribute(TOKEN_KIND, look.kind);
+  token.setAttribute(TOKEN_VALUE, text);
+  if (look.kind === 'file') token.dataset.fileIconType = look.icon;
+  const label = document.createElement('span');
+  label.className = 'cut';
+  label.textContent = look.label;
+  const icon = iconOf(look.icon);
+  token.append(...(icon ? [icon] : []), label);
+  return token;
+}
+
+/** Writes a text into the field, with its files, books and skills as tokens. */
+export function renderComposerText(field: Element, text: string, sources: TokenSources): void {
+  const paths = text.includes('@') ? sources.files.map(({ path }) => path) : [];
+  const nodes: Node[] = [];
+  let end = 0;
+  const addText = (until: number) => {
+    if (until > end) nodes.push(document.createTextNode(text.slice(end, until)));
+  };
+  for (const mention of findMentions(text, paths)) {
+    const look = lookOf(mention, sources);
+    if (!look) continue;
+    addText(mention.start);
+    nodes.push(createToken(text.slice(mention.start, mention.end), look, sources));
+    end = mention.end;
+  }
+  addText(text.length);
+  field.replaceChildren(...nodes);
+}
+
+export const libraryMentionText = (title: string): string => `@${LIBRARY_MENTION_PREFIX}${title}`;

@@ -1,0 +1,103 @@
+import { type KeyboardEvent, type RefObject, useCallback, useMemo, useState } from 'react';
+import type { ProjectFileEntry } from '../../../shared/records/file';
+import type { ComposerFieldHandle } from './ComposerField';
+import type { MentionTrigger } from './mentionTrigger';
+import {
+  type ComposerMenuItem,
+  mentionItems,
+  type ReferenceScope,
+  referenceScopes,
+  slashItems,
+  trackLibraryChoice,
+} from './popupItems';
+import type { ComposerSkill } from './skills';
+import { useLibrarySearch } from './useLibrarySearch';
+
+interface PopupState extends Pick<MentionTrigger, 'kind' | 'query'> {
+  readonly scope: ReferenceScope;
+  readonly selectedIndex: number;
+}
+
+const around = (index: number, count: number) => (index + count) % count;
+
+/** The popup of the word before the caret: what it offers, and the keys that move in it. */
+export function useMentionPopup({
+  field,
+  files,
+  skills,
+}: {
+  readonly field: RefObject<ComposerFieldHandle | null>;
+  readonly files: readonly ProjectFileEntry[];
+  readonly skills: readonly ComposerSkill[];
+}) {
+  const [state, setState] = useState<PopupState>();
+  const { kind, query = '', scope = 'all' } = state ?? {};
+  const books = useLibrarySearch(kind === 'file' ? query : undefined);
+  const items = useMemo(() => {
+    if (kind === 'file') return mentionItems(files, books, query, scope);
+    return kind === 'slash' ? slashItems(skills, query) : [];
+  }, [kind, files, books, query, scope, skills]);
+  const selectedIndex = Math.min(state?.selectedIndex ?? 0, Math.max(0, items.length - 1));
+
+  const close = useCallback(() => setState(undefined), []);
+  const change = (next: Partial<PopupState>) =>
+    setState((current) => current && { ...current, ...next });
+  const onTrigger = useCallback((trigger: MentionTrigger | undefined) => {
+    setState((current) => {
+      if (!trigger) return undefined;
+      const { kind, query } = trigger;
+      if (current?.kind !== kind) return { kind, query, scope: 'all', selectedIndex: 0 };
+      return current.query === query ? current : { ...current, query };
+    });
+  }, []);
+
+  const choose = (item: ComposerMenuItem) => {
+    close();
+    trackLibraryChoice(item);
+    if (typeof item.choose === 'function') item.choose();
+    else field.current?.insertAtTrigger(item.choose.insert);
+  };
+  const setScope = (next: ReferenceScope) => change({ scope: next, selectedIndex: 0 });
+  const stepScope = (by: number) => {
+    const at = referenceScopes.findIndex(({ value }) => value === scope);
+    const next = referenceScopes[around(at + by, referenceScopes.length)];
+    if (next) setScope(next.value);
+  };
+
+  /** True when the popup took the key. */
+  const onPopupKey = ({ key, shiftKey }: KeyboardEvent): boolean => {
+    const selected = items[selectedIndex];
+    if (!state || !selected) return false;
+    switch (key) {
+      case 'ArrowDown':
+        change({ selectedIndex: around(selectedIndex + 1, items.length) });
+        return true;
+      case 'ArrowUp':
+        change({ selectedIndex: around(selectedIndex - 1, items.length) });
+        return true;
+      case 'Tab':
+        if (kind === 'file') stepScope(shiftKey ? -1 : 1);
+        else choose(selected);
+        return true;
+      case 'Enter':
+        if (shiftKey) return false;
+        choose(selected);
+        return true;
+      case 'Escape':
+        close();
+        return true;
+      default:
+        return false;
+    }
+  };
+
+  const popup = state && {
+    items,
+    selectedIndex,
+    scope: kind === 'file' ? scope : undefined,
+    onScope: setScope,
+    onPoint: (index: number) => change({ selectedIndex: index }),
+    onChoose: choose,
+  };
+  return { popup, close, onTrigger, onPopupKey };
+}

@@ -1,0 +1,85 @@
+import { Book, Package } from 'lucide-react';
+import { memo, type ReactNode, use } from 'react';
+import { fileKindOf } from '../../../shared/fileKinds';
+import { splitLibraryMentions } from '../../../shared/libraryMentions';
+import { findMentions, type Mention } from '../../../shared/mentions';
+import { baseName } from '../../../shared/paths';
+import { FileKindIcon } from '../../files/FileKindIcon';
+import { Icon } from '../../kit/Icon';
+import { useConversationStore } from '../../stores/conversationStore';
+import { skillOfDirective } from '../composer/skills';
+import { FileLinksContext } from './fileLinksContext';
+
+function FileToken({ path, onOpen }: { readonly path: string; readonly onOpen?: () => void }) {
+  return (
+    <button
+      type="button"
+      className={`token k-${fileKindOf(path)}`}
+      title={path}
+      disabled={!onOpen}
+      onClick={onOpen}
+    >
+      <FileKindIcon path={path} size={14} />
+      {baseName(path)}
+    </button>
+  );
+}
+
+/** A word behind a slash is a token only where it names a skill. */
+function SkillToken({ directive }: { readonly directive: string }) {
+  const name = useConversationStore(({ skills }) => skillOfDirective(skills, directive)?.name);
+  if (!name) return `/${directive}`;
+  return (
+    <span className="token" title={name}>
+      <Icon of={Package} size={14} />
+      {name}
+    </span>
+  );
+}
+
+/** The words between the files: books of the library as chips, everything else as typed. */
+function Words({ text }: { readonly text: string }) {
+  return splitLibraryMentions(text).map((part, index) =>
+    part.kind === 'text' ? (
+      part.text
+    ) : (
+      <span
+        className="token"
+        // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a sent message never change.
+        key={index}
+        title={part.url ? `已把这本书的骨架目录交给 agent：${part.url}` : '已引用图书馆这本书'}
+      >
+        <Icon of={Book} size={14} />《{part.title}》
+      </span>
+    ),
+  );
+}
+
+/** What the author wrote, word for word and line by line, with its tokens. */
+export const AuthorText = memo(function AuthorText({ text }: { readonly text: string }) {
+  const links = use(FileLinksContext);
+  const paths = links && text.includes('@') ? [...links.aliases.byPath.keys()] : [];
+  const tokens = findMentions(text, paths).filter(({ kind }) => kind !== 'library');
+  const pieces: ReactNode[] = [];
+  let end = 0;
+  const token = ({ kind, start, value }: Mention) =>
+    kind === 'file' ? (
+      <FileToken
+        key={start}
+        path={value}
+        onOpen={links?.aliases.byPath.has(value) ? () => links.openFile(value) : undefined}
+      />
+    ) : (
+      <SkillToken key={start} directive={value} />
+    );
+  for (const mention of tokens) {
+    pieces.push(<Words key={`${end}-`} text={text.slice(end, mention.start)} />, token(mention));
+    end = mention.end;
+  }
+  return (
+    <>
+      {pieces}
+      <Words text={text.slice(end)} />
+    </>
+  );
+});

@@ -1,0 +1,34 @@
+import { type ReactNode, useState } from 'react';
+import { classes } from '../../kit/classes';
+import style from './process.module.css';
+
+/** A line that shows more of itself on request. */
+export function Expandable({
+  label,
+  isOpenAtFirst = false,
+  className,
+  summary,
+  children,
+}: {
+  readonly label?: string;
+  readonly isOpenAtFirst?: boolean;
+  readonly className?: string;
+  readonly summary: ReactNode;
+  readonly children: ReactNode;
+}) {
+  const [isOpen, setIsOpen] = useState(isOpenAtFirst);
+  return (
+    <>
+      <button
+        type="button"
+        className={classes(style.more, className)}
+        aria-expanded={isOpen}
+        aria-label={label}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        {summary}
+      </button>
+      {isOpen && <div className={style.detail}>{children}</div>}
+    </>
+  );
+}

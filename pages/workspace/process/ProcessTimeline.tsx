@@ -1,0 +1,159 @@
+import { Lightbulb, MessageCircleQuestionMark, MessageSquare, TriangleAlert } from 'lucide-react';
+import { useState } from 'react';
+import type { RunEvent } from '../../../shared/records/runEvent';
+import { classes } from '../../kit/classes';
+import { Icon } from '../../kit/Icon';
+import { answerLabels, askUserAnswersFor, askUserQuestionsOf } from '../cards/questions';
+import { MessageContent } from '../message/MessageContent';
+import { Expandable } from './Expandable';
+import style from './process.module.css';
+import { ToolActivityGroup } from './ToolActivityGroup';
+import type { ProcessTimelineEntry } from './timeline';
+import { useClock } from './useClock';
+
+const WAITING = '等待你回答问题，收到答复后继续';
+const QUIET_AFTER = 30_000;
+
+type EntryOf<Kind extends ProcessTimelineEntry['kind']> = Extract<
+  ProcessTimelineEntry,
+  { readonly kind: Kind }
+>;
+
+/** A long thought shows its first lines, and the rest on request; while it grows all of it. */
+function Reasoning({ text, isRunning }: { readonly text: string; readonly isRunning: boolean }) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <button
+      type="button"
+      className={classes(style.thought, (isOpen || isRunning) && style.isWhole)}
+      aria-expanded={isOpen || isRunning}
+      aria-label="思考"
+      onClick={() => setIsOpen(!isOpen)}
+    >
+      <MessageContent text={text} className={style.small} />
+    </button>
+  );
+}
+
+const askTitles = {
+  pending: WAITING,
+  answered: '已向用户提问',
+  timeout: '提问已超时',
+  cancelled: '提问已取消',
+} as const;
+
+function Questions({
+  entry,
+  events,
+}: {
+  readonly entry: EntryOf<'ask'>;
+  readonly events: readonly RunEvent[];
+}) {
+  const answers = askUserAnswersFor(events, entry.id) ?? [];
+  return (
+    <Expandable isOpenAtFirst={entry.status === 'answered'} summary={askTitles[entry.status]}>
+      <dl className={style.questions}>
+        {askUserQuestionsOf(entry.event).map((question) => {
+          const answer = answers.find(({ questionId }) => questionId === question.id)?.answer;
+          return (
+            <div key={question.id}>
+              <dt>{question.question}</dt>
+              <dd>{answerLabels(question, answer).join('、')}</dd>
+            </div>
+          );
+        })}
+      </dl>
+    </Expandable>
+  );
+}
+
+function Entry({
+  entry,
+  events,
+  isRunning,
+}: {
+  readonly entry: ProcessTimelineEntry;
+  readonly events: readonly RunEvent[];
+  readonly isRunning: boolean;
+}) {
+  switch (entry.kind) {
+    case 'reasoning':
+      return (
+        <li className="think">
+          <Icon of={Lightbulb} />
+          <Reasoning text={entry.text} isRunning={isRunning} />
+        </li>
+      );
+    case 'message':
+      return (
+        <li className="say">
+          <Icon of={MessageSquare} />
+          <MessageContent text={entry.text} isStreaming={isRunning} className={style.small} />
+        </li>
+      );
+    case 'activities':
+      return <ToolActivityGroup activities={entry.activities} />;
+    case 'ask':
+      return (
+        <li>
+          <Icon of={MessageCircleQuestionMark} />
+          <Questions entry={entry} events={events} />
+        </li>
+      );
+    case 'notice':
+      return (
+        <li>
+          <Icon of={TriangleAlert} />
+          {entry.text}
+        </li>
+      );
+  }
+}
+
+/** The line at the end of the thread of steps: what is going on just now. */
+function LiveStatus({
+  entries,
+  events,
+}: {
+  readonly entries: readonly ProcessTimelineEntry[];
+  readonly events: readonly RunEvent[];
+}) {
+  const now = useClock(true);
+  const isAsking = entries.some((entry) => entry.kind === 'ask' && entry.status === 'pending');
+  const running = entries
+    .flatMap((entry) => (entry.kind === 'activities' ? entry.activities : []))
+    .filter(({ status }) => status === 'running').length;
+  const isQuiet = now - Date.parse(events.at(-1)?.at ?? '') >= QUIET_AFTER;
+  const text = isAsking
+    ? WAITING
+    : running > 0
+      ? `${running} 项操作执行中`
+      : isQuiet
+        ? '正在等待模型返回，暂无新进展'
+        : '正在处理任务';
+  return (
+    <li role="status">
+      <i className="knot" />
+      {text}
+    </li>
+  );
+}
+
+export function ProcessTimeline({
+  entries,
+  events,
+  isRunning,
+}: {
+  readonly entries: readonly ProcessTimelineEntry[];
+  readonly events: readonly RunEvent[];
+  readonly isRunning: boolean;
+}) {
+  return (
+    <ol className="timeline">
+      {entries.map((entry) => (
+        <Entry key={entry.id} entry={entry} events={events} isRunning={isRunning} />
+      ))}
+      {isRunning && <LiveStatus entries={entries} events={events} />}
+    </ol>
+  );
+}

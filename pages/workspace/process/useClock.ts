@@ -1,0 +1,13 @@
+import { useEffect, useState } from 'react';
+
+/** The current time, renewed every second while it is needed. */
+export function useClock(isTicking: boolean): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    if (!isTicking) return;
+    setNow(Date.now());
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, [isTicking]);
+  return now;
+}

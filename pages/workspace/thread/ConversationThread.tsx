@@ -1,0 +1,150 @@
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { useConversationStore } from '../../stores/conversationStore';
+import { buildProjectFileAliases } from '../message/fileLinks';
+import { type FileLinks, FileLinksContext } from '../message/fileLinksContext';
+import { openLinkedFile } from '../openProjectFile';
+import type { ThreadMessage } from '../threadMessage';
+import { ThreadMessageRow } from './ThreadMessageRow';
+import { TurnNavigator } from './TurnNavigator';
+import { dayLabel } from './times';
+import { type ConversationTurn, groupTurns, keepSameTurns } from './turns';
+import { useActiveTurn } from './useActiveTurn';
+import { useRunUsage } from './useRunUsage';
+import { useTurnWindow } from './useTurnWindow';
+
+/** Fewer turns are seen at a glance. */
+const NAVIGATED_TURNS = 3;
+
+function useFileLinks(): FileLinks {
+  const files = useConversationStore(({ referenceFiles }) => referenceFiles);
+  const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id ?? '');
+  const folder = useConversationStore(({ selectedProject }) => selectedProject?.folderPath ?? '');
+  // Every run reads the files again; as long as none came or went, the thread need not change.
+  const paths = useMemo(() => files.map(({ path }) => path).join('\n'), [files]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the paths stand for the files.
+  return useMemo(
+    () => ({
+      projectId,
+      aliases: buildProjectFileAliases(files, folder),
+      openFile: openLinkedFile,
+    }),
+    [paths, projectId, folder],
+  );
+}
+
+/** Only the turn in which something happens changes; all others are drawn once. */
+function useTurns(messages: readonly ThreadMessage[]): readonly ConversationTurn[] {
+  const turns = useRef<readonly ConversationTurn[]>([]);
+  return useMemo(() => {
+    turns.current = keepSameTurns(turns.current, groupTurns(messages));
+    return turns.current;
+  }, [messages]);
+}
+
+const ThreadTurn = memo(function ThreadTurn({
+  turn,
+  usage,
+  isLast,
+}: {
+  readonly turn: ConversationTurn;
+  readonly usage: Readonly<Record<string, number>>;
+  readonly isLast: boolean;
+}) {
+  const [question] = turn.messages;
+  return (
+    <article className="turn" data-turn={turn.index} data-turn-id={turn.id}>
+      {turn.messages.map(({ message }, index) => (
+        <ThreadMessageRow
+          // The finished reply takes the place of the one that was typed: it stays the same row.
+          key={message.role === 'assistant' && message.runId ? message.runId : message.id}
+          message={message}
+          question={index > 0 ? question?.message : undefined}
+          isLast={isLast && index === turn.messages.length - 1}
+          chargedPoints={message.runId ? usage[message.runId] : undefined}
+        />
+      ))}
+    </article>
+  );
+});
+
+/** Everything that was said in one conversation. */
+export function ConversationThread({
+  threadKey,
+  progressRoot,
+}: {
+  readonly threadKey: string;
+  readonly progressRoot: HTMLElement | null;
+}) {
+  const messages = useConversationStore(({ renderedMessages }) => renderedMessages);
+  const isRestoring = useConversationStore((store) => store.pendingScrollRestoreKey === threadKey);
+  const { setThreadScrollElement, handleThreadScroll, syncAfterRender, savedPlaceOf } =
+    useConversationStore.getState();
+  const links = useFileLinks();
+  const runUsage = useRunUsage(messages);
+  const turns = useTurns(messages);
+  const element = useRef<HTMLElement | null>(null);
+  const { from, to, reveal } = useTurnWindow(turns.length, savedPlaceOf(threadKey), element);
+  const { activeTurnId, measure } = useActiveTurn(element, turns.length >= NAVIGATED_TURNS);
+
+  const bind = useCallback(
+    (next: HTMLElement | null) => {
+      element.current = next;
+      setThreadScrollElement(next);
+    },
+    [setThreadScrollElement],
+  );
+  const ids = messages.map(({ id }) => id).join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the thread finds its place again when what stands in it changes.
+  useLayoutEffect(() => {
+    syncAfterRender();
+    measure();
+  }, [ids, isRestoring, threadKey]);
+  useEffect(() => () => setThreadScrollElement(null), [setThreadScrollElement]);
+
+  const selectTurn = (index: number) => {
+    reveal(index);
+    requestAnimationFrame(() =>
+      element.current
+        ?.querySelector(`[data-turn="${index}"]`)
+        ?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
+    );
+  };
+  const day = dayLabel(messages[0]?.createdAt ?? '');
+
+  return (
+    <FileLinksContext value={links}>
+      {progressRoot &&
+        turns.length >= NAVIGATED_TURNS &&
+        createPortal(
+          <TurnNavigator turns={turns} activeTurnId={activeTurnId} onSelect={selectTurn} />,
+          progressRoot,
+        )}
+      <section
+        className="thread"
+        aria-label="任务线程"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the thread is scrolled by keys.
+        tabIndex={0}
+        ref={bind}
+        onScroll={() => {
+          handleThreadScroll();
+          measure();
+        }}
+        aria-busy={isRestoring}
+        style={{ visibility: isRestoring ? 'hidden' : undefined }}
+      >
+        {day && from === 0 && <p className="thread-day">{day}</p>}
+        {turns.length === 0 &&
+          messages.map((message) => <ThreadMessageRow key={message.id} message={message} />)}
+        {turns.slice(from, to).map((turn, index, shown) => (
+          <ThreadTurn
+            key={turn.id}
+            turn={turn}
+            usage={runUsage}
+            isLast={index === shown.length - 1 && turn.index === turns.length - 1}
+          />
+        ))}
+      </section>
+    </FileLinksContext>
+  );
+}

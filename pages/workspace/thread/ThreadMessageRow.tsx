@@ -1,0 +1,114 @@
+import { memo } from 'react';
+import { BrandAvatar } from '../../kit/BrandMark';
+import { Spinner } from '../../kit/Icon';
+import { useAuthStore } from '../../stores/authStore';
+import { useConversationStore } from '../../stores/conversationStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { AnswerActions } from '../cards/AnswerActions';
+import { FilesTouchedCard } from '../cards/FilesTouchedCard';
+import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
+import { AuthorText } from '../message/AuthorText';
+import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
+import { MessageContent } from '../message/MessageContent';
+import { openProjectFile } from '../openProjectFile';
+import { ProcessPanel } from '../process/ProcessPanel';
+import { expertDisplayName } from '../run/runInput';
+import {
+  isMessageSettled,
+  isPlaceholder,
+  messagePhase,
+  PLACEHOLDER_TEXT,
+  type ThreadMessage,
+} from '../threadMessage';
+import { AttachmentChips } from './AttachmentChips';
+
+const noEvents = [] as const;
+
+function useAuthorName(): string {
+  const state = useAuthStore((auth) => auth.state);
+  return (state.status === 'signed-in' && state.user.nickname?.trim()) || '你';
+}
+
+function AuthorMessage({ message }: { readonly message: ThreadMessage }) {
+  return (
+    <div className="msg-user">
+      <div className="msg-name">{useAuthorName()}</div>
+      <div className="bubble msg-text">
+        <AuthorText text={message.content} />
+      </div>
+      <AttachmentChips references={message.attachments} />
+    </div>
+  );
+}
+
+function useAssistantName({ expertName }: ThreadMessage): string {
+  const mode = useWorkspaceStore(({ conversationMode }) => conversationMode);
+  const experts = useConversationStore((store) => store.experts);
+  return expertName || expertDisplayName(mode, experts) || 'Inkloom';
+}
+
+interface ReplyProps {
+  readonly message: ThreadMessage;
+  /** What the author had asked. */
+  readonly question?: ThreadMessage;
+  readonly isLast?: boolean;
+  readonly chargedPoints?: number;
+}
+
+function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps) {
+  const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id ?? '');
+  const events = message.events ?? noEvents;
+  const phase = messagePhase(message);
+  const isRunning = isPlaceholder(message);
+  const isTyping = phase === 'responding';
+  const isSettled = isMessageSettled(message);
+  const text = isSettled && message.content !== PLACEHOLDER_TEXT ? message.content : '';
+  const hasProcess = events.length > 0 || isRunning;
+  const isFinished = !isRunning && text.trim() !== '' && !message.failure;
+  return (
+    <div className="msg-ai">
+      <BrandAvatar />
+      <div>
+        <div className="msg-name">
+          {useAssistantName(message)}
+          {isRunning && <Spinner size={12} />}
+        </div>
+        {hasProcess ? (
+          <ProcessPanel
+            events={events}
+            answer={isSettled ? text : (message.pendingAnswerText ?? '')}
+            isRunning={phase === 'processing'}
+            isTyping={isTyping}
+            startedAt={question?.createdAt}
+            isOpenAtFirst={message.failure !== undefined}
+          />
+        ) : (
+          text && <MessageContent text={text} isStreaming={isTyping} />
+        )}
+        {!isRunning && (
+          <GeneratedImagesStrip
+            text={text}
+            events={events}
+            projectId={projectId}
+            onOpenFile={openProjectFile}
+          />
+        )}
+        <FilesTouchedCard events={events} />
+        {!isRunning && <AnswerActions message={message} chargedPoints={chargedPoints} />}
+        {isLast && isFinished && message.runId && (
+          <FollowUpSuggestions
+            runId={message.runId}
+            prompt={question?.content ?? ''}
+            answer={message.content}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** One message with its cards. */
+export const ThreadMessageRow = memo(function ThreadMessageRow(props: ReplyProps) {
+  const { message } = props;
+  return message.role === 'user' ? <AuthorMessage message={message} /> : <Reply {...props} />;
+});

@@ -1,0 +1,44 @@
+import { useEffect, useRef, useState } from 'react';
+import { bridge } from '../../bridge/bridge';
+import { useConversationStore } from '../../stores/conversationStore';
+import { errorText } from '../../stores/errorText';
+import type { ThreadMessage } from '../threadMessage';
+
+/** The service books a run shortly after its end. */
+const BOOKING_MS = 1500;
+
+/** What the runs of a conversation have cost, by run id. */
+export function useRunUsage(messages: readonly ThreadMessage[]): Readonly<Record<string, number>> {
+  const [usage, setUsage] = useState<Readonly<Record<string, number>>>({});
+  const isGenerating = useConversationStore((store) => store.isGenerating);
+  const wasGenerating = useRef(isGenerating);
+  const ids = [
+    ...new Set(messages.flatMap(({ role, runId }) => (role === 'assistant' && runId) || [])),
+  ].join();
+
+  useEffect(() => {
+    if (!ids) return;
+    let isWanted = true;
+    const fetchUsage = async () => {
+      try {
+        const charged = await bridge.getRunUsage(ids.split(','));
+        const isNews = isWanted && Object.keys(charged).length > 0;
+        if (isNews) setUsage((known) => ({ ...known, ...charged }));
+      } catch (error) {
+        const data = { message: errorText(error) };
+        const message = 'run.usage.fetch.failed';
+        bridge
+          .logDevEvent({ scope: 'renderer.runtime', message, level: 'warn', data })
+          .catch(() => {});
+      }
+    };
+    const hasEnded = wasGenerating.current && !isGenerating;
+    wasGenerating.current = isGenerating;
+    const timer = setTimeout(fetchUsage, hasEnded ? BOOKING_MS : 0);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [ids, isGenerating]);
+  return usage;
+}
