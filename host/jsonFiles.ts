@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { access, mkdir, open, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { listOf } from '../shared/jsonValues';
 import { createBreather } from './breathe';
 import { inTurn } from './inTurn';
 import { replaceFile } from './replaceFile';
@@ -10,6 +11,8 @@ const toDocument = (value: unknown) => {
   if (text === undefined) throw new TypeError('The value has no JSON form.');
   return text;
 };
+
+const parseJson = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''));
 
 export async function fileExists(path: string): Promise<boolean> {
   return access(path).then(
@@ -35,13 +38,31 @@ export async function writeJsonFileAtomically(path: string, value: unknown): Pro
 /** Null stands for a missing, unreadable or damaged file alike. */
 export async function readJsonFile<T = unknown>(path: string): Promise<T | null> {
   try {
-    return JSON.parse((await readFile(path, 'utf8')).replace(/^\uFEFF/, '')) as T;
+    return parseJson(await readFile(path, 'utf8')) as T;
   } catch {
     return null;
   }
 }
 
 export const isMissing = (error: NodeJS.ErrnoException): boolean => error.code === 'ENOENT';
+
+/** None only when there is no file: a disk that fails for a moment must not look like that. */
+export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
+  readFile(path).catch((error) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+
+/** A damaged list reads as an empty one. */
+export async function readJsonList(path: string): Promise<readonly unknown[]> {
+  const bytes = await readIfPresent(path);
+  if (!bytes) return [];
+  try {
+    return listOf(parseJson(String(bytes)));
+  } catch {
+    return [];
+  }
+}
 
 /**
  * A document as its next writer may build on it: absent only when there is no file. What cannot be
@@ -51,13 +72,10 @@ export async function readJsonToChange<T>(
   path: string,
   check: (value: unknown) => T | null,
 ): Promise<T | null> {
-  const text = await readFile(path, 'utf8').catch((error) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
-  if (text === undefined) return null;
+  const bytes = await readIfPresent(path);
+  if (!bytes) return null;
   try {
-    const value = check(JSON.parse(text.replace(/^\uFEFF/, '')));
+    const value = check(parseJson(String(bytes)));
     if (value !== null) return value;
   } catch {}
   await rename(path, `${path}.damaged-${Date.now()}`);
@@ -100,10 +118,7 @@ export async function readJsonLines<T = unknown>(path: string): Promise<T[]> {
 
 /** The lines that are whole, in order; a crash may have torn one. */
 export async function readIntactJsonLines<T = unknown>(path: string): Promise<T[]> {
-  const bytes = await readFile(path).catch((error) => {
-    if (isMissing(error)) return Buffer.alloc(0);
-    throw error;
-  });
+  const bytes = (await readIfPresent(path)) ?? Buffer.alloc(0);
   const values: T[] = [];
   const breathe = createBreather();
   for (let start = 0, end = 0; start < bytes.length; start = end + 1) {

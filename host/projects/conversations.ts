@@ -14,6 +14,7 @@ import {
   fileExists,
   readIntactJsonLines,
   readJsonFile,
+  readJsonList,
   readListToChange,
   writeJsonFileAtomically,
 } from '../jsonFiles';
@@ -100,10 +101,8 @@ export const sortConversations = (conversations: Conversations): ConversationRec
 export async function listConversations(projectId: string): Promise<ConversationRecord[]> {
   await requireProject(projectId);
   const path = indexPath(projectId);
-  const conversations = await inTurn(path, () => readJsonFile<Conversations>(path));
-  return sortConversations(
-    (conversations ?? []).filter(({ visibility }) => visibility !== 'hidden'),
-  );
+  const conversations = (await inTurn(path, () => readJsonList(path))) as Conversations;
+  return sortConversations(conversations.filter(({ visibility }) => visibility !== 'hidden'));
 }
 
 /** A failure whose report has reached the maker says so, though the log was written before. */

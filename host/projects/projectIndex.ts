@@ -1,7 +1,6 @@
 import { join } from 'node:path';
-import { listOf } from '../../shared/jsonValues';
 import { inTurn } from '../inTurn';
-import { readJsonFile, readListToChange, writeJsonFileAtomically } from '../jsonFiles';
+import { readJsonList, readListToChange, writeJsonFileAtomically } from '../jsonFiles';
 import { workspaceFolder } from './dataRoots';
 import { seedProjectStateRoots } from './stateRoots';
 
@@ -31,7 +30,7 @@ export function initializeProjectIndex(): Promise<void> {
 }
 
 export async function readProjectIndex(): Promise<readonly ProjectIndexEntry[]> {
-  return listOf(await readJsonFile(indexPath())) as readonly ProjectIndexEntry[];
+  return (await readJsonList(indexPath())) as readonly ProjectIndexEntry[];
 }
 
 /** Projects are made, changed and deleted one at a time. */

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { desktop } from '../desktop/port';
@@ -118,6 +118,17 @@ test('a damaged index is kept aside, and only the author’s own folders need op
   expect((await listProjects()).map(({ id }) => id)).toEqual([project.id]);
   await renameProject(project.id, '雾渡二稿');
   expect(await readProjectIndex()).toHaveLength(1);
+});
+
+test('an index that cannot be read for a moment moves no project', async () => {
+  const folderPath = join(elsewhere(), '长篇');
+  const project = await createProject({ name: '长篇', folderPath });
+  await rename(indexFile(), `${indexFile()}.away`);
+  await mkdir(indexFile());
+  await expect(touchProject(project.id)).rejects.toThrow('EISDIR');
+  await rm(indexFile(), { recursive: true });
+  await rename(`${indexFile()}.away`, indexFile());
+  expect(await touchProject(project.id)).toMatchObject({ folderPath });
 });
 
 test('the container of book deconstruction can be read but is never listed', async () => {

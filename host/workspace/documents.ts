@@ -1,9 +1,8 @@
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { inTurn } from '../inTurn';
-import { isMissing } from '../jsonFiles';
 import { replaceFile } from '../replaceFile';
 
 /** What an editor opens, and a search looks into. */
@@ -17,12 +16,6 @@ export const isUnfinishedDocument = (name: string): boolean => FORM.test(name);
 /** Whether bytes are text that can be read and written back without loss; pictures hold zeros. */
 export const isText = (bytes: Uint8Array): boolean =>
   !bytes.subarray(0, 8000).includes(0) && isUtf8(bytes);
-
-export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
-  readFile(path).catch((error) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
 
 /**
  * Saves of an editor, reverts and deletions in one project come one after another, in the order in

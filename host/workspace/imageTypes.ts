@@ -25,6 +25,3 @@ export const imageMimeType = (path: string): string | undefined =>
 
 export const imageMimeTypeFromPath = (path: string): string | undefined =>
   ATTACHED[extname(path).toLowerCase()];
-
-export const isSupportedImagePath = (path: string): boolean =>
-  imageMimeTypeFromPath(path) !== undefined;

@@ -3,8 +3,9 @@ import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
+import { readIfPresent } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { changingDocuments, MAX_EDITABLE_BYTES, readIfPresent, replaceDocument } from './documents';
+import { changingDocuments, MAX_EDITABLE_BYTES, replaceDocument } from './documents';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
 
 export async function readProjectFile(
