@@ -14,5 +14,6 @@ export default defineConfig({
     target: 'chrome140',
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 1500,
+    rolldownOptions: { input: ['pages/index.html', 'pages/kit.html'] },
   },
 });

@@ -199,3 +199,13 @@ export function mergeSceneDefinition(
     ...(targets && { targets }),
   };
 }
+
+/** A page of the table by its id; one that is switched off counts as well. */
+export const findScenePage = (
+  { pages }: SceneDefinition,
+  pageId: string | null,
+): ScenePage | undefined => pages.find(({ id }) => id === pageId);
+
+/** The page that a work opens on. */
+export const firstScenePage = ({ pages }: SceneDefinition): ScenePage | undefined =>
+  pages.filter(({ enabled }) => enabled).toSorted((a, b) => a.order - b.order)[0];

@@ -1,3 +1,4 @@
+import type { ActiveDeconstruction } from '../../shared/records/deconstruction';
 import { pageRequest, push, request } from '../contract';
 
 export const bookRunChannels = {
@@ -24,7 +25,9 @@ export const bookChannels = {
   cancelDeconstruction: request<(runId: string) => unknown>('book-decon:cancel'),
   getDeconstructionStatus: request<(runId: string) => unknown>('book-decon:status'),
   listDeconstructions: request<(bookName: string) => unknown[]>('book-decon:list-deconstructions'),
-  listActiveDeconstructions: request<() => unknown[]>('book-decon:list-active-deconstructions'),
+  listActiveDeconstructions: request<() => ActiveDeconstruction[]>(
+    'book-decon:list-active-deconstructions',
+  ),
   deleteDeconstruction: request<(bookName: string, runId: string) => unknown>(
     'book-decon:delete-deconstruction',
   ),

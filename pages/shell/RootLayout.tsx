@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, memo, Suspense, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { projectCapabilities } from '../bridge/cloudIds';
 import { RightPanel } from '../files/RightPanel';
@@ -10,7 +10,7 @@ import { useWorkspaceStore } from '../stores/workspaceStore';
 import { ConversationPanel } from '../workspace/ConversationPanel';
 import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
 import { type ColumnState, type Columns, columnsFor, draggedWidth } from './columnWidths';
-import { NewProjectScreen } from './newProject/NewProjectScreen';
+import { NewProjectScreen } from './laterParts';
 import { ResizeHandle } from './ResizeHandle';
 import { RuntimePreparation } from './RuntimePreparation';
 import { SidePage } from './SidePage';
@@ -59,7 +59,13 @@ export function RootLayout() {
     if (isPanelCollapsed || !isWorkspace) useSettingsStore.getState().setPreviewMaximized(false);
   }, [isPanelCollapsed, isWorkspace]);
 
-  if (isCreating) return <NewProjectScreen />;
+  if (isCreating) {
+    return (
+      <Suspense>
+        <NewProjectScreen />
+      </Suspense>
+    );
+  }
   if (projectId === undefined) return <NoProject />;
   const widths = {
     '--sidebar-w': `${columns.sidebar}px`,

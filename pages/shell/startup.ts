@@ -4,6 +4,7 @@ import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import { interfaceReloadGuard } from './interfaceReloadGuard';
+import { loadLaterParts } from './laterParts';
 
 const loadedAt = Date.now();
 const MODEL_REFRESH_SPACING = 30_000;
@@ -17,6 +18,7 @@ function startOnce(): void {
   track('app_opened', { desktop: window.quenda !== undefined });
   useConversationStore.getState().initialize();
   useAuthStore.getState().initialize();
+  loadLaterParts();
 }
 
 function reportHiding(): () => void {

@@ -1,4 +1,5 @@
 import type { ConversationStoreAccess } from './conversationStore';
+import { type DeconstructionFocus, useDeconstructionRunsStore } from './deconstructionRunsStore';
 import { noticeRequest } from './dialogRequest';
 import { useSettingsStore } from './settingsStore';
 import { type ActivePage, useWorkspaceStore } from './workspaceStore';
@@ -16,6 +17,7 @@ export interface NavigationActions {
   openDailyPage(): void;
   openAutomationPage(): void;
   openDetectPage(): void;
+  openBookDeconstructionPage(focus?: DeconstructionFocus | null): void;
 }
 
 export function navigationActions({ get, set }: ConversationStoreAccess): NavigationActions {
@@ -47,5 +49,9 @@ export function navigationActions({ get, set }: ConversationStoreAccess): Naviga
     openDailyPage: open('daily'),
     openAutomationPage: open('automation'),
     openDetectPage: open('detect'),
+    openBookDeconstructionPage(focus = null) {
+      useDeconstructionRunsStore.getState().focusRun(focus);
+      workspace().setActivePage('book-deconstruction');
+    },
   };
 }

@@ -8,6 +8,7 @@ import { track } from './analytics';
 import { sortConversations } from './conversationOrder';
 import type { ConversationStoreAccess } from './conversationStore';
 import { errorText } from './errorText';
+import { useProjectSiteStore } from './projectSiteStore';
 import { useSettingsStore } from './settingsStore';
 import { tellFailure } from './tellFailure';
 import { toast } from './toastStore';
@@ -46,6 +47,7 @@ export function openProjectOnSiteTab(): void {
   const workspace = useWorkspaceStore.getState();
   workspace.setActivePage('workspace');
   if (!useSettingsStore.getState().projectSiteEnabled) return;
+  useProjectSiteStore.getState().resetProjectSite();
   workspace.resetRightPanelTabs();
   workspace.setRightPanelTab('projectSite');
   useSettingsStore.getState().setRightPanelCollapsed(false);

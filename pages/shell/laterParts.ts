@@ -1,0 +1,18 @@
+import { lazy } from 'react';
+
+const loadSettings = () => import('./settings/SettingsDialogs');
+const loadNewProject = () => import('./newProject/NewProjectScreen');
+
+// The workspace opens without these; they are there by the time that someone asks for them.
+export const SettingsDialogs = lazy(async () => ({
+  default: (await loadSettings()).SettingsDialogs,
+}));
+export const NewProjectScreen = lazy(async () => ({
+  default: (await loadNewProject()).NewProjectScreen,
+}));
+
+export function loadLaterParts(): void {
+  requestIdleCallback(() => {
+    for (const load of [loadSettings, loadNewProject]) load().catch(() => {});
+  });
+}

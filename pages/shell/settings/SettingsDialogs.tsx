@@ -1,0 +1,11 @@
+import { InternalSettingsDialog } from './InternalSettingsDialog';
+import { SettingsDialog } from './SettingsDialog';
+
+export function SettingsDialogs() {
+  return (
+    <>
+      <SettingsDialog />
+      <InternalSettingsDialog />
+    </>
+  );
+}

@@ -1,0 +1,196 @@
+import { create } from 'zustand';
+import type { ProjectDomain } from '../../shared/records/archive';
+import type { ProjectFacts, RecountScope } from '../../shared/records/facts';
+import type { ProjectFileEntry } from '../../shared/records/file';
+import {
+  defaultSceneDefinition,
+  findScenePage,
+  firstScenePage,
+  type SceneDefinition,
+} from '../../shared/scenes';
+import { bridge } from '../bridge/bridge';
+import { errorText } from './errorText';
+import { useSettingsStore } from './settingsStore';
+
+type Phase = 'idle' | 'loading' | 'ready' | 'error';
+
+/** Reading a chapter with nothing beside it; the desk then comes back to where it stood. */
+export interface FocusModeState {
+  readonly active: boolean;
+  readonly restoreScrollTop: number | null;
+}
+
+interface ProjectSiteState {
+  readonly projectId: string | null;
+  readonly sceneDefinition: SceneDefinition;
+  readonly facts: ProjectFacts | null;
+  readonly domain: ProjectDomain | null;
+  /** The host is building the archive anew. */
+  readonly domainRefreshing: boolean;
+  readonly activePageId: string;
+  readonly phase: 'idle' | 'skeleton' | 'ready' | 'error';
+  readonly loadedBlocks: { readonly facts: boolean; readonly scene: boolean };
+  readonly refreshedAt: string | null;
+  readonly errorMessage: string | null;
+  readonly manuscriptEntries: readonly ProjectFileEntry[];
+  readonly manuscriptEntriesProjectId: string | null;
+  readonly manuscriptEntriesPhase: Phase;
+  readonly manuscriptActivePath: string | null;
+  readonly manuscriptContentPath: string | null;
+  readonly manuscriptContent: string;
+  readonly manuscriptContentPhase: Phase;
+  readonly focusMode: FocusModeState;
+  readonly dramaActiveEpisode: string | null;
+  readonly dramaScriptView: 'script' | 'shots';
+}
+
+interface ProjectSiteActions {
+  loadProjectSite(projectId: string): Promise<void>;
+  recountProjectSite(scope?: RecountScope): Promise<void>;
+  applyDomainUpdated(projectId: string): Promise<void>;
+  applyDomainRefreshing(projectId: string, isRefreshing: boolean): void;
+  setActivePageId(pageId: string): void;
+  setDramaActiveEpisode(episodeId: string | null): void;
+  setDramaScriptView(view: ProjectSiteState['dramaScriptView']): void;
+  setManuscriptEntries(projectId: string, entries: readonly ProjectFileEntry[]): void;
+  setManuscriptEntriesPhase(phase: Phase): void;
+  setManuscriptActivePath(path: string | null): void;
+  setManuscriptContent(path: string, text: string): void;
+  setManuscriptContentPhase(phase: Phase): void;
+  enterFocusMode(scrollTop: number): void;
+  /** Answers where the desk stood before. */
+  exitFocusMode(): number | null;
+  resetProjectSite(): void;
+}
+
+export type ProjectSiteStore = ProjectSiteState & ProjectSiteActions;
+
+const noManuscript = {
+  manuscriptEntries: [],
+  manuscriptEntriesProjectId: null,
+  manuscriptEntriesPhase: 'idle',
+  manuscriptActivePath: null,
+  manuscriptContentPath: null,
+  manuscriptContent: '',
+  manuscriptContentPhase: 'idle',
+} as const;
+
+const noDrama = { dramaActiveEpisode: null, dramaScriptView: 'script' } as const;
+
+function initialState(): ProjectSiteState {
+  const sceneDefinition = defaultSceneDefinition('novel');
+  return {
+    projectId: null,
+    sceneDefinition,
+    facts: null,
+    domain: null,
+    domainRefreshing: false,
+    activePageId: firstScenePage(sceneDefinition)?.id ?? 'overview',
+    phase: 'idle',
+    loadedBlocks: { facts: false, scene: false },
+    refreshedAt: null,
+    errorMessage: null,
+    ...noManuscript,
+    focusMode: { active: false, restoreScrollTop: null },
+    ...noDrama,
+  };
+}
+
+/** The work's overview in the right panel. */
+export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
+  /** Every answer may come for a project that the author has left meanwhile. */
+  const load = async (projectId: string) => {
+    const isCurrent = () => get().projectId === projectId;
+    set({ errorMessage: null, loadedBlocks: { facts: false, scene: false }, phase: 'skeleton' });
+    try {
+      const scene = await bridge.getProjectScene(projectId);
+      if (!isCurrent()) return;
+      const page = findScenePage(scene, get().activePageId) ?? firstScenePage(scene);
+      set({
+        sceneDefinition: scene,
+        activePageId: page?.id ?? get().activePageId,
+        loadedBlocks: { ...get().loadedBlocks, scene: true },
+      });
+      const [facts, { domain }] = await Promise.all([
+        bridge.getProjectFacts(projectId),
+        bridge.getProjectDomain(projectId),
+      ]);
+      if (!isCurrent()) return;
+      set({
+        domain,
+        facts,
+        loadedBlocks: { facts: true, scene: true },
+        phase: 'ready',
+        refreshedAt: facts?.generatedAt ?? null,
+      });
+    } catch (error) {
+      if (isCurrent()) set({ errorMessage: errorText(error), phase: 'error' });
+    }
+  };
+
+  return {
+    ...initialState(),
+
+    async loadProjectSite(projectId) {
+      const { projectId: shown, phase } = get();
+      if (shown === projectId && (phase === 'skeleton' || phase === 'ready')) return;
+      set({ projectId, domain: null, domainRefreshing: false, ...noManuscript, ...noDrama });
+      await load(projectId);
+    },
+
+    async recountProjectSite(scope = 'full') {
+      const { projectId } = get();
+      if (projectId === null) return;
+      await bridge.recountProject(projectId, scope);
+      if (get().projectId !== projectId) return;
+      set(noManuscript);
+      await load(projectId);
+    },
+
+    async applyDomainUpdated(projectId) {
+      if (get().projectId !== projectId) return;
+      const { domain } = await bridge.getProjectDomain(projectId);
+      if (get().projectId === projectId) set({ domain });
+    },
+
+    applyDomainRefreshing(projectId, domainRefreshing) {
+      if (get().projectId === projectId) set({ domainRefreshing });
+    },
+
+    setActivePageId(activePageId) {
+      if (findScenePage(get().sceneDefinition, activePageId)) set({ activePageId });
+    },
+
+    setDramaActiveEpisode: (dramaActiveEpisode) => set({ dramaActiveEpisode }),
+    setDramaScriptView: (dramaScriptView) => set({ dramaScriptView }),
+    setManuscriptEntries: (manuscriptEntriesProjectId, manuscriptEntries) =>
+      set({ manuscriptEntries, manuscriptEntriesProjectId, manuscriptEntriesPhase: 'ready' }),
+    setManuscriptEntriesPhase: (manuscriptEntriesPhase) => set({ manuscriptEntriesPhase }),
+    setManuscriptActivePath: (manuscriptActivePath) => set({ manuscriptActivePath }),
+    setManuscriptContent: (manuscriptContentPath, manuscriptContent) =>
+      set({ manuscriptContent, manuscriptContentPath, manuscriptContentPhase: 'ready' }),
+    setManuscriptContentPhase: (manuscriptContentPhase) => set({ manuscriptContentPhase }),
+
+    enterFocusMode(scrollTop) {
+      if (!get().focusMode.active) {
+        const restoreScrollTop = Number.isFinite(scrollTop)
+          ? Math.max(0, Math.trunc(scrollTop))
+          : 0;
+        set({ focusMode: { active: true, restoreScrollTop } });
+      }
+      useSettingsStore.getState().setPreviewMaximized(true);
+    },
+
+    exitFocusMode() {
+      const { restoreScrollTop } = get().focusMode;
+      set({ focusMode: { active: false, restoreScrollTop: null } });
+      useSettingsStore.getState().setPreviewMaximized(false);
+      return restoreScrollTop;
+    },
+
+    resetProjectSite() {
+      if (get().focusMode.active) useSettingsStore.getState().setPreviewMaximized(false);
+      set(initialState());
+    },
+  };
+});
