@@ -4,6 +4,7 @@ import { note } from '../../devLog';
 import { pushToAll } from '../../pages';
 import { readProject } from '../projectStore';
 import { changeProjectDomain } from './archiveFile';
+import { wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readArchiveUpdate } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
 import { extendFromSkeleton, rebuildFromSkeleton } from './merge';
@@ -62,8 +63,7 @@ export async function applyProjectSiteUpdateFromRun(
       const skeleton = await buildProjectSiteBase(project);
       const seeded = stored ? extendFromSkeleton(stored, skeleton) : skeleton.domain;
       const { domain, errors } = applyArchiveUpdate(seeded, update);
-      if (errors.length > 0)
-        throw new Error(errors.map((fault) => Object.values(fault)).join('；'));
+      if (errors.length > 0) throw new Error(wordErrors(errors));
       return withCheckedCover(project.folderPath, seeded, domain);
     });
     return { content, updated };

@@ -134,10 +134,6 @@ test.each([
   expect(({} as Record<string, unknown>).polluted).toBeUndefined();
 });
 
-test('too many edits are refused together', () => {
-  expect(() => applyProjectSiteEdits({}, Array(201).fill({}))).toThrow('一次最多 200 条编辑');
-});
-
 test('the sitemap shows paths and what is filled, and alike chapters in one line', () => {
   const chapters = [1, 2, 3, 5].map((number) => ({ number, title: number === 5 ? '' : '章' }));
   const relations = Array.from({ length: 13 }, (_, index) => ({ target: `甲${index}` }));

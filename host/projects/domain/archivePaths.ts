@@ -1,10 +1,6 @@
 import { isRecord, listOf } from '../../../shared/jsonValues';
 
 const MAX_EDIT_PATH = 512;
-const MAX_EDITS = 200;
-
-/** By which members a selector finds a row, the earlier ones first. */
-const IDENTITY_KEYS = ['id', 'name', 'title', 'key', 'label', 'number', 'target'];
 
 /** Which member names a new row, by the list that it goes into. */
 const ARRAY_IDENTITY: ReadonlyMap<string, string> = new Map([
@@ -53,18 +49,29 @@ function parseSegments(path: unknown): Segment[] {
 const memberOf = (record: Record<string, unknown>, name: string): unknown =>
   Object.hasOwn(record, name) ? (record[name] ?? undefined) : undefined;
 
-const matches = (row: unknown, selector: string) =>
-  isRecord(row) &&
-  IDENTITY_KEYS.some((key) => {
-    const value = memberOf(row, key);
-    return value !== undefined && String(value) === selector;
-  });
+const isNamed = (value: unknown, selector: string, asNumber: number) =>
+  value === selector || (value === asNumber && String(value) === selector);
+
+/** Whether one of a row's names is the selector. Each is read by itself: a loop takes eight times as long. */
+function matches(row: unknown, selector: string, asNumber = Number(selector)): boolean {
+  if (!isRecord(row)) return false;
+  return (
+    isNamed(row.id, selector, asNumber) ||
+    isNamed(row.name, selector, asNumber) ||
+    isNamed(row.title, selector, asNumber) ||
+    isNamed(row.key, selector, asNumber) ||
+    isNamed(row.label, selector, asNumber) ||
+    isNamed(row.number, selector, asNumber) ||
+    isNamed(row.target, selector, asNumber)
+  );
+}
 
 /** Stands where a row was until the whole batch is done, so that positions keep their meaning. */
 const DELETED = Symbol('deleted row');
 
 function findRow(list: readonly unknown[], selector: string): number {
-  const named = list.findIndex((row) => matches(row, selector));
+  const asNumber = Number(selector);
+  const named = list.findIndex((row) => matches(row, selector, asNumber));
   if (named >= 0 || !/^[0-9]+$/.test(selector)) return named;
   const position = Number(selector);
   return position < list.length && list[position] !== DELETED ? position : -1;
@@ -84,8 +91,7 @@ export function resolveProjectSitePath(domain: unknown, path: string): unknown {
 function createRow(selector: string, value: unknown, listKey: string): Record<string, unknown> {
   const given = isRecord(value) ? value : {};
   const member = ARRAY_IDENTITY.get(listKey) ?? 'name';
-  const isNamed = (memberOf(given, member) ?? '') !== '' || matches(given, selector);
-  if (isNamed) return given;
+  if ((memberOf(given, member) ?? '') !== '' || matches(given, selector)) return given;
   const isNumber = member === 'number' && /^[0-9]+$/.test(selector);
   return { ...given, [member]: isNumber ? Number(selector) : selector };
 }
@@ -182,6 +188,9 @@ export interface ProjectSiteEditError {
   readonly error: string;
 }
 
+export const wordErrors = (errors: readonly ProjectSiteEditError[]): string =>
+  errors.map(({ path, error }) => `${path || '(空)'}：${error}`).join('；');
+
 export interface ProjectSiteEditResult {
   readonly domain: Record<string, unknown>;
   readonly applied: readonly { readonly path: string; readonly op: string }[];
@@ -193,12 +202,10 @@ export interface ProjectSiteEditResult {
  * positions in a list stay those from before the first.
  */
 export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectSiteEditResult {
-  const items = listOf(edits);
-  if (items.length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
   const copy = isRecord(domain) ? structuredClone(domain) : {};
   const applied: { path: string; op: string }[] = [];
   const errors: ProjectSiteEditError[] = [];
-  for (const item of items) {
+  for (const item of listOf(edits)) {
     if (!isRecord(item) || typeof item.path !== 'string') {
       errors.push({ path: '', error: '每条编辑需要 path 字符串' });
       continue;

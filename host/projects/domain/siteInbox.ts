@@ -5,7 +5,6 @@ import { desktop } from '../../desktop/port';
 import { inTurn } from '../../inTurn';
 import { readJsonFile, writeJsonFile } from '../../jsonFiles';
 
-const MAX_CALLS = 200;
 const RUN_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 /** Where a run's reports on the archive wait for the end of its round. */
@@ -41,7 +40,7 @@ export function recordSiteCall(
 ): Promise<void> {
   const file = inboxFile(siteInboxFolder(runId), runId);
   return inTurn(file, async () => {
-    const payloads = [...(await readCalls(file)), call].slice(-MAX_CALLS);
+    const payloads = [...(await readCalls(file)), call];
     await check(combineCalls(payloads));
     await writeJsonFile(file, { runId, payloads, createdAt: new Date().toISOString() });
   });

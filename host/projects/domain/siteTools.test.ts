@@ -43,6 +43,7 @@ test('what the tool accepts applies at the end of the round, all calls together'
     `INVALID_PROJECT_SITE_EDIT：${ROLES}[薇拉]：要删除的行不存在：薇拉。按 sitemap 里的 path 修正后重试。`,
   );
   await expect(call(edits({}))).rejects.toThrow('INVALID_PROJECT_SITE_EDIT：(空)：');
+  await expect(call(edits(...Array(201).fill({})))).rejects.toThrow('一次最多 200 条编辑');
   expect(await nameList()).toHaveLength(4);
 
   expect(await applyPendingProjectSiteUpdate(project.id, runId, '好了。')).toBe('好了。');

@@ -1,13 +1,14 @@
-import { isFilledText, type JsonRecord } from '../../../shared/jsonValues';
+import { isFilledText, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectDomain } from '../../../shared/records/archive';
 import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from './archive';
 import { readProjectDomain } from './archiveFile';
-import { type ProjectSiteEditError, resolveProjectSitePath } from './archivePaths';
+import { resolveProjectSitePath, wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readArchiveUpdate } from './archiveUpdate';
 import { readProjectSiteInboxPayload, recordSiteCall, siteInboxFolder } from './siteInbox';
 import { projectSiteSitemapText } from './sitemap';
 import { DOMAIN_SCHEMA_VERSION } from './skeleton';
 
+const MAX_EDITS = 200;
 const MAX_SHOWN_ERRORS = 10;
 
 const EMPTY_DOMAIN: ProjectDomain = {
@@ -19,15 +20,6 @@ const EMPTY_DOMAIN: ProjectDomain = {
   binding: { pages: {} },
 };
 
-function refusal(errors: readonly ProjectSiteEditError[]): Error {
-  const shown = errors
-    .slice(0, MAX_SHOWN_ERRORS)
-    .map(({ path, error }) => `${path || '(空)'}：${error}`);
-  return new Error(
-    `INVALID_PROJECT_SITE_EDIT：${shown.join('；')}。按 sitemap 里的 path 修正后重试。`,
-  );
-}
-
 /**
  * The agent's tool that changes the archive. Nothing is stored before the round ends, so a call is
  * tried out together with those that wait already: what is accepted here applies later.
@@ -37,12 +29,15 @@ export async function updateProjectSite(
   runId: string,
   call: JsonRecord,
 ): Promise<{ readonly accepted: true; readonly message: string }> {
+  if (listOf(call.edits).length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
   await recordSiteCall(runId, call, async (combined) => {
     const update = readArchiveUpdate([JSON.stringify(combined)]);
     if (!update) return;
     const { domain } = await readProjectDomain(projectId);
     const { errors } = applyArchiveUpdate(domain ?? EMPTY_DOMAIN, update);
-    if (errors.length > 0) throw refusal(errors);
+    if (errors.length === 0) return;
+    const told = wordErrors(errors.slice(0, MAX_SHOWN_ERRORS));
+    throw new Error(`INVALID_PROJECT_SITE_EDIT：${told}。按 sitemap 里的 path 修正后重试。`);
   });
   return { accepted: true, message: '已记录，本轮结束时会写入项目总档。' };
 }
