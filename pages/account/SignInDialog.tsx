@@ -37,7 +37,11 @@ export function SignInDialog() {
       onOpenChange={(open) => {
         if (!open) closeLoginPrompt();
       }}
-      badge={<BrandAvatar />}
+      badge={
+        <div className={styles.badge}>
+          <BrandAvatar />
+        </div>
+      }
       title="登录 Inkloom"
       description={loginPromptMessage}
       width={380}
