@@ -17,6 +17,17 @@ describe('what ended a run', () => {
       'MODEL_STREAM_INTERRUPTED',
       /^模型响应中途断开.*「继续」/,
     ],
+    ['stream disconnected before completion: 算力不足', 'run_failed', /^算力不足$/],
+    [
+      'stream disconnected before completion: 模型流未完整结束或缺少用量',
+      'MODEL_STREAM_INTERRUPTED',
+      /^模型响应中途断开/,
+    ],
+    [
+      'unexpected status 401 Unauthorized: {"error":{"message":"任务授权已失效"}}, url: http://x',
+      'authentication_failed',
+      /^任务授权已失效$/,
+    ],
     ['request timed out', 'runtime_timeout', /^request timed out$/],
     ['HTTP 401', 'authentication_failed', /401/],
     ['invalid API key', 'authentication_failed', /key/],

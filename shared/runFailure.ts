@@ -100,7 +100,7 @@ export function meaningfulFailureText(value: unknown): string {
 }
 
 const STREAM_INTERRUPTED =
-  /stream disconnected before completion|error decoding response body|incomplete response returned|incomplete_event_stream|model stream interrupted/i;
+  /stream disconnected before completion|error decoding response body|incomplete response returned|incomplete_event_stream|model stream interrupted|模型流未完整结束/i;
 
 /** Order decides: a cut stream, for example, often speaks of a network error as well. */
 const FAILURE_CODES: readonly (readonly [RegExp, string])[] = [
@@ -142,10 +142,22 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
   ],
 ];
 
+/** The agent program puts its own words around the answer of a service that refuses. */
+const REFUSED_REQUEST = /^unexpected status \d+[^:]*: (\{.*\})/;
+
 /** Failures that the author can act on are told as advice. */
 export function normalizeRuntimeFailureReason(reason: string): string {
-  return ADVICE.find(([pattern]) => pattern.test(reason))?.[1] ?? reason;
+  const advice = ADVICE.find(([pattern]) => pattern.test(reason))?.[1];
+  const answer = REFUSED_REQUEST.exec(reason)?.[1] ?? '';
+  return advice ?? (errorTextFromJson(parseJson(answer)) || reason);
 }
+
+/**
+ * The agent program takes every failure within a stream for a lost connection. A sentence in Chinese
+ * comes from the service and says what really happened, for example that the credit is used up.
+ */
+const withoutStreamNotice = (reason: string) =>
+  reason.replace(/^stream disconnected before completion: (?=.*[\u4e00-\u9fff])/i, '');
 
 const STAGE_LABELS: Readonly<Record<string, string>> = {
   workspace: '工作区',
@@ -215,7 +227,9 @@ export function describeRunFailure({
 
   const errorEvent = events.findLast((event) => event.type === 'error');
   const sources = [error, errorEvent?.detail, errorEvent?.message];
-  const reason = sources.map(tell).find(Boolean) ?? '对话执行失败，运行环境没有返回具体原因。';
+  const reason = withoutStreamNotice(
+    sources.map(tell).find(Boolean) ?? '对话执行失败，运行环境没有返回具体原因。',
+  );
   const stage = errorEvent ? 'runtime' : 'unknown';
   const traceSummary = summarizeEmbeddedRunTrace(sources.map(toText).join('\n'));
   return {
