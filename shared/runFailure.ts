@@ -128,6 +128,7 @@ export function classifyFailure(reason: string, stage: FailureStage): string {
 }
 
 const ADVICE: readonly (readonly [RegExp, string])[] = [
+  [/ENOSPC|no space left/i, '磁盘空间不足，请清理后重试；已写入的文件会保留。'],
   [
     /cli transcript compaction failed|compaction timeout|compaction[\s\S]*timed out/i,
     '当前对话历史压缩超时。',

@@ -8,23 +8,23 @@ import { getAppConfig } from '../../appConfig';
 import { createDesktopAiAccess, getDesktopAuthState } from '../../auth/authService';
 import { desktop } from '../../desktop/port';
 import { writeJsonFile } from '../../jsonFiles';
-import { readProjectSite, updateProjectSite } from '../../projects/domain/siteTools';
+import {
+  type ModelGatewayConfig,
+  resolveModelGatewayConfig,
+} from '../../modelGateway/modelGatewayService';
 import { runDir } from '../../projects/runRecords';
 import { imagePathsFromReferences } from '../../workspace/images';
 import { throwIfCancelled } from '../activeRuns';
-import { startAskUserToolBroker } from '../brokers/askUserBroker';
-import { brokerCall } from '../brokers/fileQueue';
 import { codexBinaryPath } from '../codex/binaryPath';
 import { CODEX_VERSION, codexHome, readSavedThread, saveThread } from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
-import { localAiBridge } from '../relay/localAiBridge';
-import { createBusinessCodexTools } from '../tools/codexBusinessTools';
-import { startCodexTools } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
-import { brokerFolder, rememberAgentProcess } from './leftoverAgents';
+import { rememberAgentProcess } from './leftoverAgents';
 import { watchStopLoss } from './stopLossWatch';
+import { openTurnModel } from './turnModel';
 import { writeTurnPrompt } from './turnPrompt';
 import { createTurnReport } from './turnReport';
+import { openTurnTools } from './turnTools';
 
 const MOST_CONTEXT_TOKENS = 400_000;
 const USUAL_CONTEXT_TOKENS = 128_000;
@@ -43,6 +43,22 @@ const requestAccess = (run: AgentRun, input: AgentRunInput) =>
     modelAlias(input.imageModel),
   );
 
+function checkImages(count: number, access: DesktopAiAccess, gateway: ModelGatewayConfig): void {
+  if (count === 0) return;
+  if (gateway.mode === 'custom') {
+    throw new Error('自定义模型网关暂不支持图片输入，请切换到 Inkloom 托管模型。');
+  }
+  if (!access.modelConfig.input.includes('image')) {
+    throw new Error('当前服务端模型未开启图片输入能力。');
+  }
+}
+
+async function agentHome({ project, conversationId }: AgentRun): Promise<string> {
+  const state = await getDesktopAuthState();
+  if (state.status !== 'signed-in') throw new Error('请先登录账号');
+  return codexHome(desktop.app.getPath('userData'), state.user.id, project.id, conversationId);
+}
+
 const toolServer = (url: string) => ({
   inkloom: {
     url,
@@ -56,15 +72,8 @@ const toolServer = (url: string) => ({
 /** The agent shortens what it remembers before the model's memory is full. */
 const compactionLimit = ({
   contextTokens = USUAL_CONTEXT_TOKENS,
-}: DesktopAiAccess['modelConfig']) =>
+}: Partial<DesktopAiAccess['modelConfig']>) =>
   Math.min(MOST_CONTEXT_TOKENS, Math.floor(0.8 * contextTokens));
-
-async function agentHome(run: AgentRun): Promise<string> {
-  const state = await getDesktopAuthState();
-  if (state.status !== 'signed-in') throw new Error('请先登录账号');
-  const userData = desktop.app.getPath('userData');
-  return codexHome(userData, state.user.id, run.project.id, run.conversationId);
-}
 
 export type TurnResult = Pick<RunArtifact, 'content' | 'diagnostic'>;
 
@@ -74,65 +83,49 @@ export async function runCodex(
   input: AgentRunInput,
   goalDirective?: string,
 ): Promise<TurnResult> {
-  const [access, appConfig] = await Promise.all([requestAccess(run, input), getAppConfig()]);
+  const [access, gateway, appConfig] = await Promise.all([
+    requestAccess(run, input),
+    resolveModelGatewayConfig(),
+    getAppConfig(),
+  ]);
   throwIfCancelled(run.active);
   const images = imagePathsFromReferences(input.references);
-  if (images.length > 0 && !access.modelConfig.input.includes('image')) {
-    throw new Error('当前服务端模型未开启图片输入能力。');
-  }
+  checkImages(images.length, access, gateway);
 
   const turn = new AbortController();
   const signal = AbortSignal.any([run.active.stop.signal, turn.signal]);
-  const endWatch = watchStopLoss(run, appConfig.values);
-  const closings: (() => Promise<unknown>)[] = [];
+  const closings: (() => unknown)[] = [watchStopLoss(run, appConfig.values), () => turn.abort()];
   try {
     const home = await agentHome(run);
-    const folder = runDir(run.project, run.id);
-    const questionsFolder = join(brokerFolder(run.id), 'ask');
-    const caller = { runId: run.id, parentRunToken: randomUUID() };
-    const questions = startAskUserToolBroker({
-      brokerRoot: questionsFolder,
-      runId: run.id,
-      recordParentEvent: run.record,
-    });
-    run.active.questions = questions;
-    closings.push(questions.stop);
-    const tools = createBusinessCodexTools({
-      access,
-      input,
-      project: run.project,
-      signal,
-      ask: (args) => brokerCall(questionsFolder, caller, args, signal),
-      site: (args) => updateProjectSite(run.project.id, run.id, args),
-      siteRead: (args) => readProjectSite(run.project.id, args),
-      onImages: (files) => run.record({ type: 'generated-image', files }),
-    });
-    const endpoint = await startCodexTools(tools, signal);
-    closings.push(endpoint.stop);
-
+    const isManaged = gateway.mode === 'managed';
+    const tools = await openTurnTools(run, { input, access, isManaged, signal });
+    closings.push(tools.close);
     const threadId = await readSavedThread(home);
     const prompt = await writeTurnPrompt(run, input, {
       appConfig,
-      tools: tools.map(({ name }) => name),
+      tools: tools.names,
       isResumed: threadId !== undefined,
       goalDirective,
     });
-    const isFirstTurn = !run.events.some(({ type }) => type === 'generate');
-    if (isFirstTurn) {
+    const folder = runDir(run.project, run.id);
+    // Later turns of a run have instructions of the host's; the record keeps the author's.
+    if (!run.events.some(({ type }) => type === 'generate')) {
       const record = { input, prompt, harness: 'codex', version: CODEX_VERSION };
       await writeJsonFile(join(folder, 'input.json'), record);
     }
 
+    const { relay, baseUrl, token, model, close } = await openTurnModel(run, access, gateway);
+    closings.push(close);
     const report = createTurnReport(run, `${randomUUID().slice(0, 8)}-`);
-    report.followThinking((hooks) => localAiBridge.setReasoningListener(run.id, hooks));
+    report.followThinking((hooks) => relay.setReasoningListener(run.id, hooks));
     await run.record({ type: 'tool', name: 'Codex', outputSummary: `Codex ${CODEX_VERSION}` });
     const { content } = await executeCodex({
       home,
       binaryPath: codexBinaryPath(),
       workingDirectory: run.project.folderPath,
-      baseUrl: access.baseUrl,
-      token: access.token,
-      model: access.model,
+      baseUrl,
+      token,
+      model,
       modelConfig: access.modelConfig,
       prompt: [
         { type: 'text', text: prompt },
@@ -141,10 +134,10 @@ export async function runCodex(
       threadId,
       signal,
       config: {
-        mcp_servers: toolServer(endpoint.url),
+        mcp_servers: toolServer(tools.endpoint.url),
         model_auto_compact_token_limit: compactionLimit(access.modelConfig),
       },
-      additionalEnv: { INKLOOM_MCP_TOKEN: endpoint.capability },
+      additionalEnv: { INKLOOM_MCP_TOKEN: tools.endpoint.capability },
       onStart: (pid) => rememberAgentProcess(run.id, pid),
       onEvent: async (event) => {
         if (event.type === 'thread.started') await saveThread(home, event.thread_id);
@@ -156,19 +149,17 @@ export async function runCodex(
     return {
       content,
       diagnostic: {
-        model: access.model,
+        model,
         runtimeSource: 'embedded',
         runtimeVersion: CODEX_VERSION,
         exitCode: 0,
       },
     };
   } catch (error) {
+    // Whatever the stop has broken on its way, the run was stopped.
     throwIfCancelled(run.active);
     throw error;
   } finally {
-    endWatch();
-    turn.abort();
-    for (const close of closings) await close().catch(() => {});
-    run.active.questions = undefined;
+    for (const close of closings) await close();
   }
 }

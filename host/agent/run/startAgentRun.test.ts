@@ -1,0 +1,259 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
+import type { ProjectRecord } from '../../../shared/records/project';
+import {
+  createConversation,
+  listConversations,
+  readConversation,
+} from '../../projects/conversations';
+import { createProject } from '../../projects/newProject';
+import { projectArtifactPath, runDir } from '../../projects/runRecords';
+import { activeAgentRuns, cancelAgentRun } from '../activeRuns';
+import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
+import { startAgentRun } from './startAgentRun';
+
+const grant = {
+  authMode: 'run-token',
+  baseUrl: 'http://127.0.0.1:1/v1',
+  token: 'local',
+  model: 'm',
+  modelConfig: { input: ['text'], contextTokens: 1000 },
+} as unknown as DesktopAiAccess;
+
+vi.mock('../../appConfig', () => ({ getAppConfig: async () => ({ values: {} }) }));
+vi.mock('../../auth/authService', () => ({
+  getDesktopAuthState: async () => ({ status: 'signed-in', user: { id: 'u' } }),
+  createDesktopAiAccess: async () => grant,
+}));
+vi.mock('../../modelGateway/modelGatewayService', () => ({
+  resolveModelGatewayConfig: async () => ({ mode: 'managed' }),
+}));
+vi.mock('../codex/executeCodex');
+
+/** What the agent does in the next turns. */
+type Work = (turn: CodexTurnInput) => Promise<string>;
+let work: Work;
+
+let project: ProjectRecord;
+let conversationId: string;
+beforeAll(async () => {
+  project = await createProject({ name: '雾渡' });
+});
+beforeEach(async () => {
+  conversationId = (await createConversation(project.id, {})).id;
+  work = async () => '好了。';
+  vi.mocked(executeCodex)
+    .mockReset()
+    .mockImplementation(async (turn) => ({
+      content: await work(turn),
+      threadId: 't',
+    }));
+});
+
+const write = async (path: string, text: string) => {
+  await mkdir(dirname(join(project.folderPath, path)), { recursive: true });
+  await writeFile(join(project.folderPath, path), text);
+};
+const say = (turn: CodexTurnInput, text: string) =>
+  turn.onEvent({ type: 'item.completed', item: { id: 'item_0', type: 'agent_message', text } });
+
+const start = (instruction: string, clientRunId: string = randomUUID(), change: object = {}) =>
+  startAgentRun({ projectId: project.id, conversationId, clientRunId, instruction, ...change });
+
+const read = async (runId: string, name: string) =>
+  readFile(join(runDir(project, runId), name), 'utf8');
+const lastMessage = async () => (await readConversation(project.id, conversationId)).at(-1);
+/** Ends when the agent is told to stop. */
+const untilStopped = ({ signal }: CodexTurnInput) =>
+  new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)));
+
+describe('a run that ends well', () => {
+  test('leaves its records, its reply and its changed files', async () => {
+    work = async (turn) => {
+      await say(turn, '写好了。');
+      await write('正文/第1章.md', '雾很大。');
+      return '写好了。\n\n```inkloom-project-site\n{"profile":{"genre":"玄幻"}}\n```';
+    };
+    const artifact = await start('写第一章的开头');
+    const { runId = '' } = artifact;
+    const events = (await read(runId, 'events.jsonl'))
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line));
+    expect(events.map(({ type }) => type)).toEqual([
+      'accepted',
+      'tool',
+      'model-trace',
+      'generate',
+      'file-change',
+      'completed',
+    ]);
+    expect(artifact).toMatchObject({ content: '写好了。', kind: 'assistant-response', events });
+    expect(JSON.parse(await readFile(projectArtifactPath(project, artifact.id), 'utf8'))).toEqual(
+      JSON.parse(JSON.stringify(artifact)),
+    );
+    expect(JSON.parse(await read(runId, 'input.json'))).toMatchObject({
+      input: { instruction: '写第一章的开头', runMessage: { messageSource: 'manual' } },
+      prompt: expect.stringContaining('User instruction:\n写第一章的开头'),
+    });
+    expect(await read(runId, 'response.md')).toBe('写好了。');
+    expect(JSON.parse(await read(runId, 'summary.json'))).toMatchObject({
+      failed: false,
+      changedFiles: 1,
+      wordsDelta: 4,
+    });
+    expect(await readConversation(project.id, conversationId)).toMatchObject([
+      { role: 'user', content: '写第一章的开头', runId },
+      { role: 'assistant', content: '写好了。', runId, events },
+    ]);
+    const [conversation] = await listConversations(project.id);
+    expect(conversation?.title).toBe('第一章的开头');
+    expect(activeAgentRuns.size).toBe(0);
+  });
+
+  test('tells an agent that starts afresh what was said before', async () => {
+    const prompts: string[] = [];
+    work = async ({ prompt: [text] }) => {
+      prompts.push(text?.type === 'text' ? text.text : '');
+      return '在。';
+    };
+    await start('你好');
+    await start('再说一次');
+    expect(prompts[1]).toContain('User: 你好\nAssistant: 在。\n---');
+  });
+
+  test('a conversation that is gone gives way to another one, and says so', async () => {
+    const { events } = await start('写', undefined, { conversationId: randomUUID() });
+    expect(events?.[0]).toMatchObject({
+      type: 'warning',
+      message: expect.stringContaining('已回退到'),
+    });
+  });
+
+  test('goal mode is refused in words, without the agent', async () => {
+    expect((await start('/goal 写完一卷')).content).toContain('还没有目标模式');
+    expect(executeCodex).not.toHaveBeenCalled();
+  });
+});
+
+test('runs of one conversation take turns, those of two work side by side', async () => {
+  const other = (await createConversation(project.id, {})).id;
+  const order: string[] = [];
+  let release = () => {};
+  const held = new Promise<void>((resolve) => (release = resolve));
+  work = async ({ prompt: [text] }) => {
+    const name = /instruction:\\n第(.)条/.exec(JSON.stringify(text))?.[1] ?? '';
+    order.push(name);
+    if (name === '一') await held;
+    order.push(name);
+    return name;
+  };
+  const first = start('第一条');
+  await vi.waitFor(() => expect(order).toEqual(['一']));
+  const second = start('第二条');
+  await start('第三条', undefined, { conversationId: other });
+  release();
+  await Promise.all([first, second]);
+  expect(order).toEqual(['一', '三', '三', '一', '二', '二']);
+});
+
+describe('a run that is stopped', () => {
+  test('keeps what the agent said, and lets the next message through', async () => {
+    work = async (turn) => {
+      await say(turn, '写到一半\n\n```inkloom-project-site\n{"profile"');
+      return untilStopped(turn);
+    };
+    const runId = randomUUID();
+    const run = start('写', runId);
+    await vi.waitFor(() => expect(activeAgentRuns.get(runId)?.streamedAssistantText).toBeTruthy());
+    const waiting = start('后面的', 'waiting');
+    await vi.waitFor(() => expect(activeAgentRuns.has('waiting')).toBe(true));
+    expect(await cancelAgentRun('waiting')).toEqual({ cancelled: true, runId: 'waiting' });
+    await expect(waiting).rejects.toThrow('Run cancelled: waiting');
+    await cancelAgentRun(runId);
+    await expect(run).rejects.toThrow(`Run cancelled: ${runId}`);
+
+    const message = await lastMessage();
+    expect(message).toMatchObject({ failure: { errorCode: 'run_cancelled_by_user' } });
+    expect(message?.content).toBe(
+      '# 已取消本次运行\n\n原因：用户已终止本次运行。\n\n## 本次已产出的内容（未完成）\n\n写到一半\n\n已产出的文件保留，未完成的步骤没有继续执行。',
+    );
+    work = async () => '在。';
+    expect((await start('还在吗')).content).toBe('在。');
+    expect(await cancelAgentRun(runId)).toMatchObject({ cancelled: false });
+  });
+
+  test('by the limits says which one', async () => {
+    work = async (turn) => {
+      for (const id of ['1', '2', '3']) {
+        const item = {
+          id,
+          type: 'command_execution',
+          command: 'ls',
+          aggregated_output: '',
+        } as const;
+        await turn.onEvent({ type: 'item.started', item: { ...item, status: 'in_progress' } });
+      }
+      return untilStopped(turn);
+    };
+    await expect(start('写')).rejects.toThrow('Run cancelled');
+    expect(await lastMessage()).toMatchObject({
+      content: expect.stringMatching(
+        /^# 已中止本次运行\n\n原因：已按止损阈值中止本次运行：同一个动作连续重复 3 次/,
+      ),
+      failure: { errorCode: 'run_stopped_by_guard' },
+    });
+  });
+});
+
+describe('a run that fails', () => {
+  test.each([
+    ['no credit', '算力不足，请获取算力后重试。', 'run_failed', '算力不足，请获取算力后重试。'],
+    ['a lost service', 'fetch failed', 'network_failed', 'fetch failed'],
+    [
+      'a cut stream',
+      'stream disconnected before completion: aborted',
+      'MODEL_STREAM_INTERRUPTED',
+      '模型响应中途断开（上游网络中断），本轮没有跑完。已写入的文件会保留，可直接回复「继续」从当前文件状态接着写。',
+    ],
+    ['a refused model', 'unknown model: x', 'not_found', 'unknown model: x'],
+    ['a time-out', '账号服务请求超时（30秒）', 'runtime_timeout', '账号服务请求超时（30秒）'],
+    [
+      'a full disk',
+      "ENOSPC: no space left on device, open '/x'",
+      'run_failed',
+      '磁盘空间不足，请清理后重试；已写入的文件会保留。',
+    ],
+  ])('by %s', async (_what, message, errorCode, failureReason) => {
+    const runId = randomUUID();
+    work = async () => {
+      await write(`正文/${runId}.md`, '雾');
+      throw new Error(message);
+    };
+    await expect(start('写', runId)).rejects.toThrow(message);
+    const failure = { runId, errorCode, failureReason, failureStage: 'unknown' };
+    expect(JSON.parse(await read(runId, 'failure.json'))).toMatchObject(failure);
+    expect(JSON.parse(await read(runId, 'summary.json'))).toMatchObject({
+      failed: true,
+      changedFiles: 1,
+    });
+    expect(await lastMessage()).toMatchObject({
+      failure,
+      content: `# 对话执行失败\n失败原因：${failureReason}\n本轮已写入：正文/${runId}.md`,
+    });
+    expect((await listConversations(project.id))[0]?.status).toBe('failed');
+  });
+
+  test.each([
+    [{ clientRunId: 'a/b' }, 'Run ID 格式无效'],
+    [{ projectId: 'none' }, 'Project not found: none'],
+    [{ localExpertId: 'none' }, '该本地专家已删除'],
+  ])('before it began, with %j, leaves nothing', async (change, message) => {
+    await expect(start('写', undefined, change)).rejects.toThrow(message);
+    expect(await readConversation(project.id, conversationId)).toEqual([]);
+    expect(activeAgentRuns.size).toBe(0);
+  });
+});

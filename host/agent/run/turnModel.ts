@@ -1,0 +1,34 @@
+import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
+import type { ModelGatewayConfig } from '../../modelGateway/modelGatewayService';
+import { LocalAiBridge, localAiBridge } from '../relay/localAiBridge';
+import type { AgentRun } from './agentRun';
+
+/** Where the agent program asks its model in one turn. */
+export interface TurnModel {
+  readonly baseUrl: string;
+  readonly token: string;
+  readonly model: string;
+  readonly relay: LocalAiBridge;
+  close(): Promise<void>;
+}
+
+/** The maker's service under the run's grant, or the author's own endpoint behind a private relay. */
+export async function openTurnModel(
+  run: AgentRun,
+  access: DesktopAiAccess & { readonly baseUrl: string },
+  gateway: ModelGatewayConfig,
+): Promise<TurnModel> {
+  if (gateway.mode === 'managed') {
+    return { ...access, relay: localAiBridge, close: async () => {} };
+  }
+  const relay = new LocalAiBridge();
+  const local = await relay.registerRun({
+    runId: run.id,
+    upstreamToken: gateway.apiKey,
+    upstreamBaseUrl: gateway.baseUrl,
+    authMode: 'custom',
+    isCurrentSession: () => !run.active.stop.signal.aborted,
+    onComplete: async () => {},
+  });
+  return { ...local, model: gateway.model, relay, close: () => relay.close() };
+}

@@ -1,0 +1,56 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
+import type { AgentRunInput } from '../../../shared/records/run';
+import { readProjectSite, updateProjectSite } from '../../projects/domain/siteTools';
+import { startAskUserToolBroker } from '../brokers/askUserBroker';
+import { brokerCall } from '../brokers/fileQueue';
+import { createBusinessCodexTools } from '../tools/codexBusinessTools';
+import { startCodexTools } from '../tools/codexTools';
+import type { AgentRun } from './agentRun';
+import { brokerFolder } from './leftoverAgents';
+
+interface TurnToolsInput {
+  readonly input: AgentRunInput;
+  readonly access: DesktopAiAccess & { readonly baseUrl: string };
+  /** False on a model of the author's own. */
+  readonly isManaged: boolean;
+  readonly signal: AbortSignal;
+}
+
+/** Everything that the agent can ask of the workbench and its author during one turn. */
+export async function openTurnTools(
+  run: AgentRun,
+  { input, access, isManaged, signal }: TurnToolsInput,
+) {
+  const projectId = run.project.id;
+  const brokerRoot = join(brokerFolder(run.id), 'ask');
+  const caller = { runId: run.id, parentRunToken: randomUUID() };
+  const questions = startAskUserToolBroker({
+    brokerRoot,
+    runId: run.id,
+    recordParentEvent: run.record,
+  });
+  run.active.questions = questions;
+  const tools = createBusinessCodexTools({
+    access,
+    input,
+    project: run.project,
+    signal,
+    managedTools: isManaged,
+    ask: (args) => brokerCall(brokerRoot, caller, args, signal),
+    site: (args) => updateProjectSite(projectId, run.id, args),
+    siteRead: (args) => readProjectSite(projectId, args),
+    onImages: (files) => run.record({ type: 'generated-image', files }),
+  });
+  const endpoint = await startCodexTools(tools, signal);
+  return {
+    names: tools.map(({ name }) => name),
+    endpoint,
+    close: async () => {
+      run.active.questions = undefined;
+      await questions.stop();
+      await endpoint.stop();
+    },
+  };
+}
