@@ -1,17 +1,32 @@
-import { PanelLeft } from 'lucide-react';
+import { PanelLeft, Search } from 'lucide-react';
 import { IconButton } from '../kit/Button';
+import { withShortcutHint } from '../shell/shortcuts';
 import { useSettingsStore } from '../stores/settingsStore';
 
 /** Stands in the sidebar's head, and in the header of the page while the sidebar is away. */
 export function SidebarQuickActions({ divided = false }: { readonly divided?: boolean }) {
   const isCollapsed = useSettingsStore((settings) => settings.isLeftSidebarCollapsed);
-  const toggle = useSettingsStore((settings) => settings.toggleLeftSidebar);
+  const isSearching = useSettingsStore((settings) => settings.isConversationSearchOpen);
+  const { toggleLeftSidebar, setConversationSearchOpen } = useSettingsStore.getState();
   return (
-    <div className={divided ? 'quick-actions is-divided' : 'quick-actions'}>
+    <div
+      className={divided ? 'quick-actions is-divided' : 'quick-actions'}
+      role="toolbar"
+      aria-label="工作区快捷栏"
+    >
       <IconButton
         icon={PanelLeft}
         title={isCollapsed ? '显示左侧面板' : '隐藏左侧面板'}
-        onClick={toggle}
+        aria-controls="workspace-sidebar"
+        onClick={toggleLeftSidebar}
+      />
+      <IconButton
+        icon={Search}
+        title={withShortcutHint('搜索', 'conversationSearch')}
+        aria-label="搜索"
+        aria-haspopup="dialog"
+        aria-expanded={isSearching}
+        onClick={() => setConversationSearchOpen(true)}
       />
     </div>
   );

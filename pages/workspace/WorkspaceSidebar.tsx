@@ -1,46 +1,25 @@
-import { Book, Cloud } from 'lucide-react';
 import { AccountCorner } from '../account/AccountCorner';
-import { Icon } from '../kit/Icon';
-import { useConversationStore } from '../stores/conversationStore';
+import { useSettingsStore } from '../stores/settingsStore';
 import { SidebarQuickActions } from './SidebarQuickActions';
+import { ConversationSearchDialog } from './sidebar/ConversationSearchDialog';
+import { NavigationMenu } from './sidebar/NavigationMenu';
+import { ProjectList } from './sidebar/ProjectList';
 
-/** The author's works and their conversations. */
+/** The left column of the window: where to go, the author's works, and the account. */
 export function WorkspaceSidebar() {
-  const { projects, projectConversations, selectedConversation, selectConversation } =
-    useConversationStore();
+  const isCollapsed = useSettingsStore((settings) => settings.isLeftSidebarCollapsed);
   return (
-    <aside className="sidebar">
+    <aside className="sidebar" id="workspace-sidebar" inert={isCollapsed}>
       <div className="side-head">
         <SidebarQuickActions />
+        <span className="grow" />
       </div>
-      <div className="side-list">
-        {projects.map((project) => (
-          <section className="side-project" key={project.id}>
-            <button
-              type="button"
-              className="side-row"
-              onClick={() => selectConversation(project, null)}
-            >
-              <Icon of={project.location === 'cloud' ? Cloud : Book} />
-              <span className="fade">{project.name}</span>
-            </button>
-            {projectConversations[project.id]?.map((conversation) => (
-              <button
-                type="button"
-                className="side-row side-sub"
-                key={conversation.id}
-                aria-current={conversation === selectedConversation ? 'page' : undefined}
-                onClick={() => selectConversation(project, conversation.id)}
-              >
-                <span className="fade">{conversation.title}</span>
-              </button>
-            ))}
-          </section>
-        ))}
-      </div>
+      <NavigationMenu />
+      <ProjectList />
       <div className="side-foot">
         <AccountCorner />
       </div>
+      <ConversationSearchDialog />
     </aside>
   );
 }

@@ -1,4 +1,4 @@
-import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { memo, useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { useConversationStore } from '../../stores/conversationStore';
 import { buildProjectFileAliases } from '../message/fileLinks';
@@ -78,6 +78,7 @@ export function ConversationThread({
 }) {
   const messages = useConversationStore(({ renderedMessages }) => renderedMessages);
   const isRestoring = useConversationStore((store) => store.pendingScrollRestoreKey === threadKey);
+  const isRead = useConversationStore((store) => threadKey in store.conversationMessagesByKey);
   const { setThreadScrollElement, handleThreadScroll, syncAfterRender, savedPlaceOf } =
     useConversationStore.getState();
   const links = useFileLinks();
@@ -99,8 +100,7 @@ export function ConversationThread({
   useLayoutEffect(() => {
     syncAfterRender();
     measure();
-  }, [ids, isRestoring, threadKey]);
-  useEffect(() => () => setThreadScrollElement(null), [setThreadScrollElement]);
+  }, [ids, isRestoring, isRead]);
 
   const selectTurn = (index: number) => {
     reveal(index);

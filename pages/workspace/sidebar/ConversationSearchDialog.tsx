@@ -1,0 +1,139 @@
+import { Search } from 'lucide-react';
+import { Dialog } from 'radix-ui';
+import { type KeyboardEvent, useState } from 'react';
+import type { ListedProject } from '../../bridge/projectOperations';
+import { Icon } from '../../kit/Icon';
+import { modifierKeyLabel } from '../../shell/shortcuts';
+import { useConversationStore } from '../../stores/conversationStore';
+import { useSettingsStore } from '../../stores/settingsStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { type SearchEntry, searchConversations } from './conversationSearch';
+import style from './sidebar.module.css';
+
+/** So many rows can be opened by their number. */
+const NUMBERED_ROWS = 8;
+
+type Entry = SearchEntry<ListedProject>;
+
+/** Jumps to any conversation by its title or its work. */
+export function ConversationSearchDialog() {
+  const isOpen = useSettingsStore((settings) => settings.isConversationSearchOpen);
+  const setOpen = useSettingsStore((settings) => settings.setConversationSearchOpen);
+  return (
+    <Dialog.Root open={isOpen} onOpenChange={setOpen}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="scrim">
+          <Dialog.Content className={`dialog ${style.search}`} aria-describedby={undefined}>
+            <Dialog.Title className="sr">搜索对话</Dialog.Title>
+            <SearchContent onClose={() => setOpen(false)} />
+          </Dialog.Content>
+        </Dialog.Overlay>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+function SearchContent({ onClose }: { readonly onClose: () => void }) {
+  const projects = useConversationStore((store) => store.projects);
+  const conversations = useConversationStore(({ projectConversations }) => projectConversations);
+  const selectConversation = useConversationStore((store) => store.selectConversation);
+  const [query, setQuery] = useState('');
+  const [index, setIndex] = useState(0);
+  const { pinned, recent } = searchConversations(projects, conversations, query);
+  const rows = [...pinned, ...recent];
+  const active = Math.min(index, Math.max(0, rows.length - 1));
+
+  const open = (entry: Entry | undefined) => {
+    if (!entry) return;
+    selectConversation(entry.project, entry.conversation.id);
+    onClose();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    // Keys of an input method choose its words.
+    if (event.nativeEvent.isComposing) return;
+    const { key, metaKey, ctrlKey } = event;
+    const number = Number(key);
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    if ((metaKey || ctrlKey) && number >= 1 && number <= NUMBERED_ROWS) open(rows[number - 1]);
+    else if (step) setIndex((active + step + rows.length) % Math.max(1, rows.length));
+    else if (key === 'Enter') open(rows[active]);
+    else return;
+    event.preventDefault();
+  };
+  const section = (title: string, entries: readonly Entry[], first: number) =>
+    entries.length > 0 && (
+      <section aria-label={title}>
+        <p className="menu-label">{title}</p>
+        {entries.map((entry, at) => (
+          <SearchRow
+            key={entry.conversation.id}
+            entry={entry}
+            position={first + at}
+            isActive={first + at === active}
+            onPoint={() => setIndex(first + at)}
+            onOpen={() => open(entry)}
+          />
+        ))}
+      </section>
+    );
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the field and its list.
+    <div onKeyDown={onKeyDown}>
+      <label className={style.searchField}>
+        <Icon of={Search} />
+        <input
+          aria-label="搜索对话"
+          placeholder="搜索对话"
+          autoComplete="off"
+          // biome-ignore lint/a11y/noAutofocus: the author has just asked to search.
+          autoFocus
+          value={query}
+          onChange={({ target }) => {
+            setQuery(target.value);
+            setIndex(0);
+          }}
+        />
+      </label>
+      <div className={style.results}>
+        {section('置顶对话', pinned, 0)}
+        {section('近期对话', recent, pinned.length)}
+        {rows.length === 0 && <p className="empty">没有找到相关对话</p>}
+      </div>
+    </div>
+  );
+}
+
+function SearchRow({
+  entry: { conversation, project },
+  position,
+  isActive,
+  onPoint,
+  onOpen,
+}: {
+  readonly entry: Entry;
+  readonly position: number;
+  readonly isActive: boolean;
+  readonly onPoint: () => void;
+  readonly onOpen: () => void;
+}) {
+  const isCurrent = useWorkspaceStore(
+    ({ selectedConversationId }) => selectedConversationId === conversation.id,
+  );
+  return (
+    <button
+      type="button"
+      className="menu-item"
+      data-highlighted={isActive ? '' : undefined}
+      onPointerMove={() => !isActive && onPoint()}
+      onClick={onOpen}
+      ref={(row) => {
+        if (isActive) row?.scrollIntoView({ block: 'nearest' });
+      }}
+    >
+      <i className={style.ring} data-current={isCurrent} />
+      <span className="cut grow">{conversation.title}</span>
+      <span className="cut faint">{project.name}</span>
+      {position < NUMBERED_ROWS && <span className="kbd">{modifierKeyLabel(position + 1)}</span>}
+    </button>
+  );
+}

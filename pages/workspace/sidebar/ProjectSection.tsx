@@ -1,0 +1,126 @@
+import { Ellipsis, FileArchive, Folder, Pencil, Plus, Trash2 } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { ConversationRecord } from '../../../shared/records/conversation';
+import { projectCapabilities } from '../../bridge/cloudIds';
+import type { ListedProject } from '../../bridge/projectOperations';
+import { IconButton } from '../../kit/Button';
+import { classes } from '../../kit/classes';
+import { Icon } from '../../kit/Icon';
+import { ContextMenu, Menu, MenuItem, MenuSeparator } from '../../kit/Menu';
+import { useConversationStore } from '../../stores/conversationStore';
+import { projectIcon } from '../ProjectPicker';
+import style from './sidebar.module.css';
+
+const SHOWN_AT_FIRST = 5;
+
+const kindLabel = ({ scene, location }: ListedProject) =>
+  `${location === 'cloud' ? '云端' : ''}${scene === 'short-drama' ? '短剧剧本项目' : '网文小说项目'}`;
+
+function ProjectMenuItems({ project }: { readonly project: ListedProject }) {
+  const { renameProject, openProjectDirectory, exportProjectLog, deleteProject } =
+    useConversationStore.getState();
+  return (
+    <>
+      <MenuItem icon={Pencil} onSelect={() => renameProject(project)}>
+        重命名
+      </MenuItem>
+      {projectCapabilities(project.id).localDirectory && (
+        <>
+          <MenuItem icon={Folder} onSelect={() => void openProjectDirectory(project)}>
+            打开文件夹
+          </MenuItem>
+          <MenuItem icon={FileArchive} onSelect={() => void exportProjectLog(project)}>
+            打包项目日志
+          </MenuItem>
+        </>
+      )}
+      <MenuSeparator />
+      <MenuItem icon={Trash2} isDanger onSelect={() => deleteProject(project)}>
+        删除
+      </MenuItem>
+    </>
+  );
+}
+
+function ProjectRow({
+  project,
+  isCollapsed,
+  onToggle,
+}: {
+  readonly project: ListedProject;
+  readonly isCollapsed: boolean;
+  readonly onToggle: () => void;
+}) {
+  const create = useConversationStore((store) => store.createConversationForProject);
+  return (
+    <ContextMenu
+      target={
+        <div className={classes('side-row', style.row)}>
+          <Icon of={projectIcon(project)} label={kindLabel(project)} />
+          <button
+            type="button"
+            className={style.target}
+            title={project.name}
+            aria-expanded={!isCollapsed}
+            onClick={onToggle}
+          >
+            <span className="fade">{project.name}</span>
+          </button>
+          <span className={style.actions}>
+            <Menu trigger={<IconButton isSmall icon={Ellipsis} title="项目操作" />}>
+              <ProjectMenuItems project={project} />
+            </Menu>
+            <IconButton
+              isSmall
+              icon={Plus}
+              title="新建对话"
+              aria-label={`在${project.name}中新建对话`}
+              onClick={() => create(project)}
+            />
+          </span>
+        </div>
+      }
+    >
+      <ProjectMenuItems project={project} />
+    </ContextMenu>
+  );
+}
+
+/** A work with its conversations, of which the first few are shown. */
+export function ProjectSection({
+  project,
+  conversations,
+  isCollapsed,
+  onToggle,
+  renderConversation,
+}: {
+  readonly project: ListedProject;
+  readonly conversations: readonly ConversationRecord[];
+  readonly isCollapsed: boolean;
+  readonly onToggle: () => void;
+  readonly renderConversation: (conversation: ConversationRecord) => ReactNode;
+}) {
+  const [isExpanded, setIsExpanded] = useState(false);
+  const shown = isExpanded ? conversations : conversations.slice(0, SHOWN_AT_FIRST);
+  return (
+    <section className="side-project">
+      <ProjectRow project={project} isCollapsed={isCollapsed} onToggle={onToggle} />
+      <div className={style.conversations} data-open={!isCollapsed} inert={isCollapsed}>
+        <div>
+          {shown.map(renderConversation)}
+          {conversations.length === 0 && <p className="side-row side-sub faint">暂无对话</p>}
+          {conversations.length > SHOWN_AT_FIRST && (
+            <button
+              type="button"
+              className="side-row side-sub faint"
+              aria-expanded={isExpanded}
+              onClick={() => setIsExpanded(!isExpanded)}
+            >
+              {isExpanded ? '折叠显示' : '展开显示'}
+            </button>
+          )}
+        </div>
+      </div>
+    </section>
+  );
+}
