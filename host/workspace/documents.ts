@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
-import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { access, constants, mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { inTurn } from '../inTurn';
 import { replaceFile } from '../replaceFile';
@@ -28,8 +28,11 @@ export const changingDocuments = <T>(projectId: string, change: () => Promise<T>
 export async function replaceDocument(path: string, text: string): Promise<void> {
   const folder = dirname(path);
   await mkdir(folder, { recursive: true });
-  const mode = (await stat(path).catch(() => undefined))?.mode;
-  await replaceFile(path, text, { temporary: join(folder, `.inkloom-${randomUUID()}.tmp`), mode });
+  const present = await stat(path).catch(() => undefined);
+  // Moving a file over another asks nobody, but the author may have locked this one.
+  if (present) await access(path, constants.W_OK);
+  const temporary = join(folder, `.inkloom-${randomUUID()}.tmp`);
+  await replaceFile(path, text, { temporary, mode: present?.mode });
 }
 
 /** Writes a document only where there is none. */
