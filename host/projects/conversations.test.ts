@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { sortConversations } from '../../shared/conversationOrder';
 import type { ConversationMessage, ConversationRecord } from '../../shared/records/conversation';
 import type { ProjectRecord } from '../../shared/records/project';
 import { writeJsonFile } from '../jsonFiles';
@@ -15,7 +16,6 @@ import {
   listConversations,
   readConversation,
   renameConversation,
-  sortConversations,
   toggleConversationPin,
 } from './conversations';
 import { titleOfExchange } from './conversationTitle';

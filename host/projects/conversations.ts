@@ -1,68 +1,25 @@
 import { randomUUID } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { newestFirst } from '../../shared/newestFirst';
+import { sortConversations } from '../../shared/conversationOrder';
 import type {
   ConversationMessage,
   ConversationRecord,
   CreateConversationInput,
 } from '../../shared/records/conversation';
 import type { ProjectRecord } from '../../shared/records/project';
-import { inTurn } from '../inTurn';
-import {
-  appendJsonLine,
-  fileExists,
-  readIntactJsonLines,
-  readJsonFile,
-  readJsonList,
-  readListToChange,
-  writeJsonFileAtomically,
-} from '../jsonFiles';
+import { appendJsonLine, fileExists, readIntactJsonLines, readJsonFile } from '../jsonFiles';
+import { changeConversation, changeConversations, readConversations } from './conversationIndex';
 import { isPlaceholderTitle, NEW_CONVERSATION_TITLE, titleOfExchange } from './conversationTitle';
 import { requirePathSegment } from './projectId';
-import { ensureProjectFolders, requireProject, touchProject } from './projectStore';
+import { requireProject, touchProject } from './projectStore';
 import { runDir } from './runRecords';
 import { projectStateRoot } from './stateRoots';
 
-type Conversations = readonly ConversationRecord[];
-
 const now = (): string => new Date().toISOString();
-
-const indexPath = (projectId: string): string =>
-  join(projectStateRoot(projectId), 'conversations', 'index.json');
 
 export const conversationMessagesPath = ({ id }: ProjectRecord, conversationId: string): string =>
   join(projectStateRoot(id), 'conversations', `${requirePathSegment(conversationId)}.jsonl`);
-
-/** Runs, renames and pins of one project may come at one time: each sees what the last one left. */
-async function changeConversations(
-  projectId: string,
-  change: (conversations: Conversations) => Conversations | Promise<Conversations>,
-): Promise<Conversations> {
-  const path = indexPath(projectId);
-  return inTurn(path, async () => {
-    await ensureProjectFolders(projectId);
-    const before = await readListToChange<ConversationRecord>(path);
-    const after = await change(before);
-    if (after !== before) await writeJsonFileAtomically(path, after);
-    return after;
-  });
-}
-
-/** Changes one entry in its place; none when there is no such conversation. */
-async function changeConversation(
-  projectId: string,
-  conversationId: string,
-  change: (conversation: ConversationRecord) => Partial<ConversationRecord>,
-): Promise<ConversationRecord | undefined> {
-  const isMeant = ({ id }: ConversationRecord) => id === conversationId;
-  const after = await changeConversations(projectId, (conversations) =>
-    conversations.some(isMeant)
-      ? conversations.map((each) => (isMeant(each) ? { ...each, ...change(each) } : each))
-      : conversations,
-  );
-  return after.find(isMeant);
-}
 
 export async function createConversation(
   projectId: string,
@@ -92,16 +49,9 @@ export async function createConversation(
   return conversation;
 }
 
-/** Pinned ones first, the latest pin on top; then whatever was last at work. */
-export const sortConversations = (conversations: Conversations): ConversationRecord[] =>
-  conversations.toSorted(
-    (a, b) => newestFirst(a.pinnedAt, b.pinnedAt) || newestFirst(a.updatedAt, b.updatedAt),
-  );
-
 export async function listConversations(projectId: string): Promise<ConversationRecord[]> {
   await requireProject(projectId);
-  const path = indexPath(projectId);
-  const conversations = (await inTurn(path, () => readJsonList(path))) as Conversations;
+  const conversations = await readConversations(projectId);
   return sortConversations(conversations.filter(({ visibility }) => visibility !== 'hidden'));
 }
 

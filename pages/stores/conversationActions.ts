@@ -1,10 +1,10 @@
 import { conversationKey } from '../../shared/conversationKey';
+import { sortConversations } from '../../shared/conversationOrder';
 import type { ConversationRecord } from '../../shared/records/conversation';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject } from '../bridge/projectOperations';
 import type { MessageRoad } from '../workspace/run/messageActions';
 import { track } from './analytics';
-import { sortConversations } from './conversationOrder';
 import type { ConversationStoreAccess } from './conversationStore';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';

@@ -1,11 +1,11 @@
 import { conversationKey } from '../../shared/conversationKey';
+import { sortConversations } from '../../shared/conversationOrder';
 import { baseName } from '../../shared/paths';
 import type { ProjectScene } from '../../shared/records/project';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject, ProjectLocation } from '../bridge/projectOperations';
 import type { MessageRoad } from '../workspace/run/messageActions';
 import { track } from './analytics';
-import { sortConversations } from './conversationOrder';
 import type { ConversationStoreAccess } from './conversationStore';
 import { errorText } from './errorText';
 import { useProjectSiteStore } from './projectSiteStore';

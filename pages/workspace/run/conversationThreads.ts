@@ -1,6 +1,6 @@
+import { sortConversations } from '../../../shared/conversationOrder';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { RunFailureRecord } from '../../../shared/records/run';
-import { sortConversations } from '../../stores/conversationOrder';
 import type { ConversationStoreAccess } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import type { ThreadMessage } from '../threadMessage';

@@ -1,10 +1,10 @@
 import { conversationKey } from '../../../shared/conversationKey';
+import { sortConversations } from '../../../shared/conversationOrder';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { useAuthStore } from '../../stores/authStore';
-import { sortConversations } from '../../stores/conversationOrder';
 import { errorText } from '../../stores/errorText';
 import { expandLibraryMentions } from '../../stores/libraryBooks';
 import { useSettingsStore } from '../../stores/settingsStore';

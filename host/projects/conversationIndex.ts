@@ -1,0 +1,47 @@
+import { join } from 'node:path';
+import type { ConversationRecord } from '../../shared/records/conversation';
+import { inTurn } from '../inTurn';
+import { readJsonList, readListToChange, writeJsonFileAtomically } from '../jsonFiles';
+import { ensureProjectFolders } from './projectStore';
+import { projectStateRoot } from './stateRoots';
+
+type Conversations = readonly ConversationRecord[];
+
+const indexPath = (projectId: string): string =>
+  join(projectStateRoot(projectId), 'conversations', 'index.json');
+
+/** What stands there once all changes that were asked for before are made. */
+export async function readConversations(projectId: string): Promise<Conversations> {
+  const path = indexPath(projectId);
+  return (await inTurn(path, () => readJsonList(path))) as Conversations;
+}
+
+/** Runs, renames and pins of one project may come at one time: each sees what the last one left. */
+export async function changeConversations(
+  projectId: string,
+  change: (conversations: Conversations) => Conversations | Promise<Conversations>,
+): Promise<Conversations> {
+  const path = indexPath(projectId);
+  return inTurn(path, async () => {
+    await ensureProjectFolders(projectId);
+    const before = await readListToChange<ConversationRecord>(path);
+    const after = await change(before);
+    if (after !== before) await writeJsonFileAtomically(path, after);
+    return after;
+  });
+}
+
+/** Changes one entry in its place; none when there is no such conversation. */
+export async function changeConversation(
+  projectId: string,
+  conversationId: string,
+  change: (conversation: ConversationRecord) => Partial<ConversationRecord>,
+): Promise<ConversationRecord | undefined> {
+  const isMeant = ({ id }: ConversationRecord) => id === conversationId;
+  const after = await changeConversations(projectId, (conversations) =>
+    conversations.some(isMeant)
+      ? conversations.map((each) => (isMeant(each) ? { ...each, ...change(each) } : each))
+      : conversations,
+  );
+  return after.find(isMeant);
+}

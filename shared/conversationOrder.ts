@@ -1,0 +1,8 @@
+import { newestFirst } from './newestFirst';
+import type { ConversationRecord } from './records/conversation';
+
+/** Pinned conversations first, the last pinned one at the top; then by their last change. */
+export const sortConversations = (list: readonly ConversationRecord[]): ConversationRecord[] =>
+  list.toSorted(
+    (a, b) => newestFirst(a.pinnedAt, b.pinnedAt) || newestFirst(a.updatedAt, b.updatedAt),
+  );
