@@ -10,13 +10,13 @@ export interface ProjectScanEntry {
   readonly size: number;
 }
 
-export interface ProjectScan {
+interface ProjectScan {
   readonly entries: readonly ProjectScanEntry[];
   /** False when a folder could not be listed or the project has more files than a scan takes. */
   readonly isComplete: boolean;
 }
 
-export const MAX_DOMAIN_SCAN_FILES = 4000;
+const MAX_DOMAIN_SCAN_FILES = 4000;
 const READS_AT_ONCE = 32;
 
 const isSkipped = (folder: string) =>

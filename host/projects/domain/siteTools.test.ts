@@ -8,13 +8,8 @@ import { createProject } from '../newProject';
 import { refreshProjectDomain } from './archive';
 import { readProjectDomain } from './archiveFile';
 import { buildArchiveAuditHint, formatArchiveAuditHint } from './auditHint';
-import { siteInboxFolder } from './siteInbox';
-import {
-  applyPendingProjectSiteUpdate,
-  readProjectSite,
-  takeSiteReports,
-  updateProjectSite,
-} from './siteTools';
+import { readProjectSiteInboxPayload, siteInboxFolder } from './siteInbox';
+import { applyPendingProjectSiteUpdate, readProjectSite, updateProjectSite } from './siteTools';
 
 let project: ProjectRecord;
 beforeAll(async () => {
@@ -64,7 +59,8 @@ test('an inbox is emptied whatever it holds', async () => {
   const fill = async (runId: string, inbox: unknown) => {
     await mkdir(siteInboxFolder(runId), { recursive: true });
     await writeFile(join(siteInboxFolder(runId), `${runId}.json`), JSON.stringify(inbox));
-    return [await takeSiteReports(runId), (await readdir(siteInboxFolder(runId))).length];
+    const payload = await readProjectSiteInboxPayload(siteInboxFolder(runId), runId);
+    return [payload, (await readdir(siteInboxFolder(runId))).length];
   };
   expect(await fill(randomUUID(), { payloads: [[], 1] })).toEqual([null, 0]);
   expect(await fill(randomUUID(), { payload: { cover: 'a' } })).toEqual(['{"cover":"a"}', 0]);

@@ -65,12 +65,8 @@ export async function applyPendingProjectSiteUpdate(
   runId: string,
   reply: string,
 ): Promise<string> {
-  const payload = await takeSiteReports(runId);
+  const payload = await readProjectSiteInboxPayload(siteInboxFolder(runId), runId);
   const { content, updated } = await applyProjectSiteUpdateFromRun(projectId, reply, payload);
   if (updated) notifyDomainUpdated(projectId);
   return content;
 }
-
-/** Empties a run's inbox; whatever is still in it when the run ends is never applied. */
-export const takeSiteReports = (runId: string): Promise<string | null> =>
-  readProjectSiteInboxPayload(siteInboxFolder(runId), runId);
