@@ -70,7 +70,10 @@ export const projectChannels = {
     ) => ProjectFileEntry[]
   >('files:list', { defaults: [undefined, '', false, false] }),
   readFile: request<(projectId: string, filePath: string) => ProjectFileContent>('files:read'),
-  writeFile: request<(projectId: string, filePath: string, content: string) => void>('files:write'),
+  writeFile:
+    request<
+      (projectId: string, filePath: string, content: string, startedFrom?: string) => boolean
+    >('files:write'),
   searchFiles: request<(projectId: string, query: string) => ProjectSearchHit[]>('files:search'),
   deleteProjectFile: request<(projectId: string, filePath: string) => void>('files:delete'),
   chooseExternalFiles: request<(projectId?: string) => RunReference[]>('files:chooseExternal'),

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_EXPERT_SKILLS } from '../../shared/expertLimits';
+import { inTurn } from '../../shared/inTurn';
 import { isRecord, listOf } from '../../shared/jsonValues';
 import type { ExpertRecord, LocalExpertInput, SkillBinding } from '../../shared/records/expert';
 import type { AgentRunInput } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
-import { inTurn } from '../inTurn';
 import { isMissing, writeJsonFileAtomically } from '../jsonFiles';
 import { listSkills } from '../skills/skillList';
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { inTurn } from '../../shared/inTurn';
 import type { ConversationRecord } from '../../shared/records/conversation';
-import { inTurn } from '../inTurn';
 import { readJsonList, readListToChange, writeJsonFileAtomically } from '../jsonFiles';
 import { ensureProjectFolders } from './projectStore';
 import { projectStateRoot } from './stateRoots';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { inTurn } from '../inTurn';
+import { inTurn } from '../../shared/inTurn';
 import { readJsonList, readListToChange, writeJsonFileAtomically } from '../jsonFiles';
 import { workspaceFolder } from './dataRoots';
 import { seedProjectStateRoots } from './stateRoots';

@@ -1,11 +1,11 @@
 import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { inTurn } from '../../shared/inTurn';
 import { isRecord, textOf } from '../../shared/jsonValues';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { SkillHubConfig } from '../../shared/records/skill';
 import { DEFAULT_SKILL_HUB_URL, LEGACY_GITHUB_SKILL_HUB_URL } from '../constants';
 import { desktop } from '../desktop/port';
-import { inTurn } from '../inTurn';
 import { readJsonFile, writeJsonFile } from '../jsonFiles';
 import { workspaceFolder } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';

@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { access, constants, mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { inTurn } from '../inTurn';
+import { inTurn } from '../../shared/inTurn';
 import { replaceFile } from '../replaceFile';
 
 /** What an editor opens, and a search looks into. */

@@ -80,9 +80,26 @@ test('a save replaces the document whole: links, mode and neighbours stay', asyn
   await writeProjectFile(project.id, `${'章'.repeat(84)}.md`, '长');
 });
 
-test('a text in another encoding is not written over', async () => {
+test('an editor does not write over what somebody else has written since it opened', async () => {
+  await lay({ 'a.md': '旧' });
+  const save = (text: string, startedFrom?: string) =>
+    writeProjectFile(project.id, 'a.md', text, startedFrom);
+  expect(await save('我的', '旧')).toBe(true);
+  expect(await save('我的二', '旧')).toBe(false);
+  expect(await save('我的', '旧')).toBe(true);
+  expect(await readFile(at('a.md'), 'utf8')).toBe('我的');
+  expect(await save('我的二')).toBe(true);
+  await deleteProjectFile(project.id, 'a.md');
+  expect(await save('我的三', '我的二')).toBe(false);
+});
+
+test('a text in another encoding can be read and is not written over', async () => {
   const gbk = Buffer.from([0xce, 0xed, 0xb6, 0xc9]);
-  await lay({ '旧稿.txt': gbk });
+  await lay({ '旧稿.txt': gbk, 'u.txt': Buffer.from('\uFEFF雾渡', 'utf16le') });
+  for (const path of ['旧稿.txt', 'u.txt']) {
+    const read = await readProjectFile(project.id, path);
+    expect(read).toMatchObject({ content: '雾渡', isReadOnly: true });
+  }
   await expect(writeProjectFile(project.id, '旧稿.txt', '雾渡')).rejects.toThrow('不是 UTF-8 编码');
   expect(await readFile(at('旧稿.txt'))).toEqual(gbk);
 });

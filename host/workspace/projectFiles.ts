@@ -18,34 +18,45 @@ export async function readProjectFile(
   if (details.size > MAX_EDITABLE_BYTES) {
     throw new Error(`File is too large to open in the editor: ${filePath}`);
   }
+  const bytes = await readFile(path);
   return {
     path: normalizeRelativePath(filePath),
-    content: await readFile(path, 'utf8'),
     updatedAt: details.mtime.toISOString(),
+    ...(isUtf8(bytes)
+      ? { content: bytes.toString() }
+      : { content: otherEncoding(bytes).decode(bytes), isReadOnly: true }),
   };
 }
 
-/** An old text in another encoding opens with its characters garbled; saved so, it would be lost. */
-async function refuseOtherEncoding(path: string): Promise<void> {
-  const present = await readIfPresent(path);
-  if (present && !isUtf8(present)) {
-    throw new Error(
-      `“${basename(path)}”不是 UTF-8 编码，保存会毁掉原有的文字，所以没有写入。请先把它另存为 UTF-8 编码。`,
-    );
-  }
-}
+/** Old manuscripts come from editors that wrote Chinese in the system's own encoding. */
+const otherEncoding = (bytes: Buffer) =>
+  new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'gb18030');
 
+/**
+ * Saves a document. With `startedFrom`, the text that an editor opened, it is left alone and false
+ * answered when somebody else has written to it since.
+ */
 export async function writeProjectFile(
   projectId: string,
   filePath: string,
   content: string,
-): Promise<void> {
-  await changingDocuments(projectId, async () => {
+  startedFrom?: string,
+): Promise<boolean> {
+  const isWritten = await changingDocuments(projectId, async () => {
     const path = await resolveWritablePath(await requireProject(projectId), filePath);
-    await refuseOtherEncoding(path);
+    const present = await readIfPresent(path);
+    if (present && !isUtf8(present)) {
+      throw new Error(
+        `“${basename(path)}”不是 UTF-8 编码，保存会毁掉原有的文字，所以没有写入。请先把它另存为 UTF-8 编码。`,
+      );
+    }
+    const isOthers = startedFrom !== undefined && present?.toString() !== startedFrom;
+    if (isOthers && present?.toString() !== content) return false;
     await replaceDocument(path, content);
+    return true;
   });
-  await touchProject(projectId);
+  if (isWritten) await touchProject(projectId);
+  return isWritten;
 }
 
 export async function deleteProjectFile(projectId: string, filePath: string): Promise<void> {

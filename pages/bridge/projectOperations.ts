@@ -110,7 +110,7 @@ export const projectOperations = {
         reverted: changes.map(({ path }) => path),
         skipped: [],
       }),
-      writeFile: () => {},
+      writeFile: () => true,
       searchFiles: (_projectId, query) =>
         query ? [{ path: 'README.md', line: 1, preview: '浏览器预览搜索结果' }] : [],
 

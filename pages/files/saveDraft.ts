@@ -1,14 +1,50 @@
 import { isEditableTextPath } from '../../shared/fileKinds';
+import { inTurn } from '../../shared/inTurn';
 import { bridge } from '../bridge/bridge';
 import { projectCapabilities } from '../bridge/cloudIds';
-import { type FilesView, hasUnsavedDraft } from '../stores/rightPanelTabs';
+import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
 
-/** Writes what the author typed to the file that it belongs to, unless it stands there already. */
-export async function saveDraft(projectId: string, view: FilesView): Promise<void> {
-  const { selectedFile, draftFileContent } = view;
-  const canEdit = projectCapabilities(projectId).editFiles;
-  if (!selectedFile || !canEdit || !isEditableTextPath(selectedFile.path)) return;
-  if (hasUnsavedDraft(view)) {
-    await bridge.writeFile(projectId, selectedFile.path, draftFileContent);
+export type SaveOutcome =
+  | { readonly kind: 'nothing to save' }
+  /** Someone else has written to the file since the author's editor opened it. */
+  | { readonly kind: 'changed on disk' }
+  | { readonly kind: 'saved'; readonly before: OpenFile; readonly after: OpenFile };
+
+/** What a document became when the author's text was saved over it. */
+const savedAs = new WeakMap<OpenFile, OpenFile>();
+
+/** The document as its last save left it; that save may have begun after this one was asked for. */
+function lastSaved(file: OpenFile): OpenFile {
+  const next = savedAs.get(file);
+  return next ? lastSaved(next) : file;
+}
+
+export const canBeSaved = (projectId: string, file: OpenFile): boolean =>
+  projectCapabilities(projectId).editFiles && isEditableTextPath(file.path) && !file.isReadOnly;
+
+/**
+ * Writes what the author typed to the file that it belongs to. The newer text of someone else stays,
+ * unless the author has asked to save over it. Saves of one file take turns.
+ */
+export async function saveDraft(
+  projectId: string,
+  draft: Draft,
+  { overwrites = false } = {},
+): Promise<SaveOutcome> {
+  const { selectedFile, draftFileContent: content } = draft;
+  if (!selectedFile || !canBeSaved(projectId, selectedFile) || !hasUnsavedDraft(draft)) {
+    return { kind: 'nothing to save' };
   }
+  const { path } = selectedFile;
+  return inTurn(`${projectId}:${path}`, async () => {
+    const before = lastSaved(selectedFile);
+    if (before.content === content) return { kind: 'saved', before, after: before };
+    const started = overwrites ? [] : [before.content];
+    if (!(await bridge.writeFile(projectId, path, content, ...started))) {
+      return { kind: 'changed on disk' };
+    }
+    const after = { path, content, updatedAt: new Date().toISOString() };
+    savedAs.set(before, after);
+    return { kind: 'saved', before, after };
+  });
 }

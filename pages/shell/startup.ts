@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { keepDraftsWhenPageEnds } from '../files/openDocument';
 import { track } from '../stores/analytics';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
@@ -50,5 +51,6 @@ export function useStartup(): void {
   useEffect(() => window.inkloomShell?.onReloadRequested(() => void interfaceReloadGuard()), []);
   useEffect(reportHiding, []);
   useEffect(startOnce, []);
+  useEffect(keepDraftsWhenPageEnds, []);
   useEffect(() => (isSignedIn ? followModels() : undefined), [isSignedIn]);
 }

@@ -1,4 +1,5 @@
 import { saveDraft } from '../files/saveDraft';
+import { collectTyping } from '../files/typing';
 import { isProjectSite, type RightPanelTab } from '../stores/rightPanelTabs';
 import { useSettingsStore } from '../stores/settingsStore';
 import { toast } from '../stores/toastStore';
@@ -18,8 +19,10 @@ async function canClose(tab: RightPanelTab): Promise<boolean> {
   }
 }
 
-const closableTabs = () =>
-  useWorkspaceStore.getState().rightPanelTabs.filter((tab) => !isProjectSite(tab));
+const closableTabs = () => {
+  collectTyping();
+  return useWorkspaceStore.getState().rightPanelTabs.filter((tab) => !isProjectSite(tab));
+};
 
 const collapsePanel = () => useSettingsStore.getState().setRightPanelCollapsed(true);
 

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { saveDraft } from '../files/saveDraft';
+import { isImagePath } from '../../shared/fileKinds';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
@@ -56,8 +56,12 @@ const inWorkspace: readonly Shortcut[] = [
     // The browser's own "save page" must never come up, whatever is open.
     matches: key('KeyS'),
     run: () => {
-      const { selectedProjectId, ...view } = useWorkspaceStore.getState();
-      if (selectedProjectId) saveDraft(selectedProjectId, view).catch(console.error);
+      const { selectedFile } = useWorkspaceStore.getState();
+      if (!selectedFile || isImagePath(selectedFile.path)) return;
+      // What went wrong has been told by the time this fails.
+      conversations()
+        .saveSelectedFile()
+        .catch(() => {});
     },
   },
 ];

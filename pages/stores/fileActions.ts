@@ -6,11 +6,12 @@ import type {
 } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { isCloudId } from '../bridge/cloudIds';
+import { leaveDocument } from '../files/leaveDocument';
+import { followDisk, loadFromDisk, saveDocument, showDocument } from '../files/openDocument';
 import { fileChangeBatchKey } from '../workspace/diff/fileChanges';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationStore';
 import { errorText } from './errorText';
-import { hasUnsavedDraft } from './rightPanelTabs';
 import { useWorkspaceStore } from './workspaceStore';
 
 /** A file or folder as a tree, a link or a card names it. */
@@ -91,21 +92,10 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
   const isOpen = (path: string) => workspace().selectedFile?.path === path;
   const isSelected = (projectId: string) => workspace().selectedProjectId === projectId;
 
-  const isShown = (projectId: string, path: string) => isSelected(projectId) && isOpen(path);
-
-  /** The open file changed on disk: the editor follows, unless it holds what the author typed. */
-  const followDisk = async (projectId: string, path: string) => {
-    const hasDraft = () => hasUnsavedDraft(workspace());
-    const file = hasDraft() ? undefined : await bridge.readFile(projectId, path);
-    if (!isShown(projectId, path)) return;
-    const isTyped = file === undefined || hasDraft();
-    if (!isTyped) workspace().setSelectedFile(file);
-    workspace().setPendingDiskFilePath(isTyped ? path : null);
-  };
   const followReverted = async (projectId: string, paths: readonly string[]) => {
     const path = workspace().selectedFile?.path;
     if (path === undefined || !isSelected(projectId) || !paths.includes(path)) return;
-    await followDisk(projectId, path).catch(() => {
+    await followDisk().catch(() => {
       if (isOpen(path)) workspace().setSelectedFile(null);
     });
   };
@@ -181,10 +171,12 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
         workspace().setSelectedFile({ path, content: '', ...(updatedAt && { updatedAt }) });
         return;
       }
+      // It may be this very file that the author is typing into.
+      await leaveDocument(projectId, workspace());
       const file = await bridge.readFile(projectId, path);
       if (!isSelected(projectId)) return;
       track('file_opened', { nodeKind: kind, source: 'workspace_tree' });
-      workspace().setSelectedFile(file);
+      showDocument(projectId, file);
     },
 
     async adoptPendingDiskFile() {
@@ -192,8 +184,7 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
       const { pendingDiskFilePath: path } = workspace();
       if (projectId === undefined || path === null || !isOpen(path)) return;
       try {
-        const file = await bridge.readFile(projectId, path);
-        if (isShown(projectId, path)) workspace().setSelectedFile(file);
+        await loadFromDisk(projectId, path);
       } catch (error) {
         get().showNotice('载入磁盘内容失败', errorText(error));
       } finally {
@@ -203,7 +194,7 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
 
     async saveSelectedFile({ showNotice = true } = {}) {
       const projectId = get().selectedProject?.id;
-      const { selectedFile, draftFileContent: text } = workspace();
+      const { selectedFile } = workspace();
       if (projectId === undefined || !selectedFile) return;
       const { path } = selectedFile;
       const tell = (title: string, words: string) => {
@@ -215,11 +206,11 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
         return;
       }
       try {
-        await bridge.writeFile(projectId, path, text);
-        track('file_saved', { fileExt: extensionOf(path), result: 'success' });
-        const saved = await bridge.readFile(projectId, path);
-        const isUntouched = isOpen(path) && workspace().draftFileContent === text;
-        if (isSelected(projectId) && isUntouched) workspace().setSelectedFile(saved);
+        // Only when the author asks for it is someone else's newer text written over.
+        const { kind: outcome } = await saveDocument({ overwrites: showNotice });
+        if (outcome === 'saved') {
+          track('file_saved', { fileExt: extensionOf(path), result: 'success' });
+        }
         tell('文件已保存', path);
       } catch (error) {
         tell('保存文件失败', errorText(error));
@@ -234,7 +225,7 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
         isSelected(projectId) &&
         isEditableTextPath(path) &&
         changedPaths.map(normalizeChangePath).includes(normalizeChangePath(path));
-      if (isChanged) await followDisk(projectId, path);
+      if (isChanged) await followDisk();
     },
 
     reviewChangedFiles(changes, focusPath) {

@@ -9,9 +9,23 @@ export function readEntry(key: string): string | null {
   }
 }
 
-export function writeEntry(key: string, text: string): void {
+/** Answers whether the text is kept: the storage of a page may be full. */
+export function tryWriteEntry(key: string, text: string): boolean {
   try {
     storage()?.setItem(key, text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function writeEntry(key: string, text: string): void {
+  tryWriteEntry(key, text);
+}
+
+export function removeEntry(key: string): void {
+  try {
+    storage()?.removeItem(key);
   } catch {}
 }
 

@@ -5,13 +5,17 @@ export interface OpenFile {
   readonly path: string;
   readonly content: string;
   readonly updatedAt?: string;
+  readonly isReadOnly?: boolean;
+}
+
+/** A document with the text that the author has on the screen, saved or not. */
+export interface Draft {
+  readonly selectedFile: OpenFile | null;
+  readonly draftFileContent: string;
 }
 
 /** What a files tab shows. The store mirrors that of the active one. */
-export interface FilesView {
-  readonly selectedFile: OpenFile | null;
-  /** The text as the author has it on the screen, saved or not. */
-  readonly draftFileContent: string;
+export interface FilesView extends Draft {
   /** Relative to the project; empty for its top. */
   readonly fileDirectory: string;
 }
@@ -109,5 +113,5 @@ export function tabAfterClosing(
   return tabs.filter(({ id }) => id !== closedId)[Math.max(0, left)];
 }
 
-export const hasUnsavedDraft = ({ selectedFile, draftFileContent }: FilesView): boolean =>
+export const hasUnsavedDraft = ({ selectedFile, draftFileContent }: Draft): boolean =>
   selectedFile !== null && draftFileContent !== selectedFile.content;

@@ -4,11 +4,9 @@ import { conversationKey } from '../../shared/conversationKey';
 import { isRecord } from '../../shared/jsonValues';
 import type { ProjectFileChange, ProjectSearchHit } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
-import { saveDraft } from '../files/saveDraft';
+import { leaveDocument } from '../files/leaveDocument';
 import { externalReferenceKey, withReferences } from './externalReferences';
 import { readJsonEntry, writeEntry } from './pageStorage';
-import type { RightPanelTab } from './rightPanelTabs';
-import { toast } from './toastStore';
 import { initialTabs, type TabActions, type TabState, tabActions } from './workspaceTabs';
 
 export type ActivePage =
@@ -93,15 +91,6 @@ function readPersistedState(): PersistedState {
   };
 }
 
-function saveDraftsOf(projectId: string, tabs: readonly RightPanelTab[]): void {
-  for (const tab of tabs) {
-    if (tab.kind !== 'files') continue;
-    saveDraft(projectId, tab).catch((error: Error) =>
-      toast.error(`「${tab.title}」没有保存：${error.message}`, 0),
-    );
-  }
-}
-
 /** What the author looks at and is about to say. Only the composer's texts outlast the page. */
 export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
   const persisted = readPersistedState();
@@ -138,13 +127,14 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     searchFocusSignal: 0,
     fileTreeRefreshToken: 0,
 
-    ...tabActions(set, get),
+    ...tabActions(set, get, (draft) => {
+      const { selectedProjectId } = get();
+      if (selectedProjectId) void leaveDocument(selectedProjectId, draft);
+    }),
 
     setActivePage: (activePage) => set({ activePage }),
     setSelectedProjectId(selectedProjectId) {
-      const { selectedProjectId: left, rightPanelTabs } = get();
-      if (selectedProjectId === left) return;
-      if (left) saveDraftsOf(left, rightPanelTabs);
+      if (selectedProjectId === get().selectedProjectId) return;
       // Its documents are open in these tabs: typed into here, they would land in another work.
       get().resetRightPanelTabs();
       set({ selectedProjectId });

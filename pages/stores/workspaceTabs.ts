@@ -1,5 +1,7 @@
+import { collectTyping } from '../files/typing';
 import {
   type BrowserTab,
+  type Draft,
   emptyFilesView,
   type FilesView,
   moveTab,
@@ -39,6 +41,10 @@ export interface TabActions {
   resetRightPanelTabs(): void;
   updateRightPanelBrowserTab(id: string, patch: Partial<Pick<BrowserTab, 'url' | 'title'>>): void;
   setSelectedFile(file: OpenFile | null): void;
+  /** A document was saved: the tabs that hold it go on from there. Their drafts stay. */
+  replaceOpenFile(before: OpenFile, after: OpenFile): void;
+  /** Takes files that are gone out of every tab. */
+  closeFiles(isGone: (path: string) => boolean): void;
   setDraftFileContent(text: string): void;
   setFileDirectory(directory: string): void;
 }
@@ -77,13 +83,20 @@ export const initialTabs = (): TabState => ({ ...emptyTabs(), fileTreeOpenSignal
 export function tabActions(
   set: (change: Partial<TabState>) => void,
   get: () => TabState,
+  /** Sees to the text of a document that is about to leave its tab. */
+  leave: (draft: Draft) => void,
 ): TabActions {
+  /** For what shows another document: the last letters typed into this one are in it. */
+  const getWithTyping = () => {
+    collectTyping();
+    return get();
+  };
   const activateIn = (list: readonly RightPanelTab[], id: string | undefined) => {
     const rightPanelTabs = normalized(list);
     set({ rightPanelTabs, ...rightPanelTabStateFor(id, rightPanelTabs) });
   };
   const append = (tab: RightPanelTab) => {
-    activateIn([...get().rightPanelTabs, tab], tab.id);
+    activateIn([...getWithTyping().rightPanelTabs, tab], tab.id);
     return tab.id;
   };
   const change = (id: string | null, tabAfter: (tab: RightPanelTab) => RightPanelTab) =>
@@ -97,6 +110,15 @@ export function tabActions(
       ),
     });
 
+  const changeViews = (changeOf: (view: FilesView) => Partial<FilesView> | undefined) =>
+    set({
+      ...changeOf(get()),
+      rightPanelTabs: get().rightPanelTabs.map((tab) => {
+        const view = tab.kind === 'files' && changeOf(tab);
+        return view ? withView(tab, view) : tab;
+      }),
+    });
+
   return {
     addRightPanelFileTab({ revealFileTree = true } = {}) {
       if (revealFileTree) set({ fileTreeOpenSignal: get().fileTreeOpenSignal + 1 });
@@ -104,21 +126,23 @@ export function tabActions(
     },
     addRightPanelBrowserTab: (url, title) => append(newBrowserTab(url, title)),
     openRightPanelReviewTab: () => {
-      const tabs = get().rightPanelTabs;
+      const tabs = getWithTyping().rightPanelTabs;
       if (tabs.some(({ id }) => id === reviewTab.id)) activateIn(tabs, reviewTab.id);
       else append(reviewTab);
     },
     setRightPanelTab(kind) {
-      const tabs = normalized(get().rightPanelTabs);
+      const tabs = normalized(getWithTyping().rightPanelTabs);
       const existing = tabs.find((tab) => tab.kind === kind);
       if (existing || kind === 'projectSite') activateIn(tabs, existing?.id);
       else if (kind === 'browser') append(newBrowserTab());
       else append(kind === 'review' ? reviewTab : newFilesTab(get()));
     },
-    setActiveRightPanelTab: (id) => activateIn(get().rightPanelTabs, id),
+    setActiveRightPanelTab: (id) => activateIn(getWithTyping().rightPanelTabs, id),
     closeRightPanelTab(id) {
-      const { rightPanelTabs: tabs, activeRightPanelTabId } = get();
+      const { rightPanelTabs: tabs, activeRightPanelTabId } = getWithTyping();
       if (id === PROJECT_SITE_TAB_ID) return;
+      const closed = tabs.find((tab) => tab.id === id);
+      if (closed?.kind === 'files') leave(closed);
       const next = id === activeRightPanelTabId ? tabAfterClosing(tabs, id)?.id : undefined;
       activateIn(
         tabs.filter((tab) => tab.id !== id),
@@ -136,7 +160,10 @@ export function tabActions(
       if (isActive || first) activateIn(tabs, isActive ? undefined : first?.id);
       else append(newFilesTab(get()));
     },
-    resetRightPanelTabs: () => set(emptyTabs()),
+    resetRightPanelTabs() {
+      for (const tab of getWithTyping().rightPanelTabs) if (tab.kind === 'files') leave(tab);
+      set(emptyTabs());
+    },
     updateRightPanelBrowserTab: (id, patch) =>
       set({
         rightPanelTabs: change(id, (tab) =>
@@ -147,9 +174,10 @@ export function tabActions(
       }),
     setSelectedFile(file) {
       const view = { selectedFile: file, draftFileContent: file?.content ?? '', fileDirectory: '' };
-      const { rightPanelTabs, activeRightPanelTabId } = get();
+      const { rightPanelTabs, activeRightPanelTabId } = getWithTyping();
       const active = rightPanelTabs.find(({ id }) => id === activeRightPanelTabId);
       if (active?.kind === 'files') {
+        if (active.selectedFile?.path !== file?.path) leave(active);
         activateIn(
           change(active.id, () => withView(active, view)),
           active.id,
@@ -157,7 +185,18 @@ export function tabActions(
       } else if (file) append(newFilesTab(view));
       else set({ selectedFile: null, draftFileContent: '' });
     },
+    replaceOpenFile: (before, after) =>
+      changeViews((view) => (view.selectedFile === before ? { selectedFile: after } : undefined)),
+    closeFiles: (isGone) =>
+      changeViews(({ selectedFile }) =>
+        selectedFile && isGone(selectedFile.path)
+          ? { selectedFile: null, draftFileContent: '' }
+          : undefined,
+      ),
     setDraftFileContent: (draftFileContent) => changeView({ draftFileContent }),
-    setFileDirectory: (fileDirectory) => changeView({ fileDirectory, selectedFile: null }),
+    setFileDirectory(fileDirectory) {
+      leave(getWithTyping());
+      changeView({ fileDirectory, selectedFile: null });
+    },
   };
 }

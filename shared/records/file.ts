@@ -12,6 +12,8 @@ export interface ProjectFileContent {
   readonly path: string;
   readonly content: string;
   readonly updatedAt: string;
+  /** Its encoding is not the one that documents are written in. */
+  readonly isReadOnly?: boolean;
 }
 
 export interface ProjectSearchHit {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { inTurn } from '../../../shared/inTurn';
 import type { ProjectDomain, ProjectDomainReadResult } from '../../../shared/records/archive';
-import { inTurn } from '../../inTurn';
 import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
 import { isPathSegment } from '../projectId';
 import { initializeProjectIndex } from '../projectIndex';

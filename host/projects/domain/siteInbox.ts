@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inTurn } from '../../../shared/inTurn';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { desktop } from '../../desktop/port';
-import { inTurn } from '../../inTurn';
 import { readJsonFile, writeJsonFile } from '../../jsonFiles';
 
 const RUN_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;

@@ -4,6 +4,7 @@ import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
+import { flushEdits } from '../../files/openDocument';
 import { useAuthStore } from '../../stores/authStore';
 import { errorText } from '../../stores/errorText';
 import { expandLibraryMentions } from '../../stores/libraryBooks';
@@ -58,6 +59,8 @@ export function messageSending({ get, writeState, threads }: RunFlow, queue: Mes
     const conversation =
       selectedConversationId === null ? await createConversation(project, text) : undefined;
     const conversationId = conversation?.id ?? selectedConversationId ?? '';
+    // The agent shall read the documents as the author sees them.
+    await flushEdits();
     await queue.enqueue(
       buildAgentRunInput({
         projectId: project.id,

@@ -1,0 +1,99 @@
+import { bridge } from '../bridge/bridge';
+import { errorText } from '../stores/errorText';
+import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
+import { toast } from '../stores/toastStore';
+import { useWorkspaceStore } from '../stores/workspaceStore';
+import { forgetDraft, forgetSaved, keepDraft, keptDraft } from './keptDrafts';
+import { canBeSaved, type SaveOutcome, saveDraft } from './saveDraft';
+import { collectTyping } from './typing';
+
+const workspace = () => useWorkspaceStore.getState();
+
+const isShown = (projectId: string, path: string) =>
+  workspace().selectedProjectId === projectId && workspace().selectedFile?.path === path;
+
+/** Shows a file as it is on disk, or with the text that the author once left unsaved in it. */
+export function showDocument(projectId: string, file: OpenFile): void {
+  const kept = keptDraft(projectId, file);
+  workspace().setSelectedFile(kept ? { ...file, content: kept.startedFrom } : file);
+  const isChanged = kept !== undefined && kept.startedFrom !== file.content;
+  if (kept) workspace().setDraftFileContent(kept.text);
+  workspace().setPendingDiskFilePath(isChanged ? file.path : null);
+}
+
+/** Takes the file's text from disk, in the place of what the author has typed. */
+export async function loadFromDisk(projectId: string, path: string): Promise<void> {
+  const file = await bridge.readFile(projectId, path);
+  if (!isShown(projectId, path)) return;
+  forgetDraft(projectId, path);
+  workspace().setSelectedFile(file);
+  workspace().setPendingDiskFilePath(null);
+}
+
+/** The open document may have changed on disk: it follows, unless the author has typed into it. */
+export async function followDisk(): Promise<void> {
+  const { selectedProjectId: projectId, selectedFile: opened } = workspace();
+  if (!projectId || !opened || !canBeSaved(projectId, opened)) return;
+  const file = await bridge.readFile(projectId, opened.path);
+  collectTyping();
+  // Saved or left meanwhile: what was read is not the news.
+  if (workspace().selectedFile !== opened || !isShown(projectId, opened.path)) return;
+  const isChanged = file.content !== opened.content;
+  const isTyped = hasUnsavedDraft(workspace());
+  if (isChanged && !isTyped) workspace().setSelectedFile(file);
+  workspace().setPendingDiskFilePath(isChanged && isTyped ? opened.path : null);
+}
+
+async function save(
+  projectId: string,
+  draft: Draft,
+  options?: Parameters<typeof saveDraft>[2],
+): Promise<SaveOutcome> {
+  const outcome = await saveDraft(projectId, draft, options);
+  const path = draft.selectedFile?.path ?? '';
+  if (outcome.kind === 'saved') {
+    workspace().replaceOpenFile(outcome.before, outcome.after);
+    forgetSaved(projectId, outcome.after);
+  }
+  if (outcome.kind !== 'nothing to save' && isShown(projectId, path)) {
+    workspace().setPendingDiskFilePath(outcome.kind === 'saved' ? null : path);
+  }
+  return outcome;
+}
+
+/** Saves the open document; with `overwrites` also over the newer text of someone else. */
+export async function saveDocument(options?: {
+  readonly overwrites: boolean;
+}): Promise<SaveOutcome> {
+  collectTyping();
+  const { selectedProjectId, selectedFile, draftFileContent } = workspace();
+  if (!selectedProjectId) return { kind: 'nothing to save' };
+  return save(selectedProjectId, { selectedFile, draftFileContent }, options);
+}
+
+const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
+
+/** Writes every document that the author has typed into: the agent shall read what the author sees. */
+export async function flushEdits(): Promise<void> {
+  collectTyping();
+  const projectId = workspace().selectedProjectId;
+  if (!projectId) return;
+  await Promise.all(
+    drafts().map((tab) =>
+      save(projectId, tab).catch((error) =>
+        toast.error(`「${tab.title}」没有保存：${errorText(error)}`, 0),
+      ),
+    ),
+  );
+}
+
+/** With the page everything in it ends: what is not saved yet is kept for the next time. */
+export function keepDraftsWhenPageEnds(): () => void {
+  const keepAll = () => {
+    collectTyping();
+    const projectId = workspace().selectedProjectId;
+    if (projectId) for (const tab of drafts()) keepDraft(projectId, tab);
+  };
+  window.addEventListener('pagehide', keepAll);
+  return () => window.removeEventListener('pagehide', keepAll);
+}

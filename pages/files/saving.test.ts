@@ -1,0 +1,149 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+
+/** The project folder, with a moment's delay for each answer as the host has it. */
+const disk = vi.hoisted(() => new Map<string, string>());
+vi.mock('../bridge/bridge', () => {
+  const moment = () => new Promise((resolve) => setTimeout(resolve, 1));
+  return {
+    bridge: {
+      async readFile(_projectId: string, path: string) {
+        await moment();
+        return { path, content: disk.get(path) ?? '', updatedAt: '' };
+      },
+      async writeFile(_projectId: string, path: string, content: string, startedFrom?: string) {
+        await moment();
+        if (startedFrom !== undefined && disk.get(path) !== startedFrom) return false;
+        disk.set(path, content);
+        return true;
+      },
+      analyticsTrack: async () => {},
+    },
+  };
+});
+
+const entries = new Map<string, string>();
+vi.stubGlobal('window', {
+  localStorage: {
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem: (key: string, text: string) => void entries.set(key, text),
+    removeItem: (key: string) => void entries.delete(key),
+  },
+});
+
+const { useWorkspaceStore } = await import('../stores/workspaceStore');
+const { flushEdits, followDisk, loadFromDisk, saveDocument, showDocument } = await import(
+  './openDocument'
+);
+
+const CHAPTER = '正文/第一章.md';
+const workspace = () => useWorkspaceStore.getState();
+const type = (text: string) => workspace().setDraftFileContent(text);
+const open = async (path = CHAPTER) =>
+  showDocument('雾渡', { path, content: disk.get(path) ?? '' });
+const quiet = () => new Promise((resolve) => setTimeout(resolve, 20));
+
+beforeEach(async () => {
+  workspace().setSelectedProjectId(null);
+  await quiet();
+  disk.clear();
+  entries.clear();
+  disk.set(CHAPTER, '雾。').set('正文/第二章.md', '船。');
+  workspace().setSelectedProjectId('雾渡');
+  workspace().addRightPanelFileTab();
+  await open();
+});
+
+test('saves that overlap end with the newest text, and none takes the other for a stranger', async () => {
+  type('雾起。');
+  const first = saveDocument();
+  type('雾起了。');
+  const second = saveDocument();
+  expect((await first).kind).toBe('saved');
+  expect((await second).kind).toBe('saved');
+  type('雾起了，船来。');
+  expect((await saveDocument()).kind).toBe('saved');
+  expect(disk.get(CHAPTER)).toBe('雾起了，船来。');
+  expect(workspace().pendingDiskFilePath).toBe(null);
+});
+
+describe('while the author types, the agent writes to the same file', () => {
+  beforeEach(async () => {
+    type('雾散。');
+    disk.set(CHAPTER, '雾浓。');
+    expect((await saveDocument()).kind).toBe('changed on disk');
+  });
+
+  test('the timed save leaves the agent’s text, marks it, and keeps the draft', () => {
+    expect(disk.get(CHAPTER)).toBe('雾浓。');
+    expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: '雾散。' });
+  });
+
+  test('the author may take the one or the other', async () => {
+    await loadFromDisk('雾渡', CHAPTER);
+    expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
+    type('雾散。');
+    disk.set(CHAPTER, '雾又浓。');
+    await saveDocument({ overwrites: true });
+    expect(disk.get(CHAPTER)).toBe('雾散。');
+    expect(workspace().pendingDiskFilePath).toBe(null);
+  });
+
+  test('a draft that may not be saved comes back when its file is opened again', async () => {
+    for (const leave of [
+      () => open('正文/第二章.md'),
+      () => workspace().setSelectedProjectId('别的'),
+      () => workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? ''),
+    ]) {
+      await leave();
+      await quiet();
+      expect(disk.get(CHAPTER)).toBe('雾浓。');
+      workspace().setSelectedProjectId('雾渡');
+      workspace().setRightPanelTab('files');
+      await open();
+      expect(workspace()).toMatchObject({
+        pendingDiskFilePath: CHAPTER,
+        draftFileContent: '雾散。',
+      });
+    }
+    await loadFromDisk('雾渡', CHAPTER);
+    expect(entries.size).toBe(0);
+  });
+});
+
+test.each([
+  ['another file', () => open('正文/第二章.md')],
+  ['another project', () => workspace().setSelectedProjectId('别的')],
+  ['a folder', () => workspace().setFileDirectory('正文')],
+  ['another conversation', () => workspace().setSelectedFile(null)],
+])('what was just typed is saved when the author turns to %s', async (_what, turn) => {
+  type('雾散。');
+  await turn();
+  await quiet();
+  expect([...disk]).toEqual([
+    [CHAPTER, '雾散。'],
+    ['正文/第二章.md', '船。'],
+  ]);
+});
+
+test('one file in two tabs: the older tab takes the newer text before it is typed into', async () => {
+  const older = workspace().activeRightPanelTabId ?? '';
+  workspace().addRightPanelFileTab();
+  await open();
+  type('雾散。');
+  await flushEdits();
+  workspace().setActiveRightPanelTab(older);
+  await followDisk();
+  expect(workspace().draftFileContent).toBe('雾散。');
+  type('雾散。天亮。');
+  await flushEdits();
+  expect(disk.get(CHAPTER)).toBe('雾散。天亮。');
+});
+
+test('a deleted file leaves every tab and is not written again', async () => {
+  type('雾散。');
+  disk.delete(CHAPTER);
+  workspace().closeFiles((path) => path === CHAPTER);
+  workspace().setSelectedProjectId('别的');
+  await quiet();
+  expect(disk.has(CHAPTER)).toBe(false);
+});
