@@ -94,9 +94,15 @@ export function RootLayout() {
               progressRoot={progressRoot}
             />
           </main>
-          <aside className="sheet" inert={isPanelCollapsed}>
+          <section
+            className="sheet"
+            id="right-panel"
+            role="tabpanel"
+            aria-label="右侧面板"
+            inert={isPanelCollapsed}
+          >
             <RightPanel panelWidth={columns.panel} />
-          </aside>
+          </section>
           <ResizeHandle
             label="调整右侧边栏宽度"
             isHidden={isPanelCollapsed || isPreviewMaximized}

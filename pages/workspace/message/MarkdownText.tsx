@@ -1,34 +1,23 @@
-import { memo } from 'react';
-import Markdown, { type Components, defaultUrlTransform, type Options } from 'react-markdown';
-import remarkCjkFriendly from 'remark-cjk-friendly';
-import remarkGfm from 'remark-gfm';
-import { isFileAddress } from './fileLinks';
+import { lazy, Suspense } from 'react';
+import type { Components, Options } from 'react-markdown';
 
-type Plugins = NonNullable<Options['remarkPlugins']>;
+export type Plugins = NonNullable<Options['remarkPlugins']>;
 
-/** "10~20 元，30~40 元" is no text to strike through. */
-const basePlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
-const noPlugins: Plugins = [];
-
-const urlTransform = (url: string) => (isFileAddress(url) ? url : defaultUrlTransform(url));
-
-/** Markdown as the agent writes it. Raw HTML stays text. */
-export const MarkdownText = memo(function MarkdownText({
-  text,
-  plugins = noPlugins,
-  components,
-}: {
+export interface MarkdownTextProps {
   readonly text: string;
   readonly plugins?: Plugins;
   readonly components?: Components;
-}) {
+}
+
+// The parser is as large as the rest of the workspace. It is fetched beside it, not before it.
+const markdown = import('./Markdown');
+const Markdown = lazy(async () => ({ default: (await markdown).Markdown }));
+
+/** Markdown as the agent writes it; for a first moment, the plain text. */
+export function MarkdownText(props: MarkdownTextProps) {
   return (
-    <Markdown
-      remarkPlugins={plugins.length > 0 ? [...basePlugins, ...plugins] : basePlugins}
-      components={components}
-      urlTransform={urlTransform}
-    >
-      {text}
-    </Markdown>
+    <Suspense fallback={<p style={{ whiteSpace: 'pre-wrap' }}>{props.text}</p>}>
+      <Markdown {...props} />
+    </Suspense>
   );
-});
+}

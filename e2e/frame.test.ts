@@ -1,0 +1,189 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
+import axe, { type AxeResults } from 'axe-core';
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { startWorkbench, type Workbench } from './workbench';
+
+let workbench: Workbench;
+let page: Page;
+
+beforeAll(async () => {
+  workbench = await startWorkbench();
+  page = workbench.page;
+  await page.getByRole('tablist', { name: '右侧面板标签页' }).waitFor();
+});
+afterAll(() => workbench?.stop());
+
+const tabTitles = () => page.getByRole('tab').allTextContents();
+const widthOf = async (selector: string) =>
+  Math.round((await page.locator(selector).boundingBox())?.width ?? 0);
+const focusedName = () =>
+  page.evaluate(
+    () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
+  );
+
+/** What someone who cannot see well, or not at all, would stumble over. */
+async function barriers(where: Page): Promise<readonly string[]> {
+  await where.evaluate(axe.source);
+  const { violations } = await where.evaluate(
+    (): Promise<AxeResults> =>
+      (window as unknown as { axe: typeof axe }).axe.run(document, {
+        runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
+      }),
+  );
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+}
+
+describe.each(['light', 'dark'] as const)('in %s', (colorScheme) => {
+  test('everything can be read and named', async () => {
+    await page.emulateMedia({ colorScheme });
+    expect(await barriers(page)).toEqual([]);
+    const kit = await page.context().newPage();
+    await kit.goto(
+      `${new URL(page.url()).origin}/kit.html${colorScheme === 'dark' ? '?dark' : ''}`,
+    );
+    await kit.getByText('墨与线').waitFor();
+    expect(await barriers(kit)).toEqual([]);
+    await kit.close();
+  });
+});
+
+describe('the tabs of the panel', () => {
+  beforeAll(async () => {
+    await page.getByRole('button', { name: '新建标签页' }).click();
+    await page.getByRole('menuitem', { name: '浏览器' }).click();
+  });
+
+  test('change places by pointer', async () => {
+    expect(await tabTitles()).toEqual(['项目总控', '打开文件', '新标签页']);
+    const [from, to] = await Promise.all(
+      ['新标签页', '打开文件'].map((name) => page.getByRole('tab', { name }).boundingBox()),
+    );
+    if (!from || !to) throw new Error('The tabs are not there.');
+    await page.mouse.move(from.x + 20, from.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(to.x + 10, to.y + 10, { steps: 5 });
+    await page.mouse.up();
+    await expect.poll(tabTitles).toEqual(['项目总控', '新标签页', '打开文件']);
+  });
+
+  test('and by keys', async () => {
+    await page.getByRole('tab', { name: '新标签页' }).focus();
+    for (const key of ['Space', 'ArrowRight', 'Space']) await page.keyboard.press(key);
+    await expect.poll(tabTitles).toEqual(['项目总控', '打开文件', '新标签页']);
+    await page.keyboard.press('Delete');
+    await expect.poll(tabTitles).toEqual(['项目总控', '打开文件']);
+  });
+});
+
+test('a dialog is opened, used and left by keys alone, and gives the focus back', async () => {
+  await page.getByRole('button', { name: '新建标签页' }).focus();
+  await page.keyboard.press('Control+Comma');
+  const dialog = page.getByRole('dialog', { name: '设置' });
+  await dialog.waitFor();
+  for (let i = 0; i < 20; i++) {
+    await page.keyboard.press('Tab');
+    expect(await dialog.evaluate((element) => element.contains(document.activeElement))).toBe(true);
+  }
+  await dialog.getByRole('radio', { name: '跟随系统' }).focus();
+  // The widget chooses while the key is down.
+  await page.keyboard.press('ArrowLeft', { delay: 30 });
+  await page.locator('html.dark').waitFor({ state: 'attached' });
+  await page.keyboard.press('ArrowRight', { delay: 30 });
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'hidden' });
+  await expect.poll(focusedName).toBe('新建标签页');
+});
+
+/** How long a key keeps the page from its next frame: its own work, and that of drawing it. */
+async function keyTimes(field: Locator): Promise<readonly number[]> {
+  await field.click();
+  await page.evaluate(() => {
+    const times: number[] = [];
+    Object.assign(window, { times });
+    const listening = new AbortController();
+    const { signal } = listening;
+    Object.assign(window, { stopListening: () => listening.abort() });
+    let pressed = 0;
+    window.addEventListener('keydown', () => (pressed = performance.now()), {
+      capture: true,
+      signal,
+    });
+    window.addEventListener(
+      'input',
+      () => {
+        const { port1, port2 } = new MessageChannel();
+        let handled = 0;
+        queueMicrotask(() => {
+          handled = performance.now() - pressed;
+        });
+        requestAnimationFrame(() => {
+          const frame = performance.now();
+          port1.onmessage = () => times.push(handled + performance.now() - frame);
+          port2.postMessage(null);
+        });
+      },
+      { signal },
+    );
+  });
+  await page.keyboard.type('The river keeps what it is given.', { delay: 25 });
+  return page.evaluate(() => {
+    const { times, stopListening } = window as unknown as {
+      times: number[];
+      stopListening: () => void;
+    };
+    stopListening();
+    return times;
+  });
+}
+
+const median = (times: readonly number[]) =>
+  times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? Number.POSITIVE_INFINITY;
+
+// Other work on the machine may hold up one round.
+test('a keystroke is on the screen with the next frame', { retry: 2 }, async () => {
+  const composer = median(await keyTimes(page.getByRole('textbox', { name: '任务指令' })));
+  await page.keyboard.press('Control+Semicolon');
+  await page.getByRole('button', { name: '配置' }).last().click();
+  const dialog = median(
+    await keyTimes(page.getByRole('textbox', { name: 'Codex AGENTS.md 指令' })),
+  );
+  console.log(`一次按键：输入框 ${composer.toFixed(1)} ms，对话框 ${dialog.toFixed(1)} ms`);
+  expect(Math.max(composer, dialog)).toBeLessThan(16);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+});
+
+test('columns keep the widths that the author gave them', async () => {
+  const drag = async (name: string, distance: number) => {
+    const box = await page.getByRole('separator', { name }).boundingBox();
+    if (!box) throw new Error(`There is no handle ${name}.`);
+    const [x, y] = [box.x + box.width / 2, box.y + 300];
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + distance, y, { steps: 4 });
+    await page.mouse.up();
+  };
+  await page.setViewportSize({ width: 1360, height: 900 });
+  await drag('调整左侧边栏宽度', 40);
+  await drag('调整右侧边栏宽度', 60);
+  const widths = async () => [await widthOf('.sidebar'), await widthOf('#right-panel')];
+  await expect.poll(widths).toEqual([260, 500]);
+  await page.reload();
+  await page.getByRole('tablist', { name: '右侧面板标签页' }).waitFor();
+  await expect.poll(widths).toEqual([260, 500]);
+});
+
+test('the first code of the pages stays small', () => {
+  const html = readFileSync(join('dist', 'index.html'), 'utf8');
+  const first = readdirSync(join('dist', 'assets')).filter(
+    (name) => name.endsWith('.js') && html.includes(name),
+  );
+  const size = first
+    .map((name) => gzipSync(readFileSync(join('dist', 'assets', name))).length)
+    .reduce((sum, length) => sum + length, 0);
+  console.log(`首屏代码：${Math.round(size / 1024)} KB`);
+  expect(size).toBeLessThan(250 * 1024);
+});

@@ -1,0 +1,29 @@
+import { memo } from 'react';
+import ReactMarkdown, { defaultUrlTransform } from 'react-markdown';
+import remarkCjkFriendly from 'remark-cjk-friendly';
+import remarkGfm from 'remark-gfm';
+import { isFileAddress } from './fileLinks';
+import type { MarkdownTextProps, Plugins } from './MarkdownText';
+
+/** "10~20 元，30~40 元" is no text to strike through. */
+const basePlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
+const noPlugins: Plugins = [];
+
+const urlTransform = (url: string) => (isFileAddress(url) ? url : defaultUrlTransform(url));
+
+/** Raw HTML stays text. */
+export const Markdown = memo(function Markdown({
+  text,
+  plugins = noPlugins,
+  components,
+}: MarkdownTextProps) {
+  return (
+    <ReactMarkdown
+      remarkPlugins={plugins.length > 0 ? [...basePlugins, ...plugins] : basePlugins}
+      components={components}
+      urlTransform={urlTransform}
+    >
+      {text}
+    </ReactMarkdown>
+  );
+});
