@@ -1,0 +1,101 @@
+import type { ProjectRecord } from '../shared/records/project';
+import type { Workbench } from './workbench';
+
+interface ModelStep {
+  readonly text?: string;
+  readonly tools?: readonly { readonly name: string; readonly arguments: object }[];
+  readonly delayMs?: number;
+}
+
+/** Says what the test model does when a message holds the given words. */
+export async function teachModel(
+  { page }: Workbench,
+  when: string,
+  steps: readonly ModelStep[],
+): Promise<void> {
+  const service = await page.evaluate(() => window.quenda?.siteBaseUrl);
+  const response = await fetch(`${service}/__control/script`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ when, steps }),
+  });
+  if (!response.ok) throw new Error(`The model learnt nothing: ${response.status}`);
+}
+
+export const runCommand = (cmd: string) => ({ name: 'exec_command', arguments: { cmd } });
+
+/** A new conversation in a new work. */
+export async function openConversation(workbench: Workbench, name: string) {
+  const [project, conversationId] = await workbench.page.evaluate(async (workName) => {
+    const quenda = window.quenda as NonNullable<typeof window.quenda>;
+    const created = await quenda.createProject({ name: workName });
+    return [created, (await quenda.createConversation(created.id, {})).id] as const;
+  }, name);
+  return conversationIn(workbench, project, conversationId);
+}
+
+/** A conversation with the queue and the runs behind it, reached as the pages reach them. */
+export function conversationIn(
+  { page }: Workbench,
+  project: ProjectRecord,
+  conversationId: string,
+) {
+  const place = { projectId: project.id, conversationId };
+  return {
+    project,
+    conversationId,
+    /** Queues a message and answers its id. */
+    queue: (instruction: string) =>
+      page.evaluate(
+        async (message) => {
+          const clientRunId = crypto.randomUUID();
+          const input = {
+            ...message,
+            clientRunId,
+            imageGenerationEnabled: false,
+            language: 'zh-CN',
+            skillNames: [],
+            references: [],
+            outputKind: 'assistant-response',
+          };
+          await window.quenda?.conversationQueueCommand({ type: 'enqueue', input });
+          return clientRunId;
+        },
+        { ...place, instruction },
+      ),
+    /** Answers the reply, or what went wrong. */
+    run: (id: string) =>
+      page.evaluate(
+        (messageId) =>
+          window.quenda?.runQueuedMessage(messageId).then(
+            ({ content }) => content,
+            (error: Error) => error.message,
+          ),
+        id,
+      ),
+    stop: (id: string) => page.evaluate((runId) => window.quenda?.cancelAgentRun(runId), id),
+    /** Settles an interrupted message as its author would, and lets the conversation go on. */
+    resume: (id: string, type: 'retry' | 'remove') =>
+      page.evaluate(
+        async ([conversation, command]) => {
+          await window.quenda?.conversationQueueCommand(command);
+          await window.quenda?.conversationQueueCommand({ type: 'resume', ...conversation });
+        },
+        [place, { type, id }] as const,
+      ),
+    messages: () =>
+      page.evaluate(
+        ({ projectId, conversationId: id }) => window.quenda?.readConversation(projectId, id) ?? [],
+        place,
+      ),
+  };
+}
+
+export const readQueue = ({ page }: Workbench) =>
+  page.evaluate(async () => {
+    const queue = await window.quenda?.conversationQueueCommand({ type: 'list' });
+    return {
+      messages: queue?.messages ?? [],
+      reasons: Object.values(queue?.paused ?? {}),
+    };
+  });

@@ -1,0 +1,63 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import {
+  conversationIn,
+  openConversation,
+  readQueue,
+  runCommand,
+  teachModel,
+} from './conversation';
+import { signIn } from './signIn';
+import { startWorkbench, until, type Workbench } from './workbench';
+
+const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
+const options = { userData, env: { INKLOOM_SERVICE_CONTROL: '1' } };
+let workbench: Workbench;
+
+afterAll(async () => {
+  await workbench?.stop();
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
+});
+
+function hostProcess(): number {
+  const folder = join(userData, 'logs', 'dev-debug');
+  const [line = ''] = readFileSync(join(folder, readdirSync(folder)[0] ?? ''), 'utf8').split('\n');
+  return JSON.parse(line).pid;
+}
+
+const isAtWork = (command: string) =>
+  execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(command);
+
+test('after a crash nothing works on, and the message can be sent again', async () => {
+  workbench = await startWorkbench(options);
+  await signIn(workbench);
+  const { project, conversationId, ...before } = await openConversation(workbench, '雾渡');
+  const sleep = `sleep ${1000 + Math.random()}`;
+  await teachModel(workbench, '写开头', [
+    { tools: [runCommand(`echo 雾 > 开头.md; ${sleep}; echo 迟 > 开头.md`)] },
+  ]);
+  const id = await before.queue('写开头');
+  before.run(id).catch(() => {});
+  await until('the command', () => isAtWork(sleep));
+  process.kill(hostProcess(), 'SIGKILL');
+  await workbench.stop();
+  expect(isAtWork(sleep)).toBe(true);
+
+  workbench = await startWorkbench(options);
+  await workbench.page.locator('.side-account').waitFor();
+  expect(await readQueue(workbench)).toMatchObject({
+    messages: [{ id, status: 'interrupted' }],
+    reasons: ['应用重启后已暂停，请检查上次结果再继续'],
+  });
+  expect(isAtWork(sleep)).toBe(false);
+  expect(readFileSync(join(project.folderPath, '开头.md'), 'utf8')).toBe('雾\n');
+
+  const after = conversationIn(workbench, project, conversationId);
+  await teachModel(workbench, '写开头', [{ text: '接着写。' }]);
+  // The pages start what may run by themselves.
+  await after.resume(id, 'retry');
+  await until('the reply', async () => (await after.messages()).at(-1)?.content === '接着写。');
+});

@@ -1,0 +1,102 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openConversation, readQueue, runCommand, teachModel } from './conversation';
+import { signIn } from './signIn';
+import { startWorkbench, until, type Workbench } from './workbench';
+
+let workbench: Workbench;
+
+beforeAll(async () => {
+  workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
+  await signIn(workbench);
+  await workbench.page.evaluate(() => {
+    const heard: string[] = [];
+    Object.assign(window, { heard });
+    window.quenda?.onAgentRunEvent(({ event }) => heard.push(event.type));
+  });
+});
+afterAll(() => workbench?.stop());
+
+/** Forgets the events so far, and answers how to wait for the next one of a kind. */
+async function listen() {
+  const { page } = workbench;
+  await page.evaluate(() => (window as unknown as { heard: string[] }).heard.splice(0));
+  return (type: string) =>
+    page.waitForFunction(
+      (wanted) => (window as unknown as { heard: string[] }).heard.includes(wanted),
+      type,
+    );
+}
+
+test('a message is worked on in the author’s folder and answered', async () => {
+  const conversation = await openConversation(workbench, '雾渡');
+  const patch = '*** Begin Patch\n*** Add File: 正文/第1章.md\n+雾很大。\n*** End Patch\n';
+  await teachModel(workbench, '写开头', [
+    { text: '我来写。', tools: [{ name: 'apply_patch', arguments: { input: patch } }] },
+    { tools: [runCommand('cat 正文/第1章.md')] },
+    { text: '第一章写好了。', delayMs: 50 },
+  ]);
+  const heard = await listen();
+  const reply = conversation.run(await conversation.queue('写开头'));
+  await heard('assistant-delta');
+  expect(await reply).toBe('第一章写好了。');
+
+  const chapter = join(conversation.project.folderPath, '正文', '第1章.md');
+  expect(readFileSync(chapter, 'utf8')).toBe('雾很大。\n');
+  const [, answer] = await conversation.messages();
+  expect(answer?.events).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ type: 'read', paths: ['正文/第1章.md'] }),
+      expect.objectContaining({
+        type: 'file-change',
+        changes: [expect.objectContaining({ action: 'create', path: '正文/第1章.md' })],
+      }),
+    ]),
+  );
+  expect((await readQueue(workbench)).messages).toEqual([]);
+});
+
+test('a stop at any moment ends the work and leaves the conversation usable', async () => {
+  const conversation = await openConversation(workbench, '归舟');
+  const written = (name: string) => existsSync(join(conversation.project.folderPath, name));
+  await teachModel(workbench, '慢慢写', [
+    { tools: [runCommand('echo 1 > early.md; sleep 1; echo 2 > late.md')] },
+    { text: '写完了。' },
+  ]);
+  const heard = await listen();
+  const moments: [string, () => unknown][] = [
+    ['at once', () => {}],
+    ['while a command runs', () => until('the command', () => written('early.md'))],
+    ['at the very end', () => heard('generate')],
+  ];
+  for (const [moment, comes] of moments) {
+    const id = await conversation.queue('慢慢写');
+    const reply = conversation.run(id);
+    await comes();
+    expect(await conversation.stop(id), moment).toMatchObject({ cancelled: true });
+    const end = await reply;
+    if (moment !== 'at the very end') {
+      expect(end).toContain(`RunCancelledError: Run cancelled: ${id}`);
+      expect(written('late.md'), moment).toBe(false);
+    }
+    expect((await readQueue(workbench)).messages).toMatchObject([{ id, status: 'interrupted' }]);
+    await conversation.resume(id, 'remove');
+  }
+  expect(await conversation.run(await conversation.queue('你好'))).toContain('练习章节');
+});
+
+test('signing out stops what is at work and pauses what waits', async () => {
+  const conversation = await openConversation(workbench, '长夜');
+  await teachModel(workbench, '一直写', [{ tools: [runCommand('sleep 60')] }]);
+  const heard = await listen();
+  const id = await conversation.queue('一直写');
+  const reply = conversation.run(id);
+  await heard('model-trace');
+  await workbench.page.evaluate(() => window.quenda?.signOutDesktopAuth());
+  expect(await reply).toContain('Run cancelled');
+  await signIn(workbench);
+  const { messages, reasons } = await readQueue(workbench);
+  expect(messages).toMatchObject([{ id, status: 'interrupted' }]);
+  expect(reasons).toContain('登录状态已变化，请登录后恢复队列');
+});
