@@ -1,5 +1,6 @@
 import { projectSiteChannels } from '../../../bridge/channels/projects';
 import type { ProjectDomain } from '../../../shared/records/archive';
+import type { ProjectRecord } from '../../../shared/records/project';
 import { note } from '../../devLog';
 import { pushToAll } from '../../pages';
 import { readProject } from '../projectStore';
@@ -18,15 +19,16 @@ const notifyDomainRefreshing = (projectId: string, refreshing: boolean): void =>
   pushToAll(projectSiteChannels.onProjectDomainRefreshing, { projectId, refreshing });
 
 /** The archive works in the background: a failure leaves the file as it was and is only noted. */
-function noteFailure(projectId: string, message: string, error: unknown): void {
-  note({
-    scope: 'projects.archive',
-    message,
-    level: 'error',
-    projectId,
-    data: { error: error instanceof Error ? error.message : String(error) },
+const quietly = <T>(
+  projectId: string,
+  what: string,
+  work: () => Promise<T>,
+): Promise<T | undefined> =>
+  work().catch((error) => {
+    const data = { error: error instanceof Error ? error.message : String(error) };
+    note({ scope: 'projects.archive', message: `${what}.failed`, level: 'error', projectId, data });
+    return undefined;
   });
-}
 
 /** Whether the new cover is an image of the project; else the one that the archive had stays. */
 async function withCheckedCover(
@@ -56,57 +58,55 @@ export async function applyProjectSiteUpdateFromRun(
 ): Promise<ProjectSiteUpdateResult> {
   const { content, payload } = extractProjectSiteBlock(reply);
   const update = readArchiveUpdate([toolPayload, payload]);
-  const project = update && (await readProject(projectId));
-  if (!project) return { content, updated: false };
-  try {
-    const updated = await changeProjectDomain(projectId, async (stored) => {
+  if (!update) return { content, updated: false };
+  const updated = await quietly(projectId, 'update', async () => {
+    const project = await readProject(projectId);
+    if (!project) return false;
+    return changeProjectDomain(projectId, async (stored) => {
       const skeleton = await buildProjectSiteBase(project);
       const seeded = stored ? extendFromSkeleton(stored, skeleton) : skeleton.domain;
       const { domain, errors } = applyArchiveUpdate(seeded, update);
       if (errors.length > 0) throw new Error(wordErrors(errors));
       return withCheckedCover(project.folderPath, seeded, domain);
     });
-    return { content, updated };
-  } catch (error) {
-    noteFailure(projectId, 'update.failed', error);
-    return { content, updated: false };
-  }
+  });
+  return { content, updated: updated ?? false };
+}
+
+async function rescan(project: ProjectRecord): Promise<void> {
+  notifyDomainRefreshing(project.id, true);
+  await changeProjectDomain(project.id, async (stored) => {
+    const skeleton = await buildProjectSiteBase(project);
+    return stored ? rebuildFromSkeleton(stored, skeleton) : skeleton.domain;
+  }).finally(() => notifyDomainRefreshing(project.id, false));
+  notifyDomainUpdated(project.id);
+}
+
+async function buildWhereMissing(project: ProjectRecord): Promise<void> {
+  let isBuilding = false;
+  await changeProjectDomain(project.id, async (stored) => {
+    if (stored) return null;
+    isBuilding = true;
+    notifyDomainRefreshing(project.id, true);
+    return (await buildProjectSiteBase(project)).domain;
+  }).finally(() => {
+    if (isBuilding) notifyDomainRefreshing(project.id, false);
+  });
+  notifyDomainUpdated(project.id);
 }
 
 /** Builds the archive anew from the documents and keeps what the stored one knows beyond them. */
 export async function rescanProjectDomain(projectId: string): Promise<void> {
-  const project = await readProject(projectId);
-  if (!project) return;
-  notifyDomainRefreshing(projectId, true);
-  try {
-    await changeProjectDomain(projectId, async (stored) => {
-      const skeleton = await buildProjectSiteBase(project);
-      return stored ? rebuildFromSkeleton(stored, skeleton) : skeleton.domain;
-    }).finally(() => notifyDomainRefreshing(projectId, false));
-    notifyDomainUpdated(projectId);
-  } catch (error) {
-    noteFailure(projectId, 'rescan.failed', error);
-  }
+  await quietly(projectId, 'rescan', async () => {
+    const project = await readProject(projectId);
+    if (project) await rescan(project);
+  });
 }
 
 /** After a run: makes the archive of a novel where there is none, and follows a drama's documents. */
 export async function refreshProjectDomain(projectId: string): Promise<void> {
-  const project = await readProject(projectId);
-  if (project?.scene === 'short-drama') return rescanProjectDomain(projectId);
-  if (!project) return;
-  let isBuilding = false;
-  try {
-    await changeProjectDomain(projectId, async (stored) => {
-      if (stored) return null;
-      isBuilding = true;
-      notifyDomainRefreshing(projectId, true);
-      return (await buildProjectSiteBase(project)).domain;
-    });
-  } catch (error) {
-    noteFailure(projectId, 'refresh.failed', error);
-    return;
-  } finally {
-    if (isBuilding) notifyDomainRefreshing(projectId, false);
-  }
-  notifyDomainUpdated(projectId);
+  await quietly(projectId, 'refresh', async () => {
+    const project = await readProject(projectId);
+    if (project) await (project.scene === 'short-drama' ? rescan : buildWhereMissing)(project);
+  });
 }

@@ -3,7 +3,7 @@ import { chapterOrder, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
 import { parseCharacters, parseDramaCharacters } from './people';
-import { toPlotVolumes } from './plotVolumes';
+import { keepVolumeIds, sortPlotPaths, toPlotVolumes } from './plotVolumes';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
 const lines = (...texts: string[]) => texts.join('\n');
@@ -74,6 +74,25 @@ test('documents of one volume come together, whatever number an act gives itself
       foreshadows: 8,
     },
     { is: 'vol3 卷一', docs: ['开篇'], foreshadows: 2 },
+  ]);
+});
+
+test('a new volume comes at its place and takes nothing from the others', () => {
+  const names = ['卷10', '卷2', '卷二十一', '卷三', '卷十', '前传'];
+  expect(sortPlotPaths(names)).toEqual(['前传', '卷2', '卷三', '卷10', '卷十', '卷二十一']);
+  const volumesOf = (...titles: string[]) =>
+    toPlotVolumes(titles.flatMap((title) => parseByHeading(`# ${title}\n`, 'a.md')));
+  const known = volumesOf('卷1 · 幕1', '卷2 · 幕1');
+  const now = keepVolumeIds(volumesOf('前传', '卷1', '卷2 · 幕1', '卷3'), known);
+  expect(now.map(({ id, title, acts }) => [title, id, acts?.[0]?.id])).toEqual([
+    ['前传', 'vol3', undefined],
+    ['卷1', 'vol1', undefined],
+    ['卷2', 'vol2', 'vol2-act1'],
+    ['卷3', 'vol4', undefined],
+  ]);
+  // A volume that the agent has given another title is still the one at its place.
+  expect(keepVolumeIds(volumesOf('卷1'), [{ id: 'vol1', title: '灯灭' }])).toMatchObject([
+    { id: 'vol1' },
   ]);
 });
 

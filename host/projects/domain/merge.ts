@@ -2,6 +2,7 @@ import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
+import { keepVolumeIds } from './plotVolumes';
 import type { Skeleton } from './skeleton';
 import { isMapOrHistoryRule } from './worldRules';
 
@@ -132,23 +133,34 @@ const keptMembers = ({ view, todos, cover, drama }: ProjectDomain) => ({
   ...(drama && { drama }),
 });
 
+function alignVolumes(archive: ProjectArchive, stored: ProjectArchive): ProjectArchive {
+  const volumes = archive.plot?.volumes;
+  if (!volumes) return archive;
+  const aligned = keepVolumeIds(volumes, stored.plot?.volumes);
+  return { ...archive, plot: { ...archive.plot, volumes: aligned } };
+}
+
 /** The stored archive with what it lacks and the documents tell. */
-export const extendFromSkeleton = (stored: ProjectDomain, skeleton: Skeleton): ProjectDomain => ({
-  ...skeleton.domain,
-  ...keptMembers(stored),
-  archive: mergeSkeleton(stored.archive, skeleton.domain.archive, { fillEmpty: false }),
-  binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
-});
+export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  const archive = alignVolumes(skeleton.domain.archive, stored.archive);
+  return {
+    ...skeleton.domain,
+    ...keptMembers(stored),
+    archive: mergeSkeleton(stored.archive, archive, { fillEmpty: false }),
+    binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
+  };
+}
 
 /**
  * The documents as they are now, with what the stored archive knew about each of their rows. What
  * they no longer name goes, unless that may only be because they could not all be read.
  */
-export const rebuildFromSkeleton = (stored: ProjectDomain, skeleton: Skeleton): ProjectDomain =>
-  skeleton.isComplete
-    ? {
-        ...skeleton.domain,
-        ...keptMembers(stored),
-        archive: mergeSkeleton(skeleton.domain.archive, stored.archive, { fillEmpty: false }),
-      }
-    : extendFromSkeleton(stored, skeleton);
+export function rebuildFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  if (!skeleton.isComplete) return extendFromSkeleton(stored, skeleton);
+  const archive = alignVolumes(skeleton.domain.archive, stored.archive);
+  return {
+    ...skeleton.domain,
+    ...keptMembers(stored),
+    archive: mergeSkeleton(archive, stored.archive, { fillEmpty: false }),
+  };
+}

@@ -1,8 +1,35 @@
+import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
 
 const VOLUME_MARKER = /^卷\s*([0-9一二三四五六七八九十百]+)/;
 const ACT_MARKER = /^幕\s*([0-9一二三四五六七八九十]+)/;
+
+const DIGITS = '零一二三四五六七八九';
+
+/** 二十三 and 23 are one number. */
+function valueOfNumeral(numeral: string): number {
+  if (/^[0-9]/.test(numeral)) return Number(numeral);
+  let value = 0;
+  let digit = 0;
+  for (const character of numeral) {
+    const unit = { 十: 10, 百: 100 }[character];
+    value += unit ? (digit || 1) * unit : 0;
+    digit = unit ? 0 : DIGITS.indexOf(character);
+  }
+  return value + digit;
+}
+
+/** By their names, with 卷2 before 卷10 and 卷二 before 卷三. */
+export function sortPlotPaths(paths: readonly string[]): string[] {
+  const numeral = /[0-9]+|(?<=[卷幕第])[零一二三四五六七八九十百]+/g;
+  const keyOf = (path: string) =>
+    path.replace(numeral, (found) => String(valueOfNumeral(found)).padStart(9, '0'));
+  return paths
+    .map((path) => ({ path, key: keyOf(path) }))
+    .sort((left, right) => Number(left.key > right.key) - Number(left.key < right.key))
+    .map(({ path }) => path);
+}
 
 /** "卷一 · 承包烂尾庙" names a volume and says more about it. */
 function splitTitle(title: string): { readonly name: string; readonly subtitle?: string } {
@@ -73,4 +100,28 @@ export function toPlotVolumes(nodes: readonly HeadingNode[]): PlotVolume[] {
     ...(acts.length > 0 && { acts }),
     ...(docs.length > 0 && { docs }),
   }));
+}
+
+/**
+ * A volume is numbered by its place, which changes when the author adds or drops another one. What
+ * the archive knows of it hangs on its number, so a volume that was there keeps the one it had.
+ */
+export function keepVolumeIds(volumes: readonly PlotVolume[], known: unknown): PlotVolume[] {
+  const titles = volumes.map(({ title }) => title);
+  const ids = new Map(
+    listOf(known)
+      .filter(isRecord)
+      .filter(({ title }) => titles.some((present) => present === title))
+      .map(({ title, id }) => [title, id]),
+  );
+  const taken = new Set<unknown>(ids.values());
+  const freeId = (place: number): string =>
+    taken.has(`vol${place}`) ? freeId(place + 1) : `vol${place}`;
+  return volumes.map((volume, index) => {
+    const knownId = ids.get(volume.title);
+    const id = typeof knownId === 'string' ? knownId : freeId(index + 1);
+    taken.add(id);
+    const acts = volume.acts?.map((act) => ({ ...act, id: act.id.replace(volume.id, id) }));
+    return { ...volume, id, ...(acts && { acts }) };
+  });
 }

@@ -18,7 +18,7 @@ import { buildProjectBinding, pageFolder } from './bindings';
 import { chapterOrder, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseCharacters, parseDramaCharacters } from './people';
-import { toPlotVolumes } from './plotVolumes';
+import { sortPlotPaths, toPlotVolumes } from './plotVolumes';
 import { type ProjectScanEntry, scanProject } from './projectScan';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
@@ -97,7 +97,9 @@ async function buildNovelArchive(
   const roles = (await documents.readFilled(pathsOf('characters'))).flatMap(({ text, path }) =>
     parseCharacters(text, path),
   );
-  const volumes = toPlotVolumes((await documents.readFilled(pathsOf('plot'))).flatMap(headingsOf));
+  const volumes = toPlotVolumes(
+    (await documents.readFilled(sortPlotPaths(pathsOf('plot')))).flatMap(headingsOf),
+  );
   const chapters = chapterOrder(
     pathsOf('manuscript').map((path) => ({ path, name: path.slice(path.lastIndexOf('/') + 1) })),
   );
