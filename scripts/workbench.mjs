@@ -20,6 +20,10 @@ const portOf = (server) => /** @type {import('node:net').AddressInfo} */ (server
 
 /** Starts the web service in a process of its own, behind a door that is open at once. */
 async function startService() {
+  const { INKLOOM_MODEL_URL: modelUrl, INKLOOM_MODEL_NAME: modelName } = process.env;
+  if (Boolean(modelUrl) !== Boolean(modelName)) {
+    throw new Error('要连接语言模型，请同时设置 INKLOOM_MODEL_URL 和 INKLOOM_MODEL_NAME。');
+  }
   const door = createServer();
   await new Promise((done) => door.listen(0, '127.0.0.1', () => done(undefined)));
   const address = `http://127.0.0.1:${portOf(door)}`;
@@ -31,8 +35,6 @@ async function startService() {
   };
   service.send(places, door, () => door.close());
   process.once('exit', () => service.kill());
-  // The key of the author's model is the service's alone: pages and agent inherit the environment.
-  delete process.env.INKLOOM_MODEL_KEY;
   process.env.INKLOOM_EXPERTS_URL ??= `${address}/api/experts`;
   process.env.INKLOOM_PROMPT_SHORTCUTS_URL ??= `${address}/api/prompt-shortcuts`;
   process.env.INKLOOM_UPDATE_POLICY_URL ??= `${address}/api/client-update-policy`;
@@ -66,6 +68,8 @@ async function launch({ parts, servePages }) {
   const [shell] = await Promise.all([findDesktopShell(root), build(root, parts)]);
 
   process.env.INKLOOM_ACCOUNT_BASE_URL ??= await startService();
+  // The key of the author's model is the service's alone: pages and agent inherit the environment.
+  delete process.env.INKLOOM_MODEL_KEY;
   if (process.env.INKLOOM_PACKAGED !== '1') {
     process.env.INKLOOM_DESKTOP_DEV = '1';
     process.env.INKLOOM_PAGE_PORT = String(portOf(await servePages(root)));

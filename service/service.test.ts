@@ -246,6 +246,29 @@ describe('a run', () => {
   });
 });
 
+test('a model is stopped once nobody waits for its answer', async () => {
+  let stopped = () => {};
+  const isStopped = new Promise<void>((resolve) => {
+    stopped = resolve;
+  });
+  const url = await listen((_request, response) => {
+    response.on('close', stopped);
+    response.write('data: {"choices":[]}\n\n');
+  });
+  await startService({ model: { url, key: '', name: 'slow' } });
+  const { token } = await openRun(await signIn());
+  const abort = new AbortController();
+  const response = await fetch(`${address}/v1/chat/completions`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${token}` },
+    body: '{"stream":true}',
+    signal: abort.signal,
+  });
+  await response.body?.getReader().read();
+  abort.abort();
+  await isStopped;
+});
+
 test('every refusal is a sentence that the pages may read', async () => {
   const token = await signIn();
   const refusals = [

@@ -47,6 +47,11 @@ export function SignInDialog() {
       width={380}
     >
       <div className={styles.methods}>{methods.map(button)}</div>
+      {state.status === 'error' && (
+        <p className={styles.failure} role="alert">
+          {state.error}
+        </p>
+      )}
       <p className={styles.note}>
         {isSigningIn
           ? '请在浏览器中完成登录，完成后自动返回。'

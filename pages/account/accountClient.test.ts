@@ -176,6 +176,17 @@ describe('a session that was left', () => {
     expect(sent).toMatchObject([{ path: '/api/desktop-auth/me', token: 'secret-token' }]);
   });
 
+  test('holds at once when the service is silent', async () => {
+    leaveSession();
+    answers['desktop-auth/me'] = () => new Promise(() => {});
+    const client = await start();
+    vi.useFakeTimers();
+    const asked = client.getDesktopAuthState();
+    await vi.advanceTimersByTimeAsync(3000);
+    vi.useRealTimers();
+    expect(await asked).toEqual({ status: 'signed-in', expiresAt: LATER, user });
+  });
+
   test('ends when the service refuses it, and says why', async () => {
     leaveSession();
     answers['desktop-auth/me'] = { status: 401, body: { error: { message: '账号已停用' } } };
@@ -253,6 +264,17 @@ describe('a request', () => {
     expect(await serveHost('request', ['/api/daily-checkin?x=1'])).toEqual({ ok: true });
     expect(await serveHost('getDesktopRunUsage', [[]])).toEqual({});
   });
+});
+
+test('a profile that comes back after another sign-in is not taken for the new one', async () => {
+  leaveSession();
+  const client = await start();
+  answers['account/profile'] = { body: { user: { ...user, nickname: '新名' } } };
+  await client.updateDesktopProfile({ nickname: '新名' });
+  expect(await client.getDesktopAuthState()).toMatchObject({ user: { nickname: '新名' } });
+  answers['account/profile'] = { body: { user: { ...user, id: 'other' } } };
+  await client.updateDesktopProfile({ nickname: '旧名' });
+  expect(await client.getDesktopAuthState()).toMatchObject({ user: { id: user.id } });
 });
 
 describe('leave for a run', () => {

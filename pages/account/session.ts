@@ -5,6 +5,8 @@ import { type AccountSession, loadSession, saveSession } from './sessionStorage'
 
 const SESSION_ENDED = '登录状态已失效，请重新登录';
 const MAX_BUNDLED_LENGTH = 64 * 1024;
+/** A slow service must not keep an author waiting who is signed in already. */
+const PATIENCE_MS = 3000;
 
 let session: AccountSession = {};
 let state: DesktopAuthState = { status: 'signed-out' };
@@ -53,7 +55,7 @@ export function onDesktopAuthStateChange(listener: (state: DesktopAuthState) => 
 
 /** Reads the session that the author left; everything else waits for it. */
 export function restoreSession(): Promise<void> {
-  restoring ??= restore();
+  restoring ??= restore().catch(console.error);
   return restoring;
 }
 
@@ -99,9 +101,13 @@ const isExpired = (expiresAt: string) => Date.parse(expiresAt) <= Date.now();
 /** Who is signed in, after the service has been asked once since the start. */
 export async function getDesktopAuthState(): Promise<DesktopAuthState> {
   await restoreSession();
-  if (isValid(session) && !isChecked) await refreshOnce();
-  if (!isValid(session)) {
-    const { pending } = session;
+  if (isValid(session) && !isChecked) {
+    await Promise.race([refreshOnce(), new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
+  }
+  const { user, expiresAt, pending } = session;
+  if (isValid(session) && user && expiresAt) {
+    state = { status: 'signed-in', user, expiresAt };
+  } else {
     if (session.token) await replaceSession(pending ? { pending } : {}).catch(() => {});
     const status = pending && !isExpired(pending.expiresAt) ? 'signing-in' : 'signed-out';
     // An error stays until the next try, and so does the reason of a sign-out.
@@ -125,14 +131,9 @@ async function refreshDesktopSession(): Promise<void> {
   if (!token) return;
   try {
     const { user, expiresAt } = await readMe(token);
-    if (session.token !== token) return;
-    await replaceSession({ ...session, user, expiresAt }, true);
+    if (session.token === token) await replaceSession({ ...session, user, expiresAt }, true);
   } catch {
     // Without the service the author stays who they were; the next question asks it again.
-  }
-  const { user, expiresAt } = session;
-  if (session.token === token && user && expiresAt) {
-    state = { status: 'signed-in', user, expiresAt };
   }
 }
 
@@ -169,6 +170,8 @@ export async function requireSessionToken(): Promise<string> {
 }
 
 export async function applyAccountUser(user: AccountUser): Promise<AccountUser> {
+  // Someone else may have signed in while the service answered.
+  if (session.user?.id !== user.id) return user;
   await replaceSession({ ...session, user }, isChecked);
   const current = await getDesktopAuthState();
   if (current.status === 'signed-in') publishAuthState({ ...current, user });
