@@ -22,7 +22,6 @@ afterAll(async () => {
 });
 
 const accountButton = (page: Page) => page.getByRole('button', { name: '本机作者' });
-const phoneButton = (page: Page) => page.getByRole('button', { name: '手机号登录' });
 
 /** Nothing for what is no file, or has gone meanwhile. */
 function readBytes(path: string): Buffer {
@@ -54,10 +53,11 @@ const nextToken = async (page: Page): Promise<string> => {
   return (await response.json()).token;
 };
 
-test('an author signs in, stays signed in over a restart, and signs out', async () => {
+test('an author signs in, stays signed in with and without the service, and signs out', async () => {
   const page = await restart();
   const answer = nextToken(page);
   await signIn(workbench);
+  await page.getByText('已到账 200 点算力').waitFor();
   await accountButton(page).click();
   await page.getByText('1,200').waitFor();
   expect(await page.evaluate(() => window.quenda?.getDesktopAuthState())).toMatchObject({
@@ -73,22 +73,18 @@ test('an author signs in, stays signed in over a restart, and signs out', async 
   await workbench.stop();
   expect(filesWith(token, dataFiles())).toEqual([]);
 
-  const later = await restart();
-  await accountButton(later).click();
-  await later.getByRole('menuitem', { name: '退出登录' }).click();
-  await phoneButton(later).waitFor();
-
-  await phoneButton(await restart()).waitFor();
-});
-
-test('without the service an author stays signed in, and every action says what is wrong', async () => {
-  await signIn(workbench);
-
-  const page = await restart({ INKLOOM_ACCOUNT_BASE_URL: 'http://127.0.0.1:9' });
-  await accountButton(page).click();
-  await page.getByText('--', { exact: true }).waitFor();
-  const failure = await page.evaluate(() =>
+  const alone = await restart({ INKLOOM_ACCOUNT_BASE_URL: 'http://127.0.0.1:9' });
+  await accountButton(alone).click();
+  await alone.getByText('--', { exact: true }).waitFor();
+  const failure = await alone.evaluate(() =>
     window.quenda?.getCreditBalance().catch((error: Error) => error.message),
   );
   expect(failure).toContain('无法连接账号服务（127.0.0.1:9）');
+
+  const again = await restart();
+  await accountButton(again).click();
+  await again.getByRole('menuitem', { name: '退出登录' }).click();
+  await again.getByRole('button', { name: '手机号登录' }).waitFor();
+  await again.reload();
+  await again.getByRole('button', { name: '手机号登录' }).waitFor();
 });
