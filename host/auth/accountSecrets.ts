@@ -1,6 +1,6 @@
+import { inTurn } from '../../shared/inTurn';
 import type { AccountSecrets } from '../../shared/records/account';
 import { desktop } from '../desktop/port';
-import { inTurn } from '../inTurn';
 import { readSecureFile, removeSecureFile, writeSecureFile } from '../secureFile';
 
 const FILE = 'account-secrets.json';
