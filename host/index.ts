@@ -12,5 +12,10 @@ if (process.env.INKLOOM_FORCE_DEV === '1') {
   Object.defineProperty(desktop.app, 'isPackaged', { value: false });
 }
 
+// Whoever names a folder for the data wants all of it there, the list of works included.
+if (process.argv.some((arg) => arg.startsWith('--user-data-dir='))) {
+  desktop.app.setPath('home', desktop.app.getPath('userData'));
+}
+
 const { startHost } = await import('./startup');
 startHost();

@@ -73,7 +73,7 @@ type Application = Emits &
     | 'quit'
     | 'requestSingleInstanceLock'
     | 'setAsDefaultProtocolClient'
-    | 'setName'
+    | 'setPath'
     | 'whenReady'
   > &
   Partial<Pick<Electron.App, 'dock' | 'setActivationPolicy'>>;

@@ -1,11 +1,12 @@
 import { EventEmitter } from 'node:events';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Desktop } from '../port';
 import type { Browser } from './browser';
 import { registerScheme } from './scheme';
 
 type App = Desktop['app'];
+type PathName = Parameters<App['getPath']>[0];
 
 export interface ApplicationOptions {
   readonly root: string;
@@ -19,11 +20,23 @@ export interface ApplicationOptions {
 /** The life of the program, with Electron's names for its moments. */
 export class Application extends EventEmitter implements App {
   readonly isPackaged: boolean;
+  readonly #places: Map<string, string>;
   #quitting = false;
 
   constructor(private readonly options: ApplicationOptions) {
     super();
     this.isPackaged = options.isPackaged;
+    const { userData } = options;
+    this.#places = new Map(
+      Object.entries({
+        home: homedir(),
+        userData,
+        appData: dirname(userData),
+        temp: tmpdir(),
+        exe: process.execPath,
+        logs: join(userData, 'logs'),
+      }),
+    );
     void options.browser?.exited.then(() => this.quit());
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => this.quit());
@@ -36,20 +49,15 @@ export class Application extends EventEmitter implements App {
   getVersion = () => this.options.version;
   requestSingleInstanceLock = () => this.options.browser !== undefined;
   setAsDefaultProtocolClient = (scheme: string) => registerScheme(scheme, this.options.root);
-  setName(): void {}
 
-  getPath(name: Parameters<App['getPath']>[0]): string {
-    const places: Partial<Record<typeof name, string>> = {
-      home: homedir(),
-      userData: this.options.userData,
-      appData: join(this.options.userData, '..'),
-      temp: tmpdir(),
-      exe: process.execPath,
-      logs: join(this.options.userData, 'logs'),
-    };
-    const place = places[name];
+  getPath(name: PathName): string {
+    const place = this.#places.get(name);
     if (!place) throw new Error(`Failed to get '${name}' path`);
     return place;
+  }
+
+  setPath(name: string, path: string): void {
+    this.#places.set(name, path);
   }
 
   quit(): void {
