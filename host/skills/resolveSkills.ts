@@ -109,3 +109,11 @@ export async function listInstalledSkillNames(project: ProjectRecord): Promise<s
   const { skills } = await collectSkills(project);
   return [...new Set(skills.map(resolvedSkillKey))];
 }
+
+/** Where the host's own workflows find a skill that they rely on. */
+export async function resolveSkillRootById(id: string): Promise<string | undefined> {
+  const { skills } = await collectSkills();
+  return skills
+    .filter(({ manifest }) => manifest.id === id)
+    .sort((a, b) => compareSkills(a, b, undefined))[0]?.rootPath;
+}

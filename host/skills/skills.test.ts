@@ -1,10 +1,15 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
 import { createProject } from '../projects/newProject';
-import { listInstalledSkillNames, resolveSkill, resolveSkillInstructions } from './resolveSkills';
+import {
+  listInstalledSkillNames,
+  resolveSkill,
+  resolveSkillInstructions,
+  resolveSkillRootById,
+} from './resolveSkills';
 import { getSkillConfig, setLocalSkillsPath } from './skillConfig';
 import { parseSkillFrontmatter, readSkillFromDirectory } from './skillFolder';
 import { listSkills } from './skillList';
@@ -124,6 +129,7 @@ describe('a project with a skills folder of its own', () => {
 
   test('a key finds exactly its skill; what is missing is told only for plain names', async () => {
     expect((await resolveSkill(project, 'builtin/expert-writer'))?.source).toBe('builtin');
+    expect(await resolveSkillRootById('expert-writer')).toBe(resolve('skills/expert-writer'));
     const answers = await resolveSkillInstructions(['local/none', 'nothing', 'user/x'], project);
     expect(answers).toMatchObject([
       { name: 'nothing', text: expect.stringContaining('no system or local SKILL.md') },

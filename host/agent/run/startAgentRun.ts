@@ -60,6 +60,17 @@ async function checkAccount(expectedOwnerId: string | undefined): Promise<void> 
   }
 }
 
+/** For the developer log: where the time of a run goes. */
+function mark(active: ActiveAgentRun, phase: string, data?: unknown, conversationId?: string) {
+  const { runId, projectId } = active;
+  markLatency({ phase, projectId, conversationId, runId, data }).catch((error) =>
+    console.error('Failed to write latency mark:', error),
+  );
+}
+
+const markRun = (run: AgentRun, phase: string, data?: unknown) =>
+  mark(run.active, phase, data, run.conversationId);
+
 /** Finds the message's place and stores what came with it, before anything else is recorded. */
 async function openRun(
   given: AgentRunInput,
@@ -68,6 +79,7 @@ async function openRun(
   page: Page | undefined,
 ): Promise<AgentRun> {
   const project = await requireProject(given.projectId);
+  mark(active, 'run.project.loaded');
   const { conversation, warning } = await chooseConversation(project, given);
   const input: AgentRunInput = {
     ...given,
@@ -76,6 +88,7 @@ async function openRun(
     runMessage: createRunMessageSnapshot(given.instruction, given.messageSource ?? 'manual'),
   };
   const run = createAgentRun({ project, conversationId: conversation.id, input, active }, page);
+  markRun(run, 'run.conversation.resolved');
   if (missingSkills.length > 0) {
     const names = missingSkills.join('、');
     const message = `专家的以下 Skill 当前不可用，已跳过：${names}`;
@@ -94,13 +107,6 @@ async function openRun(
   });
   return run;
 }
-
-const markRun = (run: AgentRun, phase: string, data?: unknown) => {
-  const { id, project, conversationId } = run;
-  markLatency({ phase, projectId: project.id, conversationId, runId: id, data }).catch((error) =>
-    console.error('Failed to write latency mark:', error),
-  );
-};
 
 async function takeTurn(run: AgentRun): Promise<TurnResult> {
   const answer = answerGoalCommand(run.input.instruction);
@@ -248,6 +254,12 @@ export async function startAgentRun(
   if (isCancelled?.()) throw new RunCancelledError(runId);
 
   const active = registerRun({ runId, projectId: input.projectId });
+  mark(active, 'run.received', {
+    instruction: input.instruction.length,
+    references: input.references.length,
+    skills: input.skillNames.length,
+    allowedSkills: input.allowedSkillNames?.length,
+  });
   try {
     return await carryOut(await openRun(input, missing, active, page));
   } finally {

@@ -9,6 +9,7 @@ import { createBusinessCodexTools } from '../tools/codexBusinessTools';
 import { startCodexTools } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
 import { brokerFolder } from './leftoverAgents';
+import { isHiddenBranch } from './runInput';
 
 interface TurnToolsInput {
   readonly input: AgentRunInput;
@@ -38,9 +39,11 @@ export async function openTurnTools(
     project: run.project,
     signal,
     managedTools: isManaged,
-    ask: (args) => brokerCall(brokerRoot, caller, args, signal),
-    site: (args) => updateProjectSite(projectId, run.id, args),
-    siteRead: (args) => readProjectSite(projectId, args),
+    ...(!isHiddenBranch(input) && {
+      ask: (args) => brokerCall(brokerRoot, caller, args, signal),
+      site: (args) => updateProjectSite(projectId, run.id, args),
+      siteRead: (args) => readProjectSite(projectId, args),
+    }),
     onImages: (files) => run.record({ type: 'generated-image', files }),
   });
   const endpoint = await startCodexTools(tools, signal);
