@@ -59,9 +59,16 @@ function readState(path: string): ServiceState {
   }
 }
 
+/** The whole state is written at every change: years of work must not make that slow. */
+const MAX_HISTORY = 5000;
+
 export function openStore(folder: string): Store {
   const path = join(folder, 'state.json');
   const state = readState(path);
+  for (const { ledger, runs } of state.accounts) {
+    ledger.splice(0, ledger.length - MAX_HISTORY);
+    runs.splice(0, runs.length - MAX_HISTORY);
+  }
   mkdirSync(folder, { recursive: true });
   const save = () => {
     writeFileSync(`${path}.tmp`, JSON.stringify(state), { mode: 0o600 });

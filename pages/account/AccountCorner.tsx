@@ -1,5 +1,5 @@
 import { LogOut } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AccountUser } from '../../shared/records/account';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
@@ -51,25 +51,22 @@ const displayNameOf = ({ nickname, phone, email }: AccountUser): string =>
 /** The author's credits; null while they are not known. */
 function useCreditBalance() {
   const [available, setAvailable] = useState<number | null>(null);
-  const [asked, askAgain] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each opening of the menu asks anew.
+  const lastAsked = useRef(0);
+  const refresh = useCallback(async () => {
+    lastAsked.current += 1;
+    const asked = lastAsked.current;
+    const answer = await bridge.getCreditBalance().catch((error) => {
+      useAuthStore.getState().handleAuthenticationFailure(error);
+    });
+    if (asked === lastAsked.current) setAvailable(answer?.available ?? null);
+  }, []);
   useEffect(() => {
-    let isLatest = true;
-    const show = (value: number | null) => {
-      if (isLatest) setAvailable(value);
-    };
-    bridge
-      .getCreditBalance()
-      .then((balance) => show(balance.available))
-      .catch((error) => {
-        show(null);
-        useAuthStore.getState().handleAuthenticationFailure(error);
-      });
+    void refresh();
     return () => {
-      isLatest = false;
+      lastAsked.current += 1;
     };
-  }, [asked]);
-  return { available, refresh: () => askAgain((times) => times + 1) };
+  }, [refresh]);
+  return { available, refresh };
 }
 
 function AccountMenu({ user }: { readonly user: AccountUser }) {
@@ -82,7 +79,7 @@ function AccountMenu({ user }: { readonly user: AccountUser }) {
       className={styles.menu}
       onOpenChange={(open) => {
         if (!open) return;
-        refresh();
+        void refresh();
         void useSettingsStore.getState().refreshChatModels();
       }}
       trigger={

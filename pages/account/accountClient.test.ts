@@ -148,6 +148,15 @@ describe('signing in', () => {
     expect(secrets).toEqual({});
   });
 
+  test('is over when its page cannot be opened', async () => {
+    Object.assign(window.inkloomAccountHost as object, {
+      openAccountLogin: () => Promise.reject(new Error('没有浏览器')),
+    });
+    await expect(begin()).rejects.toThrow('没有浏览器');
+    expect(published.at(-1)).toEqual({ status: 'signed-out' });
+    expect(secrets).toEqual({});
+  });
+
   test('that the author gives up meanwhile stays given up', async () => {
     const { client, link } = await begin();
     answers['desktop-auth/exchange'] = async () => {

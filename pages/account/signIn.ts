@@ -57,7 +57,16 @@ export async function startDesktopAuthLogin(
   publishAuthState({ status: 'signing-in' });
   const host = window.inkloomAccountHost;
   const base = host?.authorizationBaseUrl || serviceAddress();
-  await host?.openAccountLogin(signInAddress(authorizeUrl, base, method));
+  try {
+    await host?.openAccountLogin(signInAddress(authorizeUrl, base, method));
+  } catch (error) {
+    // Nobody can end a sign-in whose page never opened.
+    if (isCurrent()) {
+      await replaceSession({});
+      publishAuthState({ status: 'signed-out' });
+    }
+    throw error;
+  }
   return currentAuthState();
 }
 
