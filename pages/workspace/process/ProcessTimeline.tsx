@@ -11,7 +11,6 @@ import { ToolActivityGroup } from './ToolActivityGroup';
 import type { ProcessTimelineEntry } from './timeline';
 import { useClock } from './useClock';
 
-const WAITING = '等待你回答问题，收到答复后继续';
 const QUIET_AFTER = 30_000;
 
 type EntryOf<Kind extends ProcessTimelineEntry['kind']> = Extract<
@@ -36,7 +35,7 @@ function Reasoning({ text, isRunning }: { readonly text: string; readonly isRunn
 }
 
 const askTitles = {
-  pending: WAITING,
+  pending: '等待你回答问题，收到答复后继续',
   answered: '已向用户提问',
   timeout: '提问已超时',
   cancelled: '提问已取消',
@@ -96,7 +95,11 @@ function Entry({
     case 'ask':
       return (
         <li>
-          <Icon of={MessageCircleQuestionMark} />
+          {entry.status === 'pending' ? (
+            <i className="knot" />
+          ) : (
+            <Icon of={MessageCircleQuestionMark} />
+          )}
           <Questions entry={entry} events={events} />
         </li>
       );
@@ -119,14 +122,12 @@ function LiveStatus({
   readonly events: readonly RunEvent[];
 }) {
   const now = useClock(true);
-  const isAsking = entries.some((entry) => entry.kind === 'ask' && entry.status === 'pending');
   const running = entries
     .flatMap((entry) => (entry.kind === 'activities' ? entry.activities : []))
     .filter(({ status }) => status === 'running').length;
   const isQuiet = now - Date.parse(events.at(-1)?.at ?? '') >= QUIET_AFTER;
-  const text = isAsking
-    ? WAITING
-    : running > 0
+  const text =
+    running > 0
       ? `${running} 项操作执行中`
       : isQuiet
         ? '正在等待模型返回，暂无新进展'
@@ -148,12 +149,14 @@ export function ProcessTimeline({
   readonly events: readonly RunEvent[];
   readonly isRunning: boolean;
 }) {
+  // A question that waits says for itself what is going on.
+  const isAsking = entries.some((entry) => entry.kind === 'ask' && entry.status === 'pending');
   return (
     <ol className="timeline">
       {entries.map((entry) => (
         <Entry key={entry.id} entry={entry} events={events} isRunning={isRunning} />
       ))}
-      {isRunning && <LiveStatus entries={entries} events={events} />}
+      {isRunning && !isAsking && <LiveStatus entries={entries} events={events} />}
     </ol>
   );
 }

@@ -1,7 +1,7 @@
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/records/runEvent';
 import { traceItemsOf } from '../run/traceEvents';
 import { describeToolActivity, type ToolActivity } from './toolActivity';
-import { isShellTool, knownToolName } from './toolLabels';
+import { isAskingTool, isShellTool, knownToolName } from './toolLabels';
 
 type AskStatus = 'pending' | 'answered' | 'timeout' | 'cancelled';
 
@@ -46,7 +46,10 @@ function collectEntries(events: readonly RunEvent[], isRunning: boolean) {
   const entries = new Map<string, ProcessTimelineEntry>();
   const isAgentRun = events.some((event) => event.type === 'tool' && event.name === AGENT);
   const tracedTools = new Set(traceItemsOf(events).filter(isTool).map(toolNameOf));
+  const hasQuestions = events.some(({ type }) => type === 'ask-user');
   const addTool = (item: ModelTraceItem) => {
+    // The question itself says that the agent asks.
+    if (hasQuestions && isAskingTool(toolNameOf(item) ?? '')) return;
     const activity = describeToolActivity(item, isRunning);
     const id = `tool:${activity.id}`;
     entries.set(id, { kind: 'activities', id, activities: [activity] });

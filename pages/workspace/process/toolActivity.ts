@@ -2,7 +2,7 @@ import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
 import { classifyShellCommand } from './shellCommand';
 import { cutItem, summarizePaths, truncateToolText } from './summaries';
-import { isShellTool, knownToolName, toolLabel } from './toolLabels';
+import { isAskingTool, isShellTool, knownToolName, toolLabel } from './toolLabels';
 
 export interface ToolActivity {
   readonly id: string;
@@ -85,7 +85,7 @@ function doneLabel(name: string, { verb, target, kind }: Action): string {
   if (kind === 'command') return '运行了命令';
   if (name === 'web_search') return withTarget('搜索了资料', target);
   if (name === 'web_fetch') return withTarget('读取了网页', target);
-  if (name.endsWith('ask_user')) return '已向你提问';
+  if (isAskingTool(name)) return '已向你提问';
   return target || kind === 'file' ? `已${withTarget(verb, target)}` : `${verb}完成`;
 }
 

@@ -33,3 +33,5 @@ export const toolLabel = (name: string): string | undefined =>
   (TOOL_LABELS as Readonly<Record<string, string>>)[name];
 
 export const isShellTool = (name: string): boolean => name === 'exec' || name === 'exec_command';
+
+export const isAskingTool = (name: string): boolean => name.endsWith('ask_user');
