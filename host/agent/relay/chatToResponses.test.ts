@@ -64,6 +64,7 @@ test('thinking, text and a call arrive as they come and end in the order of thei
     {
       onDelta: async (text, id) => void heard.push(`${id.slice(0, 8)} ${text}`),
       onDone: async (text) => void heard.push(`done ${text}`),
+      onAnswer: async (text, id) => void heard.push(`${id.slice(0, 4)} ${text}`),
     },
   );
   expect(events.map(({ type, output_index: at }) => `${type} ${at ?? ''}`.trim())).toEqual([
@@ -104,7 +105,7 @@ test('thinking, text and a call arrive as they come and end in the order of thei
       },
     },
   });
-  expect(heard).toEqual(['rs-live- 想', 'rs-live- 先', 'done 想先']);
+  expect(heard).toEqual(['rs-live- 想', 'rs-live- 先', 'msg_ 好', 'msg_ 的', 'done 想先']);
 });
 
 test.each([

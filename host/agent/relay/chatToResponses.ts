@@ -3,10 +3,11 @@ import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { createFrameReader } from './eventFrames';
 import { type ToolDefinition, toolDefinitions } from './toolDefinitions';
 
-/** Hears a model think; both calls are awaited. */
+/** Hears a model think and speak; every call is awaited. */
 export interface ReasoningHooks {
   onDelta(delta: string, itemId: string): Promise<void>;
   onDone(text: string, itemId: string): Promise<void>;
+  onAnswer?(delta: string, itemId: string): Promise<void>;
 }
 
 interface ToolCall {
@@ -85,6 +86,8 @@ export async function* chatToResponses(
   const reasoningId = `rs_${randomUUID()}`;
   // The hooks' listener also hears of the agent program's own items and must tell them apart.
   const liveId = `rs-live-${randomUUID()}`;
+  // Without tools the agent program asks for itself, to shorten what it remembers.
+  const onAnswer = tools.length > 0 ? hooks?.onAnswer : undefined;
 
   const output: JsonRecord[] = [];
   const calls = new Map<unknown, ToolCall>();
@@ -112,7 +115,7 @@ export async function* chatToResponses(
     });
   }
 
-  function* tellText(delta: string) {
+  async function* tellText(delta: string) {
     if (!delta) return;
     if (messageIndex === undefined) {
       messageIndex = nextIndex++;
@@ -134,6 +137,7 @@ export async function* chatToResponses(
       content_index: 0,
       delta,
     });
+    await onAnswer?.(delta, messageId);
   }
 
   async function* tellReasoning(raw: string, summarised: string) {

@@ -117,7 +117,7 @@ export async function runCodex(
     const { relay, baseUrl, token, model, close } = await openTurnModel(run, access, gateway);
     closings.push(close);
     const report = createTurnReport(run, `${randomUUID().slice(0, 8)}-`);
-    report.followThinking((hooks) => relay.setReasoningListener(run.id, hooks));
+    report.followModel((hooks) => relay.setReasoningListener(run.id, hooks));
     await run.record({ type: 'tool', name: 'Codex', outputSummary: `Codex ${CODEX_VERSION}` });
     const { content } = await executeCodex({
       home,

@@ -112,7 +112,7 @@ test('a plan shows what is done; mere notices are no errors', async () => {
 
 test('thoughts come from the relay when it hears them, else from the agent', async () => {
   let hooks: ReasoningHooks | undefined;
-  report.followThinking((given) => {
+  report.followModel((given) => {
     hooks = given;
     return true;
   });
@@ -126,7 +126,28 @@ test('thoughts come from the relay when it hears them, else from the agent', asy
   ]);
   expect(recorded).toMatchObject([{ items: [{ id: 't1-r', kind: 'thinking', text: '想好了' }] }]);
 
-  report.followThinking(() => false);
+  report.followModel(() => false);
   await tell('completed', { type: 'reasoning', text: '想' });
   expect(recorded).toHaveLength(2);
+});
+
+test('an answer that the relay hears is told as it comes, and recorded under the same id', async () => {
+  let hooks: ReasoningHooks | undefined;
+  report.followModel((given) => {
+    hooks = given;
+    return true;
+  });
+  await hooks?.onAnswer?.('灯灭', 'm');
+  await hooks?.onAnswer?.('了。', 'm');
+  await tell('completed', { type: 'agent_message', text: '灯灭了。' });
+  await tell('completed', { type: 'agent_message', text: '没听见的' });
+  expect(pushed).toMatchObject([
+    { type: 'assistant-delta', messageId: 't1-m', delta: '灯灭' },
+    { type: 'assistant-delta', messageId: 't1-m', delta: '了。' },
+    { type: 'assistant-delta', messageId: 't1-0', delta: '没听见的' },
+  ]);
+  expect(recorded).toMatchObject([
+    { items: [{ id: 't1-m', kind: 'text', text: '灯灭了。' }] },
+    { items: [{ id: 't1-0' }] },
+  ]);
 });

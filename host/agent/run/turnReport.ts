@@ -56,20 +56,27 @@ const hasFailed = (item: ToolItem) =>
  */
 export function createTurnReport(run: AgentRun, mark: string) {
   const texts = new Map<string, string>();
+  /** The answers that the relay has heard, before the agent program tells them whole. */
+  const heard = new Set<string>();
   let sequence = 0;
   let isThinkingLive = false;
 
   const trace = (id: string, fields: Omit<ModelTraceItem, 'id' | 'at'>) =>
     run.record({
       type: 'model-trace',
-      items: [{ id: mark + id, at: new Date().toISOString(), ...fields }],
+      items: [{ id, at: new Date().toISOString(), ...fields }],
     });
 
   const thought = { title: '思考', reasoningSource: 'summary' } as const;
 
+  /** An answer that was heard already keeps the id under which the page knows it. */
+  const textId = ({ id, type, text }: ItemOf<'agent_message' | 'reasoning'>) =>
+    (type === 'agent_message' && [...heard].findLast((answer) => texts.get(answer) === text)) ||
+    mark + id;
+
   async function reportText(item: ItemOf<'agent_message' | 'reasoning'>, phase: Phase) {
-    const id = mark + item.id;
     const { text } = item;
+    const id = textId(item);
     const before = texts.get(id) ?? '';
     texts.set(id, text);
     const delta = text.startsWith(before) ? text.slice(before.length) : undefined;
@@ -87,7 +94,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
     }
     if (phase !== 'completed' || !text.trim()) return;
     await trace(
-      item.id,
+      id,
       item.type === 'agent_message'
         ? { kind: 'text', title: '回复', text }
         : { kind: 'thinking', text, ...thought },
@@ -95,7 +102,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
   }
 
   const reportFileChange = (item: ItemOf<'file_change'>, phase: Phase) =>
-    trace(item.id, {
+    trace(mark + item.id, {
       kind: 'tool-call',
       title: '文件修改',
       toolName: 'apply_patch',
@@ -120,7 +127,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       const paths = await existingProjectReadPaths(readCommandPaths(summary), folderPath);
       if (paths.length > 0) await run.record({ type: 'read', paths });
     }
-    await trace(item.id, {
+    await trace(mark + item.id, {
       kind: 'tool-call',
       title: name,
       toolName: name,
@@ -155,8 +162,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
     }
   }
 
-  /** The relay hears the model think long before the agent program tells of it. */
-  const thinking: ReasoningHooks = {
+  /** The relay hears the model long before the agent program tells of it. */
+  const hooks: ReasoningHooks = {
     onDelta: async (delta, id) =>
       run.push({
         type: 'thinking-delta',
@@ -167,14 +174,22 @@ export function createTurnReport(run: AgentRun, mark: string) {
       }),
     onDone: async (text, id) => {
       run.push({ type: 'thinking-snapshot', itemId: mark + id, content: text, ...thought });
-      await trace(id, { kind: 'thinking', text, ...thought });
+      await trace(mark + id, { kind: 'thinking', text, ...thought });
+    },
+    onAnswer: async (delta, answerId) => {
+      const id = mark + answerId;
+      const text = (texts.get(id) ?? '') + delta;
+      heard.add(id);
+      texts.set(id, text);
+      run.active.streamedAssistantText = text;
+      run.push({ type: 'assistant-delta', messageId: id, sequence: ++sequence, delta });
     },
   };
 
   return {
-    /** `listen` answers whether the relay will call the hooks; the agent's own words then say it twice. */
-    followThinking(listen: (hooks: ReasoningHooks) => boolean): void {
-      isThinkingLive = listen(thinking);
+    /** `listen` answers whether the relay will call the hooks; the agent then tells thoughts twice. */
+    followModel(listen: (hooks: ReasoningHooks) => boolean): void {
+      isThinkingLive = listen(hooks);
     },
     async onEvent(event: ThreadEvent): Promise<void> {
       switch (event.type) {

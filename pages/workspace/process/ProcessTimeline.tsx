@@ -140,6 +140,12 @@ function LiveStatus({
   );
 }
 
+/** What the agent says is known by its place: its text changes ids once it has come to its end. */
+function keysOf(entries: readonly ProcessTimelineEntry[]): readonly string[] {
+  let messages = 0;
+  return entries.map(({ kind, id }) => (kind === 'message' ? `message-${messages++}` : id));
+}
+
 export function ProcessTimeline({
   entries,
   events,
@@ -151,10 +157,11 @@ export function ProcessTimeline({
 }) {
   // A question that waits says for itself what is going on.
   const isAsking = entries.some((entry) => entry.kind === 'ask' && entry.status === 'pending');
+  const keys = keysOf(entries);
   return (
     <ol className="timeline">
-      {entries.map((entry) => (
-        <Entry key={entry.id} entry={entry} events={events} isRunning={isRunning} />
+      {entries.map((entry, index) => (
+        <Entry key={keys[index]} entry={entry} events={events} isRunning={isRunning} />
       ))}
       {isRunning && !isAsking && <LiveStatus entries={entries} events={events} />}
     </ol>

@@ -119,7 +119,7 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
         artifacts: [artifact, ...get().artifacts.filter(({ id }) => id !== artifact.id)],
       });
     }
-    presentation.applyAssistantSnapshot(key, { content });
+    presentation.applyAssistantSnapshot(key, content);
     presentation.finalizeAssistantMessageWhenReady(key, {
       content,
       runId,

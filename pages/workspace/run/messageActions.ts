@@ -9,9 +9,9 @@ import { conversationThreads } from './conversationThreads';
 import { messageExecution } from './executeMessage';
 import { messageQueue } from './messageQueue';
 import { petState } from './petState';
+import { createRunPresentation } from './presentation/runPresentation';
 import { runEventDispatch } from './runEvents';
 import type { RunFlow } from './runFlow';
-import { createRunPresentation } from './runPresentation';
 import { messageSending } from './sendMessage';
 import { runStopping } from './stopRun';
 

@@ -39,7 +39,7 @@ export function runEventDispatch({ get, threads, presentation, scroll }: RunFlow
         return presentation.enqueueAssistantDelta(key, event);
       case 'assistant-snapshot':
         mark('renderer.stream.assistant.first_event', { contentLength: event.content.length });
-        return presentation.applyAssistantSnapshot(key, event);
+        return presentation.applyAssistantSnapshot(key, event.content);
       case 'thinking-delta':
         mark('renderer.stream.thinking.first_event', { deltaLength: event.delta.length });
         return presentation.enqueueThinkingDelta(key, event);

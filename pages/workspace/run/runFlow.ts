@@ -2,7 +2,7 @@ import type { ConversationStoreAccess } from '../../stores/conversationStore';
 import type { ThreadScrollController } from '../thread/threadScroll';
 import type { ConversationThreads } from './conversationThreads';
 import type { PetState } from './petState';
-import type { RunPresentationController } from './runPresentation';
+import type { RunPresentationController } from './presentation/runPresentation';
 
 /** What the stages of a message share. Each stage stands in a file of its own. */
 export interface RunFlow extends ConversationStoreAccess {

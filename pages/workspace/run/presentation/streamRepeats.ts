@@ -47,3 +47,23 @@ export function dedupeStreamDelta(
     (overlap.length >= SHORTEST_CHINESE_OVERLAP && CHINESE.test(overlap));
   return isMeaningful ? incoming.slice(overlap.length) : incoming;
 }
+
+/** What is known of a stream besides its text. */
+export interface StreamState {
+  /** Its text so far was told in a snapshot. */
+  isAuthoritative: boolean;
+  /** The number of its last piece. */
+  sequence?: number;
+}
+
+/** Pieces that come in their order repeat nothing, even if an author's text repeats itself. */
+export function newPartOf(
+  stream: StreamState,
+  known: string,
+  incoming: string,
+  sequence = 0,
+): string {
+  const isNext = sequence > (stream.sequence ?? 0);
+  if (isNext) stream.sequence = sequence;
+  return isNext && !stream.isAuthoritative ? incoming : dedupeStreamDelta(known, incoming, stream);
+}

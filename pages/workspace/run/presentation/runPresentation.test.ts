@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { ModelTraceItem, RunEvent } from '../../../shared/records/runEvent';
-import { PLACEHOLDER_ID, PLACEHOLDER_TEXT, type ThreadMessage } from '../threadMessage';
+import type { ModelTraceItem, RunEvent } from '../../../../shared/records/runEvent';
+import { PLACEHOLDER_ID, PLACEHOLDER_TEXT, type ThreadMessage } from '../../threadMessage';
+import { traceItemsOf } from '../traceEvents';
 import { createRunPresentation } from './runPresentation';
-import { traceItemsOf } from './traceEvents';
 
 const KEY = 'work:talk';
 const at = '2026-05-03T06:05:00.000Z';
@@ -42,7 +42,7 @@ const finish = (
   content: string,
   events: readonly RunEvent[] = [],
 ) => {
-  presentation.applyAssistantSnapshot(KEY, { content });
+  presentation.applyAssistantSnapshot(KEY, content);
   presentation.finalizeAssistantMessageWhenReady(KEY, { content, runId: 'run', events });
   presentation.beginFinalResponse(KEY);
   presentation.finishRunPresentation(KEY);
@@ -57,6 +57,7 @@ describe('a run as the thread shows it', () => {
     const { presentation, reply } = thread;
     presentation.enqueueAssistantDelta(KEY, { messageId: 'a', delta: answer.slice(0, 4) });
     presentation.enqueueAssistantDelta(KEY, { messageId: 'a', delta: answer.slice(4, 9) });
+    vi.runAllTimers();
     expect(reply()).toMatchObject({
       content: PLACEHOLDER_TEXT,
       pendingAnswerText: answer.slice(0, 9),
@@ -85,7 +86,19 @@ describe('a run as the thread shows it', () => {
     const { presentation, reply } = startThread();
     presentation.enqueueAssistantDelta(KEY, { messageId: 'a', delta: '我先看看伏笔表。' });
     presentation.enqueueAssistantDelta(KEY, { messageId: 'b', delta: '改好了。' });
+    vi.runAllTimers();
     expect(reply().pendingAnswerText).toBe('改好了。');
+  });
+
+  test('a text that repeats itself is shown whole when its pieces come in order', () => {
+    const { presentation, reply } = startThread();
+    const pieces = ['灯灭了。', '灯灭了。', '灯灭', '了。'];
+    for (const [index, delta] of pieces.entries()) {
+      presentation.enqueueAssistantDelta(KEY, { messageId: 'a', delta, sequence: index + 1 });
+    }
+    presentation.enqueueAssistantDelta(KEY, { messageId: 'a', delta: '灯灭了。', sequence: 2 });
+    vi.runAllTimers();
+    expect(reply().pendingAnswerText).toBe('灯灭了。灯灭了。灯灭了。');
   });
 
   test('steps appear one by one, and need not wait again at the end', () => {
