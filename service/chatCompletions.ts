@@ -13,7 +13,7 @@ export interface ModelScript {
   readonly steps: readonly ModelStep[];
 }
 
-const EVENT_STREAM = { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-store' };
+const EVENT_STREAM = { 'Content-Type': 'text/event-stream' };
 
 const toFrame = (event: JsonRecord) => `data: ${JSON.stringify(event)}\n\n`;
 

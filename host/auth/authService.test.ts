@@ -21,6 +21,7 @@ const { bindAccountWindow, callFrontendAccount, publishFrontendAccountCallback }
   './frontendAccountHost'
 );
 initializeFrontendAccountHost();
+const atStart = service.firstDesktopAuthState();
 
 /** A main window's page that records what the host tells it. */
 function makePage(url = 'http://127.0.0.1:5178/') {
@@ -69,6 +70,10 @@ beforeEach(async () => {
 });
 
 describe('the sign-in state', () => {
+  test('of the last start is there once the pages have told it', async () => {
+    expect(await atStart).toEqual({ status: 'signed-out' });
+  });
+
   test('only a change of who is signed in ends runs and is told', async () => {
     const handler = vi.fn();
     service.setDesktopAuthStateChangeHandler(handler);
