@@ -97,6 +97,39 @@ test('a dialog is opened, used and left by keys alone, and gives the focus back'
   await expect.poll(focusedName).toBe('新建标签页');
 });
 
+test('a question keeps what was typed until it is answered', async () => {
+  const projectId = await page.evaluate(async () => {
+    const [project] = (await window.quenda?.listProjects()) ?? [];
+    if (project) await window.quenda?.createConversation(project.id, { title: '开篇' });
+    return project?.id;
+  });
+  expect(projectId).toBeTruthy();
+  await page.reload();
+  await page.getByRole('button', { name: /开篇/ }).first().click();
+  await page.getByRole('button', { name: '对话菜单' }).focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(focusedName).toBe('置顶对话');
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(focusedName).toBe('重命名对话');
+  await page.keyboard.press('Enter');
+  const field = page.getByRole('textbox', { name: '对话名称' });
+  await field.fill('第十二夜');
+
+  // The Enter that takes a word over from the input method is no answer.
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.imeSetComposition', { text: '雾', selectionStart: 1, selectionEnd: 1 });
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 };
+  await session.send('Input.dispatchKeyEvent', { type: 'keyDown', ...enter });
+  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter });
+  await session.send('Input.insertText', { text: '雾' });
+  expect(await field.inputValue()).toBe('第十二夜雾');
+
+  await page.keyboard.press('Enter');
+  await field.waitFor({ state: 'hidden' });
+  await page.getByRole('heading', { name: '第十二夜雾' }).waitFor();
+  await expect.poll(focusedName).toBe('对话菜单');
+});
+
 /** How long a key keeps the page from its next frame: its own work, and that of drawing it. */
 async function keyTimes(field: Locator): Promise<readonly number[]> {
   await field.click();
@@ -167,6 +200,7 @@ test('columns keep the widths that the author gave them', async () => {
     await page.mouse.up();
   };
   await page.setViewportSize({ width: 1360, height: 900 });
+  await page.getByRole('button', { name: /展开右侧面板/ }).click();
   await drag('调整左侧边栏宽度', 40);
   await drag('调整右侧边栏宽度', 60);
   const widths = async () => [await widthOf('.sidebar'), await widthOf('#right-panel')];

@@ -64,6 +64,12 @@ const inWorkspace: readonly Shortcut[] = [
         .catch(() => {});
     },
   },
+  {
+    matches: key('Period'),
+    run: () => {
+      if (conversations().isGenerating) conversations().cancelGeneration();
+    },
+  },
 ];
 
 function isGlobalOverlayOpen(): boolean {

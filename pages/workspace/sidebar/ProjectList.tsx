@@ -65,7 +65,8 @@ function ScopeMenu({
     <Menu
       align="end"
       trigger={
-        <button type="button" className={`composer-pick ${style.scope}`} aria-label="项目范围">
+        <button type="button" className={`composer-pick ${style.scope}`}>
+          <span className="sr">项目范围</span>
           {scopes.find(({ value }) => value === scope)?.label}
           <Icon of={ChevronDown} size={12} />
         </button>
