@@ -85,14 +85,16 @@ export function ContextMenu({
   target,
   children,
   className,
+  onOpenChange,
 }: {
   readonly target: ReactElement;
   readonly children: ReactNode;
   readonly className?: string;
+  readonly onOpenChange?: (open: boolean) => void;
 }) {
   const { kind, runChosen } = useChoice(AtPointer);
   return (
-    <AtPointer.Root>
+    <AtPointer.Root onOpenChange={onOpenChange}>
       <AtPointer.Trigger asChild>{target}</AtPointer.Trigger>
       <AtPointer.Portal>
         <AtPointer.Content

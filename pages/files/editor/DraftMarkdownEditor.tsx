@@ -1,12 +1,10 @@
 import { useEffect, useRef } from 'react';
-import { classes } from '../../kit/classes';
 import { reportsTyping } from '../typing';
 import './editor.css';
 import type { EditorLook } from './features';
 import { openRichEditor, type RichEditor } from './richEditor';
 
 export interface DraftMarkdownEditorProps extends Partial<EditorLook> {
-  readonly className?: string;
   readonly content: string;
   /** One for each document: another key begins with a new editor. */
   readonly editorKey: string;
@@ -19,7 +17,7 @@ export function DraftMarkdownEditor(props: DraftMarkdownEditorProps) {
 }
 
 function DraftEditorBody({
-  className,
+  className = 'prose',
   content,
   onContentChange,
   placeholder = '开始撰写稿件...',
@@ -40,6 +38,7 @@ function DraftEditorBody({
     const opening = openRichEditor(place, {
       text: current.current.content,
       onChange: (text) => current.current.onContentChange(text),
+      className,
       placeholder,
       readOnly,
       imageUrl,
@@ -62,5 +61,5 @@ function DraftEditorBody({
 
   useEffect(() => editor.current?.show(content), [content]);
 
-  return <div className={classes('rich-editor', className)} ref={host} />;
+  return <div className="rich-editor" ref={host} />;
 }

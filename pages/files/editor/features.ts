@@ -10,6 +10,8 @@ import { placeholder } from '@milkdown/crepe/feature/placeholder';
 import { table } from '@milkdown/crepe/feature/table';
 
 export interface EditorLook {
+  /** Of the page that is written on. */
+  readonly className: string;
   readonly placeholder: string;
   readonly readOnly: boolean;
   /** The address under which the page can show a picture that a document names. */

@@ -100,10 +100,6 @@ function configure(ctx: Ctx): void {
   ctx.set(remarkGFMPlugin.options.key, { singleTilde: false, tablePipeAlign: false });
   const style = { bullet: '-', rule: '-' } as const;
   ctx.update(remarkStringifyOptionsCtx, (options) => ({ ...options, ...style }));
-  ctx.update(editorViewOptionsCtx, (options) => ({
-    ...options,
-    attributes: { class: 'prose', spellcheck: 'false' },
-  }));
   // A pasted picture has no file that a document could name.
   ctx.update(uploadConfig.key, (config) => ({ ...config, uploader: async () => [] }));
 }
@@ -137,6 +133,12 @@ export async function openRichEditor(
   addFeatures(crepe, look);
   editor
     .config(configure)
+    .config((ctx) =>
+      ctx.update(editorViewOptionsCtx, (options) => ({
+        ...options,
+        attributes: { class: look.className, spellcheck: 'false' },
+      })),
+    )
     .use(markdownSchema.flat())
     .use(
       readSpans((read) => {

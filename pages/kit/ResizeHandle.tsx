@@ -1,5 +1,5 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
-import { classes } from '../kit/classes';
+import { classes } from './classes';
 
 /** How far the pointer has moved, until it lets go. */
 type Drag = (distance: number) => void;

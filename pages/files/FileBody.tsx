@@ -1,0 +1,121 @@
+import { File, FileQuestionMark } from 'lucide-react';
+import { type RefObject, useCallback } from 'react';
+import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
+import { classes } from '../kit/classes';
+import { Icon } from '../kit/Icon';
+import type { OpenFile } from '../stores/rightPanelTabs';
+import { useWorkspaceStore } from '../stores/workspaceStore';
+import { resolveProjectFileLink } from '../workspace/message/fileLinks';
+import { openLinkedFile } from '../workspace/openProjectFile';
+import { isHtmlPath, isMarkdownPath } from './addresses';
+import style from './FileBody.module.css';
+import { LazyDraftMarkdownEditor } from './LazyDraftMarkdownEditor';
+import { documentImageUrl } from './preview/documentImageUrl';
+import { HtmlPreview } from './preview/HtmlPreview';
+import { ImageFilePreview } from './preview/ImageFilePreview';
+import { proseClass } from './proseClass';
+import { DocumentReader } from './reader/DocumentReader';
+import { SourceEditor } from './SourceEditor';
+import { SelectionToolbar } from './selection/SelectionToolbar';
+import { useSelectedPassage } from './selection/useSelectedPassage';
+import type { ViewMode } from './viewMode';
+
+interface OpenDocumentProps {
+  readonly projectId: string;
+  readonly file: OpenFile;
+  readonly draft: string;
+  readonly mode: ViewMode;
+  readonly isEditable: boolean;
+  readonly viewer: RefObject<HTMLElement | null>;
+}
+
+/** What there is to see or edit of the open file. */
+export function FileBody({
+  file,
+  ...rest
+}: Omit<OpenDocumentProps, 'file'> & { readonly file: OpenFile | null }) {
+  if (!file) {
+    return (
+      <div className={classes('empty', style.empty)}>
+        <Icon of={File} size={24} />
+        <p>选择一个文件进行预览或编辑。</p>
+      </div>
+    );
+  }
+  if (isImagePath(file.path)) {
+    return (
+      <>
+        <span className={style.corner}>图片预览</span>
+        <ImageFilePreview filePath={file.path} projectId={rest.projectId} />
+      </>
+    );
+  }
+  if (!isEditableTextPath(file.path)) {
+    return (
+      <div className={classes('empty', style.empty)}>
+        <Icon of={FileQuestionMark} size={24} />
+        <p>暂不支持该类文件预览</p>
+      </div>
+    );
+  }
+  return <OpenDocument key={`${rest.projectId}:${file.path}`} file={file} {...rest} />;
+}
+
+function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: OpenDocumentProps) {
+  const { path } = file;
+  const isRich = isMarkdownPath(path) && mode === 'preview';
+  const { passage, hide, selectInArea } = useSelectedPassage({
+    viewer,
+    text: draft,
+    isEditable,
+    isRich,
+  });
+  const edit = useCallback(
+    (text: string) => {
+      hide();
+      useWorkspaceStore.getState().setDraftFileContent(text);
+    },
+    [hide],
+  );
+  const openLink = (target: string) => {
+    const linked = resolveProjectFileLink(path, target);
+    if (linked) openLinkedFile(linked);
+    return linked !== undefined;
+  };
+  const imageUrl = useCallback(
+    (reference: string) => documentImageUrl(projectId, path, reference),
+    [projectId, path],
+  );
+
+  if (mode === 'preview' && isHtmlPath(path)) {
+    return <HtmlPreview projectId={projectId} path={path} html={draft} />;
+  }
+  if (mode === 'read') return <DocumentReader text={draft} path={path} onOpenLink={openLink} />;
+  return (
+    <>
+      {isRich ? (
+        <div className="file-scroll">
+          <LazyDraftMarkdownEditor
+            className={proseClass(path, draft)}
+            content={draft}
+            editorKey={`${projectId}:${path}:draft`}
+            placeholder="开始编辑 Markdown..."
+            onContentChange={edit}
+            imageUrl={imageUrl}
+          />
+        </div>
+      ) : (
+        <SourceEditor
+          text={draft}
+          label={path}
+          readOnly={!isEditable}
+          onChange={edit}
+          onSelect={selectInArea}
+        />
+      )}
+      {isEditable && passage && (
+        <SelectionToolbar key={passage.content} passage={passage} path={path} onDone={hide} />
+      )}
+    </>
+  );
+}

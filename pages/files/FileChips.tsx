@@ -1,0 +1,61 @@
+import { Check, TriangleAlert } from 'lucide-react';
+import { Button } from '../kit/Button';
+import { Icon, Spinner } from '../kit/Icon';
+import { useConversationStore } from '../stores/conversationStore';
+import style from './FileChips.module.css';
+import type { SaveStatus } from './useAutosave';
+
+const words = {
+  pending: ['待保存', '即将自动保存'],
+  saving: ['保存中', '正在自动保存'],
+  saved: ['已自动保存', '文件已自动保存'],
+} as const;
+
+function SaveChip({ status }: { readonly status: SaveStatus }) {
+  if (status.kind === 'idle') return null;
+  if (status.kind === 'error') {
+    return (
+      <span className={`file-chip ${style.failed}`} title={status.reason} role="alert">
+        <Icon of={TriangleAlert} size={12} />
+        保存失败
+      </span>
+    );
+  }
+  const [label, explanation] = words[status.kind];
+  return (
+    <span className="file-chip" title={explanation}>
+      {status.kind === 'saved' ? <Icon of={Check} size={12} /> : <Spinner size={12} />}
+      {label}
+    </span>
+  );
+}
+
+/** Where the open document stands between the screen and the disk. */
+export function FileChips({
+  status,
+  isChangedOnDisk,
+}: {
+  readonly status: SaveStatus;
+  readonly isChangedOnDisk: boolean;
+}) {
+  const adopt = useConversationStore((store) => store.adoptPendingDiskFile);
+  return (
+    <div className="file-chips">
+      {isChangedOnDisk ? (
+        <span
+          className={`file-chip ${style.changed}`}
+          role="status"
+          title="磁盘上的文件有了别的改动，你的修改还在这里，没有写入。「载入」换成磁盘上的内容，手动保存则写入你的内容。"
+        >
+          <Icon of={TriangleAlert} size={12} />
+          磁盘文件已更新
+          <Button tone="quiet" isSmall onClick={() => void adopt()}>
+            载入
+          </Button>
+        </span>
+      ) : (
+        <SaveChip status={status} />
+      )}
+    </div>
+  );
+}

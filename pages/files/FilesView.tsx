@@ -1,0 +1,179 @@
+import { BookOpen, CodeXml, Eye, FolderTree } from 'lucide-react';
+import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
+import { projectCapabilities } from '../bridge/cloudIds';
+import type { ListedProject } from '../bridge/projectOperations';
+import { IconButton } from '../kit/Button';
+import type { OpenFile } from '../stores/rightPanelTabs';
+import { useSettingsStore } from '../stores/settingsStore';
+import { useWorkspaceStore } from '../stores/workspaceStore';
+import { isHtmlPath, isMarkdownPath } from './addresses';
+import { FileBody } from './FileBody';
+import { FileChips } from './FileChips';
+import { FileKindIcon } from './FileKindIcon';
+import { clampFileTreeWidth } from './fileTreeWidth';
+import { followDisk } from './openDocument';
+import { canBeSaved } from './saveDraft';
+import { FileTree } from './tree/FileTree';
+import { useAutosave } from './useAutosave';
+import { type ViewMode, viewModeOf } from './viewMode';
+
+/** The way in which the author looks at a file, until another one is opened. */
+function useViewMode(path: string, isReadOnly: boolean) {
+  const tabKind = useWorkspaceStore(({ rightPanelTab }) => rightPanelTab);
+  const subject = `${tabKind}:${path}`;
+  const [chosen, setChosen] = useState<{ readonly subject: string; readonly mode: ViewMode }>();
+  const override = chosen?.subject === subject ? chosen.mode : undefined;
+  const choose = (mode: ViewMode) => setChosen({ subject, mode });
+  return [viewModeOf(path, isReadOnly, override), choose] as const;
+}
+
+/** The tree shows until the author turns to the document. */
+function useTreeVisibility() {
+  const [isVisible, setIsVisible] = useState(true);
+  const opened = useWorkspaceStore(({ fileTreeOpenSignal }) => fileTreeOpenSignal);
+  const searched = useWorkspaceStore(({ searchFocusSignal }) => searchFocusSignal);
+  useEffect(() => {
+    if (opened > 0 || searched > 0) setIsVisible(true);
+  }, [opened, searched]);
+  return [isVisible, setIsVisible] as const;
+}
+
+/** The documents of a work: a tree, and a place to read and write the open one. */
+export function FilesView({
+  project,
+  panelWidth,
+  isActive,
+}: {
+  readonly project: ListedProject;
+  readonly panelWidth: number;
+  readonly isActive: boolean;
+}) {
+  const file = useWorkspaceStore(({ selectedFile }) => selectedFile);
+  const draft = useWorkspaceStore(({ draftFileContent }) => draftFileContent);
+  const folder = useWorkspaceStore(({ fileDirectory }) => fileDirectory);
+  const tabId = useWorkspaceStore(({ activeRightPanelTabId }) => activeRightPanelTabId);
+  const pendingPath = useWorkspaceStore(({ pendingDiskFilePath }) => pendingDiskFilePath);
+  const viewer = useRef<HTMLDivElement>(null);
+  const [isTreeVisible, setIsTreeVisible] = useTreeVisibility();
+  const hideTree = useCallback(() => setIsTreeVisible(false), [setIsTreeVisible]);
+
+  const isEditable = file !== null && canBeSaved(project.id, file);
+  const isReadOnly = !projectCapabilities(project.id).editFiles || file?.isReadOnly === true;
+  const [mode, chooseMode] = useViewMode(file?.path ?? '', isReadOnly);
+  const status = useAutosave(file, draft, isEditable);
+
+  // A tab keeps its document while others are looked at: the agent may have written to it since.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab is the active one.
+  useEffect(() => {
+    if (isActive) followDisk().catch(() => {});
+  }, [tabId, isActive]);
+
+  const showsTree = isActive && isTreeVisible;
+  const treeWidth = clampFileTreeWidth(
+    useSettingsStore(({ fileTreeWidth }) => fileTreeWidth),
+    panelWidth,
+  );
+  return (
+    <>
+      <div className="file-bar">
+        <Breadcrumb projectName={project.name} file={file} folder={folder} />
+        <span className="grow" />
+        {file && (
+          <ViewSwitches file={file} mode={mode} isReadOnly={isReadOnly} onChoose={chooseMode} />
+        )}
+        <IconButton
+          icon={FolderTree}
+          title={isTreeVisible ? '隐藏文件列表' : '显示文件列表'}
+          aria-expanded={isTreeVisible}
+          data-tree-switch=""
+          onClick={() => setIsTreeVisible(!isTreeVisible)}
+        />
+      </div>
+      <div
+        className="file-body"
+        ref={viewer}
+        style={showsTree ? ({ '--tree-room': `${treeWidth + 20}px` } as CSSProperties) : undefined}
+      >
+        <FileBody
+          projectId={project.id}
+          file={file}
+          draft={draft}
+          mode={mode}
+          isEditable={isEditable}
+          viewer={viewer}
+        />
+        {isEditable && <FileChips status={status} isChangedOnDisk={pendingPath === file.path} />}
+        <FileTree
+          projectId={project.id}
+          width={treeWidth}
+          onResize={(width) =>
+            useSettingsStore.getState().setFileTreeWidth(clampFileTreeWidth(width, panelWidth))
+          }
+          isVisible={showsTree}
+          onHide={hideTree}
+        />
+      </div>
+    </>
+  );
+}
+
+function Breadcrumb({
+  projectName,
+  file,
+  folder,
+}: {
+  readonly projectName: string;
+  readonly file: OpenFile | null;
+  readonly folder: string;
+}) {
+  const path = file?.path ?? folder;
+  return (
+    <div className="crumbs">
+      <span>{projectName}</span>
+      <span>›</span>
+      {path ? (
+        <b>
+          <FileKindIcon path={path} kind={file ? 'file' : 'directory'} />
+          {path}
+        </b>
+      ) : (
+        <span>选择文件</span>
+      )}
+    </div>
+  );
+}
+
+function ViewSwitches({
+  file: { path },
+  mode,
+  isReadOnly,
+  onChoose,
+}: {
+  readonly file: OpenFile;
+  readonly mode: ViewMode;
+  readonly isReadOnly: boolean;
+  readonly onChoose: (mode: ViewMode) => void;
+}) {
+  if (isReadOnly) return null;
+  const isMarkdown = isMarkdownPath(path);
+  const [isRead, isPreview] = [mode === 'read', mode === 'preview'];
+  return (
+    <>
+      {isMarkdown && (
+        <IconButton
+          icon={BookOpen}
+          title={isRead ? '退出阅读视图' : '阅读视图'}
+          aria-pressed={isRead}
+          onClick={() => onChoose(isRead ? 'preview' : 'read')}
+        />
+      )}
+      {(isMarkdown || isHtmlPath(path)) && (
+        <IconButton
+          icon={isPreview ? CodeXml : Eye}
+          title={isPreview ? '查看源码' : '查看预览'}
+          onClick={() => onChoose(isPreview ? 'source' : 'preview')}
+        />
+      )}
+    </>
+  );
+}

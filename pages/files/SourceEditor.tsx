@@ -1,0 +1,89 @@
+import { memo, useEffect, useRef } from 'react';
+import { editableText, inSourceForm } from './editor/sourceForm';
+import style from './SourceEditor.module.css';
+import { reportsTyping } from './typing';
+
+const QUIET_MS = 200;
+
+export interface SourceEditorProps {
+  readonly text: string;
+  readonly label: string;
+  readonly readOnly: boolean;
+  readonly onChange: (text: string) => void;
+  readonly onSelect?: (area: HTMLTextAreaElement) => void;
+}
+
+/**
+ * The text as it stands in the file. The browser keeps it, and tells of it a moment after the last
+ * keystroke: a whole book can be typed into like a note.
+ */
+export const SourceEditor = memo(function SourceEditor({
+  text,
+  label,
+  readOnly,
+  onChange,
+  onSelect,
+}: SourceEditorProps) {
+  const area = useRef<HTMLTextAreaElement>(null);
+  const last = useRef(text);
+  const change = useRef(onChange);
+  change.current = onChange;
+  const hasTyped = useRef(false);
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  const report = () => {
+    if (!area.current || !hasTyped.current) return;
+    hasTyped.current = false;
+    const now = inSourceForm(last.current, area.current.value);
+    if (now === last.current) return;
+    last.current = now;
+    change.current(now);
+  };
+  const wait = () => {
+    clearTimeout(pause.current);
+    pause.current = setTimeout(report, QUIET_MS);
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it only reads what is current.
+  useEffect(() => {
+    const stop = reportsTyping(report);
+    return () => {
+      stop();
+      clearTimeout(pause.current);
+    };
+  }, []);
+
+  useEffect(() => {
+    // Its own text coming back would move the caret and end what an input method composes.
+    if (!area.current || text === last.current) return;
+    last.current = text;
+    hasTyped.current = false;
+    area.current.value = editableText(text);
+  }, [text]);
+
+  return (
+    <textarea
+      ref={area}
+      className={style.source}
+      aria-label={label}
+      defaultValue={editableText(text)}
+      readOnly={readOnly}
+      spellCheck={false}
+      onInput={(event) => {
+        if (event.nativeEvent instanceof InputEvent && event.nativeEvent.isComposing) return;
+        hasTyped.current = true;
+        wait();
+      }}
+      onCompositionStart={() => {
+        // What was typed before is reported without the half-typed word.
+        clearTimeout(pause.current);
+        report();
+      }}
+      onCompositionEnd={() => {
+        hasTyped.current = true;
+        wait();
+      }}
+      onSelect={(event) => onSelect?.(event.currentTarget)}
+    />
+  );
+});

@@ -1,0 +1,13 @@
+import { bridge } from '../../bridge/bridge';
+import { resolveHtmlAssetPath } from './assetPaths';
+
+/** The address under which the page can show a picture that a document names. */
+export async function documentImageUrl(
+  projectId: string,
+  documentPath: string,
+  reference: string,
+): Promise<string> {
+  const path = resolveHtmlAssetPath(documentPath, reference);
+  if (!path) return reference;
+  return bridge.readImageDataUrl(projectId, path).catch(() => reference);
+}

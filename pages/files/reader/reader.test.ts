@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { formatDramaScript } from './dramaScript';
+import { readingSections } from './sections';
+
+test.each([
+  [
+    'a scene with one action line',
+    '---\nep: 1\n---\n1-1 日 内 客厅\n△门开了。\n林夏：你来了。\n陈默：嗯。\n',
+    '1-1 日 内 客厅\n\n> 门开了。\n\n**林夏**：你来了。\n\n**陈默**：嗯。\n',
+  ],
+  [
+    'two speakers in one line',
+    '△一\n△二\n△三\n林夏：走。陈默：等等！林夏：不等。',
+    '> 一\n> 二\n> 三\n\n**林夏**：走。\n\n**陈默**：等等！\n\n**林夏**：不等。',
+  ],
+  ['two action lines and no scene', '△一\n△二\n林夏：走。', '△一\n△二\n林夏：走。'],
+  ['a chapter', '他说：“走。”\n', '他说：“走。”\n'],
+])('%s', (_what, script, formatted) => {
+  expect(formatDramaScript(script)).toBe(formatted);
+});
+
+test('a long text is cut between blocks only, and loses nothing', () => {
+  const block = `雾。${'船'.repeat(1500)}`;
+  const list = `- 甲\n\n  乙\n\n- ${'丙'.repeat(9000)}`;
+  const code = `\`\`\`\n${'a\n\n'.repeat(4000)}b\n\`\`\``;
+  const text = [...Array(20).fill(block), list, code, block].join('\n\n');
+  const sections = readingSections(text);
+  expect(sections.length).toBeGreaterThan(3);
+  expect(sections.join('\n')).toBe(text);
+  expect(sections.filter((section) => section.includes('- 甲'))).toEqual([
+    expect.stringContaining(list),
+  ]);
+  expect(sections.filter((section) => section.includes('```'))).toEqual([
+    expect.stringContaining(code),
+  ]);
+  expect(readingSections(`${text}\n\n[a]: b.md`)).toHaveLength(1);
+});

@@ -1,0 +1,177 @@
+import { ChevronDown, FileDiff, SquareArrowOutUpRight } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { ProjectFileChange } from '../../../shared/records/file';
+import { IconButton } from '../../kit/Button';
+import { classes } from '../../kit/classes';
+import { Icon } from '../../kit/Icon';
+import {
+  fileActionLabel,
+  groupChangesByPath,
+  type TouchedFile,
+} from '../../workspace/diff/fileChanges';
+import { SideBySideDiff } from '../../workspace/diff/SideBySideDiff';
+import { FileKindIcon } from '../FileKindIcon';
+import style from './ReviewChangesView.module.css';
+
+function LineCounts({ additions, deletions }: Pick<TouchedFile, 'additions' | 'deletions'>) {
+  return (
+    <>
+      <span className={classes('add', additions === 0 && 'is-zero')}>+{additions}</span>
+      <span className={classes('del', deletions === 0 && 'is-zero')}>−{deletions}</span>
+    </>
+  );
+}
+
+const sum = (files: readonly TouchedFile[], side: 'additions' | 'deletions') =>
+  files.reduce((total, file) => total + file[side], 0);
+
+/** What one reply changed, file by file, to be read before deciding about it. */
+export function ReviewChangesView({
+  changes,
+  focusPath,
+  onOpenFile,
+}: {
+  readonly changes: readonly ProjectFileChange[];
+  readonly focusPath: string | null;
+  readonly onOpenFile: (path: string) => void;
+}) {
+  const files = useMemo(() => groupChangesByPath(changes), [changes]);
+  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
+  const sections = useRef(new Map<string, HTMLElement>());
+
+  useEffect(() => {
+    if (focusPath === null) return;
+    setCollapsed((paths) =>
+      paths.has(focusPath) ? new Set([...paths].filter((path) => path !== focusPath)) : paths,
+    );
+    // The group has its full height by then.
+    const frame = requestAnimationFrame(() =>
+      sections.current.get(focusPath)?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
+    );
+    return () => cancelAnimationFrame(frame);
+  }, [focusPath]);
+
+  if (files.length === 0) {
+    return (
+      <div className={classes('empty', style.empty)}>
+        <Icon of={FileDiff} size={24} />
+        <p>还没有可审查的文件变更。</p>
+      </div>
+    );
+  }
+  const open = files.filter(({ path }) => !collapsed.has(path));
+  const toggle = (path: string) =>
+    setCollapsed((paths) => {
+      const next = new Set(paths);
+      if (!next.delete(path)) next.add(path);
+      return next;
+    });
+  return (
+    <>
+      <div className="review-head">
+        <b>本次更改</b>
+        <LineCounts additions={sum(files, 'additions')} deletions={sum(files, 'deletions')} />
+      </div>
+      <div className={classes('review-list', open.length === 1 && style.filled)}>
+        {files.map((file) => (
+          <FileChanges
+            key={file.path}
+            file={file}
+            isOpen={!collapsed.has(file.path)}
+            isAlone={open.length === 1 && open[0] === file}
+            isFocused={file.path === focusPath}
+            onToggle={() => toggle(file.path)}
+            onOpenFile={() => onOpenFile(file.path)}
+            sectionRef={(section) => {
+              if (section) sections.current.set(file.path, section);
+              else sections.current.delete(file.path);
+            }}
+          />
+        ))}
+      </div>
+    </>
+  );
+}
+
+function FileChanges({
+  file,
+  isOpen,
+  isAlone,
+  isFocused,
+  onToggle,
+  onOpenFile,
+  sectionRef,
+}: {
+  readonly file: TouchedFile;
+  readonly isOpen: boolean;
+  /** The only open one has all the room there is. */
+  readonly isAlone: boolean;
+  readonly isFocused: boolean;
+  readonly onToggle: () => void;
+  readonly onOpenFile: () => void;
+  readonly sectionRef: (section: HTMLElement | null) => void;
+}) {
+  const { path, changes } = file;
+  return (
+    <section
+      ref={sectionRef}
+      data-path={path}
+      className={classes('review-file', isFocused && 'is-focus-path', isAlone && style.alone)}
+    >
+      <header>
+        <IconButton
+          icon={ChevronDown}
+          title={isOpen ? '折叠文件变更' : '展开文件变更'}
+          isSmall
+          aria-expanded={isOpen}
+          className={classes(style.toggle, !isOpen && style.turned)}
+          onClick={onToggle}
+        />
+        <FileKindIcon path={path} />
+        <span className="cut" title={path}>
+          {path}
+        </span>
+        <LineCounts {...file} />
+        <span className="grow" />
+        {changes.some(({ action }) => action !== 'delete') && (
+          <IconButton
+            icon={SquareArrowOutUpRight}
+            iconSize={15}
+            title="打开文件"
+            onClick={onOpenFile}
+          />
+        )}
+      </header>
+      {isOpen &&
+        changes.map((change) => <OneChange key={change.id} change={change} isAlone={isAlone} />)}
+    </section>
+  );
+}
+
+function OneChange({
+  change: { action, status, diff, previousContent, nextContent },
+  isAlone,
+}: {
+  readonly change: ProjectFileChange;
+  readonly isAlone: boolean;
+}) {
+  const hasText = [diff, previousContent, nextContent].some((text) => text !== undefined);
+  return (
+    <>
+      <div className="review-what">
+        <span className="tag">{fileActionLabel(action)}</span>
+        {status}
+      </div>
+      {hasText ? (
+        <SideBySideDiff
+          diff={diff}
+          previousContent={previousContent}
+          nextContent={nextContent}
+          {...(isAlone && { heightClass: style.stretched })}
+        />
+      ) : (
+        <p className={style.none}>该变更没有可展示的文本 diff。</p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,148 @@
+import { MessageSquarePlus } from 'lucide-react';
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type SyntheticEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { baseName } from '../../../shared/paths';
+import { Button } from '../../kit/Button';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import style from './SelectionToolbar.module.css';
+import type { LineRange } from './selectedLines';
+import { useEditorShortcuts } from './useEditorShortcuts';
+import type { SelectedPassage } from './useSelectedPassage';
+
+const EDGE = 8;
+
+const linesLabel = (range: LineRange | undefined): string => {
+  if (!range) return '选区';
+  const { startLine, endLine } = range;
+  return startLine === endLine ? `L${startLine}` : `L${startLine}-L${endLine}`;
+};
+
+/** Puts a passage beside the message that the author is writing. */
+function addToConversation(path: string, { content, range }: SelectedPassage, comment?: string) {
+  const { addExternalReferences, incrementComposerFocusSignal } = useWorkspaceStore.getState();
+  addExternalReferences([
+    {
+      id: `selection-${crypto.randomUUID()}`,
+      kind: 'selection',
+      label: `${baseName(path)} ${linesLabel(range)}`,
+      path,
+      content,
+      ...(range && { range }),
+      ...(comment && { comment }),
+    },
+  ]);
+  document.getSelection()?.removeAllRanges();
+  incrementComposerFocusSignal();
+}
+
+/** How far a box must move to stand inside another. */
+const inset = (start: number, end: number, least: number, most: number) =>
+  start < least ? least - start : end > most ? most - end : 0;
+
+/** Hands the selected passage to the conversation, as it is or with a comment. */
+export function SelectionToolbar({
+  passage,
+  path,
+  onDone,
+}: {
+  readonly passage: SelectedPassage;
+  readonly path: string;
+  readonly onDone: () => void;
+}) {
+  const shortcuts = useEditorShortcuts();
+  const [isCommenting, setIsCommenting] = useState(false);
+  const [comment, setComment] = useState('');
+  const bar = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLInputElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the form is wider than the buttons.
+  useLayoutEffect(() => {
+    const box = bar.current;
+    const frame = box?.offsetParent;
+    if (!box || !frame) return;
+    const { offsetWidth: width, offsetHeight: height } = box;
+    const left = passage.left - width / 2;
+    const across = inset(left, left + width, EDGE, frame.clientWidth - EDGE);
+    const down = inset(passage.top, passage.top + height, EDGE, frame.clientHeight - EDGE);
+    box.style.left = `${passage.left + across}px`;
+    box.style.top = `${passage.top + down}px`;
+  }, [passage, isCommenting, shortcuts]);
+
+  useEffect(() => {
+    if (!isCommenting) return;
+    const frame = requestAnimationFrame(() => field.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, [isCommenting]);
+
+  const send = (words?: string) => {
+    addToConversation(path, passage, words);
+    onDone();
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (comment.trim()) send(comment.trim());
+  };
+  /** The selection stays while the toolbar is used; only the field takes the focus. */
+  const keepSelection = (event: SyntheticEvent) => {
+    event.stopPropagation();
+    if (event.target !== field.current) event.preventDefault();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) {
+      // An Enter that ends the composition of a word does not send the comment.
+      if (event.key === 'Enter') event.preventDefault();
+      return;
+    }
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    onDone();
+  };
+
+  return (
+    <div
+      className="select-bar"
+      ref={bar}
+      role="toolbar"
+      aria-label="选中的文字"
+      onMouseDown={keepSelection}
+      onKeyDown={onKeyDown}
+    >
+      {isCommenting ? (
+        <form className={style.form} onSubmit={submit}>
+          <input
+            ref={field}
+            className="input"
+            aria-label="评论到对话"
+            placeholder="评论到对话..."
+            value={comment}
+            onChange={(event) => setComment(event.target.value)}
+          />
+          <Button type="submit" tone="primary" isSmall disabled={!comment.trim()}>
+            发送
+          </Button>
+        </form>
+      ) : (
+        <>
+          <Button icon={MessageSquarePlus} isSmall onClick={() => send()}>
+            添加到对话
+          </Button>
+          <Button onClick={() => setIsCommenting(true)}>评论到对话</Button>
+          {shortcuts.length > 0 && <i className="sep" />}
+          {shortcuts.map(({ id, title, prompt }) => (
+            <Button key={id} title={prompt} onClick={() => send(prompt)}>
+              {title}
+            </Button>
+          ))}
+        </>
+      )}
+    </div>
+  );
+}

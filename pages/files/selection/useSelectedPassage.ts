@@ -1,0 +1,108 @@
+import { type RefObject, useCallback, useEffect, useState } from 'react';
+import { type LineRange, locateSelectionLines } from './selectedLines';
+import { measureTextareaCaret, type Point } from './textareaCaret';
+
+/** What the author has selected, and where the toolbar for it stands. */
+export interface SelectedPassage extends Point {
+  readonly content: string;
+  /** Absent where the text has marks that the selection lacks. */
+  readonly range?: LineRange;
+}
+
+interface Selected {
+  readonly text: string;
+  /** How far from the beginning it was selected. */
+  readonly hint: number;
+  readonly place: Point;
+}
+
+const clamp = (value: number, least: number, most: number) =>
+  Math.min(Math.max(value, least), Math.max(least, most));
+
+/** The selection in the rich editor: below its middle. */
+function selectedIn(viewer: HTMLElement): Selected | undefined {
+  const selection = document.getSelection();
+  const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
+  if (!range || range.collapsed || !viewer.contains(range.commonAncestorContainer))
+    return undefined;
+  const text = selection?.toString() ?? '';
+  const box = range.getBoundingClientRect();
+  if (!text.trim() || (box.width === 0 && box.height === 0)) return undefined;
+  const before = document.createRange();
+  before.setStart(viewer, 0);
+  before.setEnd(range.startContainer, range.startOffset);
+  const frame = viewer.getBoundingClientRect();
+  return {
+    text,
+    hint: before.toString().length,
+    place: { left: box.left - frame.left + box.width / 2, top: box.bottom - frame.top + 8 },
+  };
+}
+
+/** Follows what the author selects in a document that may be edited. */
+export function useSelectedPassage({
+  viewer,
+  text,
+  isEditable,
+  isRich,
+}: {
+  readonly viewer: RefObject<HTMLElement | null>;
+  readonly text: string;
+  readonly isEditable: boolean;
+  readonly isRich: boolean;
+}) {
+  const [passage, setPassage] = useState<SelectedPassage>();
+  const hide = useCallback(() => setPassage(undefined), []);
+
+  const propose = useCallback(
+    (selected: Selected | undefined) => {
+      const content = selected?.text.trim();
+      if (!selected || !content || !isEditable || !viewer.current) {
+        setPassage(undefined);
+        return;
+      }
+      const { clientWidth, clientHeight } = viewer.current;
+      setPassage({
+        content,
+        range: locateSelectionLines(text, selected.text, selected.hint),
+        left: clamp(selected.place.left, 112, clientWidth - 112),
+        top: clamp(selected.place.top, 10, clientHeight - 72),
+      });
+    },
+    [viewer, text, isEditable],
+  );
+
+  useEffect(() => {
+    const element = viewer.current;
+    if (!element || !isRich) return;
+    const release = ({ target }: Event) => {
+      if (target instanceof Element && target.closest('.select-bar')) return;
+      propose(selectedIn(element));
+    };
+    element.addEventListener('mouseup', release);
+    element.addEventListener('keyup', release);
+    return () => {
+      element.removeEventListener('mouseup', release);
+      element.removeEventListener('keyup', release);
+    };
+  }, [viewer, isRich, propose]);
+
+  /** For the text area, whose selection the document does not know. */
+  const selectInArea = useCallback(
+    (area: HTMLTextAreaElement) => {
+      const { selectionStart: start, selectionEnd: end } = area;
+      propose(
+        start === end || !viewer.current
+          ? undefined
+          : {
+              text: area.value.slice(start, end),
+              hint: start,
+              place: measureTextareaCaret(area, end, viewer.current),
+            },
+      );
+    },
+    [viewer, propose],
+  );
+
+  return { passage, hide, selectInArea };
+}

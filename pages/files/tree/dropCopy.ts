@@ -1,0 +1,60 @@
+import { type DragEvent, useRef, useState } from 'react';
+import { bridge } from '../../bridge/bridge';
+import { projectCapabilities } from '../../bridge/cloudIds';
+import { errorText } from '../../stores/errorText';
+import { toast } from '../../stores/toastStore';
+
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+
+/** Files from the desktop that are dropped on the tree are copied into the folder below them. */
+export function useDropCopy(projectId: string, refresh: (folder: string) => Promise<void>) {
+  const [dropTarget, setDropTarget] = useState<string>();
+  const isCopying = useRef(false);
+
+  const copy = async (files: readonly File[], folder: string) => {
+    if (!projectCapabilities(projectId).editFiles) {
+      toast.warning('云项目暂不支持上传本机文件');
+      return;
+    }
+    if (isCopying.current) return;
+    const paths = files.map(bridge.getDroppedFilePath).filter(Boolean);
+    if (paths.length === 0) {
+      toast.error('无法读取拖入文件的路径，请使用桌面版应用。');
+      return;
+    }
+    isCopying.current = true;
+    try {
+      const { copied } = await bridge.copyExternalFiles(projectId, paths, folder);
+      await refresh(folder);
+      toast.success(`已复制 ${copied.length} 个文件或文件夹`);
+    } catch (error) {
+      toast.error(`复制失败：${errorText(error)}`);
+    } finally {
+      isCopying.current = false;
+    }
+  };
+
+  /** What an element needs so that files dropped on it land in this folder. */
+  const dropFolder = (folder: string) => ({
+    onDragOver: (event: DragEvent) => {
+      if (!hasFiles(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      event.dataTransfer.dropEffect = 'copy';
+      setDropTarget(folder);
+    },
+    onDragLeave: (event: DragEvent) => {
+      const { currentTarget, relatedTarget } = event;
+      const isInside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget);
+      if (!isInside) setDropTarget(undefined);
+    },
+    onDrop: (event: DragEvent) => {
+      if (!hasFiles(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      setDropTarget(undefined);
+      void copy([...event.dataTransfer.files], folder);
+    },
+  });
+  return { dropTarget, dropFolder };
+}

@@ -1,0 +1,168 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { ancestorDirectories } from '../../../shared/paths';
+import { bridge } from '../../bridge/bridge';
+import { projectCapabilities } from '../../bridge/cloudIds';
+import { errorText } from '../../stores/errorText';
+import { useSettingsStore } from '../../stores/settingsStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { isSameListing, type Listings, type Tree } from './treeRows';
+
+const POLL_MS = 2000;
+const CLOUD_POLL_MS = 15_000;
+
+interface FileTreeState extends Tree {
+  readonly loading: ReadonlySet<string>;
+}
+
+const emptyTree: FileTreeState = {
+  listings: new Map(),
+  expanded: new Set(),
+  loading: new Set(),
+  errors: new Map(),
+};
+
+const withItem = <T>(set: ReadonlySet<T>, item: T) => new Set(set).add(item);
+const withoutItem = <T>(set: ReadonlySet<T>, item: T) =>
+  new Set([...set].filter((other) => other !== item));
+
+/** Takes over new listings; where nothing is new, the tree is not drawn again. */
+function withListings(tree: FileTreeState, listed: Listings): FileTreeState {
+  const news = [...listed].filter(
+    ([folder, list]) => !isSameListing(list, tree.listings.get(folder)),
+  );
+  if (news.length === 0) return tree;
+  return { ...tree, listings: new Map([...tree.listings, ...news]) };
+}
+
+export interface FileTree {
+  readonly tree: FileTreeState;
+  readonly toggle: (folder: string) => void;
+  /** Lists a folder again and answers what it holds; fails with the host's reason. */
+  readonly refresh: (folder: string) => Promise<void>;
+  /** A deleted folder is no longer open. */
+  readonly forget: (path: string) => void;
+}
+
+/** The project's folders as the author opens them, kept as fresh as the disk. */
+export function useFileTree(projectId: string): FileTree {
+  const showHidden = useSettingsStore(({ showHiddenDirectories }) => showHiddenDirectories);
+  const openPath = useWorkspaceStore(({ selectedFile }) => selectedFile?.path);
+  const refreshToken = useWorkspaceStore(({ fileTreeRefreshToken }) => fileTreeRefreshToken);
+
+  const subject = `${projectId}:${showHidden}`;
+  const [{ subject: shown, tree }, setShown] = useState({ subject, tree: emptyTree });
+  // Another project begins with an empty tree, not with the one before.
+  const current = shown === subject ? tree : emptyTree;
+  const latest = useRef(current);
+  latest.current = current;
+
+  const change = useCallback(
+    (next: (tree: FileTreeState) => FileTreeState) =>
+      setShown((state) => {
+        const before = state.subject === subject ? state.tree : emptyTree;
+        const after = next(before);
+        return after === before && state.subject === subject ? state : { subject, tree: after };
+      }),
+    [subject],
+  );
+
+  const list = useCallback(
+    (folder: string) => bridge.listFiles(projectId, folder, showHidden),
+    [projectId, showHidden],
+  );
+
+  const refresh = useCallback(
+    async (folder: string) => {
+      const listed = new Map([[folder, await list(folder)]]);
+      change((before) => withListings(before, listed));
+    },
+    [list, change],
+  );
+
+  const load = useCallback(
+    async (folder: string) => {
+      const settle = (message?: string) =>
+        change((before) => ({
+          ...before,
+          loading: withoutItem(before.loading, folder),
+          errors: new Map(
+            [...before.errors]
+              .filter(([path]) => path !== folder)
+              .concat(message ? [[folder, message]] : []),
+          ),
+        }));
+      change((before) => ({ ...before, loading: withItem(before.loading, folder) }));
+      try {
+        await refresh(folder);
+        settle();
+      } catch (error) {
+        settle(errorText(error, '无法读取文件夹'));
+      }
+    },
+    [refresh, change],
+  );
+
+  useEffect(() => void load(''), [load]);
+
+  const reveal = useCallback(
+    (folders: readonly string[]) => {
+      const { expanded, listings, loading } = latest.current;
+      const closed = folders.filter((folder) => !expanded.has(folder));
+      if (closed.length === 0) return;
+      change((before) => ({ ...before, expanded: new Set([...before.expanded, ...closed]) }));
+      for (const folder of closed) {
+        // What was listed before stands at once, and is looked at again.
+        if (listings.has(folder)) refresh(folder).catch(() => {});
+        else if (!loading.has(folder)) void load(folder);
+      }
+    },
+    [change, load, refresh],
+  );
+  useEffect(() => {
+    if (openPath) reveal(ancestorDirectories(openPath));
+  }, [openPath, reveal]);
+
+  /** All open folders at once, or none: a half-read tree would make chapters vanish. */
+  const refreshAll = useCallback(async () => {
+    const folders = ['', ...latest.current.expanded];
+    const lists = await Promise.all(folders.map(list));
+    change((before) =>
+      withListings(before, new Map(folders.map((folder, index) => [folder, lists[index] ?? []]))),
+    );
+  }, [list, change]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new token asks for a look at the disk.
+  useEffect(() => {
+    if (refreshToken > 0) refreshAll().catch(() => {});
+  }, [refreshToken]);
+
+  const { editFiles } = projectCapabilities(projectId);
+  useEffect(() => {
+    const timer = setInterval(
+      () => refreshAll().catch(() => {}),
+      editFiles ? POLL_MS : CLOUD_POLL_MS,
+    );
+    return () => clearInterval(timer);
+  }, [refreshAll, editFiles]);
+
+  return useMemo(
+    () => ({
+      tree: current,
+      refresh,
+      toggle: (folder) => {
+        if (!latest.current.expanded.has(folder)) reveal([folder]);
+        else change((before) => ({ ...before, expanded: withoutItem(before.expanded, folder) }));
+      },
+      forget: (path) =>
+        change((before) => ({
+          ...before,
+          expanded: new Set(
+            [...before.expanded].filter(
+              (folder) => folder !== path && !folder.startsWith(`${path}/`),
+            ),
+          ),
+        })),
+    }),
+    [current, refresh, reveal, change],
+  );
+}

@@ -1,0 +1,43 @@
+import { useLayoutEffect, useState } from 'react';
+
+/** The height of a row, as `--tree-row-h` has it. */
+const ROW_HEIGHT = 28;
+const MORE = 12;
+
+export interface VisibleRows {
+  readonly from: number;
+  readonly to: number;
+  /** The room of the rows that are not drawn. */
+  readonly above: number;
+  readonly below: number;
+}
+
+/** Of a folder of thousands of chapters only those in sight are drawn, and a few around them. */
+export function useVisibleRows(
+  list: { readonly current: HTMLElement | null },
+  count: number,
+): VisibleRows {
+  const [[from, to], setRange] = useState<readonly [number, number]>([0, 60]);
+  useLayoutEffect(() => {
+    const element = list.current;
+    if (!element) return;
+    const look = () => {
+      // In steps, so that most scrolling draws nothing anew.
+      const first = Math.floor(element.scrollTop / ROW_HEIGHT / MORE) * MORE;
+      const rows = Math.ceil(element.clientHeight / ROW_HEIGHT / MORE) * MORE;
+      const next = [Math.max(0, first - MORE), first + rows + 2 * MORE] as const;
+      setRange((range) => (range[0] === next[0] && range[1] === next[1] ? range : next));
+    };
+    look();
+    const resizing = new ResizeObserver(look);
+    resizing.observe(element);
+    element.addEventListener('scroll', look, { passive: true });
+    return () => {
+      resizing.disconnect();
+      element.removeEventListener('scroll', look);
+    };
+  }, [list]);
+  const start = Math.min(from, Math.max(0, count - 1));
+  const end = Math.min(to, count);
+  return { from: start, to: end, above: start * ROW_HEIGHT, below: (count - end) * ROW_HEIGHT };
+}
