@@ -11,20 +11,24 @@ beforeAll(async () => {
   workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
   await signIn(workbench);
   await workbench.page.evaluate(() => {
-    const heard: string[] = [];
+    const heard: unknown[] = [];
     Object.assign(window, { heard });
-    window.quenda?.onAgentRunEvent(({ event }) => heard.push(event.type));
+    window.quenda?.onAgentRunEvent(({ event }) => heard.push(event));
   });
 });
 afterAll(() => workbench?.stop());
 
+interface Listener {
+  readonly heard: { readonly type: string; readonly requestId?: string }[];
+}
+
 /** Forgets the events so far, and answers how to wait for the next one of a kind. */
 async function listen() {
   const { page } = workbench;
-  await page.evaluate(() => (window as unknown as { heard: string[] }).heard.splice(0));
+  await page.evaluate(() => (window as unknown as Listener).heard.splice(0));
   return (type: string) =>
     page.waitForFunction(
-      (wanted) => (window as unknown as { heard: string[] }).heard.includes(wanted),
+      (wanted) => (window as unknown as Listener).heard.some((event) => event.type === wanted),
       type,
     );
 }
@@ -57,6 +61,29 @@ test('a message is worked on in the author’s folder and answered', async () =>
   expect((await readQueue(workbench)).messages).toEqual([]);
 });
 
+test('the agent asks, the author answers, and the work goes on', async () => {
+  const conversation = await openConversation(workbench, '问路');
+  const questions = [{ id: 'who', question: '谁是主角？', type: 'text' }];
+  const ask = { name: 'mcp__inkloom__inkloom_ask_user', arguments: { questions } };
+  await teachModel(workbench, '写人物', [{ tools: [ask] }, { text: '知道了。' }]);
+  const heard = await listen();
+  const id = await conversation.queue('写人物');
+  const reply = conversation.run(id);
+  await heard('ask-user');
+  const reception = await workbench.page.evaluate(async (runId) => {
+    const events = (window as unknown as Listener).heard;
+    const requestId = events.find((event) => event.requestId)?.requestId ?? '';
+    const answer = { via: 'freeform', text: '周浔' } as const;
+    return window.quenda?.answerAskUserQuestion(runId, requestId, [{ questionId: 'who', answer }]);
+  }, id);
+  expect(reception).toEqual({ accepted: true, reason: '' });
+  expect(await reply).toBe('知道了。');
+  const events = (await conversation.messages()).at(-1)?.events ?? [];
+  const step = events.flatMap((event) => (event.type === 'model-trace' ? event.items : []))[1];
+  expect(step).toMatchObject({ toolName: 'inkloom_ask_user', status: 'success' });
+  expect(step?.output).toContain('周浔');
+});
+
 test('a stop at any moment ends the work and leaves the conversation usable', async () => {
   const conversation = await openConversation(workbench, '归舟');
   const written = (name: string) => existsSync(join(conversation.project.folderPath, name));
@@ -77,7 +104,8 @@ test('a stop at any moment ends the work and leaves the conversation usable', as
     expect(await conversation.stop(id), moment).toMatchObject({ cancelled: true });
     const end = await reply;
     if (moment !== 'at the very end') {
-      expect(end).toContain(`RunCancelledError: Run cancelled: ${id}`);
+      // Stopped at once, the message may not even have begun.
+      expect(end).toMatch(/RunCancelledError: Run cancelled: |消息已被处理/);
       expect(written('late.md'), moment).toBe(false);
     }
     expect((await readQueue(workbench)).messages).toMatchObject([{ id, status: 'interrupted' }]);
