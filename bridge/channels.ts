@@ -1,79 +1,55 @@
-import { accountHostChannels, accountWorkChannels, authChannels } from './channels/account';
-import {
-  automationChannels,
-  conversationQueueChannels,
-  goalChannels,
-  imageAttachmentChannels,
-  modelGatewayChannels,
-  modelTracePush,
-  runChannels,
-  runFeedbackChannels,
-  runtimeChannels,
-} from './channels/agent';
-import { bookChannels, bookRunChannels } from './channels/books';
-import {
-  communitySkillChannels,
-  expertChannels,
-  feedChannels,
-  materialChannels,
-  skillChannels,
-  skillRegistryChannels,
-  userSkillChannels,
-} from './channels/catalogues';
-import { petChannels } from './channels/pet';
-import {
-  projectChannels,
-  projectFactsChannels,
-  projectSiteChannels,
-  projectTransferChannels,
-} from './channels/projects';
-import {
-  analyticsChannels,
-  desktopUiChannels,
-  shellChannels,
-  updateChannels,
-} from './channels/shell';
+import * as account from './channels/account';
+import * as agent from './channels/agent';
+import * as books from './channels/books';
+import * as catalogues from './channels/catalogues';
+import * as pet from './channels/pet';
+import * as projects from './channels/projects';
+import * as shell from './channels/shell';
+import * as skills from './channels/skills';
 
-/** The requests that the host binds in one go, with the pushes that belong to them. */
-export const mainTable = {
-  ...shellChannels,
-  ...updateChannels,
-  ...analyticsChannels,
-  ...projectChannels,
-  ...projectTransferChannels,
-  ...projectSiteChannels,
-  ...projectFactsChannels,
-  ...authChannels,
-  ...accountWorkChannels,
-  ...skillChannels,
-  ...skillRegistryChannels,
-  ...communitySkillChannels,
-  ...userSkillChannels,
-  ...expertChannels,
-  ...materialChannels,
-  ...feedChannels,
-  ...runtimeChannels,
-  ...modelGatewayChannels,
-  ...imageAttachmentChannels,
-  ...runChannels,
-  ...runFeedbackChannels,
-  ...goalChannels,
-  ...bookRunChannels,
-};
-
-/** Everything that the page object `quenda` offers. */
+/**
+ * All that pages ask of the host, and all that it tells them unasked. One row says everything about
+ * one operation:
+ *
+ *     renameProject: request<(projectId: string, name: string) => ProjectRecord>('projects:rename'),
+ *
+ * So a page can call `quenda.renameProject(id, name)`, and `host/startup.ts` does not compile until
+ * some area of the host brings a function `renameProject`. Two other page objects have tables of
+ * their own: `desktopUiChannels` and `accountHostChannels`.
+ */
 export const quendaTable = {
-  ...mainTable,
-  ...conversationQueueChannels,
-  ...automationChannels,
-  ...bookChannels,
-  ...petChannels,
-};
+  ...shell.shellChannels,
+  ...shell.updateChannels,
+  ...shell.analyticsChannels,
 
-/** Every row there is; channel names are unique in it. */
-export const allRows = [
-  ...Object.values(quendaTable),
-  ...Object.values(desktopUiChannels),
-  ...Object.values(accountHostChannels),
-  modelTracePush,
-];
+  ...account.authChannels,
+  ...account.accountWorkChannels,
+
+  ...projects.projectChannels,
+  ...projects.projectSiteChannels,
+  ...projects.projectFactsChannels,
+  ...projects.projectTransferChannels,
+
+  ...agent.conversationQueueChannels,
+  ...agent.runChannels,
+  ...agent.runFeedbackChannels,
+  ...agent.goalChannels,
+  ...agent.automationChannels,
+  ...agent.imageAttachmentChannels,
+  ...agent.modelGatewayChannels,
+  ...agent.runtimeChannels,
+
+  ...skills.skillChannels,
+  ...skills.skillRegistryChannels,
+  ...skills.communitySkillChannels,
+  ...skills.userSkillChannels,
+
+  ...catalogues.expertChannels,
+  ...catalogues.materialChannels,
+  ...catalogues.feedChannels,
+
+  ...books.bookChannels,
+  ...books.deconstructionChannels,
+
+  ...pet.petChannels,
+};

@@ -7,6 +7,7 @@ export interface Request<F extends Operation = Operation> {
   readonly channel: string;
   /** What stands in for trailing arguments that the page leaves out. */
   readonly defaults?: readonly unknown[];
+  /** Never there: it only carries the type. The same goes for `payload` below. */
   readonly operation?: F;
 }
 

@@ -1,5 +1,8 @@
 import { describe, expect, test, vi } from 'vitest';
-import { allRows } from './channels';
+import { quendaTable } from './channels';
+import { accountHostChannels } from './channels/account';
+import { modelTracePush } from './channels/agent';
+import { desktopUiChannels } from './channels/shell';
 import { type BridgeSurroundings, objectsForPage, siteAddress } from './objects';
 
 type Listener = (event: unknown, payload: unknown) => void;
@@ -38,7 +41,8 @@ function objects(host = surroundings()) {
 }
 
 test('every channel name stands once', () => {
-  const names = allRows.map(({ channel }) => channel);
+  const rows = [quendaTable, desktopUiChannels, accountHostChannels, { modelTracePush }];
+  const names = rows.flatMap((table) => Object.values(table)).map(({ channel }) => channel);
   expect(names.filter((name, i) => names.indexOf(name) !== i)).toEqual([]);
 });
 
@@ -83,7 +87,7 @@ test('calls send their arguments, with the defaults for those left out', async (
   const { quenda, dorvane } = objects();
   expect(await quenda.listFiles('p')).toEqual(['files:list', 'p', '', false, false]);
   expect(await dorvane.listFiles('p', 'a', true)).toEqual(['files:list', 'p', 'a', true, false]);
-  expect(await quenda.installUserSkill(1, 2, 3)).toEqual(['skills:user:installUserSkill', 1, 2, 3]);
+  expect(await quenda.renameProject('p', '北岭')).toEqual(['projects:rename', 'p', '北岭']);
 });
 
 test('an ended subscription leaves the others', () => {

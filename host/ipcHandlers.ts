@@ -1,4 +1,4 @@
-import { mainTable } from '../bridge/channels';
+import { quendaTable } from '../bridge/channels';
 import type { Served } from '../bridge/contract';
 import type { AppearanceMode } from '../shared/records/shell';
 import { desktop } from './desktop/port';
@@ -19,9 +19,9 @@ export const smallHandlers = {
   writeClipboardText: (text: string) => desktop.clipboard.writeText(text),
 };
 
-/** Binds the main table. What pages may send carelessly is put right here, once for all services. */
-export function registerIpcHandlers(handlers: Served<typeof mainTable, Page>): void {
-  serve(mainTable, {
+/** Binds the whole table. What pages may send carelessly is put right here, once for all services. */
+export function registerIpcHandlers(handlers: Served<typeof quendaTable, Page>): void {
+  serve(quendaTable, {
     ...handlers,
     startDesktopAuthLogin: (method) =>
       handlers.startDesktopAuthLogin(method === 'email' ? 'email' : 'phone'),

@@ -1,19 +1,14 @@
-import {
-  automationChannels,
-  conversationQueueChannels,
-  goalChannels,
-  runFeedbackChannels,
-} from '../bridge/channels/agent';
-import { bookChannels, bookRunChannels } from '../bridge/channels/books';
-import {
-  communitySkillChannels,
-  materialChannels,
-  skillRegistryChannels,
-  userSkillChannels,
-} from '../bridge/channels/catalogues';
+import { automationChannels, goalChannels, runFeedbackChannels } from '../bridge/channels/agent';
+import { bookChannels, deconstructionChannels } from '../bridge/channels/books';
+import { materialChannels } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
 import { projectTransferChannels } from '../bridge/channels/projects';
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
+import {
+  communitySkillChannels,
+  skillRegistryChannels,
+  userSkillChannels,
+} from '../bridge/channels/skills';
 import { MAKER_ACCOUNT_URL } from '../shared/addresses';
 import { ACCOUNT_BASE_URL } from './addresses';
 import { runtimeHandlers } from './agent/codex/handlers';
@@ -41,7 +36,7 @@ import { expertHandlers } from './experts/handlers';
 import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { modelGatewayHandlers } from './modelGateway/handlers';
-import { notYet, serve } from './pages';
+import { notYet } from './pages';
 import { projectSiteHandlers } from './projects/domain/handlers';
 import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
@@ -49,7 +44,7 @@ import { skillHandlers } from './skills/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
 import { feedHandlers } from './zeroState/handlers';
 
-const mainHandlers = {
+const handlers = {
   ...smallHandlers,
   getAppConfig,
   openFeedback,
@@ -87,10 +82,14 @@ const mainHandlers = {
   ...runtimeHandlers,
   ...modelGatewayHandlers,
   ...imageAttachmentHandlers,
+  ...conversationQueueHandlers,
   ...runHandlers,
   ...notYet(runFeedbackChannels, '问题反馈'),
   ...notYet(goalChannels, '目标'),
-  ...notYet(bookRunChannels, '拆书'),
+  ...notYet(automationChannels, '自动化'),
+  ...notYet(bookChannels, '拆书'),
+  ...notYet(deconstructionChannels, '拆书'),
+  ...notYet(petChannels, '桌宠'),
 };
 
 /** Wires the host. The order matters: every channel is there before the first page loads. */
@@ -100,11 +99,7 @@ export function startHost(): void {
 
   void endLeftoverAgents();
   setDesktopAuthStateChangeHandler(handleAccountChange);
-  serve(conversationQueueChannels, conversationQueueHandlers);
-  serve(bookChannels, notYet(bookChannels, '拆书'));
-  serve(automationChannels, notYet(automationChannels, '自动化'));
-  serve(petChannels, notYet(petChannels, '桌宠'));
-  registerIpcHandlers(mainHandlers);
+  registerIpcHandlers(handlers);
 
   void configureAppIcon();
   void registerApplicationMenu();

@@ -7,6 +7,7 @@ import type {
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import { pageRequest, push, request } from '../contract';
 
+/** Who is signed in. */
 export const authChannels = {
   getDesktopAuthState: request<() => DesktopAuthState>('auth:getState'),
   onDesktopAuthStateChange: push<DesktopAuthState>('auth:stateChanged'),
@@ -43,6 +44,7 @@ export const accountWorkChannels = {
 /** The methods of `inkloomAccountHost`; `account:reply` and `account:callbackHandled` are sent by its two subscriptions. */
 export const accountHostChannels = {
   readBundledAccountSession: pageRequest<() => string | null>('account:bundledSession'),
+  /** As an earlier version stored it; the client checks what it is. */
   readLegacyAccountSession: request<() => unknown>('account:legacy'),
   clearLegacyAccountSession: request<() => void>('account:clearLegacy'),
   readAccountSecrets: request<() => AccountSecrets>('account:secrets'),

@@ -1,17 +1,24 @@
-import type { PetPreferences } from '../../shared/records/pet';
+import type { CompanionBootstrap, CompanionReply } from '../../shared/records/companion';
+import type { PetPreferences, PetState } from '../../shared/records/pet';
 import { push, request } from '../contract';
 
+/** The pet on the desktop, which shows how the agent is doing, and the chat with it. */
 export const petChannels = {
   getPetPreferences: request<() => PetPreferences>('pet:getPreferences'),
   setPetEnabled: request<(enabled: boolean) => PetPreferences>('pet:setEnabled'),
-  getPetState: request<() => unknown>('pet:getState'),
-  setPetState: request<(state: unknown) => unknown>('pet:setState'),
-  movePetWindow: request<(delta: unknown) => unknown>('pet:moveWindow'),
-  resizePetWindow: request<(input: unknown) => unknown>('pet:resizeWindow'),
-  setPetPanelOpen: request<(open: boolean) => unknown>('pet:setPanelOpen'),
-  showMainWindow: request<() => void>('pet:showMainWindow'),
-  getCompanionBootstrap: request<() => unknown>('pet:getCompanionBootstrap'),
-  sendCompanionMessage: request<(text: string) => unknown>('pet:sendCompanionMessage'),
   onPetPreferencesChange: push<PetPreferences>('pet:preferencesChanged'),
-  onPetStateChange: push<unknown>('pet:stateChanged'),
+  getPetState: request<() => PetState>('pet:getState'),
+  setPetState: request<(state: PetState) => PetState>('pet:setState'),
+  onPetStateChange: push<PetState>('pet:stateChanged'),
+
+  movePetWindow:
+    request<(delta: { readonly x: number; readonly y: number }) => void>('pet:moveWindow'),
+  /** Answers the scale that there was room for. */
+  resizePetWindow:
+    request<(wanted: { readonly scale: number }) => { readonly scale: number }>('pet:resizeWindow'),
+  setPetPanelOpen: request<(open: boolean) => void>('pet:setPanelOpen'),
+  showMainWindow: request<() => void>('pet:showMainWindow'),
+
+  getCompanionBootstrap: request<() => CompanionBootstrap>('pet:getCompanionBootstrap'),
+  sendCompanionMessage: request<(text: string) => CompanionReply>('pet:sendCompanionMessage'),
 };

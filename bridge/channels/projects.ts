@@ -21,6 +21,10 @@ import type {
   ProjectScene,
   UserWorkspacePaths,
 } from '../../shared/records/project';
+import type {
+  CloudProjectSyncResult,
+  ProjectLogExportResult,
+} from '../../shared/records/projectTransfer';
 import type { RunArtifact, RunReference } from '../../shared/records/run';
 import type { RunEvent } from '../../shared/records/runEvent';
 import type { SceneDefinition } from '../../shared/scenes';
@@ -95,10 +99,10 @@ export const projectChannels = {
   readImageDataUrl: request<(projectId: string, imagePath: string) => string>('images:dataUrl'),
 };
 
+/** What goes out of a project for the maker to look into, and what comes in from the cloud. */
 export const projectTransferChannels = {
-  exportProjectLog:
-    request<(projectId: string) => { readonly filePath: string }>('projects:exportLog'),
-  syncCloudProjects: request<() => unknown>('projects:syncCloud'),
+  exportProjectLog: request<(projectId: string) => ProjectLogExportResult>('projects:exportLog'),
+  syncCloudProjects: request<() => CloudProjectSyncResult>('projects:syncCloud'),
 };
 
 /** The structured picture of a work, built from its documents. */
@@ -113,6 +117,7 @@ export const projectSiteChannels = {
   ),
 };
 
+/** The figures of a work: words, days, stages. */
 export const projectFactsChannels = {
   getProjectFacts: request<(projectId: string) => ProjectFacts | null>('projects:facts'),
   recountProject:

@@ -1,4 +1,9 @@
 import type {
+  AnalyticsEventInput,
+  AnalyticsFlushResult,
+  AnalyticsTrackResult,
+} from '../../shared/records/analytics';
+import type {
   AppConfig,
   AppearanceMode,
   AppUpdateStatus,
@@ -26,6 +31,7 @@ export const shellChannels = {
   getDevLogStatus: request<() => DevLogStatus>('devLog:status'),
 };
 
+/** New versions of the workbench. Every answer and every push is the whole status. */
 export const updateChannels = {
   getAppUpdateStatus: request<() => AppUpdateStatus>('app:updateStatus'),
   checkAppUpdate: request<() => AppUpdateStatus>('app:checkUpdate'),
@@ -34,16 +40,11 @@ export const updateChannels = {
   onAppUpdateEvent: push<AppUpdateStatus>('app:updateEvent'),
 };
 
-export interface AnalyticsInput {
-  readonly eventName: string;
-  readonly properties?: Readonly<Record<string, unknown>>;
-  readonly [field: string]: unknown;
-}
-
+/** What is used, counted for the maker. */
 export const analyticsChannels = {
-  analyticsTrack:
-    request<(input: AnalyticsInput) => { queued: boolean; eventId: string }>('analytics:track'),
-  analyticsFlush: request<() => unknown>('analytics:flush'),
+  analyticsTrack: request<(input: AnalyticsEventInput) => AnalyticsTrackResult>('analytics:track'),
+  analyticsFlush: request<() => AnalyticsFlushResult>('analytics:flush'),
+  /** Lets a build under development send as well; a released one answers false. */
   setAnalyticsSendInDev: request<(enabled: boolean) => boolean>('analytics:setSendInDev'),
 };
 

@@ -1,5 +1,4 @@
-import type { AnswerReception } from '../../bridge/channels/agent';
-import type { RunCancellation } from '../../shared/records/run';
+import type { AnswerReception, RunCancellation } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import type { AskUserBroker } from './brokers/askUserBroker';
 import { localAiBridge } from './relay/localAiBridge';

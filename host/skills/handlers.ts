@@ -1,4 +1,4 @@
-import type { skillChannels } from '../../bridge/channels/catalogues';
+import type { skillChannels } from '../../bridge/channels/skills';
 import type { Served } from '../../bridge/contract';
 import type { Page } from '../pages';
 import { chooseLocalSkillsFolder, getSkillConfig, setLocalSkillsPath } from './skillConfig';

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import type { imageAttachmentChannels, StagedImageInput } from '../../bridge/channels/agent';
+import type { imageAttachmentChannels } from '../../bridge/channels/agent';
 import type { Served } from '../../bridge/contract';
 import type { ProjectRecord } from '../../shared/records/project';
-import type { RunReference } from '../../shared/records/run';
+import type { RunReference, StagedImageInput } from '../../shared/records/run';
 import type { Page } from '../pages';
 import { isPathSegment } from '../projects/projectId';
 import { requireProject } from '../projects/projectStore';

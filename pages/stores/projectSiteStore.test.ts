@@ -58,7 +58,7 @@ test('the book page lands on the run that is meant, else on its book', () => {
     runId,
     bookName,
     bookTitle: bookName,
-    phase: 'running',
+    phase: 'running' as const,
     totalBatches: 1,
     completedBatches: 0,
     progress: 0,

@@ -9,6 +9,7 @@ import type {
   UserPreference,
 } from './account';
 import type { DesktopAiAccess, ModelCatalog } from './aiAccess';
+import type { AnalyticsReceipt } from './analytics';
 import type { CompanionBootstrap, CompanionReply } from './companion';
 import type {
   CreditBalance,
@@ -45,7 +46,7 @@ export interface AccountRequestOptions {
  * holds the session: every function that needs the account service is one of these.
  */
 export interface AccountOperations {
-  submitAnalytics(batch: string): Promise<unknown>;
+  submitAnalytics(batch: string): Promise<AnalyticsReceipt>;
   getCompanionBootstrap(): Promise<CompanionBootstrap>;
   sendCompanionMessage(text: string): Promise<CompanionReply>;
   request(path: string, options?: AccountRequestOptions): Promise<unknown>;
@@ -89,7 +90,7 @@ export interface AccountOperations {
   getDesktopInvitationStatus(): Promise<InvitationStatus>;
   getDesktopRewardTasks(): Promise<RewardTaskList>;
   redeemDesktopInvitationCode(inviteCode: string): Promise<InvitationRedeemResult>;
-  recordDesktopInvitationMessage(): Promise<unknown>;
-  recordDesktopInvitationPrompt(input: InvitationPromptInput): Promise<unknown>;
+  recordDesktopInvitationMessage(): Promise<void>;
+  recordDesktopInvitationPrompt(input: InvitationPromptInput): Promise<void>;
   submitDesktopDiagnosticReport(report: string): Promise<DiagnosticReceipt>;
 }

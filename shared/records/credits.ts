@@ -98,7 +98,7 @@ export interface InvitationStatus {
       readonly title: string;
       readonly subtitle: string;
       readonly recordsEmpty: string;
-      readonly rules: unknown;
+      readonly rules: string;
     };
     /** With the placeholders {{link}} and {{signupBonus}}. */
     readonly shareCopies: readonly { readonly id: string; readonly text: string }[];

@@ -36,6 +36,12 @@ export interface RunCancellation {
   readonly reason?: string;
 }
 
+/** Whether the run still waited for the author's answer. */
+export interface AnswerReception {
+  readonly accepted: boolean;
+  readonly reason: '' | 'run_not_waiting' | 'request_not_pending';
+}
+
 /** Something that the author hands to the agent together with the words of a message. */
 export interface RunReference {
   readonly id?: string;
@@ -51,6 +57,13 @@ export interface RunReference {
   readonly byteSize?: number;
   readonly width?: number;
   readonly height?: number;
+}
+
+/** An image of the author's on its way to becoming a reference. */
+export interface StagedImageInput {
+  readonly bytes: Uint8Array;
+  readonly label: string;
+  readonly mimeType?: string;
 }
 
 /** A bounded copy of what the author typed, for the account's ledger. */

@@ -32,6 +32,8 @@ export interface AppUpdateStatus {
   readonly releaseDate?: string;
   readonly releaseNotes?: string;
   readonly message?: string;
+  /** The installer, once it is there. */
+  readonly downloadedFile?: string;
   readonly progress?: {
     readonly percent: number;
     readonly transferred: number;

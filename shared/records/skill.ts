@@ -1,3 +1,9 @@
+/** `invalid`: installed, but its files are no longer those of a skill. */
+export type SkillAvailability = 'ready' | 'needs-setup' | 'incompatible' | 'invalid';
+
+/** Whether the author brought a skill along or had the agent write it. */
+export type UserSkillOrigin = 'import' | 'conversation';
+
 /** One entry of the skill list, installed or only offered. */
 export interface SkillRecord {
   readonly id: string;
@@ -20,9 +26,10 @@ export interface SkillRecord {
   readonly hubUrl?: string;
   readonly packageUrl?: string;
   readonly catalogUnavailable?: boolean;
-  readonly availability?: string;
+  /** Absent: ready. */
+  readonly availability?: SkillAvailability;
   readonly warnings?: readonly string[];
-  readonly userOrigin?: string;
+  readonly userOrigin?: UserSkillOrigin;
 }
 
 /** A project's own settings for skills. */
@@ -33,3 +40,6 @@ export interface SkillHubConfig {
   readonly channels: Readonly<Record<string, unknown>>;
   readonly installed: Readonly<Record<string, string>>;
 }
+
+/** What pages read of it. */
+export type SkillSettings = Pick<SkillHubConfig, 'localSkillPath'>;

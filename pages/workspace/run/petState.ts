@@ -1,17 +1,7 @@
+import type { PetAnimation, PetRunContext } from '../../../shared/records/pet';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
 import type { ConversationStoreAccess } from '../../stores/conversationStore';
-
-/** What the desktop pet tells of a run. */
-export interface PetRunContext {
-  readonly projectId: string;
-  readonly projectName: string;
-  readonly runId: string;
-  readonly runKey: string;
-  readonly title: string;
-}
-
-export type PetAnimation = 'idle' | 'running' | 'jumping' | 'failed';
 
 const JOY_MS = 1200;
 
@@ -40,7 +30,7 @@ export function petState({ get, writeState }: ConversationStoreAccess) {
   const currentRun = () => {
     const { runningRunTokens, unreadCompletedRunKeys, petRunContextsByKey } = get();
     const keys = [...Object.keys(runningRunTokens), ...unreadCompletedRunKeys];
-    return keys.map((key) => petRunContextsByKey[key]).find(Boolean) ?? null;
+    return keys.map((key) => petRunContextsByKey[key]).find(Boolean);
   };
   const publish = (next = shown) => {
     shown = next;
