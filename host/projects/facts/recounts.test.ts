@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord, ProjectScene } from '../../../shared/records/project';
 import { getProjectScene } from '../domain/sceneFile';
 import { createProject } from '../newProject';
+import { deleteProject } from '../projectStore';
 import { projectStateRoot } from '../stateRoots';
 import { dailySnapshotPath } from './dailySnapshot';
 import { readProjectFacts, recountProject } from './recounts';
@@ -42,6 +43,27 @@ async function writeRun(project: ProjectRecord, runId: string, summary: object) 
   );
   await writeFile(join(folder, 'summary.json'), JSON.stringify({ runId, ...summary }));
 }
+
+test('counts that overlap leave the newest numbers, and a new work has none of a deleted one', async () => {
+  const project = await writeWork({ '正文/第1章.md': '一二三' });
+  await recountProject(project.id);
+  await change(project, { '正文/第1章.md': '一二三四五' });
+  await Promise.all([recountProject(project.id), recountProject(project.id, 'incremental')]);
+  expect((await readProjectFacts(project.id))?.words.total).toBe(5);
+
+  await deleteProject(project.id);
+  const next = await writeWork({ '正文/第1章.md': '一' });
+  expect(next.id).toBe(project.id);
+  expect((await readProjectFacts(next.id))?.words.total).toBe(1);
+});
+
+test('a manuscript in the encoding of old editors is counted by its characters', async () => {
+  const project = await writeWork({});
+  const gbk = Buffer.from([0xce, 0xed, 0xb6, 0xc9, 0xa1, 0xa3]);
+  await writeFile(join(project.folderPath, '第1章.txt'), gbk);
+  await recountProject(project.id);
+  expect((await readProjectFacts(project.id))?.words.total).toBe(3);
+});
 
 test('a novel is counted by its documents, its state and its runs', async () => {
   const project = await writeWork({

@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beijingDateOf } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
+import { inTurn } from '../../../shared/inTurn';
 import type { ProjectFacts, RecountResult } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readJsonFile } from '../../jsonFiles';
@@ -17,6 +18,16 @@ import { latestOf, readRunLedger, readStateActivityTime, readStateEntryCounts } 
 /** The last overview of each novel, with the day on which it was made. */
 const overviews = new Map<string, { readonly date: string; readonly overview: ProjectOverview }>();
 
+/** None for a new work that got the id of a deleted one. */
+function lastOverviewOf({ id, createdAt }: ProjectRecord) {
+  const last = overviews.get(id);
+  return last?.overview.startedAt === createdAt ? last : undefined;
+}
+
+/** Counts of one work take turns, so that an older one never puts its numbers over a newer one's. */
+const whileCounting = <T>(projectId: string, count: () => Promise<T>): Promise<T> =>
+  inTurn(factsPath(projectId), count);
+
 async function countNovel(project: ProjectRecord): Promise<ProjectOverview> {
   const now = new Date();
   const overview = await computeProjectOverview(project, now);
@@ -30,27 +41,32 @@ async function countDrama(project: ProjectRecord): Promise<ProjectFacts> {
   return facts;
 }
 
-async function readStoredFacts(projectId: string): Promise<ProjectFacts | null> {
-  const facts = await readJsonFile<ProjectFacts>(factsPath(projectId));
-  return facts?.schemaVersion === FACTS_SCHEMA_VERSION ? facts : null;
+async function readStoredFacts({ id, scene }: ProjectRecord): Promise<ProjectFacts | null> {
+  const facts = await readJsonFile<ProjectFacts>(factsPath(id));
+  const isOfScene = scene !== 'short-drama' || facts?.template === scene;
+  return isOfScene && facts?.schemaVersion === FACTS_SCHEMA_VERSION ? facts : null;
+}
+
+async function countFacts(project: ProjectRecord): Promise<ProjectFacts | null> {
+  if (project.scene === 'short-drama') return countDrama(project);
+  const last = lastOverviewOf(project);
+  try {
+    if (last?.date === beijingDateOf(Date.now())) await storeFacts(project, last.overview);
+    else await countNovel(project);
+  } catch {
+    return null;
+  }
+  return readStoredFacts(project);
 }
 
 export async function readProjectFacts(projectId: string): Promise<ProjectFacts | null> {
   const project = await readProject(projectId);
   if (!project) return null;
-  const stored = await readStoredFacts(projectId);
-  if (project.scene === 'short-drama') {
-    return stored?.template === 'short-drama' ? stored : countDrama(project);
-  }
-  if (stored) return stored;
-  const cached = overviews.get(projectId);
-  try {
-    if (cached?.date === beijingDateOf(Date.now())) await storeFacts(project, cached.overview);
-    else await countNovel(project);
-  } catch {
-    return null;
-  }
-  return readStoredFacts(projectId);
+  const read = () => readStoredFacts(project);
+  return (
+    (await read()) ??
+    whileCounting(projectId, async () => (await read()) ?? (await countFacts(project)))
+  );
 }
 
 const todaysWords = ({ heatmap }: ProjectOverview, today: string): number =>
@@ -62,28 +78,32 @@ async function storeFacts(project: ProjectRecord, overview: ProjectOverview): Pr
   await writeProjectFacts(overview, scene.id, todaysWords(overview, today));
 }
 
+async function recount(
+  project: ProjectRecord,
+  scope: string,
+): Promise<Omit<RecountResult, 'durationMs'>> {
+  if (project.scene === 'short-drama') {
+    const { generatedAt } = await countDrama(project);
+    return { countedAt: generatedAt, scope: 'full', truncated: false };
+  }
+  const base = lastOverviewOf(project)?.overview;
+  const isIncremental = scope === 'incremental' && base !== undefined;
+  const overview = isIncremental ? await refresh(project, base) : await countNovel(project);
+  return {
+    countedAt: overview.countedAt,
+    scope: isIncremental ? 'incremental' : 'full',
+    truncated: overview.stats.truncated,
+  };
+}
+
 export async function recountProject(
   projectId: string,
   scope: string = 'full',
 ): Promise<RecountResult> {
   const begin = performance.now();
   const project = await requireProject(projectId);
-  const answer = (result: Pick<RecountResult, 'countedAt' | 'scope' | 'truncated'>) => ({
-    ...result,
-    durationMs: Math.round(performance.now() - begin),
-  });
-  if (project.scene === 'short-drama') {
-    const { generatedAt } = await countDrama(project);
-    return answer({ countedAt: generatedAt, scope: 'full', truncated: false });
-  }
-  const base = overviews.get(projectId)?.overview;
-  const isIncremental = scope === 'incremental' && base !== undefined;
-  const overview = isIncremental ? await refresh(project, base) : await countNovel(project);
-  return answer({
-    countedAt: overview.countedAt,
-    scope: isIncremental ? 'incremental' : 'full',
-    truncated: overview.stats.truncated,
-  });
+  const result = await whileCounting(projectId, () => recount(project, scope));
+  return { ...result, durationMs: Math.round(performance.now() - begin) };
 }
 
 /** When the folder itself last changed, and how much of it today. Nothing below it is looked at. */

@@ -4,7 +4,7 @@ import { beijingDateOf, beijingHourOf } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { HourBucket, RecentRun, TodayOverview } from '../../../shared/records/facts';
 import type { RunSummary } from '../../../shared/records/run';
-import { fileExists, readJsonFile, readJsonLines } from '../../jsonFiles';
+import { fileExists, readIntactJsonLines, readJsonFile } from '../../jsonFiles';
 import { projectStateRoot } from '../stateRoots';
 import { MAX_READ_CONCURRENCY } from './folderScan';
 
@@ -108,7 +108,7 @@ async function readFromEvents(
   folder: RunFolder,
 ): Promise<Pick<RecentRun, 'startedAt' | 'failed' | 'changedFiles'>> {
   const [events, failed] = await Promise.all([
-    readJsonLines<StoredEvent>(join(folder.path, 'events.jsonl')),
+    readIntactJsonLines<StoredEvent>(join(folder.path, 'events.jsonl')).catch(() => []),
     fileExists(join(folder.path, 'failure.json')),
   ]);
   const accepted = events.find(({ type }) => type === 'accepted');
