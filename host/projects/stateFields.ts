@@ -6,6 +6,9 @@ export const stripFieldScaffolding = (raw: string): string => raw.replace(ENDS, 
 
 const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
+/** The marks of quotes and lists, and the one that some editors put before the first line. */
+const LINE_START = '^[ \\t\\uFEFF>*-]*';
+
 /**
  * One field of the work's state document (状态.md): a table row "| key | value |", else a line
  * "key: value". Of each form only the first one counts.
@@ -13,7 +16,7 @@ const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$
 export function readStateField(text: string, key: string): string | undefined {
   const name = escapePattern(key);
   const row = new RegExp(`^\\s*\\|\\s*${name}\\s*\\|([^|]*)\\|`, 'im').exec(text);
-  const line = new RegExp(`^[ \\t>*-]*${name}[ \\t]*[:：][ \\t]*([^\\r\\n]+)`, 'im').exec(text);
+  const line = new RegExp(`${LINE_START}${name}[ \\t]*[:：][ \\t]*([^\\r\\n]+)`, 'im').exec(text);
   return (
     stripFieldScaffolding(row?.[1] ?? '') || stripFieldScaffolding(line?.[1] ?? '') || undefined
   );

@@ -9,6 +9,7 @@ test.each([
   ['| book_name | 《夜航》 |', 'book_name', '《夜航》'],
   ['| genre |  |\n- genre：都市', 'genre', '都市'],
   ['**genre**: 都市', 'genre', undefined],
+  ['\uFEFFgenre: 都市', 'genre', '都市'],
   ['Genre: “都市”', 'genre', '都市'],
   ['genre:   \ngenre: 都市', 'genre', undefined],
   ['genre:\ngenre: 都市', 'genre', '都市'],
@@ -32,6 +33,7 @@ test('readiness and recent outputs stand below their headings', () => {
     '无关：不算[x]',
     '### 就绪态（自动）',
     '设定：世界观[x] 地图[ ] 势力[X]',
+    '- **人物**：主角[x] | 配角[]',
     '没有括号：什么也没有',
     '## 最近产出',
     '- 第一章初稿',
@@ -39,10 +41,12 @@ test('readiness and recent outputs stand below their headings', () => {
     '# 别的',
     '- 不算',
   ].join('\n');
-  expect(readReadinessSection(text).map(({ label, done }) => [label, done])).toEqual([
-    ['世界观', true],
-    ['地图', false],
-    ['势力', true],
+  expect(readReadinessSection(text).map(({ group, label, done }) => [group, label, done])).toEqual([
+    ['设定', '世界观', true],
+    ['设定', '地图', false],
+    ['设定', '势力', true],
+    ['人物', '主角', true],
+    ['人物', '配角', false],
   ]);
   expect(readRecentOutputs(text)).toEqual(['第一章初稿', '---']);
 });

@@ -68,15 +68,19 @@ function linesUnder(text: string, opens: (heading: string) => boolean): string[]
   });
 }
 
-/** Lines such as "设定：世界观[x] 地图[ ]". */
+/** A name between the marks of lists, quotes and tables. */
+const nameIn = (text: string): string =>
+  stripFieldScaffolding(text.replace(/^[\s|>*_-]+|[\s|]+$/g, ''));
+
+/** Lines such as "- 设定：世界观[x] 地图[ ]". */
 export function readReadinessSection(text: string): ReadinessItem[] {
   return linesUnder(text, (heading) => heading.includes('就绪态')).flatMap((line) => {
     const colon = line.search(/[:：]/);
-    const group = colon > 0 ? stripFieldScaffolding(line.slice(0, colon)) : '';
+    const group = colon > 0 ? nameIn(line.slice(0, colon)) : '';
     if (!group) return [];
     return [...line.slice(colon + 1).matchAll(/([^[\]]+?) *\[([^\]]*)\]/g)].flatMap(
       ([, name = '', mark = '']) => {
-        const label = stripFieldScaffolding(name);
+        const label = nameIn(name);
         const done = mark.trim().toLowerCase() === 'x';
         return label ? [{ group, label, done, source: 'state' as const }] : [];
       },
