@@ -23,10 +23,12 @@ async function findFreeId(wanted: string, projectsPath: string): Promise<string>
   const index = await readProjectIndex();
   for (let copy = 1; ; copy++) {
     const id = copy === 1 ? wanted : `${wanted}-${copy}`;
+    // Records that the index has lost may still lie where the new ones would go.
+    const newStateRoot = await projectStateRootForNewProject(id);
+    const places = [join(projectsPath, id), projectStateRoot(id), newStateRoot];
     const isTaken =
       index.some((entry) => entry.id === id) ||
-      (await fileExists(join(projectsPath, id))) ||
-      (await fileExists(projectStateRoot(id)));
+      (await Promise.all(places.map(fileExists))).includes(true);
     if (!isTaken) return id;
   }
 }

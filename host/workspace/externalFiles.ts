@@ -1,4 +1,4 @@
-import { cp, mkdir, readFile, stat } from 'node:fs/promises';
+import { cp, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import type { CopyExternalFilesResult } from '../../shared/records/file';
@@ -61,7 +61,8 @@ export async function copyExternalFiles(
     const name = basename(path);
     if (!name) throw new Error(`无法复制文件：${source}`);
     const target = await findFreeTarget(folder, name, details.isFile() ? extname(name) : '');
-    await cp(path, target, { recursive: true, force: false, errorOnExist: true });
+    // The file itself, also when the author picked a link to it.
+    await cp(await realpath(path), target, { recursive: true, force: false, errorOnExist: true });
     copied.push(toProjectRelative(root, target));
   }
   if (copied.length > 0) await touchProject(projectId);

@@ -135,6 +135,9 @@ test('copies from outside never write over anything', async () => {
   });
   expect(await readFile(at('素材/notes.md'), 'utf8')).toBe('原');
   expect(await readFile(at('素材/资料 copy/x.md'), 'utf8')).toBe('资料/x.md');
+  await symlink(join(outside, 'a/notes.md'), join(outside, 'link.md'));
+  await copyExternalFiles(project.id, [join(outside, 'link.md')]);
+  expect((await lstat(at('link.md'))).isFile()).toBe(true);
   await expect(copyExternalFiles(project.id, ['/'])).rejects.toThrow('无法复制文件：/');
 });
 

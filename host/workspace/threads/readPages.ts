@@ -4,6 +4,15 @@ import { MAX_EDITABLE_BYTES } from '../documents';
 /** Holds all that an editor opens, and one byte more to tell a longer file. */
 const page = Buffer.allocUnsafe(MAX_EDITABLE_BYTES + 1);
 
+/** Some disks, those of other machines above all, give less than was asked for before the end. */
+function fillPage(file: number): Buffer {
+  let filled = 0;
+  for (let read = -1; read !== 0 && filled < page.length; filled += read) {
+    read = readSync(file, page, { offset: filled });
+  }
+  return page.subarray(0, filled);
+}
+
 /**
  * Gives `use` a function that reads the file on, a page at a time; the bytes hold until its next
  * call. None for what cannot be read, such as a file that went away meanwhile.
@@ -12,7 +21,7 @@ export function readPages<T>(path: string, use: (readOn: () => Buffer) => T): T 
   try {
     const file = openSync(path, 'r');
     try {
-      return use(() => page.subarray(0, readSync(file, page)));
+      return use(() => fillPage(file));
     } finally {
       closeSync(file);
     }
