@@ -17,6 +17,13 @@ export const isUnfinishedDocument = (name: string): boolean => FORM.test(name);
 export const isText = (bytes: Uint8Array): boolean =>
   !bytes.subarray(0, 8000).includes(0) && isUtf8(bytes);
 
+/** What a document says. Old manuscripts come from editors that wrote Chinese in the system's own encoding. */
+export function decodeDocument(bytes: Buffer): string {
+  if (isUtf8(bytes)) return bytes.toString();
+  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
+  return new TextDecoder(isUtf16 ? 'utf-16le' : 'gb18030').decode(bytes);
+}
+
 /**
  * Saves of an editor, reverts and deletions in one project come one after another, in the order in
  * which they were asked for.

@@ -227,6 +227,12 @@ test('a search finds lines whatever their case, sub-folders first, and stops at 
       { path: 'a.md', line: 1, preview: 'abc雾' },
     ]);
   }
+  await lay({ '旧稿.txt': gbk });
+  expect(await searchProjectFiles(project.id, '渡')).toContainEqual({
+    path: '旧稿.txt',
+    line: 1,
+    preview: '雾渡',
+  });
   expect(await searchProjectFiles('nowhere', ' ')).toEqual([]);
   expect(await searchProjectFiles(project.id, '没有这个词')).toEqual([]);
 });

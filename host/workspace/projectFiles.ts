@@ -5,7 +5,12 @@ import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
 import { readIfPresent } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { changingDocuments, MAX_EDITABLE_BYTES, replaceDocument } from './documents';
+import {
+  changingDocuments,
+  decodeDocument,
+  MAX_EDITABLE_BYTES,
+  replaceDocument,
+} from './documents';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
 
 export async function readProjectFile(
@@ -22,15 +27,10 @@ export async function readProjectFile(
   return {
     path: normalizeRelativePath(filePath),
     updatedAt: details.mtime.toISOString(),
-    ...(isUtf8(bytes)
-      ? { content: bytes.toString() }
-      : { content: otherEncoding(bytes).decode(bytes), isReadOnly: true }),
+    content: decodeDocument(bytes),
+    ...(!isUtf8(bytes) && { isReadOnly: true }),
   };
 }
-
-/** Old manuscripts come from editors that wrote Chinese in the system's own encoding. */
-const otherEncoding = (bytes: Buffer) =>
-  new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'gb18030');
 
 /**
  * Saves a document. With `startedFrom`, the text that an editor opened, it is left alone and false

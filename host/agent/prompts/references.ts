@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { extname, isAbsolute } from 'node:path';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunReference } from '../../../shared/records/run';
+import { decodeDocument } from '../../workspace/documents';
 import { listFiles } from '../../workspace/fileListing';
 import { resolveProjectPath } from '../../workspace/projectPaths';
 import { stripNullBytes } from './stripNullBytes';
@@ -91,7 +92,7 @@ async function summarizePath(
     return refuse('it appears to be a binary file');
   }
   const title = isExternal ? `External file ${label}` : `File @${label}`;
-  const text = stripNullBytes(content.toString('utf8')).slice(0, INLINED_CHARS);
+  const text = stripNullBytes(decodeDocument(content)).slice(0, INLINED_CHARS);
   return { summary: `${title}: ${path}\n${text}`, bytes: entry.size };
 }
 

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ArchiveRole } from '../../../shared/records/archive';
+import { decodeDocument } from '../../workspace/documents';
 import { readProjectDomain } from './archiveFile';
 import { parseCharacters } from './people';
 import { scanProjectFiles } from './projectScan';
@@ -61,7 +62,7 @@ async function readPeople(root: string): Promise<ArchiveRole[]> {
     .slice(0, MAX_DOCUMENTS);
   const people = new Map<string, ArchiveRole>();
   for (const { relPath } of documents) {
-    const text = await readFile(join(root, relPath), 'utf8').catch(() => undefined);
+    const text = await readFile(join(root, relPath)).then(decodeDocument, () => undefined);
     const roles = text === undefined ? [] : parseCharacters(text, relPath);
     for (const role of roles) if (!people.has(role.name)) people.set(role.name, role);
   }

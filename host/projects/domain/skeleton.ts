@@ -12,6 +12,7 @@ import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../../shar
 import type { ProjectRecord } from '../../../shared/records/project';
 import { defaultSceneDefinition } from '../../../shared/scenes';
 import { isMissing, readJsonFile } from '../../jsonFiles';
+import { decodeDocument } from '../../workspace/documents';
 import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../descriptions';
 import { readStateField } from '../stateFields';
 import { buildProjectBinding, pageFolder } from './bindings';
@@ -48,7 +49,7 @@ interface Documents {
 function documentsOf(root: string): Documents {
   let areComplete = true;
   const read = (path: string) =>
-    readFile(join(root, path), 'utf8').catch((error) => {
+    readFile(join(root, path)).then(decodeDocument, (error) => {
       areComplete &&= isMissing(error);
       return '';
     });

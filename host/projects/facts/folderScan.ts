@@ -4,6 +4,7 @@ import { beijingDateOf } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { classifyProjectFile, type ProjectFileKind } from '../../../shared/wordCounts';
 import { excludedProjectDirectoryNames } from '../../constants';
+import { decodeDocument } from '../../workspace/documents';
 
 /** So many files are open at once, however large the folder is. */
 export const MAX_READ_CONCURRENCY = 8;
@@ -59,11 +60,12 @@ export async function scanProjectFolder(folderPath: string, prefix = ''): Promis
   return found.flat();
 }
 
+/** Whole lines only: half a character at the end would make the text look like no UTF-8. */
 async function readBeginning(path: string, maxBytes: number): Promise<Buffer> {
   const file = await open(path);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(maxBytes), 0, maxBytes, 0);
-    return buffer.subarray(0, bytesRead);
+    return buffer.subarray(0, bytesRead < maxBytes ? bytesRead : buffer.lastIndexOf('\n'));
   } finally {
     await file.close();
   }
@@ -73,7 +75,7 @@ async function readBeginning(path: string, maxBytes: number): Promise<Buffer> {
 export async function readTextFile(path: string, maxBytes?: number): Promise<string | null> {
   try {
     const bytes = await (maxBytes === undefined ? readFile(path) : readBeginning(path, maxBytes));
-    return bytes.subarray(0, 8000).includes(0) ? null : bytes.toString('utf8');
+    return bytes.subarray(0, 8000).includes(0) ? null : decodeDocument(bytes);
   } catch {
     return null;
   }

@@ -1,7 +1,8 @@
+import { isUtf8 } from 'node:buffer';
 import { extname, join } from 'node:path';
 import type { ProjectSearchHit } from '../../../shared/records/file';
 import { excludedProjectDirectoryNames } from '../../constants';
-import { MAX_EDITABLE_BYTES } from '../documents';
+import { decodeDocument, MAX_EDITABLE_BYTES } from '../documents';
 import { byName, readShown } from './listing';
 import { readPages } from './readPages';
 
@@ -33,8 +34,8 @@ const searchFile = (root: string, path: string, words: string): ProjectSearchHit
     if (bytes.length > MAX_EDITABLE_BYTES) return [];
     // Chinese knows no case, so that most searches need not decode what they pass.
     const hasCase = words !== words.toUpperCase();
-    if (!hasCase && !bytes.includes(words)) return [];
-    const text = bytes.toString();
+    if (!hasCase && !bytes.includes(words) && isUtf8(bytes)) return [];
+    const text = decodeDocument(bytes);
     if (hasCase && !text.toLowerCase().includes(words)) return [];
     return text
       .split('\n')
