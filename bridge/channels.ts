@@ -14,8 +14,9 @@ import * as skills from './channels/skills';
  *     renameProject: request<(projectId: string, name: string) => ProjectRecord>('projects:rename'),
  *
  * So a page can call `quenda.renameProject(id, name)`, and `host/startup.ts` does not compile until
- * some area of the host brings a function `renameProject`. Two other page objects have tables of
- * their own: `desktopUiChannels` and `accountHostChannels`.
+ * some area of the host brings a function `renameProject`. A row made with `push` becomes a
+ * subscription: `quenda.onAgentRunEvent(callback)`. The two smaller objects that pages have beside
+ * `quenda` come from tables of the same kind, `desktopUiChannels` and `accountHostChannels`.
  */
 export const quendaTable = {
   ...shell.shellChannels,

@@ -13,6 +13,7 @@ export interface BridgeSurroundings {
   readonly env: Readonly<Record<string, string | undefined>>;
 }
 
+/** What pages ask of the host. */
 export interface Quenda extends PageObject<typeof quendaTable> {
   readonly apiVersion: 1;
   readonly platform: string;
@@ -21,6 +22,7 @@ export interface Quenda extends PageObject<typeof quendaTable> {
   getDroppedFilePath(file: File): string;
 }
 
+/** Lets the page of the main window say that it has started, and be loaded anew. */
 export interface InkloomShell extends PageObject<typeof desktopUiChannels> {
   readonly info: BootstrapAnswer;
 }
@@ -30,6 +32,7 @@ type AccountCalls = Omit<
   'reply' | 'callbackHandled' | 'onRequest' | 'onCallback'
 >;
 
+/** For the account client, which lives in the main window's pages and serves the host as well. */
 export interface InkloomAccountHost extends AccountCalls {
   readonly siteBaseUrl: string;
   readonly authorizationBaseUrl: string;
@@ -37,8 +40,10 @@ export interface InkloomAccountHost extends AccountCalls {
   onAccountRequest(callback: (name: string, args: readonly unknown[]) => unknown): () => void;
 }
 
+/** The globals of a page, by name. */
 export interface BridgeObjects {
   readonly quenda: Quenda;
+  /** The same under its former name. */
   readonly dorvane: Quenda;
   readonly inkloomShell: InkloomShell;
   readonly inkloomAccountHost: InkloomAccountHost;

@@ -41,7 +41,7 @@ export const accountWorkChannels = {
   runDetect: work<'runDesktopDetect'>('detect:run'),
 };
 
-/** The methods of `inkloomAccountHost`; `account:reply` and `account:callbackHandled` are sent by its two subscriptions. */
+/** The methods of `inkloomAccountHost`, for the account client. The host asks it things, too. */
 export const accountHostChannels = {
   readBundledAccountSession: pageRequest<() => string | null>('account:bundledSession'),
   /** As an earlier version stored it; the client checks what it is. */
@@ -52,6 +52,8 @@ export const accountHostChannels = {
   openAccountLogin: request<(url: string) => void>('account:openLogin'),
   publishAccountState: request<(state: DesktopAuthState) => void>('account:state'),
   accountReady: pageRequest<() => void>('account:ready'),
+
+  // These four stand behind the two subscriptions, which send the replies themselves.
   reply: pageRequest<(reply: AccountReply) => void>('account:reply'),
   callbackHandled: request<(url: string) => void>('account:callbackHandled'),
   onRequest: push<AccountRequest>('account:request'),

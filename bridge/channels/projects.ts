@@ -74,6 +74,7 @@ export const projectChannels = {
     ) => ProjectFileEntry[]
   >('files:list', { defaults: [undefined, '', false, false] }),
   readFile: request<(projectId: string, filePath: string) => ProjectFileContent>('files:read'),
+  /** False when the document no longer holds `startedFrom`; it is then left alone. */
   writeFile:
     request<
       (projectId: string, filePath: string, content: string, startedFrom?: string) => boolean
