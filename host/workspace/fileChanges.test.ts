@@ -87,6 +87,15 @@ test('a run’s changes are told by kind and path, with the texts that it takes 
   expect(deleted).toMatchObject({ previousContent: '别了', diff: '--- before\n+++ after\n-别了' });
 });
 
+test('what could not be read before a run is no new file, which an undo would delete', async () => {
+  await lay({ 'a.md': '一', '卷/b.md': '二', '新.md': '三' });
+  const before = new Map(await snapshotProjectFiles(project));
+  for (const path of ['卷/b.md', '新.md']) before.delete(path);
+  const unread = new Map([...before, ['a.md', null], ['卷/', null]] as const);
+  const changes = await detectProjectFileChanges(project, unread);
+  expect(changes.map(({ action, path }) => `${action} ${path}`)).toEqual(['create 新.md']);
+});
+
 test('changes go back and forth any number of times', async () => {
   const before = { 'a.md': '\uFEFF一', 'b/c.md': '二' };
   const after = { 'a.md': '三\r\n', 'b/c.md': null, 'd/新.md': '四' };

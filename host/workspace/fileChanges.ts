@@ -34,17 +34,31 @@ function describeChange(
   };
 }
 
+/** Another program may hold a file for a moment: what was not seen is neither new nor deleted. */
+function findUnread(...snapshots: readonly ProjectFileSnapshot[]): (path: string) => boolean {
+  const places = snapshots
+    .flatMap((snapshot) => [...snapshot])
+    .flatMap(([place, digest]) => (digest ? [] : [place]));
+  return (path) =>
+    places.some((place) => place === path || (/^$|\/$/.test(place) && path.startsWith(place)));
+}
+
 /** What happened to the author's files since a snapshot: new ones, then changed, then deleted. */
 export async function detectProjectFileChanges(
   project: ProjectRecord,
   before: ProjectFileSnapshot,
 ): Promise<ProjectFileChange[]> {
   const after = await snapshotProjectFiles(project, before);
+  const isUnread = findUnread(before, after);
   const breathe = createBreather();
   const changes: ProjectFileChange[] = [];
   for (const path of new Set([...after.keys(), ...before.keys()])) {
-    const change = describeChange(path, before.get(path), after.get(path));
-    if (change) changes.push(change);
+    const change = describeChange(
+      path,
+      before.get(path) ?? undefined,
+      after.get(path) ?? undefined,
+    );
+    if (change && !isUnread(path)) changes.push(change);
     await breathe();
   }
   return changes.sort(

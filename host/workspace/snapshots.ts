@@ -2,8 +2,11 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { FileDigest } from './threads/digests';
 import { inThread, inThreads } from './threads/inThread';
 
-/** What each file of a work was at one moment, by its path in the project. */
-export type ProjectFileSnapshot = ReadonlyMap<string, FileDigest>;
+/**
+ * What each file of a work was at one moment, by its path in the project. Null for a file that was
+ * there but could not be read, and for such a folder, whose path ends in "/".
+ */
+export type ProjectFileSnapshot = ReadonlyMap<string, FileDigest | null>;
 
 /** With an earlier snapshot, only files that are other than then come with their text. */
 export async function snapshotProjectFiles(
@@ -19,9 +22,5 @@ export async function snapshotProjectFiles(
       part.map((path) => earlier.get(path)?.hash),
     ),
   );
-  const snapshot = new Map<string, FileDigest>();
-  digests.forEach((digest, index) => {
-    if (digest) snapshot.set(paths[index] as string, digest);
-  });
-  return snapshot;
+  return new Map(paths.map((path, index) => [path, digests[index] ?? null]));
 }

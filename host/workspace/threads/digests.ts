@@ -24,7 +24,7 @@ const isCompared = (name: string): boolean =>
   !excludedProjectDirectoryNames.has(name) &&
   !isUnfinishedDocument(name);
 
-/** The files that a run may change. What cannot be read is passed over, links are not followed. */
+/** The files that a run may change, and the folders that cannot be listed. Links are not followed. */
 export function listCompared(root: string, prefix = ''): string[] {
   try {
     return readdirSync(join(root, prefix), { withFileTypes: true }).flatMap((entry) => {
@@ -34,7 +34,7 @@ export function listCompared(root: string, prefix = ''): string[] {
       return entry.isFile() ? [path] : [];
     });
   } catch {
-    return [];
+    return [prefix];
   }
 }
 
