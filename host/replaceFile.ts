@@ -1,4 +1,4 @@
-import { chmod, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, open, rename, rm } from 'node:fs/promises';
 
 /** On Windows, a virus scanner or an indexer may hold the old file for a moment. */
 async function renameOver(from: string, to: string): Promise<void> {
@@ -14,6 +14,23 @@ async function renameOver(from: string, to: string): Promise<void> {
   }
 }
 
+/** Some network and cloud disks know neither flushing nor modes; a save must not fail for that. */
+async function ifSupported(work: Promise<void>): Promise<void> {
+  await work.catch((error) => {
+    if (!['EINVAL', 'ENOSYS', 'ENOTSUP', 'EPERM'].includes(error.code)) throw error;
+  });
+}
+
+async function writeFlushed(path: string, text: string): Promise<void> {
+  const file = await open(path, 'w');
+  try {
+    await file.writeFile(text);
+    await ifSupported(file.sync());
+  } finally {
+    await file.close();
+  }
+}
+
 /**
  * Writes the text beside the file and moves it over: readers see the old text or the new one, never
  * a part of either, and a crash or a full disk leaves the old one.
@@ -24,8 +41,8 @@ export async function replaceFile(
   { temporary, mode }: { readonly temporary: string; readonly mode?: number },
 ): Promise<void> {
   try {
-    await writeFile(temporary, text, { flush: true });
-    if (mode !== undefined) await chmod(temporary, mode);
+    await writeFlushed(temporary, text);
+    if (mode !== undefined) await ifSupported(chmod(temporary, mode));
     await renameOver(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});

@@ -140,6 +140,7 @@ test.each([
     'relations that are no list',
     { path: '/archive/characters/roles[洛恩]/relations', value: '友' },
   ],
+  ['a text that is none', { path: '/archive/characters/roles[洛恩]/title', value: { zh: '友' } }],
   ['the archive itself', { path: '/archive', op: 'delete' }],
   ['its binding', { path: '/binding', op: 'delete' }],
 ])('an edit that spoils %s voids the whole report', async (_what, edit) => {

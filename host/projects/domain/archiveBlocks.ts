@@ -140,12 +140,14 @@ export const fieldsOf = ({ fields }: CatalogEntry): CatalogField[] =>
     return name ? [{ name, form, isRequired: mark === '*' }] : [];
   });
 
-/** A page that meets another form where it expects a list or a record cannot be shown at all. */
+/** A page that meets a record where it expects a text, or the other way round, cannot be shown at all. */
 function hasForm(value: unknown, form: string): boolean {
   if (value === undefined || value === null) return true;
   if (form === 'list') return Array.isArray(value) && value.every(isRecord);
-  if (form.endsWith('[]')) return Array.isArray(value);
-  return form === 'object' || form.startsWith('{') ? isRecord(value) : true;
+  if (form.endsWith('[]')) {
+    return Array.isArray(value) && value.every((item) => hasForm(item, form.slice(0, -2)));
+  }
+  return form === 'object' || form.startsWith('{') ? isRecord(value) : typeof value !== 'object';
 }
 
 const FORM_NAMES = { object: '一个对象', rows: '由对象组成的列表', text: '一段文字' };
