@@ -1,5 +1,6 @@
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
+import { isMissing } from '../jsonFiles';
 import { requireProject } from '../projects/projectStore';
 import { resolveProjectPath, toProjectRelative } from './projectPaths';
 import { inThread } from './threads/inThread';
@@ -14,7 +15,12 @@ export async function listFiles(
   const project = await requireProject(projectId);
   const path = normalizeRelativePath(folderPath);
   if (!includeHidden && path.split('/').some((part) => part.startsWith('.'))) return [];
-  const root = await resolveProjectPath(project);
+  const root = await resolveProjectPath(project).catch((error) => {
+    // The author moved the folder, or its disk is away: the work's conversations still open.
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+  if (root === undefined) return [];
   const folder = toProjectRelative(root, await resolveProjectPath(project, path));
   const task = recursive ? 'listTree' : 'listFolder';
   return inThread(task, root, folder && `${folder}/`, includeHidden);

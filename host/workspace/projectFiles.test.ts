@@ -4,6 +4,7 @@ import {
   mkdir,
   readdir,
   readFile,
+  rename,
   stat,
   symlink,
   truncate,
@@ -60,6 +61,8 @@ test('a listing shows what belongs to the author, folders first', async () => {
     'dist',
     'README.md',
   ]);
+  await rename(project.folderPath, `${project.folderPath}.away`);
+  expect([await paths(), await paths('正文', true, true)]).toEqual([[], []]);
 });
 
 test('a save replaces the document whole: links, mode and neighbours stay', async () => {
