@@ -1,3 +1,4 @@
+import { agentTurn } from './agentTurn';
 import { archive } from './archive';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
@@ -14,6 +15,7 @@ export interface Figure {
 /** Each measurement stands in a file of its own and answers its figures. */
 const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   startup,
+  agentTurn,
   manuscript,
   recount,
   archive,

@@ -1,7 +1,7 @@
 import type { ProjectRecord } from '../shared/records/project';
 import type { Workbench } from './workbench';
 
-interface ModelStep {
+export interface ModelStep {
   readonly text?: string;
   readonly tools?: readonly { readonly name: string; readonly arguments: object }[];
   readonly delayMs?: number;

@@ -1,5 +1,4 @@
-import { fork, spawn } from 'node:child_process';
-import { createServer } from 'node:net';
+import { spawn } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import {
@@ -10,6 +9,7 @@ import {
 import { build } from './build.mjs';
 import { findDesktopShell } from './desktopShell.mjs';
 import { ensurePackages } from './packages.mjs';
+import { startService } from './service.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const args = process.argv.slice(2);
@@ -18,23 +18,13 @@ const userData = userDataFolder(args, process.env);
 /** @param {import('node:net').Server} server */
 const portOf = (server) => /** @type {import('node:net').AddressInfo} */ (server.address()).port;
 
-/** Starts the web service in a process of its own, behind a door that is open at once. */
-async function startService() {
+/** Starts the web service and tells the host where to find what it offers. */
+async function startOwnService() {
   const { INKLOOM_MODEL_URL: modelUrl, INKLOOM_MODEL_NAME: modelName } = process.env;
   if (Boolean(modelUrl) !== Boolean(modelName)) {
     throw new Error('要连接语言模型，请同时设置 INKLOOM_MODEL_URL 和 INKLOOM_MODEL_NAME。');
   }
-  const door = createServer();
-  await new Promise((done) => door.listen(0, '127.0.0.1', () => done(undefined)));
-  const address = `http://127.0.0.1:${portOf(door)}`;
-  const service = fork(join(root, 'out', 'service', 'main.mjs'), { detached: true });
-  const places = {
-    folder: join(userData, 'service'),
-    address,
-    styles: join(root, 'pages', 'styles'),
-  };
-  service.send(places, door, () => door.close());
-  process.once('exit', () => service.kill());
+  const { address } = await startService(root, join(userData, 'service'));
   process.env.INKLOOM_EXPERTS_URL ??= `${address}/api/experts`;
   process.env.INKLOOM_PROMPT_SHORTCUTS_URL ??= `${address}/api/prompt-shortcuts`;
   process.env.INKLOOM_UPDATE_POLICY_URL ??= `${address}/api/client-update-policy`;
@@ -67,7 +57,7 @@ async function launch({ parts, servePages }) {
   await ensurePackages(root);
   const [shell] = await Promise.all([findDesktopShell(root), build(root, parts)]);
 
-  process.env.INKLOOM_ACCOUNT_BASE_URL ??= await startService();
+  process.env.INKLOOM_ACCOUNT_BASE_URL ??= await startOwnService();
   // The key of the author's model is the service's alone: pages and agent inherit the environment.
   delete process.env.INKLOOM_MODEL_KEY;
   if (process.env.INKLOOM_PACKAGED !== '1') {

@@ -4,7 +4,6 @@ import { track } from '../stores/analytics';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
-import { isStale } from '../stores/staleness';
 import { interfaceReloadGuard } from './interfaceReloadGuard';
 import { loadLaterParts } from './laterParts';
 
@@ -36,9 +35,9 @@ function reportHiding(): () => void {
 function followModels(): () => void {
   const { refreshChatModels } = useSettingsStore.getState();
   void refreshChatModels();
-  let refreshedAt: number | null = null;
+  let refreshedAt = 0;
   const refresh = () => {
-    if (!isStale(refreshedAt, Date.now(), MODEL_REFRESH_SPACING)) return;
+    if (Date.now() - refreshedAt < MODEL_REFRESH_SPACING) return;
     refreshedAt = Date.now();
     void refreshChatModels();
   };

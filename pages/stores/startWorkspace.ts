@@ -9,7 +9,6 @@ import { useAuthStore } from './authStore';
 import { useConversationStore } from './conversationStore';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
-import { isStale } from './staleness';
 import { FREE_MODE, useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
 
 const FOCUS_REFRESH_SPACING = 30_000;
@@ -138,9 +137,9 @@ function followSettings({ get, queue }: MessageRoad): void {
 
 /** Another program may have changed the works while the window was away. */
 function refreshProjectsOnFocus(refreshProjects: () => void): void {
-  let refreshedAt: number | null = null;
+  let refreshedAt = 0;
   window.addEventListener('focus', () => {
-    if (!signedInUserId() || !isStale(refreshedAt, Date.now(), FOCUS_REFRESH_SPACING)) return;
+    if (!signedInUserId() || Date.now() - refreshedAt < FOCUS_REFRESH_SPACING) return;
     refreshedAt = Date.now();
     refreshProjects();
   });

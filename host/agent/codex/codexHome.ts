@@ -55,9 +55,11 @@ export async function prepareHome(home: string, modelCatalogue: unknown): Promis
     await writeFile(join(home, name), text, { mode });
     await chmod(join(home, name), mode);
   };
-  await write('config.toml', 'sandbox_mode = "danger-full-access"\n', 0o600);
-  await write('models.json', JSON.stringify(modelCatalogue), 0o600);
-  const node = process.platform === 'win32' ? 'node.cmd' : 'node';
-  await write(join('native-bin', node), nodeShim(process.execPath), 0o755);
+  const node = join('native-bin', process.platform === 'win32' ? 'node.cmd' : 'node');
+  await Promise.all([
+    write('config.toml', 'sandbox_mode = "danger-full-access"\n', 0o600),
+    write('models.json', JSON.stringify(modelCatalogue), 0o600),
+    write(node, nodeShim(process.execPath), 0o755),
+  ]);
   return commands;
 }

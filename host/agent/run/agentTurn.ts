@@ -18,6 +18,7 @@ import { throwIfCancelled } from '../activeRuns';
 import { codexBinaryPath } from '../codex/binaryPath';
 import { CODEX_VERSION, codexHome, readSavedThread, saveThread } from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
+import { toolServer } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';
 import { watchStopLoss } from './stopLossWatch';
@@ -58,16 +59,6 @@ async function agentHome({ project, conversationId }: AgentRun): Promise<string>
   if (state.status !== 'signed-in') throw new Error('请先登录账号');
   return codexHome(desktop.app.getPath('userData'), state.user.id, project.id, conversationId);
 }
-
-const toolServer = (url: string) => ({
-  inkloom: {
-    url,
-    bearer_token_env_var: 'INKLOOM_MCP_TOKEN',
-    default_tools_approval_mode: 'approve',
-    required: true,
-    tool_timeout_sec: 3600,
-  },
-});
 
 /** The agent shortens what it remembers before the model's memory is full. */
 const compactionLimit = ({
@@ -134,7 +125,7 @@ export async function runCodex(
       threadId,
       signal,
       config: {
-        mcp_servers: toolServer(tools.endpoint.url),
+        mcp_servers: toolServer(tools.endpoint),
         model_auto_compact_token_limit: compactionLimit(access.modelConfig),
       },
       additionalEnv: { INKLOOM_MCP_TOKEN: tools.endpoint.capability },

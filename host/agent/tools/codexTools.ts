@@ -12,6 +12,17 @@ export interface McpToolEndpoint {
   stop(): Promise<void>;
 }
 
+/** How the agent program is told of the endpoint; an author may take an hour over a question. */
+export const toolServer = ({ url }: McpToolEndpoint) => ({
+  inkloom: {
+    url,
+    bearer_token_env_var: 'INKLOOM_MCP_TOKEN',
+    default_tools_approval_mode: 'approve',
+    required: true,
+    tool_timeout_sec: 3600,
+  },
+});
+
 const PATH = '/mcp';
 const MAX_BODY_BYTES = 2 * 1024 * 1024;
 const DEFAULT_HINTS = { readOnlyHint: false, destructiveHint: false, openWorldHint: true };

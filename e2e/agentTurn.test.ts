@@ -1,0 +1,134 @@
+import '../scripts/unitSetup';
+import { spawnSync } from 'node:child_process';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { codexBinaryPath } from '../host/agent/codex/binaryPath';
+import { readSavedThread, saveThread } from '../host/agent/codex/codexHome';
+import type { ThreadEvent, ThreadItem } from '../host/agent/codex/codexProgram';
+import { executeCodex } from '../host/agent/codex/executeCodex';
+import { localAiBridge } from '../host/agent/relay/localAiBridge';
+import { startService } from '../scripts/service.mjs';
+import { type AgentTurn, openAgent } from './agentTurn';
+import type { ModelStep } from './conversation';
+
+// The agent program itself, with everything between it and a scripted model. What the workbench takes
+// for granted of the program is held fast here: it passes over settings that it no longer knows.
+
+let data: string;
+let folder: string;
+let home: string;
+let service: Awaited<ReturnType<typeof startService>>;
+let agent: Awaited<ReturnType<typeof openAgent>>;
+beforeAll(async () => {
+  data = await mkdtemp(join(tmpdir(), 'inkloom-turn-'));
+  folder = await mkdtemp(join(tmpdir(), 'inkloom-work-'));
+  home = join(data, 'agent');
+  const env = { ...process.env, INKLOOM_SERVICE_CONTROL: '1', INKLOOM_MODEL_URL: '' };
+  service = await startService(process.cwd(), join(data, 'service'), env);
+  agent = await openAgent(service.address);
+});
+afterAll(async () => {
+  await localAiBridge.close();
+  service.stop();
+  for (const path of [data, folder])
+    await rm(path, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const use = (name: string, args: object): ModelStep => ({
+  tools: [{ name, arguments: { ...args } }],
+});
+const run = (cmd: string) => use('exec_command', { cmd });
+
+/** One message of the conversation: the next turn goes on with the thread of the one before. */
+async function say(prompt: string, steps: readonly ModelStep[], more: Partial<AgentTurn> = {}) {
+  const script = JSON.stringify({ steps });
+  await fetch(`${service.address}/__control/script`, { method: 'POST', body: script });
+  const events: ThreadEvent[] = [];
+  const result = await agent.runTurn({
+    folder,
+    home,
+    prompt,
+    threadId: await readSavedThread(home),
+    ...more,
+    onEvent: async (event) => {
+      events.push(event);
+      if (event.type === 'thread.started') await saveThread(home, event.thread_id);
+      await more.onEvent?.(event);
+    },
+  });
+  const done = events.flatMap((event) => (event.type === 'item.completed' ? event.item : []));
+  return { ...result, done };
+}
+const only = <Type extends ThreadItem['type']>(items: readonly ThreadItem[], type: Type) =>
+  items.filter((item): item is Extract<ThreadItem, { type: Type }> => item.type === type);
+
+test('the agent plans, runs commands, asks, uses tools and writes', async () => {
+  const questions = [{ id: 'q1', question: '谁开口？', type: 'text' }];
+  const plan = [{ step: '写第一章', status: 'in_progress' }];
+  const turn = await say(
+    '写第一章的开头',
+    [
+      { text: '先看看。', ...use('update_plan', { plan }) },
+      run('which node rg; node -p 6*7; env'),
+      use('mcp__inkloom__inkloom_ask_user', { questions }),
+      use('mcp__inkloom__detect', { text: '雾散了。'.repeat(100) }),
+      use('apply_patch', {
+        input: '*** Begin Patch\n*** Add File: 第一章.md\n+雾\u2028散了。\n*** End Patch\n',
+      }),
+      { text: '写好了\u2028。' },
+    ],
+    { handlers: { ask: async (args) => ({ status: 'answered', asked: args.questions }) } },
+  );
+  expect(turn.content).toBe('写好了\u2028。');
+  expect(await readFile(join(folder, '第一章.md'), 'utf8')).toBe('雾\u2028散了。\n');
+
+  expect(only(turn.done, 'todo_list')[0]?.items).toEqual([{ text: '写第一章', completed: false }]);
+  const [command] = only(turn.done, 'command_execution');
+  expect(command?.command).toMatch(/^\S*sh -c 'which node/);
+  expect(command?.aggregated_output).toMatch(/native-bin\/node\n.*codex-path\/rg\n42\n/);
+  expect(command?.aggregated_output).not.toMatch(/TOKEN|SECRET|_KEY/);
+  const [question, detection] = only(turn.done, 'mcp_tool_call');
+  expect(JSON.stringify(question?.result)).toContain('谁开口？');
+  expect(detection).toMatchObject({ tool: 'detect', status: 'completed' });
+  expect(only(turn.done, 'file_change')).toMatchObject([{ changes: [{ kind: 'add' }] }]);
+  expect(only(turn.done, 'error')).toEqual([]);
+});
+
+test('the next message goes on with the thread', async () => {
+  const threadId = await readSavedThread(home);
+  expect(threadId).toBeDefined();
+  expect(await say('继续', [{ text: '继续写。' }])).toMatchObject({
+    content: '继续写。',
+    threadId,
+  });
+});
+
+test('a stop ends the running command, and the conversation answers again', async () => {
+  const stop = new AbortController();
+  const stopped = say('跑起来', [run('sleep 77 & sleep 77; echo 晚了 > 晚.md')], {
+    signal: stop.signal,
+    onEvent: ({ type }) => type === 'item.started' && setTimeout(() => stop.abort(), 200),
+  });
+  await expect(stopped).rejects.toThrow();
+  const { stdout } = spawnSync('ps', ['-A', '-o', 'stat=,args=']);
+  expect(`${stdout}`).not.toMatch(/^[^Z\s]\S* sleep 77$/m);
+  expect((await say('还在吗', [{ text: '在。' }])).content).toBe('在。');
+  expect(await readdir(folder)).toEqual(['第一章.md']);
+});
+
+test('a model that cannot be reached fails the turn', async () => {
+  const turn = executeCodex({
+    home: join(data, 'alone'),
+    binaryPath: codexBinaryPath(),
+    workingDirectory: folder,
+    baseUrl: 'http://127.0.0.1:1/v1',
+    token: 'none',
+    model: 'm',
+    prompt: [{ type: 'text', text: '写' }],
+    signal: AbortSignal.timeout(20_000),
+    onEvent: async () => {},
+  });
+  await expect(turn).rejects.toThrow(/error sending request|stream disconnected/i);
+});

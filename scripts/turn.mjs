@@ -1,0 +1,12 @@
+// One turn of the agent without a window, for developers: `npm run turn -- 目录 "写第一章的开头"`.
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from './build.mjs';
+import { ensurePackages } from './packages.mjs';
+import { runSource } from './source.mjs';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+await ensurePackages(root);
+await build(root, ['service']);
+process.env.INKLOOM_DESKTOP_DEV = '1';
+await runSource(root, 'scripts/turn.ts');
