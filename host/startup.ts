@@ -40,6 +40,7 @@ import { notYet } from './pages';
 import { projectSiteHandlers } from './projects/domain/handlers';
 import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
+import { initializeProjectIndex } from './projects/projectIndex';
 import { skillHandlers } from './skills/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
 import { feedHandlers } from './zeroState/handlers';
@@ -95,16 +96,26 @@ const handlers = {
 /** Wires the host. The order matters: every channel is there before the first page loads. */
 export function startHost(): void {
   initializeFrontendAccountHost();
-  if (!registerDeepLinkLifecycle(publishFrontendAccountCallback)) return;
-
-  void endLeftoverAgents();
+  const isOnlyOne = registerDeepLinkLifecycle(publishFrontendAccountCallback);
   setDesktopAuthStateChangeHandler(handleAccountChange);
+  if (!isOnlyOne) return;
+
   registerIpcHandlers(handlers);
 
   void configureAppIcon();
   void registerApplicationMenu();
   void registerWindowLifecycle();
-  void desktop.app.whenReady().then(logReady);
+  void desktop.app.whenReady().then(startBackgroundWork);
+}
+
+/** Nobody waits for these, and one that fails stops no other. */
+function startBackgroundWork(): void {
+  const begin = (scope: string, work: Promise<unknown>) =>
+    work.catch((error) => note({ scope, message: String(error), level: 'error' }));
+  void begin('agent.leftovers', endLeftoverAgents());
+  // Whatever runs by itself at set times asks where the works lie.
+  void begin('automation', initializeProjectIndex());
+  logReady();
 }
 
 function logReady(): void {

@@ -125,10 +125,10 @@ let lastUserId: string | undefined;
 /** Another account, or none, must find nothing at work and nothing that starts by itself. */
 export async function handleAccountChange(state: DesktopAuthState): Promise<void> {
   const userId = state.status === 'signed-in' ? state.user.id : undefined;
-  const isOther = lastUserId !== undefined && lastUserId !== userId;
+  const mayGoOn = userId !== undefined && userId === (lastUserId ?? userId);
   lastUserId = userId;
   await Promise.all([
     handleDesktopAuthStateChange(),
-    isOther && conversationQueue.pauseAll('登录状态已变化，请登录后恢复队列'),
+    mayGoOn || conversationQueue.pauseAll('登录状态已变化，请登录后恢复队列'),
   ]);
 }
