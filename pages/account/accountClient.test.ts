@@ -246,7 +246,8 @@ describe('a request', () => {
     answers['credits/balance'] = { status: 401 };
     await expect(again.getDesktopCreditBalance()).rejects.toThrow('账号服务请求失败（401）');
     const reason = '登录状态已失效，请重新登录';
-    expect(await again.getDesktopAuthState()).toEqual({ status: 'signed-out', reason });
+    expect(published.at(-1)).toEqual({ status: 'signed-out', reason });
+    expect(await again.getDesktopAuthState()).toEqual({ status: 'signed-out' });
   });
 
   test.each<[Answer, string]>([

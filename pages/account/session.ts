@@ -101,17 +101,18 @@ const isExpired = (expiresAt: string) => Date.parse(expiresAt) <= Date.now();
 /** Who is signed in, after the service has been asked once since the start. */
 export async function getDesktopAuthState(): Promise<DesktopAuthState> {
   await restoreSession();
-  if (isValid(session) && !isChecked) {
+  const wasValid = isValid(session);
+  if (wasValid && !isChecked) {
     await Promise.race([refreshOnce(), new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
   }
   const { user, expiresAt, pending } = session;
   if (isValid(session) && user && expiresAt) {
     state = { status: 'signed-in', user, expiresAt };
-  } else {
+  } else if (!wasValid) {
     if (session.token) await replaceSession(pending ? { pending } : {}).catch(() => {});
     const status = pending && !isExpired(pending.expiresAt) ? 'signing-in' : 'signed-out';
-    // An error stays until the next try, and so does the reason of a sign-out.
-    if (state.status !== 'error' && state.status !== status) state = { status };
+    // An error stays until the next try. The reason of a sign-out is told once: it opens a dialog.
+    if (state.status !== 'error') state = { status };
   }
   tellHost();
   return state;
