@@ -3,6 +3,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { quendaTable } from '../bridge/channels';
 import { runStart, startWorkbench, until, type Workbench } from './workbench';
@@ -16,6 +17,12 @@ const devLog = (userData: string): { message: string; data?: Record<string, unkn
     .flatMap((file) => readFileSync(join(folder, file), 'utf8').trim().split('\n'))
     .map((line) => JSON.parse(line));
 };
+
+const permission = (page: Page, name: string) =>
+  page.evaluate(
+    async (asked) => (await navigator.permissions.query({ name: asked as PermissionName })).state,
+    name,
+  );
 
 describe('a running workbench', () => {
   let workbench: Workbench;
@@ -90,8 +97,20 @@ describe('a running workbench', () => {
     expect(seen).toEqual([]);
   });
 
+  /** The page that the system's browser shows at an address with this end. */
+  async function outsidePage(end: string): Promise<Page> {
+    const found = await until('the outside page', () =>
+      workbench.browser
+        .contexts()[0]
+        ?.pages()
+        .find((candidate) => candidate.url().endsWith(end)),
+    );
+    await found.waitForLoadState();
+    return found;
+  }
+
   test('a link to another site opens outside, without the bridge; the window stays', async () => {
-    const { page, browser } = workbench;
+    const { page } = workbench;
     const address = page.url();
     for (const target of ['_self', '_blank']) {
       await page.evaluate(
@@ -103,13 +122,7 @@ describe('a running workbench', () => {
         },
         [`${outsideAddress}/${target}`, target] as const,
       );
-      const other = await until('the outside page', () =>
-        browser
-          .contexts()[0]
-          ?.pages()
-          .find((candidate) => candidate.url().endsWith(target)),
-      );
-      await other.waitForLoadState();
+      const other = await outsidePage(target);
       expect(
         await other.evaluate((objects) => objects.filter((name) => name in window), OBJECTS),
       ).toEqual([]);
@@ -119,16 +132,30 @@ describe('a running workbench', () => {
     expect(await page.evaluate(() => window.quenda?.apiVersion)).toBe(1);
   });
 
-  test('pages may use the microphone and no camera', async () => {
-    const state = (name: string) =>
-      workbench.page.evaluate(
-        async (asked) =>
-          (await navigator.permissions.query({ name: asked as PermissionName })).state,
-        name,
-      );
-    expect(await state('microphone')).toBe('granted');
-    expect(await state('camera')).toBe('denied');
-    expect(await state('geolocation')).toBe('denied');
+  test('our own pages may use the microphone and no camera; others have to ask', async () => {
+    const { page } = workbench;
+    expect(await permission(page, 'microphone')).toBe('granted');
+    expect(await permission(page, 'camera')).toBe('denied');
+    expect(await permission(page, 'geolocation')).toBe('denied');
+    await page.evaluate((href) => window.open(href), `${outsideAddress}/listen`);
+    const other = await outsidePage('/listen');
+    expect(await permission(other, 'microphone')).toBe('prompt');
+    await other.close();
+  });
+
+  test('no picture that a document names can end the workbench', async () => {
+    const { page } = workbench;
+    await page.evaluate(
+      async (addresses) => {
+        for (const src of addresses) {
+          const picture = Object.assign(new Image(), { src });
+          await new Promise((resolve) => picture.addEventListener('error', resolve));
+        }
+      },
+      ['进度100%.png', `${'长'.repeat(300)}.png`, 'https://host.inkloom.invalid/'],
+    );
+    expect(await page.evaluate(() => window.quenda?.getAppConfig())).toMatchObject({ values: {} });
+    expect(workbench.output()).not.toContain('Error');
   });
 
   test('the reload key asks the page, which reloads and finds its host again', async () => {

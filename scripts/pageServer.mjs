@@ -1,6 +1,7 @@
 import { createReadStream, statSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { extname, join, normalize } from 'node:path';
+import { pipeline } from 'node:stream';
 
 /** @type {Record<string, string>} */
 const TYPES = {
@@ -16,6 +17,24 @@ const TYPES = {
 };
 
 /**
+ * The file that an address names, if there is one. A document in the page may ask for anything.
+ * @param {string} folder
+ * @param {string} address
+ */
+function findFile(folder, address) {
+  try {
+    const { pathname } = new URL(address, 'http://127.0.0.1');
+    // Normalised from the root, a path has no way out of the folder.
+    const inside = normalize(decodeURIComponent(pathname === '/' ? '/index.html' : pathname));
+    const path = join(folder, inside);
+    const file = statSync(path);
+    return file.isFile() ? { path, pathname, size: file.size } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/**
  * Serves the built pages on a free port of this machine.
  * @param {string} folder
  * @returns {Promise<import('node:http').Server>}
@@ -23,26 +42,20 @@ const TYPES = {
 export const servePages = (folder) =>
   new Promise((done) => {
     const server = createServer((request, response) => {
-      const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1');
-      // Normalised from the root, a path has no way out of the folder.
-      const path = join(
-        folder,
-        normalize(decodeURIComponent(pathname === '/' ? '/index.html' : pathname)),
-      );
-      const file = statSync(path, { throwIfNoEntry: false });
-      if (!file?.isFile()) {
+      const file = findFile(folder, request.url ?? '/');
+      if (!file) {
         response.writeHead(404).end();
         return;
       }
       response.writeHead(200, {
-        'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
+        'Content-Type': TYPES[extname(file.path)] ?? 'application/octet-stream',
         'Content-Length': file.size,
         // Built files carry their content's mark in their name.
-        'Cache-Control': pathname.startsWith('/assets/')
+        'Cache-Control': file.pathname.startsWith('/assets/')
           ? 'max-age=31536000, immutable'
           : 'no-cache',
       });
-      createReadStream(path).pipe(response);
+      pipeline(createReadStream(file.path), response, () => {});
     });
     server.listen(0, '127.0.0.1', () => done(server));
   });

@@ -41,6 +41,10 @@ export class Application extends EventEmitter implements App {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => this.quit());
     }
+    // A fault in one task closes no window: the author's other work goes on, as it does in Electron.
+    for (const fault of ['uncaughtException', 'unhandledRejection'] as const) {
+      process.on(fault, (reason: unknown) => console.error(reason));
+    }
   }
 
   isReady = () => true;

@@ -69,7 +69,7 @@ export class Browser {
   }
 
   async close(): Promise<void> {
-    this.connection.browser.send('Browser.close').catch(() => {});
+    this.connection.browser.tell('Browser.close');
     const patience = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
     await this.exited;
     clearTimeout(patience);
@@ -88,16 +88,16 @@ export class Browser {
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
       const session = this.connection.session(sessionId);
       if (targetInfo.type !== 'page') {
-        if (waitingForDebugger) void session.send('Runtime.runIfWaitingForDebugger');
+        if (waitingForDebugger) session.tell('Runtime.runIfWaitingForDebugger');
         return;
       }
       // A page that a page opened is refused: whoever listens for it has been told its address.
       if (targetInfo.openerId) {
-        void browser.send('Target.closeTarget', { targetId: targetInfo.targetId });
+        browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
         return;
       }
       this.#pages.set(targetInfo.targetId, session);
-      if (waitingForDebugger) void session.send('Runtime.runIfWaitingForDebugger');
+      if (waitingForDebugger) session.tell('Runtime.runIfWaitingForDebugger');
       const key = this.#expected.has(targetInfo.targetId) ? targetInfo.targetId : 'first';
       this.#expected.get(key)?.({ info: targetInfo, session });
       this.#expected.delete(key);
@@ -107,13 +107,11 @@ export class Browser {
       session.emit('Target.detachedFromTarget', {} as never);
       this.connection.forget(session);
     });
-    void browser
-      .send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-      })
-      .catch(() => {});
+    browser.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
   }
 }
 

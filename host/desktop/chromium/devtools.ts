@@ -21,6 +21,11 @@ export class DevToolsSession {
     return this.connection.send(method, params, this.id) as Promise<Commands[M]['returnType']>;
   }
 
+  /** For a command whose end does not matter: what it is about may have gone meanwhile. */
+  tell<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
+    this.send(method, ...params).catch(() => {});
+  }
+
   on<E extends keyof Events>(event: E, listener: (...params: Events[E]) => void): void {
     const listeners = this.#listeners.get(event) ?? [];
     this.#listeners.set(event, [...listeners, listener as unknown as Listener]);

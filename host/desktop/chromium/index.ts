@@ -2,12 +2,13 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { BrowserWindowConstructorOptions, Menu, NativeImage } from 'electron';
+import { DEVELOPMENT_ORIGIN } from '../../../shared/addresses';
 import type { Desktop, Page, PageStorage, Window } from '../port';
 import { Application } from './application';
 import { Browser } from './browser';
 import { dialog } from './dialog';
 import { IpcMain } from './ipcMain';
-import { SYNC_ADDRESS } from './page';
+import type { PageSecrets } from './page';
 import type { PageScriptSettings } from './pageScript';
 import { safeStorage } from './safeStorage';
 import { holdInstance, userDataFolder } from './singleInstance.mjs';
@@ -42,10 +43,11 @@ function startBrowser(): Browser {
       ...(pagePort ? [`--host-resolver-rules=MAP 127.0.0.1:5178 127.0.0.1:${pagePort}`] : []),
     ],
   });
-  // A microphone for dictation, and copying: whatever is not named here is refused.
-  browser.connection.browser
-    .send('Browser.grantPermissions', { permissions: ['audioCapture', 'clipboardSanitizedWrite'] })
-    .catch(() => {});
+  // Our own pages get a microphone for dictation, and may copy: whatever is not named is refused.
+  browser.connection.browser.tell('Browser.grantPermissions', {
+    origin: isPackaged ? 'file:///' : DEVELOPMENT_ORIGIN,
+    permissions: ['audioCapture', 'clipboardSanitizedWrite'],
+  });
   return browser;
 }
 
@@ -78,14 +80,8 @@ function pageScript(preloadPath: string) {
   const env = Object.fromEntries(
     Object.entries(process.env).filter(([name]) => name.startsWith('INKLOOM_')),
   );
-  return (binding: string, event: string) => {
-    const settings: PageScriptSettings = {
-      binding,
-      event,
-      env,
-      syncAddress: SYNC_ADDRESS,
-      platform: process.platform,
-    };
+  return (secrets: PageSecrets) => {
+    const settings: PageScriptSettings = { ...secrets, env, platform: process.platform };
     return `(() => { ${shim}
       pageScript.startPageScript(${JSON.stringify(settings)}, (require, process) => { ${preload}
       });
@@ -146,11 +142,9 @@ export const chromiumDesktop: Desktop = {
       themeSource = mode;
       const value = mode === 'system' ? '' : mode;
       for (const { webContents } of windows) {
-        void webContents.ready.then((session) =>
-          session.send('Emulation.setEmulatedMedia', {
-            features: [{ name: 'prefers-color-scheme', value }],
-          }),
-        );
+        webContents.command('Emulation.setEmulatedMedia', {
+          features: [{ name: 'prefers-color-scheme', value }],
+        });
       }
     },
   },

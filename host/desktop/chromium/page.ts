@@ -4,22 +4,22 @@ import type { Frame, Page, PageStorage } from '../port';
 import { type PageTarget, secretName } from './browser';
 import type { DevToolsSession } from './devtools';
 import type { IpcMain } from './ipcMain';
-import type { HostMessage, PageMessage, SyncMessage } from './pageScript';
+import type { HostMessage, PageMessage, PageScriptSettings, SyncMessage } from './pageScript';
 import { decode, encode } from './wire';
-
-/** The address of calls that a page waits for. Nothing ever leaves the browser for it. */
-export const SYNC_ADDRESS = 'https://host.inkloom.invalid/';
 
 const HEARTBEAT_MS = 10_000;
 
 type WindowOpenHandler = Parameters<Page['setWindowOpenHandler']>[0];
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
+/** The names by which a page's script and the host know each other. */
+export type PageSecrets = Pick<PageScriptSettings, 'binding' | 'event' | 'syncAddress'>;
+
 export interface PageOptions {
   readonly ipcMain: IpcMain;
   readonly storage: PageStorage;
-  /** Makes the script that runs before the page's own code, given its two secret names. */
-  readonly script?: (binding: string, event: string) => string;
+  /** Makes the script that runs before the page's own code. */
+  readonly script?: (secrets: PageSecrets) => string;
 }
 
 let lastId = 0;
@@ -40,8 +40,11 @@ export class ChromiumPage extends EventEmitter implements Page {
   readonly session: PageStorage;
   readonly ready: Promise<DevToolsSession>;
 
-  readonly #binding = secretName();
-  readonly #event = secretName();
+  readonly #secrets: PageSecrets = {
+    binding: secretName(),
+    event: secretName(),
+    syncAddress: `https://host.inkloom.invalid/${secretName()}`,
+  };
   #target: PageTarget | undefined;
   #title = '';
   #loading = false;
@@ -86,12 +89,18 @@ export class ChromiumPage extends EventEmitter implements Page {
 
   setZoomLevel(level: number): void {
     this.#zoomLevel = level;
-    void this.evaluate(`document.documentElement.style.zoom = ${1.2 ** level}`);
+    const expression = `document.documentElement.style.zoom = ${1.2 ** level}`;
+    this.command('Runtime.evaluate', { expression });
   }
 
   send(channel: string, payload?: unknown): void {
     this.#tell({ kind: 'push', channel, payload: encode(payload) });
   }
+
+  /** Sends the browser a command for this page, whatever becomes of it. */
+  command: DevToolsSession['tell'] = (...command) => {
+    this.ready.then((session) => session.tell(...command)).catch(() => {});
+  };
 
   /** Runs an expression in the page and answers its value. */
   async evaluate(expression: string, userGesture = false): Promise<unknown> {
@@ -147,25 +156,25 @@ export class ChromiumPage extends EventEmitter implements Page {
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       // Frames inside the page have no way to the host.
-      if (name !== this.#binding || executionContextId !== this.#context?.id) return;
+      if (name !== this.#secrets.binding || executionContextId !== this.#context?.id) return;
       this.#receive(JSON.parse(payload) as PageMessage, executionContextId);
     });
     session.on('Fetch.requestPaused', (paused) => this.#decide(session, paused));
 
-    const script = this.options.script?.(this.#binding, this.#event);
+    const script = this.options.script?.(this.#secrets);
     await Promise.all([
       session.send('Page.enable'),
       session.send('Inspector.enable'),
       session.send('Runtime.enable'),
       session.send('Fetch.enable', {
         patterns: [
-          { urlPattern: `${SYNC_ADDRESS}*` },
+          { urlPattern: this.#secrets.syncAddress },
           { urlPattern: '*', resourceType: 'Document' },
         ],
       }),
       ...(script
         ? [
-            session.send('Runtime.addBinding', { name: this.#binding }),
+            session.send('Runtime.addBinding', { name: this.#secrets.binding }),
             session.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
           ]
         : []),
@@ -177,10 +186,10 @@ export class ChromiumPage extends EventEmitter implements Page {
   #decide(session: DevToolsSession, paused: Paused): void {
     const { requestId, request, frameId, redirectedRequestId } = paused;
     const isMainFrame = frameId === this.#target?.info.targetId;
-    if (request.url.startsWith(SYNC_ADDRESS)) {
+    if (request.url === this.#secrets.syncAddress) {
       const message = JSON.parse(request.postData ?? '{}') as SyncMessage;
       const body = this.#answerWaitingPage(message, isMainFrame ? this.mainFrame : { url: '' });
-      void session.send('Fetch.fulfillRequest', {
+      session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: 200,
         responseHeaders: [{ name: 'Access-Control-Allow-Origin', value: '*' }],
@@ -189,10 +198,10 @@ export class ChromiumPage extends EventEmitter implements Page {
       return;
     }
     if (isMainFrame && !this.#mayNavigate(request.url, redirectedRequestId !== undefined)) {
-      void session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
-    void session.send('Fetch.continueRequest', { requestId }).catch(() => {});
+    session.tell('Fetch.continueRequest', { requestId });
   }
 
   #mayNavigate(url: string, isRedirect: boolean): boolean {
@@ -250,15 +259,15 @@ export class ChromiumPage extends EventEmitter implements Page {
   }
 
   #dispatch = (detail: string) =>
-    `window.dispatchEvent(new CustomEvent('${this.#event}', { detail: ${detail} }))`;
+    `window.dispatchEvent(new CustomEvent('${this.#secrets.event}', { detail: ${detail} }))`;
 
   /** A message to a document that has gone meanwhile goes nowhere. */
   #tell(message: HostMessage, contextId?: number): void {
     if (this.#destroyed) return;
-    const expression = this.#dispatch(JSON.stringify(message));
-    this.ready
-      .then((session) => session.send('Runtime.evaluate', { expression, contextId }))
-      .catch(() => {});
+    this.command('Runtime.evaluate', {
+      expression: this.#dispatch(JSON.stringify(message)),
+      contextId,
+    });
   }
 
   async #finishLoad(): Promise<void> {
@@ -271,9 +280,8 @@ export class ChromiumPage extends EventEmitter implements Page {
     this.emit('did-finish-load', {});
   }
 
-  async #edit(command: string): Promise<void> {
-    const session = await this.ready;
-    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+  #edit(command: string): void {
+    this.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
   #watchHeartbeat(session: DevToolsSession): void {

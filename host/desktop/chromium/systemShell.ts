@@ -39,7 +39,7 @@ async function openInOwnBrowser(
   // A redirect never becomes a navigation of its own: it is read from the answer.
   session.on('Fetch.requestPaused', ({ requestId, responseHeaders }) => {
     take(responseHeaders?.find(({ name }) => name.toLowerCase() === 'location')?.value);
-    void session.send('Fetch.continueRequest', { requestId }).catch(() => {});
+    session.tell('Fetch.continueRequest', { requestId });
   });
   await Promise.all([
     session.send('Page.enable'),
@@ -48,5 +48,5 @@ async function openInOwnBrowser(
     }),
   ]);
   // Nobody waits for the page itself, which may take its time.
-  void session.send('Page.navigate', { url }).catch(() => {});
+  session.tell('Page.navigate', { url });
 }

@@ -51,13 +51,11 @@ export class ChromiumWindow extends EventEmitter implements Window {
   setFullScreen = (full: boolean) => this.#setState(full ? 'fullscreen' : 'normal');
 
   focus(): void {
-    void this.webContents.ready
-      .then((session) => session.send('Page.bringToFront'))
-      .catch(() => {});
+    this.webContents.command('Page.bringToFront');
   }
 
   close(): void {
-    void this.webContents.ready.then((session) => session.send('Page.close')).catch(() => {});
+    this.webContents.command('Page.close');
   }
 
   destroy = () => this.close();
