@@ -114,6 +114,19 @@ test('a stop at any moment ends the work and leaves the conversation usable', as
   expect(await conversation.run(await conversation.queue('你好'))).toContain('练习章节');
 });
 
+test('a work is deleted only after its run has ended', async () => {
+  const conversation = await openConversation(workbench, '弃稿');
+  await teachModel(workbench, '一直写', [{ tools: [runCommand('sleep 60')] }]);
+  const heard = await listen();
+  const reply = conversation.run(await conversation.queue('一直写'));
+  await heard('model-trace');
+  const { id, folderPath } = conversation.project;
+  await workbench.page.evaluate((projectId) => window.quenda?.deleteProject(projectId), id);
+  expect(existsSync(folderPath)).toBe(false);
+  expect(await reply).toContain('Run cancelled');
+  expect((await readQueue(workbench)).messages).toEqual([]);
+});
+
 test('signing out stops what is at work and pauses what waits', async () => {
   const conversation = await openConversation(workbench, '长夜');
   await teachModel(workbench, '一直写', [{ tools: [runCommand('sleep 60')] }]);

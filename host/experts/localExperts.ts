@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_EXPERT_SKILLS } from '../../shared/expertLimits';
 import { inTurn } from '../../shared/inTurn';
@@ -7,7 +6,7 @@ import { isRecord, listOf } from '../../shared/jsonValues';
 import type { ExpertRecord, LocalExpertInput, SkillBinding } from '../../shared/records/expert';
 import type { AgentRunInput } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
-import { isMissing, writeJsonFileAtomically } from '../jsonFiles';
+import { readIfPresent, writeJsonFileAtomically } from '../jsonFiles';
 import { listSkills } from '../skills/skillList';
 
 const SCHEMA_VERSION = 1;
@@ -18,12 +17,9 @@ const filePath = () => join(desktop.app.getPath('userData'), 'experts', 'local-e
 
 /** The author's own experts. A file that cannot be read is told of: saving would empty it. */
 export async function listLocalExperts(): Promise<ExpertRecord[]> {
-  const text = await readFile(filePath(), 'utf8').catch((error) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
-  if (text === undefined) return [];
-  const stored: unknown = JSON.parse(text);
+  const bytes = await readIfPresent(filePath());
+  if (!bytes) return [];
+  const stored: unknown = JSON.parse(String(bytes));
   const isKnownForm =
     isRecord(stored) && stored.schemaVersion === SCHEMA_VERSION && Array.isArray(stored.experts);
   if (!isKnownForm) throw new Error('本地专家记录格式无效。');

@@ -27,8 +27,8 @@ export function SignInDialog() {
       disabled={isSigningIn}
       onClick={() => void signIn(method)}
     >
-      <span className={styles.label}>{LOGIN_METHOD_LABELS[method]}</span>
-      {isSigningIn ? <Spinner /> : <Icon of={ArrowRight} size={14} />}
+      {LOGIN_METHOD_LABELS[method]}
+      {isSigningIn ? <Spinner size={16} /> : <Icon of={ArrowRight} />}
     </Button>
   );
   return (
@@ -42,11 +42,11 @@ export function SignInDialog() {
           <BrandAvatar />
         </div>
       }
-      title="登录 Inkloom"
+      title={<span className="brand-title">登录 Inkloom</span>}
       description={loginPromptMessage}
       width={380}
     >
-      <div className={styles.methods}>{methods.map(button)}</div>
+      <div className="sign-in">{methods.map(button)}</div>
       {state.status === 'error' && (
         <p className={styles.failure} role="alert">
           {state.error}

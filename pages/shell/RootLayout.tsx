@@ -75,7 +75,7 @@ export function RootLayout() {
     '--panel-open-w': `${columnsFor({ ...state, isPanelCollapsed: false }).panel}px`,
   } as CSSProperties;
   return (
-    <div className="app" style={widths}>
+    <div className={classes('app', isSidebarCollapsed && 'is-sidebar-collapsed')} style={widths}>
       <Sidebar />
       {isSidePage(activePage) ? (
         <SidePage key={activePage} page={activePage} />

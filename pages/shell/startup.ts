@@ -4,6 +4,7 @@ import { track } from '../stores/analytics';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
+import { isStale } from '../stores/staleness';
 import { interfaceReloadGuard } from './interfaceReloadGuard';
 import { loadLaterParts } from './laterParts';
 
@@ -35,9 +36,9 @@ function reportHiding(): () => void {
 function followModels(): () => void {
   const { refreshChatModels } = useSettingsStore.getState();
   void refreshChatModels();
-  let refreshedAt = 0;
+  let refreshedAt: number | null = null;
   const refresh = () => {
-    if (Date.now() - refreshedAt < MODEL_REFRESH_SPACING) return;
+    if (!isStale(refreshedAt, Date.now(), MODEL_REFRESH_SPACING)) return;
     refreshedAt = Date.now();
     void refreshChatModels();
   };

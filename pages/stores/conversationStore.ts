@@ -18,6 +18,7 @@ import { type ExpertPinActions, expertPinActions } from './expertPins';
 import { type FileActions, fileActions } from './fileActions';
 import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
+import { readRevertedChanges } from './revertedChanges';
 import { type SkillActions, skillActions } from './skillActions';
 import { startWorkspace } from './startWorkspace';
 import { useWorkspaceStore } from './workspaceStore';
@@ -137,7 +138,7 @@ export const useConversationStore = create<ConversationStore>()((set, get) => {
     askUserPendingRunKeys: new Set(),
     petRunContextsByKey: {},
     pendingScrollRestoreKey: null,
-    revertedFileChangeBatchKeys: new Set(),
+    revertedFileChangeBatchKeys: readRevertedChanges(),
     artifacts: [],
     files: [],
     referenceFiles: [],

@@ -3,6 +3,7 @@ import { defaultSceneDefinition } from '../../shared/scenes';
 import { bridge } from '../bridge/bridge';
 import { pickDeconstructionRun } from './deconstructionRunsStore';
 import { useProjectSiteStore } from './projectSiteStore';
+import { isStale } from './staleness';
 
 const site = () => useProjectSiteStore.getState();
 
@@ -67,4 +68,13 @@ test('the book page lands on the run that is meant, else on its book', () => {
   expect(pickDeconstructionRun(runs, { runId: '9', bookName: '乙' })?.runId).toBe('2');
   expect(pickDeconstructionRun(runs)?.runId).toBe('1');
   expect(pickDeconstructionRun([])).toBeNull();
+});
+
+test.each([
+  [null, 0, true],
+  [0, 300_000, true],
+  [0, 299_999, false],
+  [0, Number.NaN, false],
+])('what was read at %s is stale at %s: %s', (time, now, isOld) => {
+  expect(isStale(time, now)).toBe(isOld);
 });

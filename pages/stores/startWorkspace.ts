@@ -9,6 +9,7 @@ import { useAuthStore } from './authStore';
 import { useConversationStore } from './conversationStore';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
+import { isStale } from './staleness';
 import { FREE_MODE, useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
 
 const FOCUS_REFRESH_SPACING = 30_000;
@@ -137,9 +138,9 @@ function followSettings({ get, queue }: MessageRoad): void {
 
 /** Another program may have changed the works while the window was away. */
 function refreshProjectsOnFocus(refreshProjects: () => void): void {
-  let refreshedAt = 0;
+  let refreshedAt: number | null = null;
   window.addEventListener('focus', () => {
-    if (!signedInUserId() || Date.now() - refreshedAt < FOCUS_REFRESH_SPACING) return;
+    if (!signedInUserId() || !isStale(refreshedAt, Date.now(), FOCUS_REFRESH_SPACING)) return;
     refreshedAt = Date.now();
     refreshProjects();
   });

@@ -1,4 +1,4 @@
-import { access, readFile } from 'node:fs/promises';
+import { access } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { conversationQueueChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
@@ -11,7 +11,7 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunCancellation, RunReference } from '../../../shared/records/run';
 import { getDesktopAuthState } from '../../auth/authService';
 import { desktop } from '../../desktop/port';
-import { isMissing, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
 import { type Page, pushToAll } from '../../pages';
 import { listConversations } from '../../projects/conversations';
 import { readProject } from '../../projects/projectStore';
@@ -27,11 +27,7 @@ const conversationQueue = new ConversationQueue({
   read: async () => {
     // A message may count as interrupted only when nobody works on it any more.
     await endLeftoverAgents();
-    const text = await readFile(queueFile(), 'utf8').catch((error) => {
-      if (isMissing(error)) return undefined;
-      throw error;
-    });
-    return text === undefined ? null : JSON.parse(text);
+    return readJsonToChange(queueFile(), (value) => value);
   },
   write: (state) => writeJsonFileAtomically(queueFile(), state),
   changed: () => pushToAll(conversationQueueChannels.onConversationQueueChange, undefined),

@@ -77,7 +77,7 @@ async function endAll(): Promise<void> {
     if (pid > 0 && (await isAgentProgram(pid))) await endProcessTree(pid);
   }
   killAll(await findOrphans());
-  await rm(brokersFolder(), { recursive: true, force: true });
+  await rm(brokersFolder(), { recursive: true, force: true }).catch(() => {});
 }
 
 let ended: Promise<void> | undefined;

@@ -1,5 +1,5 @@
 import { ArrowUp, Ellipsis, ListEnd, X } from 'lucide-react';
-import { useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
@@ -47,8 +47,19 @@ function QueueEditor({
   readonly onClose: () => void;
 }) {
   const [text, setText] = useState(message.input.instruction);
+  const holdQueuedMessage = useConversationStore((store) => store.holdQueuedMessage);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every refresh of the queue brings the message anew.
+  useEffect(() => holdQueuedMessage(message), [message.id, holdQueuedMessage]);
+  const canSave = !controls.isBusy && text.trim() !== '';
   const save = async () => {
     if (await controls.update({ type: 'edit', id: message.id, instruction: text })) onClose();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') onClose();
+    if (event.key !== 'Enter' || event.shiftKey) return;
+    event.preventDefault();
+    if (canSave) void save();
   };
   return (
     <div className="queue-edit">
@@ -59,11 +70,12 @@ function QueueEditor({
         // biome-ignore lint/a11y/noAutofocus: the author has just asked to edit.
         autoFocus
         onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
       />
       <Button tone="quiet" isSmall onClick={onClose}>
         取消
       </Button>
-      <Button isSmall disabled={controls.isBusy || !text.trim()} onClick={save}>
+      <Button isSmall disabled={!canSave} onClick={save}>
         保存
       </Button>
     </div>
@@ -82,6 +94,7 @@ function QueueRow({
   const [isEditing, setIsEditing] = useState(false);
   const { id, status, input } = message;
   const isInterrupted = status === 'interrupted';
+  const canBeSent = isFirst && controls.isPaused && !isEditing;
   return (
     <>
       <div className="queue-row">
@@ -97,7 +110,7 @@ function QueueRow({
             未完成
           </span>
         )}
-        {isFirst && controls.isPaused && <SendButton message={message} controls={controls} />}
+        {canBeSent && <SendButton message={message} controls={controls} />}
         <Menu
           align="end"
           trigger={

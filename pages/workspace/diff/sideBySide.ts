@@ -1,4 +1,4 @@
-import { diffBody } from './diffText';
+import { splitUnifiedDiff } from './diffText';
 import { type DiffLine, diffLines } from './lineDiff';
 
 export interface ComparedRow {
@@ -26,26 +26,8 @@ export interface DiffTexts {
   readonly nextContent?: string;
 }
 
-interface Sides {
-  readonly previous?: string;
-  readonly next?: string;
-}
-
-export function splitUnifiedDiff(diff = ''): Sides {
-  if (!diff) return {};
-  const previous: string[] = [];
-  const next: string[] = [];
-  for (const line of diffBody(diff)) {
-    const isOld = line.startsWith('-');
-    const isNew = line.startsWith('+');
-    const content = isOld || isNew || line.startsWith(' ') ? line.slice(1) : line;
-    if (!isNew) previous.push(content);
-    if (!isOld) next.push(content);
-  }
-  return { previous: previous.join('\n'), next: next.join('\n') };
-}
-
-const linesOf = (text = ''): string[] => (text === '' ? [] : text.split('\n'));
+/** The line break at the end of a text belongs to its last line. */
+const linesOf = (text = ''): string[] => (text === '' ? [] : text.replace(/\n$/, '').split('\n'));
 
 /** Puts each removed line beside the added one that took its place. */
 export function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
@@ -110,8 +92,8 @@ const unchanged = (lines: readonly string[], oldOffset: number, newOffset: numbe
     newLine: newOffset + i + 1,
   }));
 
-/** The rows of a comparison. Head and tail that agree are matched first, which keeps it quick. */
-export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts): SideBySideRow[] {
+/** Compares line by line. Head and tail that agree are matched first, which keeps it quick. */
+function compareTexts({ diff, previousContent, nextContent }: DiffTexts): DiffLine[] {
   const sides = splitUnifiedDiff(diff);
   const oldLines = linesOf(previousContent ?? sides.previous);
   const newLines = linesOf(nextContent ?? sides.next);
@@ -122,15 +104,24 @@ export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts
   while (tail < shorter - head && oldLines.at(-1 - tail) === newLines.at(-1 - tail)) tail += 1;
   const oldTail = oldLines.length - tail;
   const newTail = newLines.length - tail;
-  const lines = [
+  return [
     ...unchanged(oldLines.slice(0, head), 0, 0),
     ...diffLines(oldLines.slice(head, oldTail), newLines.slice(head, newTail), head, head),
     ...unchanged(oldLines.slice(oldTail), oldTail, newTail),
   ];
-  return foldUnchangedRows(pairDiffRows(lines));
 }
 
-export const diffRowKey = (row: SideBySideRow, index: number): string =>
-  row.kind === 'fold'
-    ? `${index}-fold-${row.hiddenLines}`
-    : `${index}-${row.kind}-${row.oldLine ?? ''}-${row.newLine ?? ''}`;
+export const sideBySideRows = (texts: DiffTexts): SideBySideRow[] =>
+  foldUnchangedRows(pairDiffRows(compareTexts(texts)));
+
+export interface LineCounts {
+  readonly additions: number;
+  readonly deletions: number;
+}
+
+/** How many lines really changed. The diff of a change holds both texts whole. */
+export function countChangedLines(texts: DiffTexts): LineCounts {
+  const lines = compareTexts(texts);
+  const count = (wanted: DiffLine['kind']) => lines.filter(({ kind }) => kind === wanted).length;
+  return { additions: count('insert'), deletions: count('delete') };
+}

@@ -23,6 +23,7 @@ import { messageKey } from './messageQueue';
 import { buildPetRunContext } from './petState';
 import type { RunFlow } from './runFlow';
 import { expertDisplayName } from './runInput';
+import { stoppedReplyId } from './stopRun';
 
 const STOPPED_ELSEWHERE = '任务已停止，队列已暂停';
 const FAILED = '执行失败，队列已暂停，请检查结果后继续';
@@ -210,10 +211,21 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
     pet.set('failed', 'agent-run-failed');
   };
 
+  /** The host keeps what a stopped run had said and written. */
+  const settleStoppedHere = ({ id, key }: Run, stored: readonly ThreadMessage[] = []) => {
+    const reply = stored.find(({ runId, failure }) => runId === id && failure);
+    if (!reply) return;
+    threads.updateMessages(key, (messages) =>
+      messages.map((message) => (message.id === stoppedReplyId(id) ? reply : message)),
+    );
+  };
+
   const fail = async (run: Run, error: unknown) => {
-    if (!isCurrent(run)) return;
     const stored = await readThread(run);
-    if (!isCurrent(run)) return;
+    if (!isCurrent(run)) {
+      settleStoppedHere(run, stored);
+      return;
+    }
     const isStop =
       errorText(error).includes(`RunCancelledError: Run cancelled: ${run.id}`) &&
       stored?.some(

@@ -1,5 +1,5 @@
 import { conversationKey } from '../../../shared/conversationKey';
-import type { ConversationQueueCommand } from '../../../shared/records/messageQueue';
+import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import type { QuestionAnswer } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
 import type { ConversationStoreAccess } from '../../stores/conversationStore';
@@ -21,6 +21,8 @@ export interface MessageActions {
   handleSubmit(event?: { readonly preventDefault: () => void }, text?: string): Promise<void>;
   cancelGeneration(): void;
   updateMessageQueue(command: ConversationQueueCommand): Promise<boolean>;
+  /** Keeps a message from starting while it is edited. Answers how to let it go. */
+  holdQueuedMessage(message: QueuedMessage): () => void;
   /** Whether the run took the answers. */
   answerAskUser(
     runId: string | undefined,
@@ -81,6 +83,7 @@ export function messageRoad(access: ConversationStoreAccess) {
     handleSubmit: messageSending(flow, queue),
     cancelGeneration,
     updateMessageQueue: queue.updateMessageQueue,
+    holdQueuedMessage: queue.holdQueuedMessage,
     answerAskUser: async (runId, requestId, answers) => {
       if (!runId || !requestId) return false;
       return (await bridge.answerAskUserQuestion(runId, requestId, answers)).accepted;

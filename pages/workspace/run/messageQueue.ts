@@ -62,6 +62,8 @@ export function messageQueue(
   const startingKeys = new Set<string>();
   /** Runs whose reply this page has seen through; the host's log has nothing new to say of them. */
   const ownRunIds = new Set<string>();
+  /** Messages that the author is rewriting just now. */
+  const editedIds = new Set<string>();
   let refreshes = 0;
 
   const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
@@ -135,7 +137,8 @@ export function messageQueue(
   function drainConversationQueue(key: string): void {
     if (isHeldBack(key)) return;
     const message = firstQueued(key, get().messageQueue);
-    if (!message || !get().projects.some(({ id }) => id === message.input.projectId)) return;
+    if (!message || editedIds.has(message.id)) return;
+    if (!get().projects.some(({ id }) => id === message.input.projectId)) return;
     presentation.completeFinalPresentation(key);
     // What still appears calls again when it is done.
     if (presentation.hasPendingTypewriter(key)) return;
@@ -163,6 +166,14 @@ export function messageQueue(
   /** Tells the host too, so that the conversation waits in every window. */
   function pause({ projectId, conversationId = '' }: AgentRunInput): void {
     command({ type: 'pause', projectId, conversationId }).catch(() => {});
+  }
+
+  function holdQueuedMessage({ id, input }: QueuedMessage): () => void {
+    editedIds.add(id);
+    return () => {
+      editedIds.delete(id);
+      drainConversationQueue(messageKey({ input }));
+    };
   }
 
   async function syncQueuedModels(): Promise<void> {
@@ -209,6 +220,7 @@ export function messageQueue(
     pause,
     refreshMessageQueue,
     drainConversationQueue,
+    holdQueuedMessage,
     updateMessageQueue,
     syncQueuedModels,
   };

@@ -5,6 +5,9 @@ import { isPlaceholder } from '../threadMessage';
 import { type MessageQueue, messageKey } from './messageQueue';
 import type { RunFlow } from './runFlow';
 
+/** The reply of a stopped run, until the host has written down what became of it. */
+export const stoppedReplyId = (runId: string): string => `cancelled-${runId}`;
+
 /** Ends the run of the shown conversation. The thread says so at once, whatever the host does. */
 export function runStopping(flow: RunFlow, queue: MessageQueue) {
   const { get, threads, presentation, scroll, pet, pauseReasons, currentKey } = flow;
@@ -35,12 +38,12 @@ export function runStopping(flow: RunFlow, queue: MessageQueue) {
     threads.setStatus(project.id, conversation.id, 'idle');
     const at = new Date().toISOString();
     threads.updateMessages(key, (messages) =>
-      messages.map(({ pendingAnswerText: _, ...message }) =>
+      messages.map(({ pendingAnswerText: answer = '', ...message }) =>
         isPlaceholder(message)
           ? {
               ...message,
-              id: `cancelled-${runId}`,
-              content: '已结束本次对话。',
+              id: stoppedReplyId(runId),
+              content: `${answer}\n\n已结束本次对话。`.trim(),
               presentationPhase: 'completed',
               events: [
                 ...(message.events ?? []),

@@ -55,6 +55,7 @@ export function createThreadScroll(host: ThreadScrollHost) {
   /** Where our own last scroll led. The text may have grown since, but the view never moves up. */
   let ownTop = 0;
   let requestedKey: string | null = null;
+  let isAtEnd = true;
 
   const changePositions = (change: () => void) => {
     change();
@@ -80,6 +81,12 @@ export function createThreadScroll(host: ThreadScrollHost) {
     ownTop = target;
     element.scrollTo({ top: target, behavior: 'instant' });
   };
+
+  /** The queue of messages and the composer grow over the thread: its end stays in view. */
+  const resizing = new ResizeObserver(() => {
+    const key = host.currentKey();
+    if (key && isAtEnd) scrollToBottom(key);
+  });
 
   const onAuthorInput = () => {
     isByAuthor = true;
@@ -112,13 +119,15 @@ export function createThreadScroll(host: ThreadScrollHost) {
         element?.removeEventListener(type, listener as EventListener);
         next?.addEventListener(type, listener as EventListener, { passive: true });
       }
+      if (element) resizing.unobserve(element);
+      if (next) resizing.observe(next);
       element = next;
     },
 
     handleThreadScroll() {
       const key = host.currentKey();
       if (!element || !key) return;
-      const isAtEnd = isAtBottom(element);
+      isAtEnd = isAtBottom(element);
       const { scrollTop } = element;
       if (isByAuthor) {
         savePlace(key, isAtEnd ? undefined : placeOf(element));
@@ -154,6 +163,7 @@ export function createThreadScroll(host: ThreadScrollHost) {
       }
       const saved = following.has(key) ? undefined : positions.get(key);
       isByAuthor = false;
+      isAtEnd = saved === undefined;
       if (saved === undefined || !scrollToPlace(element, saved)) scrollToBottom(key);
       host.clearPendingRestore();
       return true;

@@ -1,0 +1,51 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { AgentRunInput } from '../../../shared/records/run';
+import { createRunMessageSnapshot } from '../../../shared/runMessage';
+import { writeJsonFile } from '../../jsonFiles';
+import type { Page } from '../../pages';
+import { appendConversationMessage } from '../../projects/conversations';
+import { requireProject } from '../../projects/projectStore';
+import { runDir } from '../../projects/runRecords';
+import { prepareImageReferences } from '../../workspace/images';
+import type { ActiveAgentRun } from '../activeRuns';
+import { type AgentRun, createAgentRun } from './agentRun';
+import { chooseConversation } from './chosenConversation';
+import { markActiveRun, markRun } from './runLatency';
+
+/** Finds the message's place and stores what came with it, before anything else is recorded. */
+export async function openRun(
+  given: AgentRunInput,
+  missingSkills: readonly string[],
+  active: ActiveAgentRun,
+  page: Page | undefined,
+): Promise<AgentRun> {
+  const project = await requireProject(given.projectId);
+  markActiveRun(active, 'run.project.loaded');
+  const { conversation, warning } = await chooseConversation(project, given);
+  const input: AgentRunInput = {
+    ...given,
+    references: await prepareImageReferences(given.references, project, conversation.id),
+    conversationId: conversation.id,
+    runMessage: createRunMessageSnapshot(given.instruction, given.messageSource ?? 'manual'),
+  };
+  const run = createAgentRun({ project, conversationId: conversation.id, input, active }, page);
+  markRun(run, 'run.conversation.resolved');
+  if (missingSkills.length > 0) {
+    const names = missingSkills.join('、');
+    const message = `专家的以下 Skill 当前不可用，已跳过：${names}`;
+    await run.record({ type: 'warning', message });
+  }
+  if (warning) await run.record({ type: 'warning', message: warning });
+  await writeJsonFile(join(runDir(project, run.id), 'input.json'), { input, project });
+  await appendConversationMessage(project, conversation.id, {
+    type: 'message',
+    id: randomUUID(),
+    role: 'user',
+    createdAt: new Date().toISOString(),
+    content: input.instruction,
+    attachments: input.references,
+    runId: run.id,
+  });
+  return run;
+}
