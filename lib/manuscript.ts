@@ -1,3 +1,4 @@
+import { byCodeUnits } from '../shared/codeUnits';
 import type { SceneDefinition } from '../shared/scenes';
 
 export { countWords as countChapterWords } from '../shared/wordCounts';
@@ -43,8 +44,6 @@ export function parseChapterName(fileName: string): ParsedChapterName {
   const title = rest.replace(TITLE_SEPARATORS, ' ').trim();
   return { number, numberLabel, title, displayName: `第 ${numberLabel} 章 ${title}`.trimEnd() };
 }
-
-const byCodeUnits = (left: string, right: string) => Number(left > right) - Number(left < right);
 
 /** Numbered chapters by number, then the others; file names decide a tie, the same in every locale. */
 export function sortChapterEntries<T extends { readonly name: string }>(

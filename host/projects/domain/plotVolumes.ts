@@ -1,3 +1,4 @@
+import { byCodeUnits } from '../../../shared/codeUnits';
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
@@ -27,7 +28,7 @@ export function sortPlotPaths(paths: readonly string[]): string[] {
     path.replace(numeral, (found) => String(valueOfNumeral(found)).padStart(9, '0'));
   return paths
     .map((path) => ({ path, key: keyOf(path) }))
-    .sort((left, right) => Number(left.key > right.key) - Number(left.key < right.key))
+    .sort((a, b) => byCodeUnits(a.key, b.key))
     .map(({ path }) => path);
 }
 

@@ -1,5 +1,6 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { byCodeUnits } from '../../../shared/codeUnits';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { excludedProjectDirectoryNames } from '../../constants';
 
@@ -21,9 +22,6 @@ const READS_AT_ONCE = 32;
 
 const isSkipped = (folder: string) =>
   (folder.startsWith('.') && folder !== '.inkloom') || excludedProjectDirectoryNames.has(folder);
-
-const byCodeUnits = (left: ProjectScanEntry, right: ProjectScanEntry) =>
-  Number(left.relPath > right.relPath) - Number(left.relPath < right.relPath);
 
 /** The files of a project. Links are never followed. */
 export async function scanProject(root: string): Promise<ProjectScan> {
@@ -49,7 +47,9 @@ export async function scanProject(root: string): Promise<ProjectScan> {
     const status = await stat(join(root, relPath)).catch(() => undefined);
     return status && { relPath, mtimeMs: Math.trunc(status.mtimeMs), size: status.size };
   });
-  const entries = found.filter((entry) => entry !== undefined).sort(byCodeUnits);
+  const entries = found
+    .filter((entry) => entry !== undefined)
+    .sort((a, b) => byCodeUnits(a.relPath, b.relPath));
   return { entries, isComplete };
 }
 

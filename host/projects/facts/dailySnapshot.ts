@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { byCodeUnits } from '../../../shared/codeUnits';
 import { isRecord } from '../../../shared/jsonValues';
 import type { Milestone } from '../../../shared/milestones';
 import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
@@ -51,7 +52,7 @@ export async function readDailySnapshot(projectId: string): Promise<DailySnapsho
 
 export const upsertDailyEntry = (days: readonly DailyEntry[], entry: DailyEntry): DailyEntry[] =>
   [...days.filter(({ date }) => date !== entry.date), entry].sort((a, b) =>
-    a.date < b.date ? -1 : 1,
+    byCodeUnits(a.date, b.date),
   );
 
 /** A write that fails leaves the file as it was; the next count writes again. */

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { newestFirst } from '../../../shared/newestFirst';
 import type { FactsChange, ProjectFacts } from '../../../shared/records/facts';
 import { writeJsonFileAtomically } from '../../jsonFiles';
 import { projectStateRoot } from '../stateRoots';
@@ -30,9 +31,7 @@ function buildChanges({ recentRuns, recent }: ProjectOverview): FactsChange[] {
     at: date,
     targetPage: '',
   }));
-  return [...runs, ...milestones]
-    .sort((a, b) => (a.at === b.at ? 0 : a.at < b.at ? 1 : -1))
-    .slice(0, CHANGES_LIMIT);
+  return [...runs, ...milestones].sort((a, b) => newestFirst(a.at, b.at)).slice(0, CHANGES_LIMIT);
 }
 
 export function buildProjectFacts(
