@@ -7,7 +7,7 @@ import { createBusinessCodexTools } from '../host/agent/tools/codexBusinessTools
 import { startCodexTools, toolServer } from '../host/agent/tools/codexTools';
 import type { RunToolHandlers } from '../host/agent/tools/runTools';
 import type { DesktopAiAccess } from '../shared/records/aiAccess';
-import type { ProjectRecord } from '../shared/records/project';
+import { workIn } from './sampleWorks';
 
 export interface AgentTurn {
   /** The work that the agent works on. */
@@ -44,13 +44,6 @@ async function signIn(service: string): Promise<string> {
   const session = await post(`${service}/api/desktop-auth/exchange`, { state, code, codeVerifier });
   return session.token;
 }
-
-/** What the tools need to know of a work; here it has no records. */
-const workIn = (folderPath: string): ProjectRecord => {
-  const now = new Date().toISOString();
-  const names = { id: 'turn', name: 'turn', description: '' };
-  return { ...names, createdAt: now, updatedAt: now, scene: 'novel', folderPath };
-};
 
 /** Lets the real agent program work on the models of a service, without a window or a project. */
 export async function openAgent(service: string) {

@@ -1,5 +1,13 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { ProjectRecord } from '../shared/records/project';
+
+/** A work that lies in the folder and has no records yet. */
+export function workIn(folderPath: string, id = 'wudu'): ProjectRecord {
+  const now = new Date().toISOString();
+  const names = { id, name: '雾渡', description: '' };
+  return { ...names, createdAt: now, updatedAt: now, scene: 'novel', folderPath };
+}
 
 /** The documents of a work: their text by their path in the project folder. */
 export type Documents = Readonly<Record<string, string>>;

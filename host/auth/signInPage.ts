@@ -1,17 +1,21 @@
-import { SIGN_IN_SITE } from '../addresses';
+import { SIGN_IN_ORIGIN } from '../addresses';
 import { desktop } from '../desktop/port';
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost'];
 
 /** The address of the sign-in page, once it is sure that it is one. */
-export function checkedSignInAddress(address: string, site: string, isDevLaunch: boolean): string {
+export function checkedSignInAddress(
+  address: string,
+  origin: string,
+  isDevLaunch: boolean,
+): string {
   const url = new URL(address);
   const isSafe =
     url.protocol === 'https:' ||
     (isDevLaunch && url.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname));
   if (!isSafe) throw new Error('授权地址必须使用 HTTPS');
   const isSignInPage =
-    url.origin === new URL(site).origin &&
+    url.origin === origin &&
     !url.username &&
     !url.password &&
     url.pathname.startsWith('/desktop-auth');
@@ -21,5 +25,5 @@ export function checkedSignInAddress(address: string, site: string, isDevLaunch:
 
 export const openAccountLogin = async (address: string): Promise<void> =>
   desktop.shell.openExternal(
-    checkedSignInAddress(address, SIGN_IN_SITE, process.env.INKLOOM_DESKTOP_DEV === '1'),
+    checkedSignInAddress(address, SIGN_IN_ORIGIN, process.env.INKLOOM_DESKTOP_DEV === '1'),
   );

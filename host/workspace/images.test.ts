@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { workIn } from '../../e2e/sampleWorks';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunReference } from '../../shared/records/run';
 import { projectStateRoot } from '../projects/stateRoots';
@@ -23,18 +24,8 @@ let folder: string;
 let project: ProjectRecord;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'inkloom-images-'));
-  const work = join(folder, '雾渡');
-  await mkdir(work);
-  const at = new Date().toISOString();
-  project = {
-    id: 'wudu',
-    name: '雾渡',
-    description: '',
-    createdAt: at,
-    updatedAt: at,
-    scene: 'novel',
-    folderPath: work,
-  };
+  project = workIn(join(folder, '雾渡'));
+  await mkdir(project.folderPath);
 });
 afterAll(() => rm(folder, { recursive: true, force: true }));
 

@@ -22,7 +22,8 @@ export interface CodexProgramInput {
 
 /** How long a program that was told to stop has for its running commands. */
 const STOP_GRACE_MS = 2_500;
-const MAX_COMPLAINTS = 16_000;
+/** The reason stands at the end of what the program complains of. */
+const MAX_COMPLAINTS = 2_400;
 
 /** One `key=value` for every leaf: a JSON value of these kinds reads the same in TOML. */
 const toOverrides = (config: JsonRecord, prefix = ''): string[] =>

@@ -1,19 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { collectCalls } from './calledTools';
 import { createFrameReader } from './eventFrames';
-import { type ToolDefinition, toolDefinitions } from './toolDefinitions';
+import { toolDefinitions } from './toolDefinitions';
 
 /** Hears a model think and speak; every call is awaited. */
 export interface ReasoningHooks {
   onDelta(delta: string, itemId: string): Promise<void>;
   onDone(text: string, itemId: string): Promise<void>;
   onAnswer?(delta: string, itemId: string): Promise<void>;
-}
-
-interface ToolCall {
-  id: string;
-  name: string;
-  arguments: string;
 }
 
 /** The agent program gives up a stream that says nothing for five minutes. */
@@ -23,42 +18,6 @@ const textIn = (value: unknown) => (typeof value === 'string' ? value : '');
 
 const toEvent = (type: string, fields: JsonRecord) =>
   `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
-
-/** What a tool that takes free text gets: the wrapped text, or all of it when nothing wraps it. */
-function freeTextOf(args: string): string {
-  try {
-    const { input } = JSON.parse(args);
-    return typeof input === 'string' ? input : args;
-  } catch {
-    return args;
-  }
-}
-
-function toCallItem(call: ToolCall, tools: readonly ToolDefinition[]): JsonRecord {
-  if (!call.id || !call.name) throw new Error('模型工具调用不完整');
-  const tool = tools.find(({ wireName }) => wireName === call.name);
-  if (!tool) throw new Error('模型请求了未注册的工具');
-  const common = {
-    call_id: call.id,
-    name: tool.name,
-    ...(tool.namespace && { namespace: tool.namespace }),
-    status: 'completed',
-  };
-  return tool.type === 'custom'
-    ? {
-        type: 'custom_tool_call',
-        id: `ct_${call.id}`,
-        ...common,
-        input: freeTextOf(call.arguments),
-      }
-    : {
-        type: 'function_call',
-        id: `fc_${call.id}`,
-        ...common,
-        // The agent program drops empty arguments, and a tool refuses a call without any.
-        arguments: call.arguments.trim() ? call.arguments : '{}',
-      };
-}
 
 const toUsage = (usage: JsonRecord) => {
   const { prompt_tokens_details: input, completion_tokens_details: output } = usage;
@@ -90,7 +49,7 @@ export async function* chatToResponses(
   const onAnswer = tools.length > 0 ? hooks?.onAnswer : undefined;
 
   const output: JsonRecord[] = [];
-  const calls = new Map<unknown, ToolCall>();
+  const calls = collectCalls(tools);
   let nextIndex = 0;
   let messageIndex: number | undefined;
   let reasoningIndex: number | undefined;
@@ -157,16 +116,6 @@ export async function* chatToResponses(
     await hooks?.onDelta(delta, liveId);
   }
 
-  const collectCall = (part: JsonRecord, position: number) => {
-    const key = part.index ?? position;
-    const call = calls.get(key) ?? { id: '', name: '', arguments: '' };
-    const piece = isRecord(part.function) ? part.function : {};
-    call.id = textIn(part.id) || call.id;
-    call.name += textIn(piece.name);
-    call.arguments += textIn(piece.arguments);
-    calls.set(key, call);
-  };
-
   async function* tellChunk(chunk: JsonRecord) {
     if (chunk.error) {
       throw new Error((isRecord(chunk.error) && textIn(chunk.error.message)) || '模型请求失败');
@@ -178,7 +127,7 @@ export async function* chatToResponses(
       const { content, reasoning_content, reasoning_summary, tool_calls } = choice.delta;
       yield* tellText(textIn(content));
       yield* tellReasoning(textIn(reasoning_content), textIn(reasoning_summary));
-      listOf(tool_calls).filter(isRecord).forEach(collectCall);
+      listOf(tool_calls).filter(isRecord).forEach(calls.add);
     }
   }
 
@@ -234,7 +183,7 @@ export async function* chatToResponses(
     });
   }
   yield* tellFinishedReasoning();
-  for (const call of calls.values()) yield finishItem(nextIndex++, toCallItem(call, tools));
+  for (const call of calls.items()) yield finishItem(nextIndex++, call);
   yield toEvent('response.completed', {
     response: { ...response, status: 'completed', output, usage: toUsage(usage) },
   });

@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { workIn } from '../../../e2e/sampleWorks';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { type BusinessToolsInput, createBusinessCodexTools } from './codexBusinessTools';
@@ -32,17 +33,8 @@ beforeAll(async () => {
   await new Promise<void>((ready) => relay.listen(0, '127.0.0.1', ready));
   baseUrl = `http://127.0.0.1:${(relay.address() as AddressInfo).port}/v1`;
   folder = await mkdtemp(join(tmpdir(), 'inkloom-tools-'));
-  await mkdir(join(folder, '雾渡'));
-  const at = new Date().toISOString();
-  project = {
-    id: 'wudu',
-    name: '雾渡',
-    description: '',
-    createdAt: at,
-    updatedAt: at,
-    scene: 'novel',
-    folderPath: join(folder, '雾渡'),
-  };
+  project = workIn(join(folder, '雾渡'));
+  await mkdir(project.folderPath);
 });
 beforeEach(() => {
   asked.length = 0;
