@@ -132,6 +132,19 @@ describe('running', () => {
     await queue.run('u', '1', done);
   });
 
+  test('a run that ends on a full disk leaves the conversation usable', async () => {
+    await send('1');
+    const run = openRun('1');
+    await run.started;
+    isDiskFull = true;
+    run.end();
+    await expect(run.ended).rejects.toThrow('磁盘已满');
+    isDiskFull = false;
+    expect((await list()).messages).toEqual([]);
+    await send('2');
+    await queue.run('u', '2', done);
+  });
+
   test('a stop is seen at once, and counts even when the run still ends well', async () => {
     await send('1');
     const run = openRun('1');

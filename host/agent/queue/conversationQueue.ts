@@ -43,13 +43,17 @@ export class ConversationQueue {
 
   constructor(private readonly storage: QueueStorage) {}
 
-  /** One change at a time. What could not be stored does not count. */
+  /**
+   * One change at a time. What could not be stored does not count, unless it has happened already: a
+   * run that is over is over, also on a full disk.
+   */
   private transaction(
     work: (state: ConversationQueueState) => ConversationQueueState,
-    notify = true,
+    { notify = true, hasHappened = false } = {},
   ): Promise<ConversationQueueState> {
     const result = this.tail.then(async () => {
       const next = work(this.state ?? (await this.load()));
+      if (hasHappened) this.state = next;
       if (notify) await this.storage.write(next);
       this.state = next;
       if (notify) this.storage.changed();
@@ -73,7 +77,7 @@ export class ConversationQueue {
   ): Promise<ConversationQueueSnapshot> {
     const state = await this.transaction(
       (current) => applyQueueCommand(current, owner, command, projectPaths),
-      command.type !== 'list',
+      { notify: command.type !== 'list' },
     );
     return queueOf(state, owner);
   }
@@ -97,7 +101,7 @@ export class ConversationQueue {
     this.completions.set(runId, new Promise((resolve) => (complete = resolve)));
     this.active.add(key);
     const settle = (isDone: boolean) =>
-      this.transaction((state) => settleMessage(state, owner, id, isDone));
+      this.transaction((state) => settleMessage(state, owner, id, isDone), { hasHappened: true });
     try {
       const result = await execute(input).catch(async (error) => {
         await settle(false);
@@ -121,9 +125,12 @@ export class ConversationQueue {
   async cancelRun(runId: string): Promise<boolean> {
     // A run at work looks here between its steps, and must not have to wait for the file.
     this.cancelled.add(runId);
-    const state = await this.transaction((current) => cancelMessage(current, runId));
-    if (!this.completions.has(runId)) this.cancelled.delete(runId);
-    return findRun(state, runId) !== undefined;
+    try {
+      const state = await this.transaction((current) => cancelMessage(current, runId));
+      return findRun(state, runId) !== undefined;
+    } finally {
+      if (!this.completions.has(runId)) this.cancelled.delete(runId);
+    }
   }
 
   async pauseAll(reason: string): Promise<void> {
