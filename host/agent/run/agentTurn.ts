@@ -74,11 +74,9 @@ export async function runCodex(
   input: AgentRunInput,
   goalDirective?: string,
 ): Promise<TurnResult> {
-  const [access, gateway, appConfig] = await Promise.all([
-    requestAccess(run, input),
-    resolveModelGatewayConfig(),
-    getAppConfig(),
-  ]);
+  // Settings that cannot be used end the turn before there is a token that nobody would take back.
+  const gateway = await resolveModelGatewayConfig();
+  const [access, appConfig] = await Promise.all([requestAccess(run, input), getAppConfig()]);
   throwIfCancelled(run.active);
   const images = imagePathsFromReferences(input.references);
   checkImages(images.length, access, gateway);

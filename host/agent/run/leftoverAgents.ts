@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { isRecord } from '../../../shared/jsonValues';
 import { desktop } from '../../desktop/port';
 import { readJsonFile, writeJsonFile } from '../../jsonFiles';
-import { endProcessTree, killAll } from '../codex/processTree';
+import { endProcessTree, endWithHost, killAll } from '../codex/processTree';
 
 const execute = promisify(execFile);
 const MOST_OUTPUT = 64 * 1024 * 1024;
@@ -23,7 +23,7 @@ const running = new Map<string, number>();
 function askAllToEnd(): void {
   for (const pid of running.values()) {
     try {
-      process.kill(pid, 'SIGINT');
+      endWithHost(pid);
     } catch {
       // It has ended by itself.
     }
@@ -50,7 +50,9 @@ async function isAgentProgram(pid: number): Promise<boolean> {
     process.platform === 'win32'
       ? ['tasklist', ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH']]
       : ['ps', ['-p', `${pid}`, '-o', 'comm=']];
-  const { stdout } = await execute(tool as string, args as string[]).catch(() => ({ stdout: '' }));
+  const { stdout } = await execute(tool as string, args as string[], { windowsHide: true }).catch(
+    () => ({ stdout: '' }),
+  );
   return stdout.includes('codex');
 }
 

@@ -10,6 +10,10 @@ test.each([
   [`/bin/zsh -c "echo \\"a\\" && cat 'b c.md'"`, `echo "a" && cat 'b c.md'`],
   [`bash -lc 'it'"'"'s'`, "it's"],
   ['/bin/bash -lc ls', 'ls'],
+  [
+    `'C:\\Program Files\\PowerShell\\7\\pwsh.exe' -NoProfile -Command 'try { [Console]::OutputEncoding=[System.Text.Encoding]::UTF8 } catch {}\nGet-Content a.md'`,
+    'Get-Content a.md',
+  ],
   ['cat a.md', 'cat a.md'],
   ["bash -lc 'open", "bash -lc 'open"],
 ])('the agent ran %s', (wrapped, expected) => {

@@ -1,4 +1,8 @@
-const SHELL = /(?:^|[/\\])(?:ba|z|da)?sh$/;
+const SHELL = /(?:^|[/\\])(?:(?:ba|z|da)?sh|(?:pwsh|powershell)(?:\.exe)?)$/i;
+const OPTION = /^-(?:l?c|NoProfile|Command)$/i;
+
+/** Stands before every command that the agent gives to PowerShell. */
+const ENCODING_LINE = /^try \{ \[Console\]::OutputEncoding=.*\n/;
 
 /** The words of a command line as a POSIX shell reads them; undefined when a quote stays open. */
 export function splitShellWords(command: string): string[] | undefined {
@@ -26,10 +30,14 @@ export function splitShellWords(command: string): string[] | undefined {
   return word === undefined ? words : [...words, word];
 }
 
-/** The agent wraps what it runs as `/bin/bash -lc '…'`. The author should see the command itself. */
+/**
+ * The agent wraps what it runs, as `/bin/bash -lc '…'` or `pwsh.exe -NoProfile -Command '…'`. The
+ * author should see the command itself.
+ */
 export function unwrapShellCommand(command: string): string {
-  const words = splitShellWords(command) ?? [];
-  const [shell = '', option, inner] = words;
-  const isWrapped = words.length === 3 && SHELL.test(shell) && /^-l?c$/.test(option ?? '');
-  return isWrapped && inner !== undefined ? inner : command;
+  const [shell = '', ...options] = splitShellWords(command) ?? [];
+  const inner = options.pop();
+  const isWrapped =
+    SHELL.test(shell) && options.length > 0 && options.every((option) => OPTION.test(option));
+  return isWrapped && inner ? inner.replace(ENCODING_LINE, '') : command;
 }

@@ -4,6 +4,8 @@ import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { createDesktopAiAccess } from '../../auth/authService';
+import { resolveModelGatewayConfig } from '../../modelGateway/modelGatewayService';
 import {
   createConversation,
   listConversations,
@@ -26,10 +28,10 @@ const grant = {
 vi.mock('../../appConfig', () => ({ getAppConfig: async () => ({ values: {} }) }));
 vi.mock('../../auth/authService', () => ({
   getDesktopAuthState: async () => ({ status: 'signed-in', user: { id: 'u' } }),
-  createDesktopAiAccess: async () => grant,
+  createDesktopAiAccess: vi.fn(async () => grant),
 }));
 vi.mock('../../modelGateway/modelGatewayService', () => ({
-  resolveModelGatewayConfig: async () => ({ mode: 'managed' }),
+  resolveModelGatewayConfig: vi.fn(async () => ({ mode: 'managed' })),
 }));
 vi.mock('../codex/executeCodex');
 
@@ -245,6 +247,15 @@ describe('a run that fails', () => {
       content: `# 对话执行失败\n失败原因：${failureReason}\n本轮已写入：正文/${runId}.md`,
     });
     expect((await listConversations(project.id))[0]?.status).toBe('failed');
+  });
+
+  test('for want of usable settings asks the service for no token', async () => {
+    const message = '自定义网关配置已损坏，请清除后重新填写。';
+    vi.mocked(resolveModelGatewayConfig).mockRejectedValueOnce(new Error(message));
+    vi.mocked(createDesktopAiAccess).mockClear();
+    await expect(start('写')).rejects.toThrow(message);
+    expect(createDesktopAiAccess).not.toHaveBeenCalled();
+    expect(await lastMessage()).toMatchObject({ failure: { failureReason: message } });
   });
 
   test.each([

@@ -27,12 +27,6 @@ export async function openTurnTools(
   const projectId = run.project.id;
   const brokerRoot = join(brokerFolder(run.id), 'ask');
   const caller = { runId: run.id, parentRunToken: randomUUID() };
-  const questions = startAskUserToolBroker({
-    brokerRoot,
-    runId: run.id,
-    recordParentEvent: run.record,
-  });
-  run.active.questions = questions;
   const tools = createBusinessCodexTools({
     access,
     input,
@@ -47,6 +41,12 @@ export async function openTurnTools(
     onImages: (files) => run.record({ type: 'generated-image', files }),
   });
   const endpoint = await startCodexTools(tools, signal);
+  const questions = startAskUserToolBroker({
+    brokerRoot,
+    runId: run.id,
+    recordParentEvent: run.record,
+  });
+  run.active.questions = questions;
   return {
     names: tools.map(({ name }) => name),
     endpoint,
