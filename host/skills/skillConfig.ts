@@ -6,7 +6,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { SkillHubConfig } from '../../shared/records/skill';
 import { DEFAULT_SKILL_HUB_URL, LEGACY_GITHUB_SKILL_HUB_URL } from '../constants';
 import { desktop } from '../desktop/port';
-import { readJsonFile, writeJsonFile } from '../jsonFiles';
+import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
 import { workspaceFolder } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';
 import { projectStateRootOf } from '../projects/stateRoots';
@@ -21,8 +21,8 @@ const localFolder = (project: ProjectRecord, setting: unknown) =>
 
 const recordOf = <T>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, T>;
 
-export async function readSkillHubConfig(project: ProjectRecord): Promise<SkillHubConfig> {
-  const stored = recordOf(await readJsonFile(configPath(project)));
+async function toConfig(project: ProjectRecord, value: unknown): Promise<SkillHubConfig> {
+  const stored = recordOf(value);
   const hubUrl = textOf(stored.hubUrl);
   const config: SkillHubConfig = {
     hubUrl: !hubUrl || hubUrl === LEGACY_GITHUB_SKILL_HUB_URL ? DEFAULT_SKILL_HUB_URL : hubUrl,
@@ -36,6 +36,9 @@ export async function readSkillHubConfig(project: ProjectRecord): Promise<SkillH
   return config;
 }
 
+export const readSkillHubConfig = async (project: ProjectRecord): Promise<SkillHubConfig> =>
+  toConfig(project, await readJsonFile(configPath(project)));
+
 /** Changes of one project's settings take turns, each on what the one before it left. */
 export function updateSkillHubConfig(
   project: ProjectRecord,
@@ -43,8 +46,9 @@ export function updateSkillHubConfig(
 ): Promise<SkillHubConfig> {
   const path = configPath(project);
   return inTurn(path, async () => {
-    const config = change(await readSkillHubConfig(project));
-    await writeJsonFile(path, config);
+    const stored = await readJsonToChange(path, (value) => (isRecord(value) ? value : null));
+    const config = change(await toConfig(project, stored));
+    await writeJsonFileAtomically(path, config);
     return config;
   });
 }

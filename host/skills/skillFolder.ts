@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { basename, join, win32 } from 'node:path';
-import { isRecord, listOf, textOf } from '../../shared/jsonValues';
+import { isRecord, textsOf } from '../../shared/jsonValues';
 import { fileExists, readJsonFile } from '../jsonFiles';
 
 export type SkillSource = 'builtin' | 'local';
@@ -46,9 +46,7 @@ export function parseSkillFrontmatter(text: string): Readonly<Record<string, str
 
 const stringOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
-const uniqueTexts = (value: unknown) => [
-  ...new Set(listOf(value).flatMap((entry) => textOf(entry) ?? [])),
-];
+const uniqueTexts = (value: unknown) => [...new Set(textsOf(value))];
 
 const positiveWhole = (value: unknown) => {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
