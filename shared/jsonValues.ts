@@ -13,3 +13,7 @@ export const isFilledText = (value: unknown): value is string =>
 /** The text without the white space around it; a blank one, or another value, counts as absent. */
 export const textOf = (value: unknown): string | undefined =>
   isFilledText(value) ? value.trim() : undefined;
+
+/** The texts of a list, without blank ones and other values. */
+export const textsOf = (value: unknown): string[] =>
+  listOf(value).flatMap((entry) => textOf(entry) ?? []);

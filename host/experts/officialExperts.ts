@@ -1,5 +1,5 @@
 import { fallbackExperts } from '../../shared/builtInExperts';
-import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf, textOf, textsOf } from '../../shared/jsonValues';
 import type { ExpertRecord } from '../../shared/records/expert';
 import { ACCOUNT_BASE_URL } from '../addresses';
 
@@ -12,9 +12,7 @@ const address = (
   `${ACCOUNT_BASE_URL}/api/experts`
 ).trim();
 
-const uniqueTexts = (value: unknown) => [
-  ...new Set(listOf(value).flatMap((entry) => textOf(entry) ?? [])),
-];
+const uniqueTexts = (value: unknown) => [...new Set(textsOf(value))];
 
 function toExpert(record: JsonRecord): ExpertRecord | undefined {
   const name = textOf(record.name);

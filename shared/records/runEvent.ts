@@ -127,6 +127,9 @@ export type RunEvent = EventsOf<EventFields>[keyof EventFields];
 export type RunStreamEvent = EventsOf<StreamFields>[keyof StreamFields];
 export type PushedRunEvent = RunEvent | RunStreamEvent;
 
+/** An event before anybody has noted when it happened. */
+export type Untimed<Event> = Event extends unknown ? Omit<Event, 'at'> : never;
+
 export type RunEventOf<Type extends PushedRunEvent['type']> = Extract<
   PushedRunEvent,
   { readonly type: Type }

@@ -2,7 +2,12 @@ import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, type JsonRecord, textOf } from '../../../shared/jsonValues';
-import type { AskUserQuestion, QuestionAnswer, RunEventOf } from '../../../shared/records/runEvent';
+import type {
+  AskUserQuestion,
+  QuestionAnswer,
+  RunEventOf,
+  Untimed,
+} from '../../../shared/records/runEvent';
 import { note } from '../../devLog';
 import { readJsonFile } from '../../jsonFiles';
 import { replaceFile } from '../../replaceFile';
@@ -22,7 +27,6 @@ import {
   sweepQueue,
 } from './hostMarkers';
 
-type Untimed<Event> = Event extends unknown ? Omit<Event, 'at'> : never;
 type QuestionEvent = Untimed<RunEventOf<'ask-user' | 'ask-user-answer' | 'ask-user-timeout'>>;
 
 export interface AskUserBrokerInput {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf, textOf, textsOf } from '../../../shared/jsonValues';
 import type {
   AskUserAnswer,
   AskUserOption,
@@ -74,17 +74,15 @@ export function problemWith(questions: readonly AskUserQuestion[]): string | und
     : 'Each single or multiple choice question needs between 2 and 5 options.';
 }
 
-const filledTexts = (values: unknown) => listOf(values).flatMap((value) => textOf(value) ?? []);
-
 function cleanAnswer(answer: JsonRecord): AskUserAnswer | undefined {
   if (answer.via === 'dismissed') return { via: 'dismissed' };
   if (answer.via === 'freeform') {
     const text = textOf(answer.text);
     return text ? { via: 'freeform', text } : undefined;
   }
-  const optionIds = filledTexts(answer.optionIds);
+  const optionIds = textsOf(answer.optionIds);
   if (optionIds.length > 0) {
-    const labels = filledTexts(answer.labels);
+    const labels = textsOf(answer.labels);
     return { via: 'option', optionIds, ...(labels.length > 0 && { labels }) };
   }
   const [optionId, label] = [answer.optionId, answer.label].map(textOf);

@@ -1,11 +1,9 @@
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
-import type { RunEvent, RunStreamEvent } from '../../../shared/records/runEvent';
+import type { RunEvent, RunStreamEvent, Untimed } from '../../../shared/records/runEvent';
 import type { Page } from '../../pages';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { ActiveAgentRun } from '../activeRuns';
-
-type Untimed<Event> = Event extends unknown ? Omit<Event, 'at'> : never;
 
 /** One run, with all that its steps share. */
 export interface AgentRun {

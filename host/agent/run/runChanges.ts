@@ -1,5 +1,5 @@
 import type { ProjectFileChange } from '../../../shared/records/file';
-import type { RunEventOf } from '../../../shared/records/runEvent';
+import type { RunEventOf, Untimed } from '../../../shared/records/runEvent';
 import { detectProjectFileChanges } from '../../workspace/fileChanges';
 import { generatedImageFiles } from '../../workspace/generatedImages';
 import type { ProjectFileSnapshot } from '../../workspace/snapshots';
@@ -38,6 +38,6 @@ export async function recordChanges(
   if (changes.length + unattributedCount === 0) return;
   const files = await generatedImageFiles(run.project, changes);
   if (files.length > 0) await run.record({ type: 'generated-image', files });
-  const event: Omit<RunEventOf<'file-change'>, 'at'> = { type: 'file-change', changes };
+  const event: Untimed<RunEventOf<'file-change'>> = { type: 'file-change', changes };
   await run.record(unattributedCount > 0 ? { ...event, unattributedCount } : event);
 }

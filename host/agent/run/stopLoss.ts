@@ -1,4 +1,4 @@
-import type { RunEvent } from '../../../shared/records/runEvent';
+import type { ModelTraceItem, RunEvent } from '../../../shared/records/runEvent';
 import type { AppConfig } from '../../../shared/records/shell';
 
 export interface RunStopLossLimits {
@@ -92,15 +92,15 @@ export function detectRunStopLoss(
   let calls = 0;
   let repeats = 0;
   let thinking = 0;
-  let previous: string | undefined;
+  let previous: ModelTraceItem | undefined;
   for (const item of items) {
     if (item.kind === 'thinking') thinking += item.text?.length ?? 0;
     // The end of a call is recorded under the id of its start.
     if (item.kind !== 'tool-call' || (item.id && seen.has(item.id))) continue;
     if (item.id) seen.add(item.id);
-    const signature = `${item.toolName ?? ''}\0${item.input ?? ''}`;
-    repeats = signature === previous ? repeats + 1 : 1;
-    previous = signature;
+    const isSame = item.toolName === previous?.toolName && item.input === previous?.input;
+    repeats = isSame ? repeats + 1 : 1;
+    previous = item;
     calls += 1;
     if (repeats >= limits.identicalToolCalls) {
       return { rule: 'repeated-action', actual: repeats, limit: limits.identicalToolCalls };

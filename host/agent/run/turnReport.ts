@@ -120,7 +120,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       type: 'tool',
       name,
       inputSummary: summary.slice(0, MAX_SUMMARY),
-      outputSummary: !isDone ? '执行中' : isCommand ? tail(item.aggregated_output) : '已完成',
+      outputSummary: isDone ? (isCommand && tail(item.aggregated_output)) || '已完成' : '执行中',
     });
     if (isDone && isCommand && !hasFailed(item)) {
       const { folderPath } = run.project;

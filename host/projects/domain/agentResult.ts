@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf, textOf, textsOf } from '../../../shared/jsonValues';
 import { type DomainView, normalizeDomainView } from '../../../shared/pageViews';
 import type { DomainProfile, DomainTodo } from '../../../shared/records/archive';
 import { normalizeDomainCover } from './cover';
@@ -113,7 +113,7 @@ function normalizeDomainProfile(value: unknown): DomainProfile | undefined {
     { name: value.name, oneLine: value.oneLine, genre: value.genre, storyLine: value.storyLine },
     textOf,
   );
-  const styleDna = listOf(value.styleDna).flatMap((style) => textOf(style) ?? []);
+  const styleDna = textsOf(value.styleDna);
   const sources = listOf(value.sources)
     .filter(isRecord)
     .flatMap((source) => {
