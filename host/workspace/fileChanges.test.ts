@@ -102,7 +102,7 @@ test('changes go back and forth any number of times', async () => {
   const changes = await changesOf(before, after);
   for (let round = 0; round < 2; round++) {
     const reverted = await revertProjectFileChanges(project.id, changes);
-    expect(reverted).toEqual({ reverted: ['b/c.md', 'a.md', 'd/新.md'], skipped: [] });
+    expect(reverted).toEqual({ reverted: ['d/新.md', 'b/c.md', 'a.md'], skipped: [] });
     expect([await read('a.md'), await read('b/c.md'), await readdir(at('d'))]).toEqual([
       '\uFEFF一',
       '二',

@@ -91,9 +91,13 @@ async function restore(
     const path = normalizeRelativePath(change.path);
     if (path && !last.has(path)) last.set(path, change);
   }
+  // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
+  // changed the case of its name would otherwise stand in its own way and be gone in the end.
+  const writes = (change: ProjectFileChange) => Number(textOf(change) !== undefined);
+  const inOrder = [...last].sort(([, a], [, b]) => writes(a) - writes(b));
   const done: string[] = [];
   const skipped: SkippedFileChange[] = [];
-  for (const [path, change] of last) {
+  for (const [path, change] of inOrder) {
     try {
       await changingDocuments(projectId, async () => {
         const file = await resolveWritablePath(project, change.path);
