@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { isRecord } from '../../shared/jsonValues';
 import type { ProjectRecord } from '../../shared/records/project';
 import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { isInside } from '../workspace/projectPaths';
 import { ensureUserWorkspace } from './dataRoots';
 import { isPathSegment } from './projectId';
 import {
@@ -107,11 +108,22 @@ export async function renameProject(id: string, name: string): Promise<ProjectRe
 
 export const realPathOf = (path: string): Promise<string> => realpath(path).catch(() => path);
 
-/** Only a folder that the workbench made, directly in its own place, is its to remove. */
-async function isManaged(folder: string): Promise<boolean> {
+/**
+ * Only a folder that the workbench made, directly in its own place, is its to remove, and only while
+ * no other work that the author opened lies in it.
+ */
+async function mayRemove(folderPath: string): Promise<boolean> {
   const { projectsPath } = await ensureUserWorkspace();
-  return dirname(await realPathOf(folder)) === (await realPathOf(projectsPath));
+  const folder = await realPathOf(folderPath);
+  if (dirname(folder) !== (await realPathOf(projectsPath))) return false;
+  const others = await Promise.all(
+    (await readProjectIndex()).map((entry) => realPathOf(entry.folderPath)),
+  );
+  return !others.some((other) => isInside(folder, other));
 }
+
+/** On Windows, an indexer may hold one of the files for a moment. */
+const WHOLE = { recursive: true, force: true, maxRetries: 5 };
 
 export async function deleteProject(id: string): Promise<void> {
   await changingProjects(async () => {
@@ -121,10 +133,8 @@ export async function deleteProject(id: string): Promise<void> {
     await changeProjectIndex((entries) => entries.filter((entry) => entry.id !== id));
     // Without its record the project stays away, even when a crash leaves some of its files.
     await rm(join(stateRoot, 'project.json'), { force: true });
-    if (await isManaged(project.folderPath)) {
-      await rm(project.folderPath, { recursive: true, force: true });
-    }
-    await rm(stateRoot, { recursive: true, force: true });
+    if (await mayRemove(project.folderPath)) await rm(project.folderPath, WHOLE);
+    await rm(stateRoot, WHOLE);
     forgetProjectStateRoot(id);
   });
 }

@@ -104,12 +104,17 @@ test('a folder of the author becomes one project, whatever the way to it, and ou
   expect(existsSync(projectStateRoot('book'))).toBe(false);
 });
 
-test('a project opened inside the folder of another one does not take its documents along', async () => {
+test('of two projects in one folder neither takes the other’s documents along', async () => {
   const outer = await createProject({ name: '长篇' });
   const chapters = join(outer.folderPath, '正文');
   const inner = await createProject({ name: '正文', folderPath: chapters });
   await deleteProject(inner.id);
   expect(existsSync(join(chapters, 'README.md'))).toBe(true);
+
+  const again = await createProject({ name: '正文', folderPath: chapters });
+  await deleteProject(outer.id);
+  expect(existsSync(join(chapters, 'README.md'))).toBe(true);
+  expect((await listProjects()).map(({ id }) => id)).toEqual([again.id]);
 });
 
 test('a damaged index is kept aside, and only the author’s own folders need opening again', async () => {

@@ -67,7 +67,7 @@ export async function deleteProjectFile(projectId: string, filePath: string): Pr
     if (path === root) throw new Error('Cannot delete the project root');
     // Of a link only the link goes, but the folder that holds it must be the project's own.
     const folder = await resolveWritablePath(project, toProjectRelative(root, dirname(path)));
-    await rm(join(folder, basename(path)), { recursive: true });
+    await rm(join(folder, basename(path)), { recursive: true, maxRetries: 5 });
   });
   await touchProject(projectId);
 }
