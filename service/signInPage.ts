@@ -18,7 +18,7 @@ const offeredMethods = (bits: string | undefined): readonly LoginMethod[] =>
 type Content = ReturnType<typeof html>;
 
 const page = (title: string, content: Content) => html`<!doctype html>
-  <html lang="zh-CN">
+  <html lang="zh-CN" translate="no">
     <head>
       <meta charset="utf-8" />
       <meta name="viewport" content="width=device-width" />

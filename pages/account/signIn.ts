@@ -61,7 +61,7 @@ export async function startDesktopAuthLogin(
     await host?.openAccountLogin(signInAddress(authorizeUrl, base, method));
   } catch (error) {
     // Nobody can end a sign-in whose page never opened.
-    if (isCurrent()) {
+    if (isCurrent() && currentSession().pending?.state === state) {
       await replaceSession({});
       publishAuthState({ status: 'signed-out' });
     }

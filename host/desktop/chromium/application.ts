@@ -13,6 +13,8 @@ export interface ApplicationOptions {
   readonly version: string;
   readonly userData: string;
   readonly isPackaged: boolean;
+  /** Starts the workbench with a link, or hands the link to the one that runs. */
+  readonly command: readonly string[];
   /** Absent when another process is already the workbench on this folder. */
   readonly browser: Browser | undefined;
 }
@@ -52,7 +54,11 @@ export class Application extends EventEmitter implements App {
   getAppPath = () => this.options.root;
   getVersion = () => this.options.version;
   requestSingleInstanceLock = () => this.options.browser !== undefined;
-  setAsDefaultProtocolClient = (scheme: string) => registerScheme(scheme, this.options.root);
+  setAsDefaultProtocolClient(scheme: string): boolean {
+    // Without the entry, links still arrive from windows of our own.
+    registerScheme(scheme, this.options.command).catch(console.warn);
+    return true;
+  }
 
   getPath(name: PathName): string {
     const place = this.#places.get(name);

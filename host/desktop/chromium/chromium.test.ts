@@ -1,9 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, describe, expect, test, vi } from 'vitest';
+import type { Browser } from './browser';
 import { safeStorage } from './safeStorage';
+import { desktopEntry } from './scheme';
 import { handOver, holdInstance } from './singleInstance.mjs';
+import { systemShell } from './systemShell';
 import { decode, encode } from './wire';
 
 const folder = mkdtempSync(join(tmpdir(), 'inkloom-shell-'));
@@ -31,6 +34,30 @@ test('a second start hands its arguments to the first', async () => {
   expect(given).toEqual([['inkloom://a'], ['雾']]);
   release?.();
   expect(await handOver(folder, ['x'])).toBe(false);
+});
+
+test.each([
+  [['/usr/bin/node', '/home/作者/start.mjs'], '/usr/bin/node /home/作者/start.mjs'],
+  [['/opt/my apps/node', '/a$b/100%'], '"/opt/my apps/node" "/a\\\\$b/100%%"'],
+])('the system starts %j as %s', (command, expected) => {
+  expect(desktopEntry('inkloom', command)).toContain(`\nExec=${expected} %u\n`);
+});
+
+describe('a link for the system', () => {
+  const openOutside = vi.fn(() => Promise.reject(new Error('own window')));
+  const shell = systemShell({ openOutside } as unknown as Browser, () => {});
+
+  test.each([
+    ['opens there', 0, false],
+    ['opens in a window of ours when the system has no browser', 4, true],
+  ])('%s', async (_what, code, isOurs) => {
+    writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nexit ${code}\n`, { mode: 0o755 });
+    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+    vi.stubEnv('DISPLAY', ':0');
+    const opened = shell.openExternal('https://a.cn/');
+    await (isOurs ? expect(opened).rejects.toThrow('own window') : opened);
+    vi.unstubAllEnvs();
+  });
 });
 
 test('secrets read back after a restart, and a changed one does not', () => {

@@ -61,6 +61,13 @@ const app = new Application({
   userData,
   version: JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version,
   isPackaged,
+  command: [
+    process.execPath,
+    join(root, 'scripts', 'start.mjs'),
+    ...(args.some((arg) => arg.startsWith('--user-data-dir='))
+      ? [`--user-data-dir=${userData}`]
+      : []),
+  ],
   browser,
 });
 secondStart = (given) => app.emit('second-instance', {}, given, process.cwd());

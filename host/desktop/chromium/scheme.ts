@@ -1,27 +1,33 @@
-import { spawnSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isOnPath } from './programs';
+import { isOnPath, runProgram } from './programs';
 
-/** Makes the system hand links of the scheme to this checkout: a desktop entry tells it how. */
-export function registerScheme(scheme: string, root: string): boolean {
-  if (process.platform !== 'linux' || !process.env.DISPLAY || !isOnPath('xdg-mime')) return false;
-  const folder = join(
-    process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),
-    'applications',
-  );
-  const entry = [
+/** Only what needs quotation marks gets them: some openers take them for a part of the argument. */
+function asArgument(text: string): string {
+  const whole = text.replaceAll('%', '%%');
+  if (!/[\s"'\\><~|&;$*?#()`]/.test(whole)) return whole;
+  return `"${whole.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\')}"`;
+}
+
+/** The entry by which the system starts a command for each link of a scheme. */
+export const desktopEntry = (scheme: string, command: readonly string[]): string =>
+  [
     '[Desktop Entry]',
     'Type=Application',
     'Name=Inkloom',
-    `Exec="${process.execPath}" "${join(root, 'scripts', 'start.mjs')}" %u`,
+    `Exec=${command.map(asArgument).join(' ')} %u`,
     `MimeType=x-scheme-handler/${scheme};`,
     'NoDisplay=true',
     '',
   ].join('\n');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'inkloom.desktop'), entry);
-  const type = `x-scheme-handler/${scheme}`;
-  return spawnSync('xdg-mime', ['default', 'inkloom.desktop', type]).status === 0;
+
+/** Makes the system hand links of the scheme to the command. */
+export async function registerScheme(scheme: string, command: readonly string[]): Promise<void> {
+  if (process.platform !== 'linux' || !process.env.DISPLAY || !isOnPath('xdg-mime')) return;
+  const dataFolder = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
+  const folder = join(dataFolder, 'applications');
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'inkloom.desktop'), desktopEntry(scheme, command));
+  await runProgram('xdg-mime', ['default', 'inkloom.desktop', `x-scheme-handler/${scheme}`]);
 }

@@ -1,25 +1,36 @@
+import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import type { Desktop } from '../port';
 import type { Browser } from './browser';
-import { isOnPath, runProgram } from './programs';
+import { isOnPath } from './programs';
+
+const PATIENCE_MS = 3000;
+
+/** Has the system open an address or a path; false when it has nothing to open it with. */
+function openWithSystem(target: string): Promise<boolean> {
+  const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+  if (!hasDisplay || !isOnPath('xdg-open')) return Promise.resolve(false);
+  return new Promise((resolve) => {
+    // What opens is the author's own: it outlives the workbench.
+    const opener = spawn('xdg-open', [target], { stdio: 'ignore', detached: true });
+    opener.once('error', () => resolve(false));
+    opener.once('exit', (code) => resolve(code === 0));
+    // Some openers end only with the program that they have started.
+    setTimeout(() => resolve(true), PATIENCE_MS).unref();
+    opener.unref();
+  });
+}
 
 /**
  * Opens addresses and files with what the system has. Without another browser, an ordinary window
  * of our own one serves; links of ours that its page navigates to come back through `onLink`.
  */
 export function systemShell(browser: Browser, onLink: (url: string) => void): Desktop['shell'] {
-  const hasSystemBrowser = () => Boolean(process.env.DISPLAY) && isOnPath('xdg-open');
-  const openPath = async (path: string) => {
-    if (!hasSystemBrowser()) return '系统没有可用的文件管理器。';
-    const { code } = await runProgram('xdg-open', [path]);
-    return code === 0 ? '' : `无法打开：${path}`;
-  };
+  const openPath = async (path: string) =>
+    (await openWithSystem(path)) ? '' : `系统没有能打开它的程序：${path}`;
   return {
     openExternal: async (url) => {
-      if (!hasSystemBrowser()) await openInOwnBrowser(browser, url, onLink);
-      else if ((await runProgram('xdg-open', [url])).code !== 0) {
-        throw new Error(`无法打开链接：${url}`);
-      }
+      if (!(await openWithSystem(url))) await openInOwnBrowser(browser, url, onLink);
     },
     openPath,
     showItemInFolder: (path) => void openPath(dirname(path)),
