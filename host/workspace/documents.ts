@@ -17,11 +17,19 @@ export const isUnfinishedDocument = (name: string): boolean => FORM.test(name);
 export const isText = (bytes: Uint8Array): boolean =>
   !bytes.subarray(0, 8000).includes(0) && isUtf8(bytes);
 
+/** Tells UTF-8 with a few broken bytes, whose Chinese can still be read, from another encoding. */
+function isMostlyReadable(text: string): boolean {
+  const beginning = text.slice(0, 10_000);
+  const broken = beginning.split('\uFFFD').length - 1;
+  return (beginning.match(/[^\0-\x7f]/g) ?? []).length > broken * 2;
+}
+
 /** What a document says. Old manuscripts come from editors that wrote Chinese in the system's own encoding. */
 export function decodeDocument(bytes: Buffer): string {
-  if (isUtf8(bytes)) return bytes.toString();
-  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
-  return new TextDecoder(isUtf16 ? 'utf-16le' : 'gb18030').decode(bytes);
+  const text = bytes.toString();
+  if (isUtf8(bytes)) return text;
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  return isMostlyReadable(text) ? text : new TextDecoder('gb18030').decode(bytes);
 }
 
 /**

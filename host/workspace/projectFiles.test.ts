@@ -103,6 +103,10 @@ test('a text in another encoding can be read and is not written over', async () 
     const read = await readProjectFile(project.id, path);
     expect(read).toMatchObject({ content: '雾渡', isReadOnly: true });
   }
+  await lay({
+    '破.md': Buffer.concat([Buffer.from('雾渡长河'), Buffer.from('灯').subarray(0, 2)]),
+  });
+  expect((await readProjectFile(project.id, '破.md')).content).toBe('雾渡长河\uFFFD');
   await expect(writeProjectFile(project.id, '旧稿.txt', '雾渡')).rejects.toThrow('不是 UTF-8 编码');
   expect(await readFile(at('旧稿.txt'))).toEqual(gbk);
 });

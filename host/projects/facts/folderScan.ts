@@ -60,12 +60,11 @@ export async function scanProjectFolder(folderPath: string, prefix = ''): Promis
   return found.flat();
 }
 
-/** Whole lines only: half a character at the end would make the text look like no UTF-8. */
 async function readBeginning(path: string, maxBytes: number): Promise<Buffer> {
   const file = await open(path);
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(maxBytes), 0, maxBytes, 0);
-    return buffer.subarray(0, bytesRead < maxBytes ? bytesRead : buffer.lastIndexOf('\n'));
+    return buffer.subarray(0, bytesRead);
   } finally {
     await file.close();
   }
