@@ -127,10 +127,12 @@ export function ComposerField({
         start: old.length,
         end: old.length,
       };
-      const next = old.slice(0, start) + text + old.slice(end);
+      // A token is one only behind a blank.
+      const added = /\S$/.test(old.slice(0, start)) ? ` ${text}` : text;
+      const next = old.slice(0, start) + added + old.slice(end);
       render(next);
       setInstruction(next);
-      placeCaret(start + text.length);
+      placeCaret(start + added.length);
     },
     insertAtCaret: type,
   }));
@@ -138,15 +140,17 @@ export function ComposerField({
   /** A token goes as a whole, as the author sees it. */
   const deleteToken = (key: string): boolean => {
     const field = element.current;
-    if (!field || !getSelection()?.isCollapsed) return false;
+    const selection = getSelection();
+    if (!field || !selection?.isCollapsed) return false;
     const caret = getComposerCaretOffset(field);
     const span = listComposerTokenSpans(field).find(({ start, end }) =>
       key === 'Backspace' ? end === caret : start === caret,
     );
     if (!span) return false;
-    span.element.remove();
-    readEdit();
-    placeCaret(span.start);
+    // As a command of the author's it can be undone.
+    selection.selectAllChildren(field);
+    selection.getRangeAt(0).selectNode(span.element);
+    document.execCommand('delete');
     return true;
   };
 

@@ -19,15 +19,17 @@ function textOf(node: Node): string {
   const value = tokenValue(node);
   if (value !== null) return value;
   if (node.nodeName === 'BR') return '\n';
-  const inner = [...node.childNodes].map(textOf).join('');
-  return isBlock(node) ? `\n${inner}` : inner;
+  const nodes = [...node.childNodes];
+  if (!isBlock(node)) return nodes.map(textOf).join('');
+  // A break at the end of a line only keeps the empty line open.
+  if (nodes.at(-1)?.nodeName === 'BR') nodes.pop();
+  return `\n${nodes.map(textOf).join('')}`;
 }
 
 export const composerTextLength = (node: Node): number => textOf(node).length;
 
-/** Browsers put the first line into a block as well: its line break is none of the author's. */
-export const readComposerText = (field: Element): string =>
-  [...field.childNodes].map(textOf).join('').replace(/^\n/, '');
+/** The field is a block, and its first line may be one too: those line breaks are not the author's. */
+export const readComposerText = (field: Element): string => textOf(field).replace(/^\n{1,2}/, '');
 
 export interface TokenSpan {
   readonly element: Element;
