@@ -21,7 +21,6 @@ import {
   draftOf,
   latestAskUserRequest,
 } from './questions';
-import { usePendingQuestionVisible } from './usePendingQuestionVisible';
 
 export interface AskUserCardProps {
   readonly events: readonly RunEvent[];
@@ -32,8 +31,7 @@ export interface AskUserCardProps {
 /** The agent's questions, in the composer's place while the run waits for them. */
 export function AskUserCard({ events, onAnswer }: AskUserCardProps) {
   const request = latestAskUserRequest(events);
-  const isVisible = usePendingQuestionVisible(events, true);
-  if (!request || !isVisible) return null;
+  if (!request) return null;
   return <QuestionCard key={request.requestId} request={request} onAnswer={onAnswer} />;
 }
 

@@ -5,11 +5,8 @@ import { hasPendingAskUser } from './questions';
 const APPEARS_AFTER = 600;
 
 /** A question that is settled at once never shows its card; one that is shown stays until then. */
-export function usePendingQuestionVisible(
-  events: readonly RunEvent[],
-  isWaiting: boolean,
-): boolean {
-  const isPending = isWaiting && hasPendingAskUser(events);
+export function usePendingQuestionVisible(events: readonly RunEvent[]): boolean {
+  const isPending = hasPendingAskUser(events);
   const [isVisible, setIsVisible] = useState(false);
   if (!isPending && isVisible) setIsVisible(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every new event starts the wait again.

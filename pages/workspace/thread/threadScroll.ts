@@ -85,7 +85,7 @@ export function createThreadScroll(host: ThreadScrollHost) {
   /** The queue of messages and the composer grow over the thread: its end stays in view. */
   const resizing = new ResizeObserver(() => {
     const key = host.currentKey();
-    if (key && isAtEnd) scrollToBottom(key);
+    if (key && (isAtEnd || following.has(key))) scrollToBottom(key);
   });
 
   const onAuthorInput = () => {
@@ -127,8 +127,8 @@ export function createThreadScroll(host: ThreadScrollHost) {
     handleThreadScroll() {
       const key = host.currentKey();
       if (!element || !key) return;
-      isAtEnd = isAtBottom(element);
       const { scrollTop } = element;
+      isAtEnd = isAtBottom(element);
       if (isByAuthor) {
         savePlace(key, isAtEnd ? undefined : placeOf(element));
         setFollowing(key, isAtEnd && host.isRunning(key));
