@@ -1,0 +1,117 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { runCommand, teachModel } from './conversation';
+import { signIn } from './signIn';
+import { startWorkbench, until, type Workbench } from './workbench';
+
+let workbench: Workbench;
+let page: Page;
+/** Where the work of this test lies. */
+let folder: string;
+
+beforeAll(async () => {
+  workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
+  page = workbench.page;
+  page.setDefaultTimeout(10_000);
+  await signIn(workbench);
+});
+afterAll(() => workbench?.stop());
+
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const field = () => page.getByRole('textbox', { name: '任务指令' });
+const lastReply = () => page.locator('.msg-ai').last();
+const thread = () => page.getByRole('region', { name: '任务线程' });
+const chapter = () => readFileSync(join(folder, '正文/第1章.md'), 'utf8');
+
+const patch = (change: string) => ({
+  name: 'apply_patch',
+  arguments: { input: `*** Begin Patch\n${change}\n*** End Patch\n` },
+});
+
+/** Types as with an input method: the letters first, then the word that they stand for. */
+async function compose(letters: string, word: string) {
+  const input = await page.context().newCDPSession(page);
+  for (let end = 1; end <= letters.length; end += 1) {
+    const text = letters.slice(0, end);
+    await input.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
+  }
+  // The key that ends the composition is no order to send.
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 };
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter });
+  await input.send('Input.insertText', { text: word });
+  await input.detach();
+}
+
+test('a new work begins with a sentence', async () => {
+  await teachModel(workbench, '渡口', [
+    { text: '我来起个头。', tools: [patch('*** Add File: 正文/第1章.md\n+雾很大。')] },
+    { text: '第一章起好了。', delayMs: 20 },
+  ]);
+  await button('新建项目').first().click();
+  await page.getByRole('menuitem', { name: '新建空白项目' }).click();
+  await page.getByRole('textbox').fill('写一个渡口的故事');
+  await page.keyboard.press('Control+Enter');
+  await lastReply().getByText('第一章起好了。').waitFor();
+  await lastReply().getByText('已编辑 1 个文件').waitFor();
+  folder = await page.evaluate(
+    async () => (await window.quenda?.listProjects())?.[0]?.folderPath ?? '',
+  );
+  expect(chapter()).toBe('雾很大。\n');
+});
+
+test('a message names a file, is asked about, and its changes can be taken back', async () => {
+  const question = {
+    id: 'q',
+    question: '灯由谁来提？',
+    type: 'single',
+    options: [
+      { id: 'a', label: '闻苇' },
+      { id: 'b', label: '老桨' },
+    ],
+  };
+  await teachModel(workbench, '提灯', [
+    { tools: [{ name: 'mcp__inkloom__inkloom_ask_user', arguments: { questions: [question] } }] },
+    { tools: [patch('*** Update File: 正文/第1章.md\n@@\n 雾很大。\n+老桨提着灯。')] },
+    { text: '按你说的改好了。' },
+  ]);
+  await field().click();
+  await compose('rang', '让');
+  await page.keyboard.type('@1');
+  await page.getByRole('option', { name: /第1章/ }).waitFor();
+  await page.keyboard.press('Enter');
+  await compose('tideng', '里有人提灯');
+  expect(await page.locator('.msg-user').count()).toBe(1);
+  await page.keyboard.press('Enter');
+
+  await button('老桨').click();
+  await button('提交').click();
+  await lastReply().getByText('按你说的改好了。').waitFor();
+  expect(await page.locator('.msg-user').last().getByRole('button').innerText()).toBe('第1章.md');
+  expect(chapter()).toBe('雾很大。\n老桨提着灯。\n');
+
+  const confirm = async (name: string) => {
+    await lastReply().getByRole('button', { name }).click();
+    await page.getByRole('dialog').getByRole('button', { name }).click();
+  };
+  await confirm('撤销');
+  await until('the old text', () => chapter() === '雾很大。\n');
+  await confirm('重新应用');
+  await until('the new text', () => chapter() !== '雾很大。\n');
+  await lastReply().getByRole('button', { name: '审查' }).click();
+  await page.getByRole('tab', { name: '审查', selected: true }).waitFor();
+});
+
+test('a stopped reply keeps what it had said, and the next message goes its way', async () => {
+  await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(200), delayMs: 50 }]);
+  await teachModel(workbench, '快些', [{ tools: [runCommand('ls')] }, { text: '这就好。' }]);
+  await field().fill('慢慢写');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText('雾从河心起来，雾从').waitFor();
+  await button('停止任务').click();
+  await thread().getByText('本次已产出的内容').waitFor();
+  await field().fill('快些写');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText('这就好。').waitFor();
+});
