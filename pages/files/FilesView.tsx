@@ -11,7 +11,7 @@ import { FileBody } from './FileBody';
 import { FileChips } from './FileChips';
 import { FileKindIcon } from './FileKindIcon';
 import { clampFileTreeWidth } from './fileTreeWidth';
-import { followDisk } from './openDocument';
+import { flushEdits, followDisk } from './openDocument';
 import { canBeSaved } from './saveDraft';
 import { FileTree } from './tree/FileTree';
 import { useAutosave } from './useAutosave';
@@ -21,8 +21,12 @@ import { type ViewMode, viewModeOf } from './viewMode';
 function useViewMode(path: string, isReadOnly: boolean) {
   const tabKind = useWorkspaceStore(({ rightPanelTab }) => rightPanelTab);
   const subject = `${tabKind}:${path}`;
-  const [chosen, setChosen] = useState<{ readonly subject: string; readonly mode: ViewMode }>();
-  const override = chosen?.subject === subject ? chosen.mode : undefined;
+  const [chosen, setChosen] = useState<{ readonly subject: string; readonly mode?: ViewMode }>({
+    subject,
+  });
+  // Another file begins anew, and so does this one when the author comes back to it.
+  if (chosen.subject !== subject) setChosen({ subject });
+  const override = chosen.subject === subject ? chosen.mode : undefined;
   const choose = (mode: ViewMode) => setChosen({ subject, mode });
   return [viewModeOf(path, isReadOnly, override), choose] as const;
 }
@@ -62,10 +66,11 @@ export function FilesView({
   const [mode, chooseMode] = useViewMode(file?.path ?? '', isReadOnly);
   const status = useAutosave(file, draft, isEditable);
 
-  // A tab keeps its document while others are looked at: the agent may have written to it since.
+  // The tab that was left has its text saved. The one that is shown kept its document meanwhile, and
+  // the agent may have written to that.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab is the active one.
   useEffect(() => {
-    if (isActive) followDisk().catch(() => {});
+    void flushEdits().then(() => (isActive ? followDisk().catch(() => {}) : undefined));
   }, [tabId, isActive]);
 
   const showsTree = isActive && isTreeVisible;

@@ -69,8 +69,10 @@ export class Browser {
   }
 
   async close(): Promise<void> {
-    this.connection.browser.tell('Browser.close');
     const patience = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
+    // A page that ends with its browser hears nothing of it, and loses what it had yet to keep.
+    await Promise.race([this.exited, Promise.all([...this.#pages.values()].map(closePage))]);
+    this.connection.browser.tell('Browser.close');
     await this.exited;
     clearTimeout(patience);
   }
@@ -114,6 +116,12 @@ export class Browser {
     });
   }
 }
+
+const closePage = (page: DevToolsSession) =>
+  new Promise<void>((resolve) => {
+    page.on('Target.detachedFromTarget' as 'Inspector.detached', () => resolve());
+    page.send('Page.close').catch(() => resolve());
+  });
 
 function browserArguments(options: BrowserOptions, firstAddress: string): string[] {
   return [

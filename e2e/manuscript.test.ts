@@ -1,0 +1,131 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startWorkbench, until, type Workbench } from './workbench';
+
+const CHAPTER = '正文/第一章.md';
+const OTHER = '正文/第二章.md';
+
+const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
+let workbench: Workbench;
+let folder: string;
+
+const onDisk = (path = CHAPTER) => readFileSync(join(folder, path), 'utf8');
+/** The agent writes to the folder as any program does. */
+const agentWrites = (text: string, path = CHAPTER) => writeFileSync(join(folder, path), text);
+const saved = (text: string, path = CHAPTER) =>
+  until(`“${text}” in ${path}`, () => onDisk(path) === text);
+
+const button = (name: string) => workbench.page.getByRole('button', { name, exact: true });
+const chip = (text: string) => workbench.page.locator('.file-chip', { hasText: text });
+
+async function open(path: string) {
+  const { page } = workbench;
+  const expand = page.getByRole('button', { name: '展开右侧面板' });
+  if (await expand.isVisible()) await expand.click();
+  if (await button('显示文件列表').isVisible()) await button('显示文件列表').click();
+  const row = (title: string) => page.locator(`.tree-row[title="${title}"]`);
+  await row('正文').waitFor();
+  if ((await row('正文').getAttribute('aria-expanded')) === 'false') await row('正文').click();
+  await row(path).click();
+  await page.locator('.crumbs b', { hasText: path }).waitFor();
+}
+
+/** Opens a chapter as plain text, with the caret at its end. */
+async function write(path = CHAPTER) {
+  const { page } = workbench;
+  await open(path);
+  await button('查看预览').click();
+  await button('查看源码').click();
+  const area = page.getByRole('textbox', { name: path });
+  await area.focus();
+  await page.keyboard.press('Control+End');
+  return area;
+}
+
+beforeAll(async () => {
+  workbench = await startWorkbench({ userData });
+  folder = await workbench.page.evaluate(async () => {
+    const { quenda } = window;
+    if (!quenda) throw new Error('no bridge');
+    await quenda.createProject({ name: '别的作品' });
+    const project = await quenda.createProject({ name: '雾渡' });
+    await quenda.writeFile(project.id, '正文/第一章.md', '雾。');
+    await quenda.writeFile(project.id, '正文/第二章.md', '船。');
+    await quenda.createConversation(project.id, { title: '第一次谈' });
+    await quenda.createConversation(project.id, { title: '第二次谈' });
+    return project.folderPath;
+  });
+  await workbench.page.reload();
+  await workbench.page.waitForFunction(() => !document.getElementById('boot'));
+});
+afterAll(async () => {
+  await workbench?.stop();
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
+});
+beforeEach(() => {
+  agentWrites('雾。');
+  agentWrites('船。', OTHER);
+});
+
+test('the agent writes to the chapter that the author is typing into', async () => {
+  const { page } = workbench;
+  const area = await write();
+  await page.keyboard.insertText('他说。');
+  agentWrites('雾浓。');
+  await chip('磁盘文件已更新').waitFor();
+  expect(onDisk()).toBe('雾浓。');
+  expect(await area.inputValue()).toBe('雾。他说。');
+  await button('载入').click();
+  await page.waitForFunction(() => document.querySelector('textarea')?.value === '雾浓。');
+
+  await page.keyboard.press('Control+End');
+  await area.press('Control+End');
+  await page.keyboard.insertText('她说。');
+  agentWrites('雾散。');
+  await chip('磁盘文件已更新').waitFor();
+  await page.keyboard.press('Control+s');
+  await button('知道了').click();
+  expect(onDisk()).toBe('雾浓。她说。');
+  await chip('已自动保存').waitFor();
+});
+
+const sidebarRow = (name: string) => workbench.page.locator('.side-row', { hasText: name }).first();
+
+test.each([
+  ['another file', () => open(OTHER)],
+  [
+    'a new tab',
+    async () => {
+      await button('新建标签页').click();
+      await workbench.page.getByRole('menuitem', { name: '文件' }).click();
+    },
+  ],
+  ['no tab', () => workbench.page.locator('[aria-selected="true"] + [title="关闭标签页"]').click()],
+  ['another conversation', () => sidebarRow('第二次谈').click()],
+  ['another project', () => sidebarRow('别的作品').click()],
+])('at once after the last letter there is %s, and it is in the file', async (_what, turn) => {
+  await write();
+  await workbench.page.keyboard.insertText('起了。');
+  await turn();
+  await saved('雾。起了。');
+  expect(onDisk(OTHER)).toBe('船。');
+});
+
+test('the program ends at once after the last letter, and begins with it', async () => {
+  const { page } = workbench;
+  await sidebarRow('第一次谈').click();
+  await open(CHAPTER);
+  await button('退出阅读视图').click();
+  await page.locator('.ProseMirror p').click();
+  await page.keyboard.press('End');
+  await page.keyboard.insertText('散了。');
+  workbench.process.kill('SIGTERM');
+  await until('the end', () => workbench.process.exitCode !== null);
+
+  workbench = await startWorkbench({ userData });
+  await open(CHAPTER);
+  await workbench.page.getByText('雾。散了。').waitFor();
+  await saved('雾。散了。');
+});
