@@ -1,5 +1,5 @@
 import type { IpcRenderer, WebUtils } from 'electron';
-import { DEVELOPMENT_ORIGIN, MAKER_ACCOUNT_URL } from '../shared/addresses';
+import { DEVELOPMENT_ORIGIN, MAKER_ACCOUNT_URL, withoutTrailingSlashes } from '../shared/addresses';
 import { quendaTable } from './channels';
 import { accountHostChannels } from './channels/account';
 import { type BootstrapAnswer, bootstrapChannel, desktopUiChannels } from './channels/shell';
@@ -63,8 +63,6 @@ function bindTable<T extends Table>(table: T, ipc: BridgeSurroundings['ipc']): P
     Object.entries(table).map(([method, row]) => [method, bind(row as T[string])]),
   ) as PageObject<T>;
 }
-
-const withoutTrailingSlashes = (address: string) => address.replace(/\/+$/, '');
 
 /** The address of the maker's service for the pages. An empty setting counts as set. */
 export function siteAddress(env: BridgeSurroundings['env']): string {

@@ -1,6 +1,4 @@
-import { MAKER_ACCOUNT_URL } from '../shared/addresses';
-
-const withoutTrailingSlashes = (address: string) => address.replace(/\/+$/, '');
+import { MAKER_ACCOUNT_URL, withoutTrailingSlashes } from '../shared/addresses';
 
 /** The maker's account service, as the host calls it. */
 export const ACCOUNT_BASE_URL = withoutTrailingSlashes(

@@ -1,7 +1,9 @@
-import { MAKER_SITE_URL } from '../shared/addresses';
+import { MAKER_SITE_URL, withoutTrailingSlashes } from '../shared/addresses';
 
 /** The maker's public pages, for what needs no account. */
-const SITE_BASE_URL = (process.env.INKLOOM_ACCOUNT_BASE_URL || MAKER_SITE_URL).replace(/\/+$/, '');
+const SITE_BASE_URL = withoutTrailingSlashes(
+  process.env.INKLOOM_ACCOUNT_BASE_URL || MAKER_SITE_URL,
+);
 
 export const siteAddress = (path: string, query: Readonly<Record<string, string>> = {}): URL => {
   const address = new URL(SITE_BASE_URL + path);

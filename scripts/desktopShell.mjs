@@ -1,5 +1,6 @@
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { findOnPath } from '../host/desktop/chromium/findOnPath.mjs';
 import { run } from './run.mjs';
 
 const BROWSERS = [
@@ -10,20 +11,6 @@ const BROWSERS = [
   'microsoft-edge',
   'brave-browser',
 ];
-
-/** @param {string} program */
-const findOnPath = (program) =>
-  (process.env.PATH ?? '')
-    .split(delimiter)
-    .map((folder) => join(folder, program))
-    .find((path) => {
-      try {
-        accessSync(path, constants.X_OK);
-        return true;
-      } catch {
-        return false;
-      }
-    });
 
 /** @param {string} root */
 const electronProgram = (root) => {

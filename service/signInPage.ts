@@ -1,19 +1,10 @@
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { html } from 'hono/html';
+import { LOGIN_METHOD_LABELS, loginMethods } from '../shared/loginMethods';
 import type { LoginMethod } from '../shared/records/account';
 import { refuse } from './refusal';
 import type { SignInDesk } from './signIn';
-
-const LABELS: Record<LoginMethod, string> = {
-  wechat: '微信登录',
-  phone: '手机号登录',
-  email: '邮箱登录',
-};
-
-/** The workbench says by bits which methods it offers beside the two that are always there. */
-const offeredMethods = (bits: string | undefined): readonly LoginMethod[] =>
-  Number(bits) & 2 ? ['wechat', 'phone', 'email'] : ['wechat', 'phone'];
 
 type Content = ReturnType<typeof html>;
 
@@ -45,7 +36,7 @@ const page = (title: string, content: Content) => html`<!doctype html>
 const methodButtons = (methods: readonly LoginMethod[], chosen: string | undefined) =>
   methods.map(
     (method) =>
-      html`<button class="btn btn-wide ${method === chosen ? 'btn-primary' : ''}">${LABELS[method]}</button>`,
+      html`<button class="btn btn-wide ${method === chosen ? 'btn-primary' : ''}">${LOGIN_METHOD_LABELS[method]}</button>`,
   );
 
 /** The pages that the author sees in the browser. */
@@ -72,7 +63,7 @@ export const signInPageRoutes = (desk: SignInDesk, address: string, styles: stri
           html`<p class="muted">账号由这台电脑上的本机服务保管，不需要验证身份，点一下就能登录。</p>
             <form method="post" action="/desktop-auth/approve">
               <input type="hidden" name="state" value="${state}" />
-              ${methodButtons(offeredMethods(login_methods), method)}
+              ${methodButtons(loginMethods(Number(login_methods)), method)}
             </form>`,
         ),
       );

@@ -2,6 +2,9 @@
 export const MAKER_ACCOUNT_URL = 'https://account.inkloom.example';
 export const MAKER_SITE_URL = 'https://www.inkloom.example/';
 
+/** Ready for a path to follow. */
+export const withoutTrailingSlashes = (address: string): string => address.replace(/\/+$/, '');
+
 /** The remote page directory of packaged builds. */
 export const DESKTOP_UI_URL = `${MAKER_SITE_URL}desktop/`;
 

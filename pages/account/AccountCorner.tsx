@@ -1,5 +1,6 @@
 import { LogOut } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { AccountUser } from '../../shared/records/account';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
@@ -7,7 +8,6 @@ import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
 import { useAuthStore } from '../stores/authStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import styles from './AccountCorner.module.css';
-import { LOGIN_METHOD_LABELS } from './loginMethods';
 import { UserAvatar } from './UserAvatar';
 import { useLoginMethods } from './useLoginMethods';
 

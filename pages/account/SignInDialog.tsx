@@ -1,4 +1,5 @@
 import { ArrowRight, Mail, MessageCircle, Smartphone } from 'lucide-react';
+import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { LoginMethod } from '../../shared/records/account';
 import { BrandAvatar } from '../kit/BrandMark';
 import { Button } from '../kit/Button';
@@ -6,7 +7,6 @@ import { Dialog } from '../kit/Dialog';
 import { Icon, Spinner } from '../kit/Icon';
 import { useDialogAnalytics } from '../shell/useDialogAnalytics';
 import { useAuthStore } from '../stores/authStore';
-import { LOGIN_METHOD_LABELS } from './loginMethods';
 import styles from './SignInDialog.module.css';
 import { useLoginMethods } from './useLoginMethods';
 

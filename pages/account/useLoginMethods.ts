@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
+import { loginMethods } from '../../shared/loginMethods';
 import type { LoginMethod } from '../../shared/records/account';
-import { loginMethodBits, loginMethods, onLoginMethodsChange } from './loginMethods';
+import { loginMethodBits, onLoginMethodsChange } from './loginMethods';
 
 const useLoginMethodBits = () => useSyncExternalStore(onLoginMethodsChange, loginMethodBits);
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { LOGIN_METHOD_LABELS } from '../account/loginMethods';
+import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import { useLoginMethods } from '../account/useLoginMethods';
 import { Button } from '../kit/Button';
 import { Spinner } from '../kit/Icon';

@@ -1,5 +1,6 @@
 import type { Desktop } from '../port';
-import { isOnPath, runProgram } from './programs';
+import { findOnPath } from './findOnPath.mjs';
+import { runProgram } from './runProgram';
 
 /**
  * File and folder pickers. `INKLOOM_PICKER` names a program to use in place of the system's: it
@@ -8,7 +9,7 @@ import { isOnPath, runProgram } from './programs';
 export const dialog: Desktop['dialog'] = {
   showOpenDialog: async ({ title, defaultPath, properties = [] }) => {
     const picker = process.env.INKLOOM_PICKER || 'zenity';
-    if (!process.env.INKLOOM_PICKER && !isOnPath(picker)) {
+    if (!process.env.INKLOOM_PICKER && !findOnPath(picker)) {
       throw new Error('系统没有文件选择程序，请安装 zenity 后重试。');
     }
     const { code, output } = await runProgram(picker, [

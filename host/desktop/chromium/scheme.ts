@@ -1,7 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isOnPath, runProgram } from './programs';
+import { findOnPath } from './findOnPath.mjs';
+import { runProgram } from './runProgram';
 
 /** Only what needs quotation marks gets them: some openers take them for a part of the argument. */
 function asArgument(text: string): string {
@@ -24,7 +25,7 @@ export const desktopEntry = (scheme: string, command: readonly string[]): string
 
 /** Makes the system hand links of the scheme to the command. */
 export async function registerScheme(scheme: string, command: readonly string[]): Promise<void> {
-  if (process.platform !== 'linux' || !process.env.DISPLAY || !isOnPath('xdg-mime')) return;
+  if (process.platform !== 'linux' || !process.env.DISPLAY || !findOnPath('xdg-mime')) return;
   const dataFolder = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share');
   const folder = join(dataFolder, 'applications');
   await mkdir(folder, { recursive: true });

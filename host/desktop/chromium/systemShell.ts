@@ -2,14 +2,14 @@ import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import type { Desktop } from '../port';
 import type { Browser } from './browser';
-import { isOnPath } from './programs';
+import { findOnPath } from './findOnPath.mjs';
 
 const PATIENCE_MS = 3000;
 
 /** Has the system open an address or a path; false when it has nothing to open it with. */
 function openWithSystem(target: string): Promise<boolean> {
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
-  if (!hasDisplay || !isOnPath('xdg-open')) return Promise.resolve(false);
+  if (!hasDisplay || !findOnPath('xdg-open')) return Promise.resolve(false);
   return new Promise((resolve) => {
     // What opens is the author's own: it outlives the workbench.
     const opener = spawn('xdg-open', [target], { stdio: 'ignore', detached: true });
