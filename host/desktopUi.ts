@@ -3,7 +3,8 @@ import { DEVELOPMENT_ORIGIN } from '../shared/addresses';
 import type { DesktopUiBootstrapInfo } from '../shared/records/shell';
 import { desktop, type PageCall, type Window } from './desktop/port';
 import { note, originAndPath } from './devLog';
-import { isTrustedPage } from './pageDirectory';
+import { isTrustedPage, remoteDirectory } from './pageDirectory';
+import { serve } from './pages';
 import { isDev, localPageFile } from './paths';
 
 export const BRIDGE_VERSION = 1;
@@ -16,7 +17,6 @@ export const BRIDGE_CAPABILITIES = [
 
 interface Binding {
   readonly window: Window;
-  readonly remote: string | undefined;
   readonly reload: () => Promise<void>;
 }
 
@@ -29,7 +29,7 @@ function isTrustedCall({ sender, senderFrame }: PageCall): boolean {
     !binding.window.isDestroyed() &&
     sender === binding.window.webContents &&
     senderFrame === sender.mainFrame &&
-    isTrustedPage(senderFrame.url, binding.remote)
+    isTrustedPage(senderFrame.url)
   );
 }
 
@@ -48,29 +48,24 @@ export function bindDesktopUiHost(next: Binding): void {
     // The page waits: it must have an answer in every case.
     call.returnValue = isTrustedCall(call) ? bootstrapInfo() : null;
   });
-  const handleTrusted = (channel: string, action: () => unknown) =>
-    desktop.ipcMain.handle(channel, (call) => {
-      if (!isTrustedCall(call)) throw new Error('页面来源不受信');
-      return action();
-    });
-  handleTrusted(desktopUiChannels.ready.channel, () =>
-    note({ scope: 'app.window', message: 'page.ready', level: 'info' }),
-  );
-  handleTrusted(desktopUiChannels.reload.channel, () => binding?.reload());
+  const handlers = {
+    ready: () => note({ scope: 'app.window', message: 'page.ready', level: 'info' }),
+    reload: () => binding?.reload(),
+  };
+  serve(desktopUiChannels, handlers, (call) => {
+    if (!isTrustedCall(call)) throw new Error('页面来源不受信');
+  });
 }
 
 /** Loads the pages of the main window: from the development server, else from the local files. */
-export async function loadMainWindowContent(
-  window: Window,
-  remote: string | undefined,
-): Promise<void> {
+export async function loadMainWindowContent(window: Window): Promise<void> {
   const mode = isDev ? 'dev-server' : 'local';
   const place = isDev ? { url: DEVELOPMENT_ORIGIN } : { path: localPageFile() };
-  if (remote) {
-    const data = { url: originAndPath(remote), error: '当前版本还不能载入远程页面。' };
+  if (remoteDirectory) {
+    const data = { url: remoteDirectory, error: '当前版本还不能载入远程页面。' };
     note({ scope: 'app.window', message: 'load.remote-error', level: 'warn', data });
     console.warn(
-      `Failed to load remote desktop UI ${originAndPath(remote)}; falling back to bundled UI.`,
+      `Failed to load remote desktop UI ${remoteDirectory}; falling back to bundled UI.`,
     );
   }
   note({ scope: 'app.window', message: 'load.request', data: { mode, ...place } });

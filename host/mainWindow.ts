@@ -8,7 +8,7 @@ import { desktop, type Window } from './desktop/port';
 import { bindDesktopUiHost, loadMainWindowContent } from './desktopUi';
 import { note, originAndPath } from './devLog';
 import { installNavigationRules, installWebviewRules } from './navigationRules';
-import { resolveRemoteDirectory } from './pageDirectory';
+import { remoteDirectory } from './pageDirectory';
 import { pushTo } from './pages';
 import { hostCodeFolder, isDev, localPageFile } from './paths';
 import { installPermissionRules } from './permissionRules';
@@ -88,11 +88,9 @@ export function createWindow(): Window {
   });
   mainWindow = window;
   bindAccountWindow(window.webContents);
-  const remote = resolveRemoteDirectory();
-  const load = () => loadMainWindowContent(window, remote);
+  const load = () => loadMainWindowContent(window);
   bindDesktopUiHost({
     window,
-    remote,
     reload: async () => {
       if (activeAgentRuns.size > 0) throw new Error('任务运行中，不能刷新界面');
       await load();
@@ -108,15 +106,15 @@ export function createWindow(): Window {
       packaged: desktop.app.isPackaged,
       platform: process.platform,
       arch: process.arch,
-      mode: isDev ? 'dev-server' : remote ? 'remote' : 'local',
+      mode: isDev ? 'dev-server' : remoteDirectory ? 'remote' : 'local',
       configuredUrl: originAndPath(process.env.INKLOOM_DESKTOP_UI_URL),
-      remote: originAndPath(remote),
+      remote: remoteDirectory,
       localPage: localPageFile(),
     },
   });
-  installNavigationRules(window, remote);
+  installNavigationRules(window);
   installWebviewRules(window);
-  installPermissionRules(window, remote);
+  installPermissionRules(window);
   logWindowHistory(window);
   window.on('closed', () => {
     if (mainWindow === window) mainWindow = undefined;

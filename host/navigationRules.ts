@@ -13,16 +13,16 @@ const openOutside = (address: string) => {
 };
 
 /** The window shows our own pages only. Any other web page opens in the system browser. */
-export function installNavigationRules({ webContents }: Window, remote: string | undefined): void {
+export function installNavigationRules({ webContents }: Window): void {
   webContents.setWindowOpenHandler(({ url }) => {
     openOutside(url);
     return { action: 'deny' };
   });
   webContents.on('will-redirect', (event: Event<{ url: string; isMainFrame: boolean }>) => {
-    if (event.isMainFrame && !isTrustedPage(event.url, remote)) event.preventDefault();
+    if (event.isMainFrame && !isTrustedPage(event.url)) event.preventDefault();
   });
   webContents.on('will-navigate', (event: Event<{ url: string }>) => {
-    if (isTrustedPage(event.url, remote)) return;
+    if (isTrustedPage(event.url)) return;
     event.preventDefault();
     openOutside(event.url);
   });

@@ -27,8 +27,7 @@ export function desktopUiUrl(configured: string | undefined): string | undefined
   return url.href;
 }
 
-/** The directory in force; a setting that is no good leads to the local pages. */
-export function resolveRemoteDirectory(): string | undefined {
+function resolveRemoteDirectory(): string | undefined {
   if (isDev) return undefined;
   try {
     return desktopUiUrl(process.env.INKLOOM_DESKTOP_UI_URL);
@@ -37,6 +36,9 @@ export function resolveRemoteDirectory(): string | undefined {
     return undefined;
   }
 }
+
+/** The directory in force; a setting that is no good leads to the local pages. */
+export const remoteDirectory = resolveRemoteDirectory();
 
 /** Whether an address lies inside a directory. */
 export function trustedUiUrl(value: string, base: string): boolean {
@@ -55,7 +57,7 @@ export function trustedUiUrl(value: string, base: string): boolean {
 }
 
 /** Whether a page at this address may act as the main window's own. */
-export function isTrustedPage(address: string, remote: string | undefined): boolean {
+export function isTrustedPage(address: string, remote = remoteDirectory): boolean {
   const url = parse(address);
   if (!url) return false;
   if (isDev) return url.origin === DEVELOPMENT_ORIGIN;

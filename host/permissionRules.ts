@@ -1,5 +1,6 @@
 import { DEVELOPMENT_ORIGIN } from '../shared/addresses';
 import { desktop, type Page, type Window } from './desktop/port';
+import { remoteDirectory } from './pageDirectory';
 import { isDev } from './paths';
 
 /** The partition of the in-app browser. */
@@ -38,9 +39,9 @@ export function mayRecordAudio(
   );
 }
 
-export function installPermissionRules(window: Window, remote: string | undefined): void {
+export function installPermissionRules(window: Window): void {
   const page = window.webContents;
-  const trustedOrigins = [isDev ? DEVELOPMENT_ORIGIN : undefined, originOf(remote)].filter(
+  const trustedOrigins = [isDev ? DEVELOPMENT_ORIGIN : undefined, originOf(remoteDirectory)].filter(
     (origin) => origin !== undefined,
   );
   const decide = (asking: Page | null, permission: string, question: MediaQuestion) =>

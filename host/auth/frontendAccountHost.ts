@@ -4,7 +4,7 @@ import type { Served } from '../../bridge/contract';
 import type { AccountReply } from '../../shared/records/account';
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import type { Page, PageCall } from '../desktop/port';
-import { isTrustedPage, resolveRemoteDirectory } from '../pageDirectory';
+import { isTrustedPage } from '../pageDirectory';
 import { pushTo, serve } from '../pages';
 import { openAccountLogin } from './signInPage';
 
@@ -27,7 +27,7 @@ export function requireAccountPage({ sender, senderFrame }: PageCall): void {
   if (sender !== mainPage || senderFrame !== sender.mainFrame) {
     throw new Error('账号操作仅允许主窗口');
   }
-  if (!isTrustedPage(senderFrame.url, resolveRemoteDirectory())) {
+  if (!isTrustedPage(senderFrame.url)) {
     throw new Error('不受信的账号来源');
   }
 }
