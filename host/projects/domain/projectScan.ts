@@ -1,8 +1,9 @@
-import { readdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { byCodeUnits } from '../../../shared/codeUnits';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { excludedProjectDirectoryNames } from '../../constants';
+import { readEntries } from '../../workspace/folderEntries';
 
 export interface ProjectScanEntry {
   /** Relative to the project folder, with "/" separators. */
@@ -28,7 +29,7 @@ export async function scanProject(root: string): Promise<ProjectScan> {
   const paths: string[] = [];
   let isComplete = true;
   const walk = async (folder: string): Promise<void> => {
-    const children = await readdir(join(root, folder), { withFileTypes: true }).catch(() => {
+    const children = await readEntries(join(root, folder)).catch(() => {
       isComplete = false;
       return [];
     });
@@ -38,8 +39,8 @@ export async function scanProject(root: string): Promise<ProjectScan> {
         return;
       }
       const path = folder ? `${folder}/${child.name}` : child.name;
-      if (child.isFile()) paths.push(path);
-      else if (child.isDirectory() && !isSkipped(child.name)) await walk(path);
+      if (child.isFile) paths.push(path);
+      else if (child.isFolder && !isSkipped(child.name)) await walk(path);
     }
   };
   await walk('');

@@ -1,10 +1,11 @@
-import { open, readdir, readFile, stat } from 'node:fs/promises';
+import { open, readFile, stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { beijingDateOf } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { classifyProjectFile, type ProjectFileKind } from '../../../shared/wordCounts';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { decodeDocument } from '../../workspace/documents';
+import { readEntries } from '../../workspace/folderEntries';
 
 /** So many files are open at once, however large the folder is. */
 export const MAX_READ_CONCURRENCY = 8;
@@ -36,13 +37,13 @@ const isScannedFile = (name: string) =>
 
 /** Every document of the project, depth first. What cannot be read is passed by. */
 export async function scanProjectFolder(folderPath: string, prefix = ''): Promise<ScannedFile[]> {
-  const entries = await readdir(join(folderPath, prefix), { withFileTypes: true }).catch(() => []);
+  const entries = await readEntries(join(folderPath, prefix)).catch(() => []);
   const found = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, async (entry) => {
     const relativePath = prefix ? `${prefix}/${entry.name}` : entry.name;
-    if (entry.isDirectory()) {
+    if (entry.isFolder) {
       return isScannedFolder(entry.name) ? scanProjectFolder(folderPath, relativePath) : [];
     }
-    if (!entry.isFile() || !isScannedFile(entry.name)) return [];
+    if (!entry.isFile || !isScannedFile(entry.name)) return [];
     const absolutePath = join(folderPath, relativePath);
     const file = await stat(absolutePath).catch(() => undefined);
     if (!file) return [];

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isText, isUnfinishedDocument } from '../documents';
+import { readEntriesSync } from '../folderEntries';
 import { readPages } from './readPages';
 
 export interface FileDigest {
@@ -27,11 +27,11 @@ const isCompared = (name: string): boolean =>
 /** The files that a run may change, and the folders that cannot be listed. Links are not followed. */
 export function listCompared(root: string, prefix = ''): string[] {
   try {
-    return readdirSync(join(root, prefix), { withFileTypes: true }).flatMap((entry) => {
-      if (!isCompared(entry.name)) return [];
-      const path = `${prefix}${entry.name}`;
-      if (entry.isDirectory()) return listCompared(root, `${path}/`);
-      return entry.isFile() ? [path] : [];
+    return readEntriesSync(join(root, prefix)).flatMap(({ name, isFile, isFolder }) => {
+      if (!isCompared(name)) return [];
+      const path = `${prefix}${name}`;
+      if (isFolder) return listCompared(root, `${path}/`);
+      return isFile ? [path] : [];
     });
   } catch {
     return [prefix];

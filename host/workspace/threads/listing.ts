@@ -1,17 +1,18 @@
-import { type Dirent, readdirSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isMissing } from '../../jsonFiles';
 import { isUnfinishedDocument } from '../documents';
+import { type FolderEntry, readEntriesSync } from '../folderEntries';
 
 type Entries = ProjectFileEntry[];
 
 /** Names in the order that a Chinese reader expects. */
 export const byName = new Intl.Collator('zh-CN').compare;
 
-export const readShown = (folder: string, includeHidden: boolean): Dirent[] =>
-  readdirSync(folder, { withFileTypes: true }).filter(
+export const readShown = (folder: string, includeHidden: boolean): FolderEntry[] =>
+  readEntriesSync(folder).filter(
     ({ name }) => (includeHidden || !name.startsWith('.')) && !isUnfinishedDocument(name),
   );
 
@@ -46,7 +47,7 @@ function collect(root: string, prefix: string, includeHidden: boolean): Entries 
       const path = prefix + entry.name;
       const described = describe(root, path, entry.name);
       // Not into a linked folder: it may lead out of the project, or round in a circle.
-      const isOpen = described.length > 0 && entry.isDirectory();
+      const isOpen = described.length > 0 && entry.isFolder;
       return isOpen ? [...described, ...collect(root, `${path}/`, includeHidden)] : described;
     });
   } catch {

@@ -13,8 +13,8 @@ const PREVIEW_LENGTH = 180;
 export function listSearched(root: string, prefix = ''): string[] {
   try {
     const entries = readShown(join(root, prefix), false).sort((a, b) => byName(a.name, b.name));
-    const folders = entries.filter((entry) => entry.isDirectory());
-    const files = entries.filter((entry) => !entry.isDirectory());
+    const folders = entries.filter(({ isFolder }) => isFolder);
+    const files = entries.filter(({ isFolder }) => !isFolder);
     return [
       ...folders
         .filter(({ name }) => !excludedProjectDirectoryNames.has(name))

@@ -1,0 +1,38 @@
+import { type Dirent, lstatSync, readdirSync, type Stats } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** A real link is neither file nor folder. */
+export interface FolderEntry {
+  readonly name: string;
+  readonly isFile: boolean;
+  readonly isFolder: boolean;
+}
+
+const toEntry = (name: string, type: Dirent | Stats): FolderEntry => ({
+  name,
+  isFile: type.isFile(),
+  isFolder: type.isDirectory(),
+});
+
+/**
+ * What lies in a folder. Windows calls everything in a cloud folder a link when it lists it, and many
+ * authors keep their works there: only a closer look tells.
+ */
+export async function readEntries(folder: string): Promise<FolderEntry[]> {
+  const listed = await readdir(folder, { withFileTypes: true });
+  return Promise.all(
+    listed.map(async (entry) => {
+      const seen = entry.isSymbolicLink() && lstat(join(folder, entry.name)).catch(() => entry);
+      return toEntry(entry.name, (await seen) || entry);
+    }),
+  );
+}
+
+/** The same, for threads that nobody waits for. */
+export const readEntriesSync = (folder: string): FolderEntry[] =>
+  readdirSync(folder, { withFileTypes: true }).map((entry) => {
+    const look = { throwIfNoEntry: false };
+    const seen = entry.isSymbolicLink() && lstatSync(join(folder, entry.name), look);
+    return toEntry(entry.name, seen || entry);
+  });
