@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { chmod, mkdir, readdir, rename, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, open, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { readJsonFile } from '../../jsonFiles';
@@ -26,16 +26,30 @@ export async function saveThread(home: string, threadId: string): Promise<void> 
   await rename(`${path}.tmp`, path);
 }
 
+async function beginsAsRecord(path: string): Promise<boolean> {
+  const file = await open(path);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(1), 0, 1, 0);
+    return `${buffer}` === '{';
+  } finally {
+    await file.close();
+  }
+}
+
 /**
  * The thread that the next turn of the conversation can go on with. A turn that was stopped early
- * has told its thread's id but not yet written its session, and such a thread is lost.
+ * has told its thread's id but not yet written its session, and a power cut can leave a session
+ * empty. Such a thread is lost: the agent program would fail at it every time.
  */
 export async function readSavedThread(home: string): Promise<string | undefined> {
   const saved = await readJsonFile(threadFile(home));
   const threadId = isRecord(saved) && saved.version === CODEX_VERSION && textOf(saved.threadId);
   if (!threadId) return undefined;
-  const files = await readdir(join(home, 'sessions'), { recursive: true }).catch(() => []);
-  return files.some((file) => file.endsWith(`-${threadId}.jsonl`)) ? threadId : undefined;
+  const sessions = join(home, 'sessions');
+  const files = await readdir(sessions, { recursive: true }).catch(() => []);
+  const session = files.find((file) => file.endsWith(`-${threadId}.jsonl`));
+  const isWhole = session && (await beginsAsRecord(join(sessions, session)).catch(() => false));
+  return isWhole ? threadId : undefined;
 }
 
 /** The `node` of the agent's commands: the program that runs the workbench, in its script mode. */

@@ -21,7 +21,7 @@ export async function chooseConversation(
   { conversationId, instruction }: Pick<AgentRunInput, 'conversationId' | 'instruction'>,
 ): Promise<ChosenConversation> {
   const listed = await listConversations(project.id);
-  const wanted = conversationId ?? project.lastConversationId;
+  const wanted = conversationId || project.lastConversationId;
   const found = wanted ? listed.find(({ id }) => id === wanted) : listed[0];
   if (found) return { conversation: found };
 

@@ -1,6 +1,6 @@
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { ModelGatewayConfig } from '../../modelGateway/modelGatewayService';
-import { LocalAiBridge, localAiBridge } from '../relay/localAiBridge';
+import { type BridgeRunRegistration, LocalAiBridge, localAiBridge } from '../relay/localAiBridge';
 import type { AgentRun } from './agentRun';
 
 /** Where the agent program asks its model in one turn. */
@@ -22,13 +22,18 @@ export async function openTurnModel(
     return { ...access, relay: localAiBridge, close: async () => {} };
   }
   const relay = new LocalAiBridge();
-  const local = await relay.registerRun({
+  const registration: BridgeRunRegistration = {
     runId: run.id,
     upstreamToken: gateway.apiKey,
     upstreamBaseUrl: gateway.baseUrl,
     authMode: 'custom',
     isCurrentSession: () => !run.active.stop.signal.aborted,
     onComplete: async () => {},
+  };
+  const local = await relay.registerRun(registration).catch(async (error) => {
+    // A run that was stopped just now is refused, but the relay listens already.
+    await relay.close();
+    throw error;
   });
   return { ...local, model: gateway.model, relay, close: () => relay.close() };
 }
