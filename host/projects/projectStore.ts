@@ -116,10 +116,11 @@ async function mayRemove(folderPath: string): Promise<boolean> {
   const { projectsPath } = await ensureUserWorkspace();
   const folder = await realPathOf(folderPath);
   if (dirname(folder) !== (await realPathOf(projectsPath))) return false;
-  const others = await Promise.all(
-    (await readProjectIndex()).map((entry) => realPathOf(entry.folderPath)),
+  // By their names alone: one of the others may lie on a disk that does not answer.
+  const others = await readProjectIndex();
+  return !others.some((other) =>
+    [folder, folderPath].some((own) => isInside(own, other.folderPath)),
   );
-  return !others.some((other) => isInside(folder, other));
 }
 
 /** On Windows, an indexer may hold one of the files for a moment. */
