@@ -28,6 +28,8 @@ test.each([
   ['pass', '通过'],
   ['结论：不通过', '退回'],
   ['初稿未通过，修改后通过', '通过'],
+  ['# 审稿\n结论：通过\n- 林晚拒绝签字的一场太长', '通过'],
+  ['林晚通过了考核。\n## 结论\n\n拒绝', '退回'],
   ['', '未审'],
 ])('the review %j reads %s', (text, label) => {
   expect(reviewLabel(parseReviewVerdict(text))).toBe(label);

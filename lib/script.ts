@@ -61,8 +61,12 @@ const VERDICTS: readonly (readonly [RegExp, ReviewVerdict])[] = [
   [/通过/, 'REJECT'],
 ];
 
-export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
+const verdictIn = (text: string): ReviewVerdict | null =>
   VERDICTS.find(([words]) => words.test(text))?.[1] ?? null;
+
+/** Its conclusion decides, where a review has one: elsewhere it may tell of people who refuse something. */
+export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
+  verdictIn(/结论\s*[:：]?\s*.*/.exec(text)?.[0] ?? '') ?? verdictIn(text);
 
 const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {
   PASS: '通过',
