@@ -17,7 +17,7 @@ import { startService } from '../scripts/service.mjs';
 import type { Figure } from './index';
 import { middleOf, timeOf } from './median';
 
-const RUNS = 9;
+const RUNS = 11;
 const CHUNKS = 300;
 
 const PROMPT = '写第一章的开头';
@@ -108,18 +108,21 @@ async function measureTurns(data: string): Promise<number> {
   const model = await listen(answerDirectly);
   const tools = await agent.openTurn(turn);
   const runBare = bareProgram(home, folder, model.url, tools);
-  const times = { whole: [] as number[], bare: [] as number[] };
+  // Side by side, since the machine may be busier at one time than at another.
+  const pairs: { readonly whole: number; readonly bare: number }[] = [];
   for (let i = 0; i < RUNS; i++) {
-    times.whole.push(await timeOf(() => agent.runTurn(turn)));
-    times.bare.push(await timeOf(runBare));
+    const whole = await timeOf(() => agent.runTurn(turn));
+    pairs.push({ whole, bare: await timeOf(runBare) });
   }
   await tools.close();
   model.close();
   await localAiBridge.close();
   service.stop();
-  const [whole, bare] = [middleOf(times.whole), middleOf(times.bare)];
-  console.error(`一次写作 ${Math.round(whole)} ms，写作程序本身 ${Math.round(bare)} ms`);
-  return whole / bare;
+  const [whole, bare] = (['whole', 'bare'] as const).map((kind) =>
+    Math.round(middleOf(pairs.map((pair) => pair[kind]))),
+  );
+  console.error(`一次写作 ${whole} ms，写作程序本身 ${bare} ms`);
+  return middleOf(pairs.map((pair) => pair.whole / pair.bare));
 }
 
 /** From the moment in which a service sends a piece of its answer until the agent program has it. */

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { chmod, mkdir, open, readdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, open, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { readJsonFile } from '../../jsonFiles';
@@ -65,10 +65,8 @@ export const nodeShim = (program: string, platform = process.platform): string =
 export async function prepareHome(home: string, modelCatalogue: unknown): Promise<string> {
   const commands = join(home, 'native-bin');
   await mkdir(commands, { recursive: true });
-  const write = async (name: string, text: string, mode: number) => {
-    await writeFile(join(home, name), text, { mode });
-    await chmod(join(home, name), mode);
-  };
+  const write = (name: string, text: string, mode: number) =>
+    writeFile(join(home, name), text, { mode });
   const node = join('native-bin', process.platform === 'win32' ? 'node.cmd' : 'node');
   await Promise.all([
     write('config.toml', 'sandbox_mode = "danger-full-access"\n', 0o600),
