@@ -1,25 +1,38 @@
 import type { runtimeChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
+import type { DevLogLevel } from '../../../shared/records/shell';
 import { note } from '../../devLog';
 import type { Page } from '../../pages';
 import { readInstructionsRecord, resetInstructions, saveInstructions } from './instructions';
 import { openClawRuntimeStatus, openClawSetupStatus } from './runtimeStatus';
 
-async function loggedStatus(request: string) {
+/** The status, with a trace of who asked and how long it took: a slow start shows here first. */
+async function loggedStatus(request: string, { id: pageId }: Page) {
   const begin = performance.now();
-  const log = (message: string, data: object = {}) =>
-    note({ scope: 'ipc.openclaw.runtime', message, data });
-  log(`${request}.request`);
-  const status = await openClawRuntimeStatus();
-  const { phase, selected } = status;
-  const elapsedMs = Math.round(performance.now() - begin);
-  log(`${request}.done`, { phase, source: selected?.source, elapsedMs });
-  return status;
+  const log = (moment: string, level: DevLogLevel, data: object = {}) =>
+    note({
+      scope: 'ipc.openclaw.runtime',
+      message: `${request}.${moment}`,
+      level,
+      data: { pageId, ...data },
+    });
+  const elapsed = () => ({ elapsedMs: Math.round(performance.now() - begin) });
+  log('request', 'info');
+  try {
+    const status = await openClawRuntimeStatus();
+    const { phase, selected } = status;
+    log('complete', 'info', { phase, selectedSource: selected?.source, ...elapsed() });
+    return status;
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    log('error', 'error', { error: message, ...elapsed() });
+    throw error;
+  }
 }
 
 export const runtimeHandlers: Served<typeof runtimeChannels, Page> = {
-  getOpenClawRuntimeStatus: () => loggedStatus('runtimeStatus'),
-  ensureOpenClawRuntime: () => loggedStatus('ensureRuntime'),
+  getOpenClawRuntimeStatus: (page) => loggedStatus('runtimeStatus', page),
+  ensureOpenClawRuntime: (page) => loggedStatus('ensureRuntime', page),
   checkOpenClawUpdate: () => ({ enabled: false }),
   updateOpenClawRuntime: openClawRuntimeStatus,
   getOpenClawSetupStatus: openClawSetupStatus,
