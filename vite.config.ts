@@ -1,5 +1,8 @@
+import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+
+const page = (name: string) => fileURLToPath(new URL(`pages/${name}`, import.meta.url));
 
 export default defineConfig({
   root: 'pages',
@@ -14,6 +17,6 @@ export default defineConfig({
     target: 'chrome140',
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 1500,
-    rolldownOptions: { input: ['pages/index.html', 'pages/kit.html'] },
+    rolldownOptions: { input: [page('index.html'), page('kit.html')] },
   },
 });
