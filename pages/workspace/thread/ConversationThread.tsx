@@ -85,7 +85,7 @@ export function ConversationThread({
   const runUsage = useRunUsage(messages);
   const turns = useTurns(messages);
   const element = useRef<HTMLElement | null>(null);
-  const { from, to, reveal } = useTurnWindow(turns.length, savedPlaceOf(threadKey), element);
+  const { from, to, reveal, fill } = useTurnWindow(turns.length, savedPlaceOf(threadKey), element);
   const { activeTurnId, measure } = useActiveTurn(element, turns.length >= NAVIGATED_TURNS);
 
   const bind = useCallback(
@@ -129,6 +129,7 @@ export function ConversationThread({
         onScroll={() => {
           handleThreadScroll();
           measure();
+          fill();
         }}
         aria-busy={isRestoring}
         style={{ visibility: isRestoring ? 'hidden' : undefined }}

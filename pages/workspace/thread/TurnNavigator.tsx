@@ -6,6 +6,16 @@ import type { ConversationTurn } from './turns';
 /** The marks grow towards the pointer. */
 const LENGTHS = [28, 20, 16];
 const REST_LENGTH = 10;
+/** More would not fit beside a small window. */
+const MOST_MARKS = 40;
+
+/** The turns around the one that is read. */
+function marked(turns: readonly ConversationTurn[], activeTurnId: string | undefined) {
+  const active = turns.findIndex(({ id }) => id === activeTurnId);
+  const last = Math.max(0, turns.length - MOST_MARKS);
+  const start = active < 0 ? last : Math.min(last, Math.max(0, active - MOST_MARKS / 2));
+  return turns.slice(start, start + MOST_MARKS);
+}
 
 /** One mark for each turn, at the edge of the conversation. */
 export function TurnNavigator({
@@ -23,7 +33,7 @@ export function TurnNavigator({
     hovered === undefined ? REST_LENGTH : (LENGTHS[Math.abs(index - hovered)] ?? REST_LENGTH);
   return (
     <nav className={`turn-nav ${style.nav}`} aria-label="对话进度">
-      {turns.map(({ id, index, summary }) => (
+      {marked(turns, activeTurnId).map(({ id, index, summary }) => (
         <button
           type="button"
           key={id}

@@ -12,6 +12,8 @@ export interface ThreadScrollHost {
 }
 
 const STORAGE_KEY = 'quenda.threadScrollPositions';
+/** Scrolling is not to wait for the page's storage. */
+const STORED_AFTER = 200;
 /** So close to the end counts as the end. */
 const BOTTOM_TOLERANCE = 10;
 const SCROLL_BAR_WIDTH = 16;
@@ -56,18 +58,20 @@ export function createThreadScroll(host: ThreadScrollHost) {
   let ownTop = 0;
   let requestedKey: string | null = null;
   let isAtEnd = true;
+  let isStoring = false;
 
-  const changePositions = (change: () => void) => {
-    change();
+  const storePositions = () => {
+    isStoring = false;
     try {
       sessionStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(positions)));
     } catch {}
   };
-  const savePlace = (key: string, place: number | undefined) =>
-    changePositions(() => {
-      if (place === undefined) positions.delete(key);
-      else positions.set(key, place);
-    });
+  const savePlace = (key: string, place: number | undefined) => {
+    if (place === undefined) positions.delete(key);
+    else positions.set(key, place);
+    if (!isStoring) setTimeout(storePositions, STORED_AFTER);
+    isStoring = true;
+  };
   const setFollowing = (key: string, isFollowing: boolean) => {
     if (isFollowing) following.add(key);
     else following.delete(key);
@@ -177,12 +181,11 @@ export function createThreadScroll(host: ThreadScrollHost) {
       const place = element && positions.has(key) ? placeOf(element) : undefined;
       if (place !== undefined) savePlace(key, place);
     },
-    removeScrollPositionsForProject: (projectId: string) =>
-      changePositions(() => {
-        for (const key of positions.keys()) {
-          if (key.startsWith(`${projectId}:`)) positions.delete(key);
-        }
-      }),
+    removeScrollPositionsForProject(projectId: string) {
+      for (const key of [...positions.keys()]) {
+        if (key.startsWith(`${projectId}:`)) savePlace(key, undefined);
+      }
+    },
     forget(key: string) {
       following.delete(key);
       savePlace(key, undefined);

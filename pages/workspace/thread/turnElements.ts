@@ -1,5 +1,6 @@
 /** The turns as they are drawn. Each says its number, from which a place in the thread is told. */
-const turnsIn = (thread: HTMLElement) => thread.querySelectorAll<HTMLElement>('[data-turn]');
+const turnsIn = (thread: HTMLElement) =>
+  thread.getElementsByClassName('turn') as HTMLCollectionOf<HTMLElement>;
 
 const numberOf = (turn: HTMLElement) => Number(turn.dataset.turn);
 
@@ -7,7 +8,7 @@ const numberOf = (turn: HTMLElement) => Number(turn.dataset.turn);
 export function firstTurnBelow(
   thread: HTMLElement,
   line: number,
-): { readonly turns: NodeListOf<HTMLElement>; readonly at: number } {
+): { readonly turns: HTMLCollectionOf<HTMLElement>; readonly at: number } {
   const turns = turnsIn(thread);
   let start = 0;
   let end = turns.length;
