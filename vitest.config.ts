@@ -8,6 +8,8 @@ export default defineConfig({
           name: 'unit',
           include: ['{bridge,host,shared,lib,pages,service}/**/*.test.{ts,tsx}'],
           setupFiles: ['scripts/unitSetup.ts'],
+          // Far more than any of them takes, for machines that are busy with other things.
+          testTimeout: 20_000,
         },
       },
       {
