@@ -150,6 +150,9 @@ test.each([
   ['# 剧档案 · 卡恩（一次性）\n弧光：赎罪', '人物库/x.md', ['卡恩']],
   ['# 洛恩 | 剑客', '人物库/洛恩.md', ['洛恩']],
   ['# 角色库', '人物库/角色库.md', []],
+  ['# 洛恩\n## 基本信息\n## 性格特点\n## 与薇拉的约定', '人物库/洛恩.md', ['洛恩']],
+  ['# 人物卡\n## 一、外貌\n## 二、经历', '人物库/洛恩.md', ['洛恩']],
+  ['# 雾渡帮\n## 基本信息\n## 成员\n### 甲\n#### 性格\n### 乙', '人物库/雾渡帮.md', ['甲', '乙']],
 ])('the document %j of %s is about %j', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
 });
@@ -162,6 +165,9 @@ test('a short drama’s people may stand under numbered headings', () => {
     { name: '周浔', kind: 'villain' },
     { name: '老赵', status: 'idea' },
   ]);
+  const card = '# 林晚\n## 基本信息\n归类：主角\n## 性格\n## 夜班';
+  const roles = parseDramaCharacters(card, '人物/林晚.md');
+  expect(roles.map(({ name, kind }) => [name, kind])).toEqual([['林晚', 'lead']]);
 });
 
 test('the chapter written last is the one without a number, if there is one', () => {

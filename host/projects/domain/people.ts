@@ -19,6 +19,10 @@ const CHARACTER_CONTAINER_NAME =
 const CHARACTER_SECTION_BLOCK =
   /^(?:(?:[一二三四五六七八九十百]+|[0-9]+)[、.．]\s*)?(?:对手|劲敌|势力|阵营|派系|人物关系|关系谱|关系总览|背景|附录|设定|备注|其他|目录|反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)|第(?:[一二三四五六七八九十]+|[0-9]+)档)/;
 
+/** Parts of the description of one person. */
+const PERSON_SECTION =
+  /^(?:(?:基本|基础|个人)(?:信息|资料|情况|简介|设定)|外貌|外形|外表|形象|长相|性格|个性|能力|经历|身世|生平|过往|动机|欲望|恐惧|弱点|秘密|(?:人物|成长)?弧[光线]|成长|口头禅|语言习惯|说话方式)/;
+
 const HEADING_NUMBER = /^(?:[一二三四五六七八九十百]+|[0-9]+(?:\.[0-9]+)?)\s*[、.．)）]/;
 
 const ROLE_LABEL =
@@ -82,10 +86,12 @@ function roleFromHeading({ title, source, body = '' }: HeadingNode): ArchiveRole
   };
 }
 
+const isGroup = ({ title }: HeadingNode) => CHARACTER_CONTAINER_NAME.test(withoutNumber(title));
+const isPersonSection = ({ title }: HeadingNode) => PERSON_SECTION.test(withoutNumber(title));
+
 function collectRoles(node: HeadingNode): ArchiveRole[] {
-  if (CHARACTER_SECTION_BLOCK.test(node.title)) return [];
-  const isGroup = CHARACTER_CONTAINER_NAME.test(withoutNumber(node.title));
-  const role = isGroup ? undefined : roleFromHeading(node);
+  if (CHARACTER_SECTION_BLOCK.test(node.title) || isPersonSection(node)) return [];
+  const role = isGroup(node) ? undefined : roleFromHeading(node);
   return role ? [role] : node.children.flatMap(collectRoles);
 }
 
@@ -111,10 +117,13 @@ function nameFromDocTitle(title: string, file: string): string {
 export function parseCharacters(text: string, file: string): ArchiveRole[] {
   const top = parseByHeading(text, file)[0];
   if (!top) return [parseByKeyValue(text, file)];
-  const roles = dedupeRoles(top.children.flatMap(collectRoles));
+  const { title, children } = top;
+  const isOfOne = children.some(isPersonSection) && !children.some(isGroup);
+  const roles = isOfOne ? [] : dedupeRoles(children.flatMap(collectRoles));
   if (roles.length > 0) return roles;
-  const name = nameFromDocTitle(top.title, file);
-  return name && !CHARACTER_CONTAINER_NAME.test(name) ? [parseByKeyValue(text, file, name)] : [];
+  const names = [nameFromDocTitle(title, file), ...(isOfOne ? [fileNameOf(file)] : [])];
+  const name = names.find((candidate) => !CHARACTER_CONTAINER_NAME.test(candidate));
+  return name ? [parseByKeyValue(text, file, name)] : [];
 }
 
 const DRAMA_CONTAINER_NAME = /(?:角色|人物|关系|成员|名录|档案|索引|一览|总览|总表|库|卡)$/;
@@ -145,16 +154,19 @@ function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
 /** The people of a short drama's document, where each may stand under a heading of the second level. */
 export function parseDramaCharacters(text: string, file: string): ArchiveRole[] {
   const direct = parseCharacters(text, file);
-  const cards = parseCharacterSections(text);
-  const isGroup = direct.length === 1 && DRAMA_CONTAINER_NAME.test(direct[0]?.name ?? '');
-  if (cards.length > direct.length || (isGroup && cards.length > 0)) {
+  const sections = parseCharacterSections(text);
+  const cards = sections.filter(({ name }) => !PERSON_SECTION.test(name));
+  const isOfOne = direct.length === 1 && cards.length < sections.length;
+  const isOfGroup = direct.length === 1 && DRAMA_CONTAINER_NAME.test(direct[0]?.name ?? '');
+  if (!isOfOne && (cards.length > direct.length || (isOfGroup && cards.length > 0))) {
     return cards.map(({ name, content }) => ({
       ...parseByKeyValue(content, file, name),
       ...partOf(content),
     }));
   }
+  const cardOf = (role: ArchiveRole) => cards.find(({ name }) => name === role.name)?.content;
   return direct.map((role) => ({
-    ...partOf(cards.find(({ name }) => name === role.name)?.content ?? ''),
+    ...partOf((isOfOne ? text : cardOf(role)) ?? ''),
     ...role,
   }));
 }
