@@ -14,7 +14,7 @@ import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
 import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
 import type { Node } from '@milkdown/kit/prose/model';
-import { Plugin } from '@milkdown/kit/prose/state';
+import { Plugin, Selection } from '@milkdown/kit/prose/state';
 import { $prose, replaceAll } from '@milkdown/kit/utils';
 import type { Root } from 'mdast';
 import { addFeatures, type EditorLook } from './features';
@@ -179,7 +179,12 @@ export async function openRichEditor(
     report,
     show: (next) => {
       if (next === last) return;
+      const { from } = view.state.selection;
       replaceAll(editableText(next), true)(ctx);
+      // The caret stays about where it was: the new text is mostly the old one.
+      const { doc, tr } = view.state;
+      const place = doc.resolve(Math.min(from, doc.content.size));
+      view.dispatch(tr.setSelection(Selection.near(place)));
       begin(next);
     },
     destroy: () => void editor.destroy(),

@@ -10,11 +10,16 @@ export interface SelectedPassage extends Point {
 }
 
 interface Selected {
+  /** Where the document shows it; a text area does so by itself. */
+  readonly range?: Range;
   readonly text: string;
   /** How far from the beginning it was selected. */
   readonly hint: number;
   readonly place: Point;
 }
+
+/** As the style sheet of the toolbar names it. */
+const HIGHLIGHT = 'selected-passage';
 
 const clamp = (value: number, least: number, most: number) =>
   Math.min(Math.max(value, least), Math.max(least, most));
@@ -33,6 +38,7 @@ function selectedIn(viewer: HTMLElement): Selected | undefined {
   before.setEnd(range.startContainer, range.startOffset);
   const frame = viewer.getBoundingClientRect();
   return {
+    range,
     text,
     hint: before.toString().length,
     place: { left: box.left - frame.left + box.width / 2, top: box.bottom - frame.top + 8 },
@@ -52,15 +58,21 @@ export function useSelectedPassage({
   readonly isRich: boolean;
 }) {
   const [passage, setPassage] = useState<SelectedPassage>();
-  const hide = useCallback(() => setPassage(undefined), []);
+  const hide = useCallback(() => {
+    CSS.highlights.delete(HIGHLIGHT);
+    setPassage(undefined);
+  }, []);
+  useEffect(() => hide, [hide]);
 
   const propose = useCallback(
     (selected: Selected | undefined) => {
       const content = selected?.text.trim();
       if (!selected || !content || !isEditable || !viewer.current) {
-        setPassage(undefined);
+        hide();
         return;
       }
+      // The selection itself goes as soon as the author types a comment.
+      if (selected.range) CSS.highlights.set(HIGHLIGHT, new Highlight(selected.range.cloneRange()));
       const { clientWidth, clientHeight } = viewer.current;
       setPassage({
         content,
@@ -69,7 +81,7 @@ export function useSelectedPassage({
         top: clamp(selected.place.top, 10, clientHeight - 72),
       });
     },
-    [viewer, text, isEditable],
+    [viewer, text, isEditable, hide],
   );
 
   useEffect(() => {

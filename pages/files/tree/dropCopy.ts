@@ -7,8 +7,12 @@ import { toast } from '../../stores/toastStore';
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
 /** Files from the desktop that are dropped on the tree are copied into the folder below them. */
-export function useDropCopy(projectId: string, refresh: (folder: string) => Promise<void>) {
-  const [dropTarget, setDropTarget] = useState<string>();
+export function useDropCopy(
+  projectId: string,
+  folderBelow: (event: DragEvent) => string,
+  refresh: (folder: string) => Promise<void>,
+) {
+  const [dropFolder, setDropFolder] = useState<string>();
   const isCopying = useRef(false);
 
   const copy = async (files: readonly File[], folder: string) => {
@@ -34,27 +38,25 @@ export function useDropCopy(projectId: string, refresh: (folder: string) => Prom
     }
   };
 
-  /** What an element needs so that files dropped on it land in this folder. */
-  const dropFolder = (folder: string) => ({
+  const dropping = {
     onDragOver: (event: DragEvent) => {
       if (!hasFiles(event)) return;
       event.preventDefault();
       event.stopPropagation();
       event.dataTransfer.dropEffect = 'copy';
-      setDropTarget(folder);
+      setDropFolder(folderBelow(event));
     },
-    onDragLeave: (event: DragEvent) => {
-      const { currentTarget, relatedTarget } = event;
+    onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
       const isInside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget);
-      if (!isInside) setDropTarget(undefined);
+      if (!isInside) setDropFolder(undefined);
     },
     onDrop: (event: DragEvent) => {
       if (!hasFiles(event)) return;
       event.preventDefault();
       event.stopPropagation();
-      setDropTarget(undefined);
-      void copy([...event.dataTransfer.files], folder);
+      setDropFolder(undefined);
+      void copy([...event.dataTransfer.files], folderBelow(event));
     },
-  });
-  return { dropTarget, dropFolder };
+  };
+  return { dropFolder, dropping };
 }

@@ -2,7 +2,7 @@ import { useLayoutEffect, useState } from 'react';
 
 /** The height of a row, as `--tree-row-h` has it. */
 const ROW_HEIGHT = 28;
-const MORE = 12;
+const MORE = 6;
 
 export interface VisibleRows {
   readonly from: number;
