@@ -183,10 +183,10 @@ test('a keystroke is on the screen with the next frame', { retry: 2 }, async () 
   const dialog = median(
     await keyTimes(page.getByRole('textbox', { name: 'Codex AGENTS.md 指令' })),
   );
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
   console.log(`一次按键：输入框 ${composer.toFixed(1)} ms，对话框 ${dialog.toFixed(1)} ms`);
   expect(Math.max(composer, dialog)).toBeLessThan(16);
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Escape');
 });
 
 test('columns keep the widths that the author gave them', async () => {
