@@ -77,7 +77,7 @@ export class Application extends EventEmitter implements App {
     void (async () => {
       await this.options.browser?.close();
       this.emit('quit', {}, 0);
-      process.exit(0);
+      process.exit();
     })();
   }
 }

@@ -33,6 +33,7 @@ export class Browser {
   readonly #pages = new Map<string, DevToolsSession>();
   readonly #firstPage: Promise<PageTarget>;
   #firstPageTaken = false;
+  #isClosing = false;
 
   constructor(options: BrowserOptions) {
     const firstAddress = `data:text/html,<title>Inkloom</title><style>html{background:${encodeURIComponent(options.background)}}</style>`;
@@ -43,9 +44,13 @@ export class Browser {
     });
     const [, , , input, output] = this.#process.stdio;
     this.connection = new DevToolsConnection(input as Writable, output as Readable);
-    this.exited = new Promise((resolve) => {
+    this.exited = new Promise<void>((resolve) => {
       this.#process.once('exit', () => resolve());
       this.#process.once('error', () => resolve());
+    }).then(() => {
+      if (this.#isClosing || !this.#expected.has('first')) return;
+      console.error(`浏览器没有启动，请单独运行它查看原因：${options.program}`);
+      process.exitCode = 1;
     });
     this.#firstPage = new Promise((resolve) => this.#expected.set('first', resolve));
     this.#attachToPages();
@@ -69,6 +74,7 @@ export class Browser {
   }
 
   async close(): Promise<void> {
+    this.#isClosing = true;
     const patience = setTimeout(() => this.#process.kill('SIGKILL'), 3000);
     // A page that ends with its browser hears nothing of it, and loses what it had yet to keep.
     await Promise.race([this.exited, Promise.all([...this.#pages.values()].map(closePage))]);
