@@ -34,6 +34,13 @@ test('chapters stand in order, numbered ones first', () => {
   ]);
 });
 
+test('chapters with Chinese numerals stand in their order too', () => {
+  const numerals = ['九', '十', '十二', '二十', '一百零三', '一二〇', '两百', '２０１', '一千'];
+  const names = ['序章.md', ...numerals.map((numeral) => `第${numeral}章 雾.md`)];
+  const shuffled = names.toSorted().map((name) => ({ name }));
+  expect(sortChapterEntries(shuffled).map(({ name }) => name)).toEqual(names);
+});
+
 test('only text files are chapters', () => {
   const names = ['README', '章.TXT', '.DS_Store', '图.png', '章.'];
   const entries = names.map((name) => ({ name, kind: 'file' }));

@@ -1,5 +1,6 @@
 import { byCodeUnits } from '../shared/codeUnits';
 import type { SceneDefinition } from '../shared/scenes';
+import { withComparableNumbers } from './numerals';
 
 export { countWords as countChapterWords } from '../shared/wordCounts';
 
@@ -45,15 +46,20 @@ export function parseChapterName(fileName: string): ParsedChapterName {
   return { number, numberLabel, title, displayName: `第 ${numberLabel} 章 ${title}`.trimEnd() };
 }
 
+/** Numbers that are only compared: such a name shows as its author wrote it. */
+const CHINESE_NUMERALS = /(?<=第\s*)[零〇一二两三四五六七八九十百千０-９]+(?=\s*[章回节])/g;
+
 /** Numbered chapters by number, then the others; file names decide a tie, the same in every locale. */
 export function sortChapterEntries<T extends { readonly name: string }>(
   entries: readonly T[],
 ): T[] {
   return entries
-    .map((entry) => ({ entry, number: parseChapterName(entry.name).number ?? Infinity }))
-    .sort((a, b) =>
-      a.number === b.number ? byCodeUnits(a.entry.name, b.entry.name) : a.number - b.number,
-    )
+    .map((entry) => ({
+      entry,
+      number: parseChapterName(entry.name).number ?? Infinity,
+      name: withComparableNumbers(entry.name, CHINESE_NUMERALS),
+    }))
+    .sort((a, b) => (a.number === b.number ? byCodeUnits(a.name, b.name) : a.number - b.number))
     .map(({ entry }) => entry);
 }
 

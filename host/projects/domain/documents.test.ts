@@ -90,6 +90,11 @@ test('a new volume comes at its place and takes nothing from the others', () => 
     ['卷2', 'vol2', 'vol2-act1'],
     ['卷3', 'vol4', undefined],
   ]);
+  const spelled = volumesOf('第一卷 · 灯灭', '第一卷 · 第二幕', '第二卷 过河');
+  expect(spelled.map(({ title, acts }) => [title, acts?.length])).toEqual([
+    ['卷一', 1],
+    ['卷二', undefined],
+  ]);
   // A volume that the agent has given another title is still the one at its place.
   expect(keepVolumeIds(volumesOf('卷1'), [{ id: 'vol1', title: '灯灭' }])).toMatchObject([
     { id: 'vol1' },

@@ -1,36 +1,27 @@
+import { withComparableNumbers } from '../../../lib/numerals';
 import { byCodeUnits } from '../../../shared/codeUnits';
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
 
-const VOLUME_MARKER = /^卷\s*([0-9一二三四五六七八九十百]+)/;
-const ACT_MARKER = /^幕\s*([0-9一二三四五六七八九十]+)/;
+/** 卷一 and 第一卷 mark the same volume. */
+const VOLUME_MARKER =
+  /^(?:卷\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*卷)/;
+const ACT_MARKER = /^(?:幕\s*([0-9一二三四五六七八九十]+)|第\s*([0-9一二三四五六七八九十]+)\s*幕)/;
 
-const DIGITS = '零一二三四五六七八九';
-
-/** 二十三 and 23 are one number. */
-function valueOfNumeral(numeral: string): number {
-  if (/^[0-9]/.test(numeral)) return Number(numeral);
-  let value = 0;
-  let digit = 0;
-  for (const character of numeral) {
-    const unit = { 十: 10, 百: 100 }[character];
-    value += unit ? (digit || 1) * unit : 0;
-    digit = unit ? 0 : DIGITS.indexOf(character);
-  }
-  return value + digit;
+function markerIn(text: string, pattern: RegExp): string | undefined {
+  const [, behind, between] = pattern.exec(text) ?? [];
+  return behind ?? between;
 }
+
+const NUMERALS = /[0-9]+|(?<=[卷幕第])[零一二三四五六七八九十百]+/g;
 
 /** By their names, with 卷2 before 卷10 and 卷二 before 卷三. */
-export function sortPlotPaths(paths: readonly string[]): string[] {
-  const numeral = /[0-9]+|(?<=[卷幕第])[零一二三四五六七八九十百]+/g;
-  const keyOf = (path: string) =>
-    path.replace(numeral, (found) => String(valueOfNumeral(found)).padStart(9, '0'));
-  return paths
-    .map((path) => ({ path, key: keyOf(path) }))
+export const sortPlotPaths = (paths: readonly string[]): string[] =>
+  paths
+    .map((path) => ({ path, key: withComparableNumbers(path, NUMERALS) }))
     .sort((a, b) => byCodeUnits(a.key, b.key))
     .map(({ path }) => path);
-}
 
 /** "卷一 · 承包烂尾庙" names a volume and says more about it. */
 function splitTitle(title: string): { readonly name: string; readonly subtitle?: string } {
@@ -76,7 +67,7 @@ export function toPlotVolumes(nodes: readonly HeadingNode[]): PlotVolume[] {
   };
   for (const node of nodes) {
     const { name, subtitle } = splitTitle(node.title);
-    const marker = VOLUME_MARKER.exec(name)?.[1];
+    const marker = markerIn(name, VOLUME_MARKER);
     const volume = marker
       ? (volumes.find((known) => known.marker === marker) ?? openVolume(`卷${marker}`, marker))
       : (volumes.at(-1) ?? openVolume(name));
@@ -85,7 +76,7 @@ export function toPlotVolumes(nodes: readonly HeadingNode[]): PlotVolume[] {
     }
     const isFirst = !volume.hasDocument;
     volume.hasDocument = true;
-    const act = ACT_MARKER.exec(subtitle ?? '')?.[1];
+    const act = markerIn(subtitle ?? '', ACT_MARKER);
     if (!act) {
       volume.docs.push(toDoc(node, subtitle, isFirst));
       continue;
