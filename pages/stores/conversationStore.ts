@@ -45,7 +45,7 @@ interface StoredState {
   readonly petRunContextsByKey: Readonly<Record<string, PetRunContext>>;
   /** The conversation that is still finding the place where it was left. */
   readonly pendingScrollRestoreKey: string | null;
-  /** Replies whose file changes were taken back since the page was loaded. */
+  /** Replies whose file changes the author has taken back. */
   readonly revertedFileChangeBatchKeys: ReadonlySet<string>;
   readonly artifacts: readonly RunArtifact[];
   readonly files: readonly ProjectFileEntry[];

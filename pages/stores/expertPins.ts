@@ -6,7 +6,7 @@ import { useAuthStore } from './authStore';
 import type { ConversationStoreAccess } from './conversationStore';
 import { readJsonEntry, writeEntry } from './pageStorage';
 
-export const maxPinnedExperts = 8;
+const maxPinnedExperts = 8;
 const OFFERED_AT_FIRST = 3;
 const PREFERENCE = 'experts.composer';
 /** A copy of the account's preference, for when nobody is signed in. */
@@ -15,7 +15,7 @@ const STORAGE_KEY = 'inkloom.expertPins';
 const unique = (ids: readonly string[]) => [...new Set(ids)].slice(0, maxPinnedExperts);
 
 /** The stored pins; an empty list is a choice too, anything unreadable is none. */
-export function normalizePinnedExpertIds(value: unknown): readonly string[] | undefined {
+function normalizePinnedExpertIds(value: unknown): readonly string[] | undefined {
   if (!isRecord(value) || !Array.isArray(value.pinnedExpertIds)) return undefined;
   return unique(
     listOf(value.pinnedExpertIds)
@@ -25,7 +25,7 @@ export function normalizePinnedExpertIds(value: unknown): readonly string[] | un
   );
 }
 
-export function defaultPinnedExpertIds(experts: readonly ExpertRecord[]): readonly string[] {
+function defaultPinnedExpertIds(experts: readonly ExpertRecord[]): readonly string[] {
   const enabled = experts.filter((expert) => expert.enabled);
   const own = enabled.filter(({ origin }) => origin === 'local');
   const official = enabled

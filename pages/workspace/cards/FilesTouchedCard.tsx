@@ -13,7 +13,7 @@ import type { LineCounts } from '../diff/sideBySide';
 import { openProjectFile } from '../openProjectFile';
 
 /** "+9 −5": how many lines came and went. */
-export function ChangeCounts({ additions, deletions }: LineCounts) {
+function ChangeCounts({ additions, deletions }: LineCounts) {
   return (
     <>
       <span className={classes('add', additions === 0 && 'is-zero')}>+{additions}</span>

@@ -51,7 +51,7 @@ export function askUserAnswersFor(
   return answers.length > 0 ? answers : undefined;
 }
 
-export const hasAskUserTimedOut = (events: readonly RunEvent[], requestId: string): boolean =>
+const hasAskUserTimedOut = (events: readonly RunEvent[], requestId: string): boolean =>
   events.some((event) => event.type === 'ask-user-timeout' && event.requestId === requestId);
 
 export function hasPendingAskUser(events: readonly RunEvent[] = []): boolean {

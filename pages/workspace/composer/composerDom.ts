@@ -26,7 +26,7 @@ function textOf(node: Node): string {
   return `\n${nodes.map(textOf).join('')}`;
 }
 
-export const composerTextLength = (node: Node): number => textOf(node).length;
+const composerTextLength = (node: Node): number => textOf(node).length;
 
 /** The field is a block, and its first line may be one too: those line breaks are not the author's. */
 export const readComposerText = (field: Element): string => textOf(field).replace(/^\n{1,2}/, '');

@@ -3,8 +3,7 @@ import type { ProjectFileEntry } from '../../../shared/records/file';
 type Entry = Pick<ProjectFileEntry, 'name' | 'path' | 'kind'>;
 
 /** A name without the signs that people leave out when they search. */
-export const normalizeMatchKey = (text: string): string =>
-  text.toLowerCase().replace(/[\s/_\\.-]+/g, '');
+const normalizeMatchKey = (text: string): string => text.toLowerCase().replace(/[\s/_\\.-]+/g, '');
 
 /** How far the query's characters lie apart in the text; nothing when they are not all there. */
 export function subsequenceSpan(query: string, text: string): number | undefined {

@@ -1,4 +1,5 @@
 import { Book, Folder, Goal, type LucideIcon, Package, PawPrint, Search } from 'lucide-react';
+import { LIBRARY_MENTION_PREFIX } from '../../../shared/mentions';
 import type { LibraryBook } from '../../../shared/records/feeds';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { bridge } from '../../bridge/bridge';
@@ -7,7 +8,6 @@ import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { entryDirectoryHint, rankFiles } from './fileRanking';
 import { readerCountLabel } from './labels';
-import { libraryMentionText } from './renderComposerText';
 import { type ComposerSkill, skillDirectiveKey, skillSourceLabel } from './skills';
 
 export type ReferenceScope = 'all' | 'file' | 'library';
@@ -65,7 +65,7 @@ const bookItem = ({
   label: `《${title}》`,
   description: [category, readerCountLabel(readerCount), platform].filter(Boolean).join(' · '),
   icon: Book,
-  choose: { insert: `参考 ${libraryMentionText(title)} 的拆书资料，` },
+  choose: { insert: `参考 @${LIBRARY_MENTION_PREFIX}${title} 的拆书资料，` },
 });
 
 const noBook: ComposerMenuItem = {

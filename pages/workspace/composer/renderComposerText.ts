@@ -1,5 +1,5 @@
 import { fileKindLabel, fileKindOf } from '../../../shared/fileKinds';
-import { findMentions, LIBRARY_MENTION_PREFIX, type Mention } from '../../../shared/mentions';
+import { findMentions, type Mention } from '../../../shared/mentions';
 import { baseName } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { TOKEN_KIND, TOKEN_VALUE } from './composerDom';
@@ -84,5 +84,3 @@ export function renderComposerText(field: Element, text: string, sources: TokenS
   addText(text.length);
   field.replaceChildren(...nodes);
 }
-
-export const libraryMentionText = (title: string): string => `@${LIBRARY_MENTION_PREFIX}${title}`;

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useCallback, useMemo, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useCallback, useMemo, useRef, useState } from 'react';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import type { ComposerFieldHandle } from './ComposerField';
 import type { MentionTrigger } from './mentionTrigger';
@@ -13,7 +13,7 @@ import {
 import type { ComposerSkill } from './skills';
 import { useLibrarySearch } from './useLibrarySearch';
 
-interface PopupState extends Pick<MentionTrigger, 'kind' | 'query'> {
+interface PopupState extends Pick<MentionTrigger, 'kind' | 'query' | 'start'> {
   readonly scope: ReferenceScope;
   readonly selectedIndex: number;
 }
@@ -31,6 +31,8 @@ export function useMentionPopup({
   readonly skills: readonly ComposerSkill[];
 }) {
   const [state, setState] = useState<PopupState>();
+  /** Where the word begins for which the author wants no popup. */
+  const dismissed = useRef<number>(undefined);
   const { kind, query = '', scope = 'all' } = state ?? {};
   const books = useLibrarySearch(kind === 'file' ? query : undefined);
   const items = useMemo(() => {
@@ -43,10 +45,12 @@ export function useMentionPopup({
   const change = (next: Partial<PopupState>) =>
     setState((current) => current && { ...current, ...next });
   const onTrigger = useCallback((trigger: MentionTrigger | undefined) => {
+    if (trigger?.start !== dismissed.current) dismissed.current = undefined;
+    const isDismissed = dismissed.current !== undefined;
     setState((current) => {
-      if (!trigger) return undefined;
-      const { kind, query } = trigger;
-      if (current?.kind !== kind) return { kind, query, scope: 'all', selectedIndex: 0 };
+      if (!trigger || isDismissed) return undefined;
+      const { kind, query, start } = trigger;
+      if (current?.kind !== kind) return { kind, query, start, scope: 'all', selectedIndex: 0 };
       return current.query === query ? current : { ...current, query };
     });
   }, []);
@@ -54,8 +58,13 @@ export function useMentionPopup({
   const choose = (item: ComposerMenuItem) => {
     close();
     trackLibraryChoice(item);
-    if (typeof item.choose === 'function') item.choose();
-    else field.current?.insertAtTrigger(item.choose.insert);
+    if (typeof item.choose !== 'function') {
+      field.current?.insertAtTrigger(item.choose.insert);
+      return;
+    }
+    // A command has done its duty; it is no part of the message.
+    if (kind === 'slash') field.current?.insertAtTrigger('');
+    item.choose();
   };
   const setScope = (next: ReferenceScope) => change({ scope: next, selectedIndex: 0 });
   const stepScope = (by: number) => {
@@ -84,6 +93,7 @@ export function useMentionPopup({
         choose(selected);
         return true;
       case 'Escape':
+        dismissed.current = state.start;
         close();
         return true;
       default:

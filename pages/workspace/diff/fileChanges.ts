@@ -56,15 +56,3 @@ export function changeActionLabel({ changes }: Pick<TouchedFile, 'changes'>): st
     changes.some((change) => change.action === action);
   return fileActionLabel(has('create') ? 'create' : has('delete') ? 'delete' : 'modify');
 }
-
-export interface FileReference {
-  readonly kind: 'file';
-  readonly name: string;
-  readonly path: string;
-}
-
-export const fileReference = (path: string): FileReference => ({
-  kind: 'file',
-  name: path.split(/[/\\]/).at(-1) || path,
-  path,
-});

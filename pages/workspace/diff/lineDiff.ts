@@ -7,7 +7,7 @@ export interface DiffLine {
 }
 
 /** Above this size of the table nothing is matched: the old lines go, the new ones come. */
-export const diffCellLimit = 2_000_000;
+const diffCellLimit = 2_000_000;
 
 const deletions = (lines: readonly string[], offset: number): DiffLine[] =>
   lines.map((content, i) => ({ kind: 'delete', content, oldLine: offset + i + 1 }));

@@ -18,7 +18,7 @@ export interface FoldRow {
 export type SideBySideRow = ComparedRow | FoldRow;
 
 /** Unchanged lines that stay visible beside a change. */
-export const diffContextLines = 3;
+const diffContextLines = 3;
 
 export interface DiffTexts {
   readonly diff?: string;
@@ -30,7 +30,7 @@ export interface DiffTexts {
 const linesOf = (text = ''): string[] => (text === '' ? [] : text.replace(/\n$/, '').split('\n'));
 
 /** Puts each removed line beside the added one that took its place. */
-export function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
+function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
   const rows: ComparedRow[] = [];
   let removed: DiffLine[] = [];
   let added: DiffLine[] = [];
@@ -61,7 +61,7 @@ export function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
 }
 
 /** Leaves out long unchanged stretches, save for the lines next to a change. */
-export function foldUnchangedRows(rows: readonly ComparedRow[]): SideBySideRow[] {
+function foldUnchangedRows(rows: readonly ComparedRow[]): SideBySideRow[] {
   const folded: SideBySideRow[] = [];
   let start = 0;
   while (start < rows.length) {

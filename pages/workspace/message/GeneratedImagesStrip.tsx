@@ -9,7 +9,7 @@ import style from './images.module.css';
 import { useProjectImage } from './ProjectImage';
 
 /** Every picture that a reply has made or names, each once. */
-export function collectImages(text: string, events: readonly RunEvent[]): GeneratedImageFile[] {
+function collectImages(text: string, events: readonly RunEvent[]): GeneratedImageFile[] {
   const images = new Map<string, GeneratedImageFile>();
   for (const event of events) {
     if (event.type !== 'generated-image') continue;

@@ -1,7 +1,7 @@
 import type { ProjectFileEntry } from '../../../shared/records/file';
 
 /** The private scheme under which a project's file is linked in a reply. */
-export const projectFileLinkScheme = 'quenda-file:';
+const projectFileLinkScheme = 'quenda-file:';
 
 export const projectFileHref = (path: string): string =>
   projectFileLinkScheme + encodeURIComponent(path);

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
-import { answerLabels, askUserAnswersFor, askUserQuestionsOf } from '../cards/questions';
+import { answerSummary, askUserAnswersFor, askUserQuestionsOf } from '../cards/questions';
 import { MessageContent } from '../message/MessageContent';
 import { Expandable } from './Expandable';
 import style from './process.module.css';
@@ -57,7 +57,7 @@ function Questions({
           return (
             <div key={question.id}>
               <dt>{question.question}</dt>
-              <dd>{answerLabels(question, answer).join('、')}</dd>
+              <dd>{answerSummary(question, answer)}</dd>
             </div>
           );
         })}

@@ -37,7 +37,7 @@ export interface MessageActions {
 }
 
 /** The key of the shown conversation; none without a project. */
-export function currentConversationKey(): string | null {
+function currentConversationKey(): string | null {
   const { selectedProjectId, selectedConversationId } = useWorkspaceStore.getState();
   return selectedProjectId && conversationKey(selectedProjectId, selectedConversationId);
 }

@@ -11,7 +11,7 @@ const REACH = 12;
 const LONGEST_PIECE = 54;
 
 /** All lengths here count code points, so that no character is ever torn apart. */
-export function typewriterStepSize(waiting: number): number {
+function typewriterStepSize(waiting: number): number {
   if (waiting <= 0) return 0;
   if (waiting <= CALM_LENGTH) return Math.min(waiting, SMALLEST_STEP);
   const wanted = Math.ceil(waiting / CATCH_UP_DIVISOR);
@@ -34,7 +34,7 @@ export function takeCodePoints(text: string, count: number): TextPiece {
 type IsBreak = (character: string, before: string | undefined) => boolean;
 
 /** The first cut behind a break at or after the step, else the last one before it, else 0. */
-export function findBreakIndex(
+function findBreakIndex(
   characters: readonly string[],
   step: number,
   windowEnd: number,
