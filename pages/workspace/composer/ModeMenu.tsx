@@ -6,6 +6,7 @@ import { useConversationStore } from '../../stores/conversationStore';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { FREE_MODE, useWorkspaceStore } from '../../stores/workspaceStore';
 import { buildExpertOptions, isLocalExpert } from '../run/runInput';
+import style from './Composer.module.css';
 
 /** Who answers: one of the experts that the author keeps at hand, or nobody in particular. */
 export function ModeMenu({ projectId }: { readonly projectId: string }) {
@@ -30,7 +31,7 @@ export function ModeMenu({ projectId }: { readonly projectId: string }) {
     <Menu
       side="top"
       trigger={
-        <button type="button" className="composer-pick" title="选择对话模式">
+        <button type="button" className={`composer-pick ${style.modePick}`} title="选择对话模式">
           <span className="cut">{current}</span>
           <Icon of={ChevronDown} size={12} />
         </button>
