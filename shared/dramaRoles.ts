@@ -1,3 +1,4 @@
+import { byName } from './nameOrder';
 import { normalizeRelativePath } from './paths';
 
 /** What a text file of a short drama is for. The order decides every tie. */
@@ -49,9 +50,6 @@ const ROLE_PATTERNS: Readonly<Record<DramaRole, RegExp>> = {
   source: /资料|调研|素材|source/i,
 };
 
-/** One collation for host and pages, so that both list episodes alike on every machine. */
-const naturalOrder = new Intl.Collator('zh-CN', { numeric: true });
-
 const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
 export const isDramaTextPath = (path: string): boolean => /\.(?:md|markdown|txt)$/i.test(path);
@@ -96,7 +94,7 @@ function groupFiles(
     if (role) groups[role].push({ path, name: entry.name || nameOf(path) });
   }
   for (const files of Object.values(groups)) {
-    files.sort((left, right) => naturalOrder.compare(left.path, right.path));
+    files.sort((left, right) => byName(left.path, right.path));
   }
   return groups;
 }

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { byName } from '../../shared/nameOrder';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { createBreather } from '../breathe';
 import { diffText } from './diffText';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
 import type { FileDigest } from './threads/digests';
-import { byName } from './threads/listing';
 
 const ACTIONS = ['create', 'modify', 'delete'] as const;
 

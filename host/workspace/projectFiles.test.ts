@@ -40,6 +40,8 @@ test('a listing shows what belongs to the author, folders first', async () => {
   await lay({
     '正文/第一章.md': '雾',
     '正文/卷二/第二章.md': '雾',
+    '正文/卷二/10.md': '雾',
+    '正文/卷二/9.md': '雾',
     '.inkloom/scene.json': '{}',
     'node_modules/a/b.md': '',
     dist: '',
@@ -57,6 +59,8 @@ test('a listing shows what belongs to the author, folders first', async () => {
     '正文/第一章.md',
     '正文/回环',
     '正文/卷二',
+    '正文/卷二/9.md',
+    '正文/卷二/10.md',
     '正文/卷二/第二章.md',
     'dist',
     'README.md',

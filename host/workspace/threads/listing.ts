@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { byName } from '../../../shared/nameOrder';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isMissing } from '../../jsonFiles';
@@ -7,9 +8,6 @@ import { isUnfinishedDocument } from '../documents';
 import { type FolderEntry, readEntriesSync } from '../folderEntries';
 
 type Entries = ProjectFileEntry[];
-
-/** Names in the order that a Chinese reader expects. */
-export const byName = new Intl.Collator('zh-CN').compare;
 
 export const readShown = (folder: string, includeHidden: boolean): FolderEntry[] =>
   readEntriesSync(folder).filter(

@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer';
 import { extname, join } from 'node:path';
+import { byName } from '../../../shared/nameOrder';
 import type { ProjectSearchHit } from '../../../shared/records/file';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { decodeDocument, MAX_EDITABLE_BYTES } from '../documents';
-import { byName, readShown } from './listing';
+import { readShown } from './listing';
 import { readPages } from './readPages';
 
 const SEARCHED = ['.md', '.txt', '.json', '.csv', '.tsv'];

@@ -1,3 +1,4 @@
+import { byName } from '../../../shared/nameOrder';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 
 type Entry = Pick<ProjectFileEntry, 'name' | 'path' | 'kind'>;
@@ -44,8 +45,6 @@ export function scoreFileMention(entry: Entry, query: string): number | undefine
   return inPath === undefined ? undefined : 120 + inPath + depth;
 }
 
-const pathOrder = new Intl.Collator('zh-CN', { numeric: true });
-
 export function rankFiles<E extends Entry>(
   entries: readonly E[],
   query: string,
@@ -56,7 +55,7 @@ export function rankFiles<E extends Entry>(
       const score = scoreFileMention(entry, query);
       return score === undefined ? [] : [{ entry, score }];
     })
-    .sort((a, b) => a.score - b.score || pathOrder.compare(a.entry.path, b.entry.path))
+    .sort((a, b) => a.score - b.score || byName(a.entry.path, b.entry.path))
     .slice(0, limit)
     .map(({ entry }) => entry);
 }
