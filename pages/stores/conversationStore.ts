@@ -18,6 +18,7 @@ import { type ExpertPinActions, expertPinActions } from './expertPins';
 import { type FileActions, fileActions } from './fileActions';
 import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
+import { type ProjectSiteActions, projectSiteActions } from './projectSiteActions';
 import { readRevertedChanges } from './revertedChanges';
 import { type SkillActions, skillActions } from './skillActions';
 import { startWorkspace } from './startWorkspace';
@@ -83,6 +84,7 @@ export interface ConversationStore
     FileActions,
     SkillActions,
     ExpertPinActions,
+    ProjectSiteActions,
     NavigationActions {
   /** Loads what the workspace begins with and follows the selection, once per page. */
   initialize(): void;
@@ -164,6 +166,7 @@ export const useConversationStore = create<ConversationStore>()((set, get) => {
     ...fileActions(access),
     ...skillActions(access),
     ...expertPinActions(access),
+    ...projectSiteActions(access),
     ...navigationActions(access),
 
     initialize() {

@@ -3,7 +3,7 @@ import type { AgentRunInput } from '../../../shared/records/run';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
 import { track } from '../../stores/analytics';
-import { errorText } from '../../stores/errorText';
+import { noteWarning } from '../../stores/noteWarning';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import {
   isPlaceholder,
@@ -86,21 +86,14 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
 
   /** What a run changes beyond its conversation is read again; the author need not wait for it. */
   const refreshViews = ({ project }: Run, events?: readonly RunEvent[]) => {
-    const report = (message: string) => (error: unknown) => {
-      bridge
-        .logDevEvent({
-          scope: 'renderer.runtime',
-          message,
-          level: 'warn',
-          data: { projectId: project.id, message: errorText(error) },
-        })
-        .catch(() => {});
-    };
+    const report = (message: string) => (error: unknown) =>
+      noteWarning(message, error, { projectId: project.id });
     bridge.refreshProjectDomain(project.id).catch(report('projectSite.domain.failed'));
     Promise.all([
       threads.isSelected(project.id) && get().refreshProjectData(project.id),
       get().refreshAllConversations(),
       get().reloadOpenFile(project.id, changedPathsOf(events)),
+      get().refreshProjectSiteAfterRun(project.id),
     ]).catch(report('run.views.refresh.failed'));
     useWorkspaceStore.getState().bumpFileTreeRefresh();
   };

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
-import { errorText } from '../../stores/errorText';
+import { noteWarning } from '../../stores/noteWarning';
 import type { ThreadMessage } from '../threadMessage';
 
 /** The service books a run shortly after its end. */
@@ -25,11 +25,7 @@ export function useRunUsage(messages: readonly ThreadMessage[]): Readonly<Record
         const isNews = isWanted && Object.keys(charged).length > 0;
         if (isNews) setUsage((known) => ({ ...known, ...charged }));
       } catch (error) {
-        const data = { message: errorText(error) };
-        const message = 'run.usage.fetch.failed';
-        bridge
-          .logDevEvent({ scope: 'renderer.runtime', message, level: 'warn', data })
-          .catch(() => {});
+        noteWarning('run.usage.fetch.failed', error);
       }
     };
     const hasEnded = wasGenerating.current && !isGenerating;

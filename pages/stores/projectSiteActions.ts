@@ -1,0 +1,116 @@
+import type { RecountScope } from '../../shared/records/facts';
+import { bridge } from '../bridge/bridge';
+import { isCloudId } from '../bridge/cloudIds';
+import type { ConversationStoreAccess } from './conversationStore';
+import { noteWarning } from './noteWarning';
+import { useProjectSiteStore } from './projectSiteStore';
+import { PROJECT_SITE_TAB_ID } from './rightPanelTabs';
+import { isStale } from './staleness';
+import { useWorkspaceStore } from './workspaceStore';
+
+/** What keeps the overview of the selected work up to date. */
+export interface ProjectSiteActions {
+  openProjectSite(projectId: string): Promise<void>;
+  refreshProjectSite(scope?: RecountScope): Promise<void>;
+  /** Reads the archive anew from the documents. */
+  rescanProjectSite(): Promise<void>;
+  refreshProjectSiteOnFocus(): Promise<void>;
+  refreshProjectSiteAfterRun(projectId: string): Promise<void>;
+}
+
+const isOverviewVisible = () => {
+  const { activePage, activeRightPanelTabId } = useWorkspaceStore.getState();
+  return activePage === 'workspace' && activeRightPanelTabId === PROJECT_SITE_TAB_ID;
+};
+
+export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSiteActions {
+  const site = () => useProjectSiteStore.getState();
+  /** Works that have changed since they were counted. */
+  const outdated = new Set<string>();
+  const loads = new Map<string, Promise<void>>();
+  const refreshedAt = new Map<string, number>();
+
+  const isSelected = (projectId: string) => get().selectedProject?.id === projectId;
+  const isShortDrama = () => get().selectedProject?.scene === 'short-drama';
+
+  /** A count that fails leaves the old one in view. */
+  const attempt = async (failure: string, projectId: string, action: () => Promise<unknown>) => {
+    try {
+      await action();
+      refreshedAt.set(projectId, Date.now());
+    } catch (error) {
+      noteWarning(failure, error, { projectId });
+    }
+  };
+
+  const load = async (projectId: string) => {
+    const { projectId: shown, phase, resetProjectSite, loadProjectSite } = site();
+    const isOther = shown !== projectId;
+    const isNeeded = isOther || outdated.has(projectId);
+    if (!isNeeded && phase === 'ready') return;
+    if (isOther) resetProjectSite();
+    if (!isCloudId(projectId)) {
+      if (isNeeded) {
+        outdated.delete(projectId);
+        await attempt('projectSite.recount.failed', projectId, () =>
+          bridge.recountProject(projectId),
+        );
+        if (!isSelected(projectId)) return;
+      }
+      if (isShortDrama()) {
+        await bridge
+          .rescanProjectDomain(projectId)
+          .catch((error) => noteWarning('projectSite.domain.rescan.failed', error, { projectId }));
+        if (!isSelected(projectId)) return;
+      }
+    }
+    await loadProjectSite(projectId);
+  };
+
+  const refreshProjectSite: ProjectSiteActions['refreshProjectSite'] = async (scope) => {
+    const { projectId, loadProjectSite, recountProjectSite } = site();
+    if (projectId === null) return;
+    outdated.delete(projectId);
+    await attempt('projectSite.refresh.failed', projectId, () =>
+      isCloudId(projectId) ? loadProjectSite(projectId) : recountProjectSite(scope),
+    );
+  };
+
+  return {
+    refreshProjectSite,
+
+    openProjectSite(projectId) {
+      const running = loads.get(projectId);
+      if (running) return running;
+      const loading = load(projectId).finally(() => loads.delete(projectId));
+      loads.set(projectId, loading);
+      return loading;
+    },
+
+    async rescanProjectSite() {
+      const { projectId, loadProjectSite, recountProjectSite, applyDomainUpdated } = site();
+      if (projectId === null) return;
+      if (isCloudId(projectId)) {
+        await loadProjectSite(projectId);
+        return;
+      }
+      await attempt('projectSite.rescan.failed', projectId, async () => {
+        await bridge.rescanProjectDomain(projectId);
+        if (isShortDrama()) await recountProjectSite();
+        await applyDomainUpdated(projectId);
+      });
+    },
+
+    async refreshProjectSiteOnFocus() {
+      const { projectId, phase } = site();
+      const isDue = projectId && isStale(refreshedAt.get(projectId) ?? null, Date.now());
+      if (isOverviewVisible() && phase === 'ready' && isDue) await refreshProjectSite();
+    },
+
+    async refreshProjectSiteAfterRun(projectId) {
+      if (site().projectId !== projectId) return;
+      if (isOverviewVisible()) await refreshProjectSite('incremental');
+      else outdated.add(projectId);
+    },
+  };
+}
