@@ -1,53 +1,66 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ConversationQueueState } from '../../../host/agent/queue/queueState';
-import type { ConversationQueueCommand } from '../../../shared/records/messageQueue';
+import { conversationKey } from '../../../shared/conversationKey';
+import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 
 interface AgentAtWork {
   readonly reply: (content: string) => void;
   readonly stop: () => void;
 }
 
-/** The host's own queue, with an agent that answers when the test says so. */
+/** A host that keeps the queue, with an agent that answers when the test says so. */
 const host = vi.hoisted(() => ({
-  state: undefined as unknown as ConversationQueueState,
+  messages: [] as QueuedMessage[],
+  paused: {} as Record<string, string>,
   agents: new Map<string, AgentAtWork>(),
   conversations: [] as never[],
 }));
 
-vi.mock('../../bridge/bridge', async () => {
-  const { applyQueueCommand, claimMessage, findRun, queueOf, settleMessage } = await import(
-    '../../../host/agent/queue/queueState'
-  );
+vi.mock('../../bridge/bridge', () => {
+  const setStatus = (id: string, status: QueuedMessage['status']) => {
+    host.messages = host.messages.map((message) =>
+      message.id === id ? { ...message, status } : message,
+    );
+  };
+  const remove = (id: string) => {
+    host.messages = host.messages.filter((message) => message.id !== id);
+  };
   const operations = {
     async conversationQueueCommand(command: ConversationQueueCommand) {
-      host.state = applyQueueCommand(host.state, 'u', command);
-      return queueOf(host.state, 'u');
+      if (command.type === 'enqueue') {
+        const { input } = command;
+        const message = { id: input.clientRunId, status: 'queued', input } as QueuedMessage;
+        host.messages = [...host.messages, message];
+      } else if (command.type === 'remove') remove(command.id);
+      else if (command.type === 'pause' || command.type === 'resume') {
+        const key = conversationKey(command.projectId, command.conversationId);
+        if (command.type === 'pause') host.paused[key] = '已暂停';
+        else delete host.paused[key];
+      }
+      return { revision: 0, messages: host.messages, paused: { ...host.paused } };
     },
     async runQueuedMessage(id: string) {
-      host.state = claimMessage(host.state, 'u', id, () => false);
-      const message = queueOf(host.state, 'u').messages.find((candidate) => candidate.id === id);
-      const { instruction = '', clientRunId = '' } = message?.input ?? {};
-      const settle = (isDone: boolean) => {
-        host.agents.delete(instruction);
-        host.state = settleMessage(host.state, 'u', id, isDone);
-      };
+      setStatus(id, 'running');
+      const message = host.messages.find((candidate) => candidate.id === id);
+      const { instruction = '', clientRunId: runId = '' } = message?.input ?? {};
       return new Promise((done, fail) => {
         host.agents.set(instruction, {
           reply(content) {
-            settle(true);
-            done({ id, title: '', content, runId: clientRunId });
+            host.agents.delete(instruction);
+            remove(id);
+            done({ id, title: '', content, runId });
           },
           stop() {
-            settle(false);
-            fail(new Error(`RunCancelledError: Run cancelled: ${clientRunId}`));
+            host.agents.delete(instruction);
+            setStatus(id, 'interrupted');
+            fail(new Error(`RunCancelledError: Run cancelled: ${runId}`));
           },
         });
       });
     },
     async cancelAgentRun(runId: string) {
-      const instruction = findRun(host.state, runId)?.message.input.instruction ?? '';
+      const message = host.messages.find(({ input }) => input.clientRunId === runId);
       // The agent's commands take a moment to end.
-      setTimeout(() => host.agents.get(instruction)?.stop(), 150);
+      setTimeout(() => host.agents.get(message?.input.instruction ?? '')?.stop(), 150);
     },
     listProjects: async () => [project],
     listConversations: async () => host.conversations,
@@ -62,7 +75,6 @@ vi.mock('../../bridge/bridge', async () => {
 vi.stubGlobal('ResizeObserver', class {});
 vi.stubGlobal('requestAnimationFrame', (action: () => void) => setTimeout(action));
 
-const { restoreQueueState } = await import('../../../host/agent/queue/queueState');
 const { useAuthStore } = await import('../../stores/authStore');
 const { useConversationStore } = await import('../../stores/conversationStore');
 const { useWorkspaceStore } = await import('../../stores/workspaceStore');
@@ -86,7 +98,7 @@ const shown = (content: string) =>
 let round = 0;
 beforeEach(() => {
   round += 1;
-  host.state = restoreQueueState(null);
+  host.messages = [];
   host.agents.clear();
   useAuthStore.setState({ state: { status: 'signed-in', user: { id: 'u' } } as never });
   useWorkspaceStore.getState().setSelectedProjectId('w');
