@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -89,6 +89,31 @@ test('the agent writes to the chapter that the author is typing into', async () 
   await button('知道了').click();
   expect(onDisk()).toBe('雾浓。她说。');
   await chip('已自动保存').waitFor();
+});
+
+test('a selected passage goes to the message, with its place in the file', async () => {
+  const { page } = workbench;
+  agentWrites('# 第一章\n\n雾起。\n\n**船来**了。\n', OTHER);
+  await open(OTHER);
+  await button('退出阅读视图').click();
+  await page.locator('.ProseMirror p').first().click({ clickCount: 3 });
+  await button('评论到对话').click();
+  await page.keyboard.type('再短一半');
+  await page.keyboard.press('Enter');
+  await page.getByText('第二章.md L3').waitFor();
+  expect(await page.locator('.select-bar').count()).toBe(0);
+});
+
+test('a file deleted from the tree is gone from the disk and from its tab', async () => {
+  const { page } = workbench;
+  agentWrites('废稿', '正文/废稿.md');
+  await open('正文/废稿.md');
+  await page.locator('.tree-row[title="正文/废稿.md"]').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+  await page.getByText('已删除文件「废稿.md」').waitFor();
+  expect(existsSync(join(folder, '正文/废稿.md'))).toBe(false);
+  await page.getByText('选择一个文件进行预览或编辑。').waitFor();
 });
 
 const sidebarRow = (name: string) => workbench.page.locator('.side-row', { hasText: name }).first();

@@ -1,8 +1,9 @@
-import { Check, TriangleAlert } from 'lucide-react';
+import { Check, Lock, TriangleAlert } from 'lucide-react';
 import { Button } from '../kit/Button';
 import { Icon, Spinner } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
 import style from './FileChips.module.css';
+import { OTHER_ENCODING } from './saveDraft';
 import type { SaveStatus } from './useAutosave';
 
 const words = {
@@ -27,6 +28,18 @@ function SaveChip({ status }: { readonly status: SaveStatus }) {
       {status.kind === 'saved' ? <Icon of={Check} size={12} /> : <Spinner size={12} />}
       {label}
     </span>
+  );
+}
+
+/** Says of an old manuscript that it can only be read. */
+export function ReadOnlyChip() {
+  return (
+    <div className="file-chips">
+      <span className="file-chip" title={OTHER_ENCODING}>
+        <Icon of={Lock} size={12} />
+        只读
+      </span>
+    </div>
   );
 }
 

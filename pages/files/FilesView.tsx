@@ -8,13 +8,14 @@ import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { isHtmlPath, isMarkdownPath } from './addresses';
 import { FileBody } from './FileBody';
-import { FileChips } from './FileChips';
+import { FileChips, ReadOnlyChip } from './FileChips';
 import { FileKindIcon } from './FileKindIcon';
 import { clampFileTreeWidth } from './fileTreeWidth';
 import { flushEdits, followDisk } from './openDocument';
 import { canBeSaved } from './saveDraft';
 import { FileTree } from './tree/FileTree';
 import { useAutosave } from './useAutosave';
+import { useKeptPlace } from './useKeptPlace';
 import { type ViewMode, viewModeOf } from './viewMode';
 
 /** The way in which the author looks at a file, until another one is opened. */
@@ -65,6 +66,7 @@ export function FilesView({
   const isReadOnly = !projectCapabilities(project.id).editFiles || file?.isReadOnly === true;
   const [mode, chooseMode] = useViewMode(file?.path ?? '', isReadOnly);
   const status = useAutosave(file, draft, isEditable);
+  useKeptPlace(viewer, file?.path ?? '', mode);
 
   // The tab that was left has its text saved. The one that is shown kept its document meanwhile, and
   // the agent may have written to that.
@@ -107,6 +109,7 @@ export function FilesView({
           isEditable={isEditable}
           viewer={viewer}
         />
+        {file?.isReadOnly && <ReadOnlyChip />}
         {isEditable && <FileChips status={status} isChangedOnDisk={pendingPath === file.path} />}
         <FileTree
           projectId={project.id}

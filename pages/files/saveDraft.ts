@@ -10,6 +10,10 @@ export type SaveOutcome =
   | { readonly kind: 'changed on disk' }
   | { readonly kind: 'saved'; readonly before: OpenFile; readonly after: OpenFile };
 
+/** Why an old manuscript can be read and not written. */
+export const OTHER_ENCODING =
+  '这个文件不是 UTF-8 编码，保存会毁掉原有的文字。把它另存为 UTF-8 编码以后就能编辑。';
+
 /** What a document became when the author's text was saved over it. */
 const savedAs = new WeakMap<OpenFile, OpenFile>();
 

@@ -8,11 +8,13 @@ import { bridge } from '../bridge/bridge';
 import { isCloudId } from '../bridge/cloudIds';
 import { leaveDocument } from '../files/leaveDocument';
 import { followDisk, loadFromDisk, saveDocument, showDocument } from '../files/openDocument';
+import { OTHER_ENCODING } from '../files/saveDraft';
 import { fileChangeBatchKey } from '../workspace/diff/fileChanges';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationStore';
 import { errorText } from './errorText';
 import { storeRevertedChanges } from './revertedChanges';
+import type { OpenFile } from './rightPanelTabs';
 import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
 
@@ -153,11 +155,15 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
   };
 
   /** Why a file of this kind is only shown, never written. */
-  const readOnlyNotice = (projectId: string, path: string): [string, string] | undefined => {
+  const readOnlyNotice = (
+    projectId: string,
+    { path, isReadOnly }: OpenFile,
+  ): [string, string] | undefined => {
     if (isCloudId(projectId)) return ['云文件为只读预览', '请通过云端对话修改项目文件。'];
     if (isImagePath(path)) {
       return ['图片为只读预览', '当前文件是图片格式，右侧面板只提供预览，不会作为文本保存。'];
     }
+    if (isReadOnly) return ['文件没有保存', OTHER_ENCODING];
     if (isEditableTextPath(path)) return undefined;
     return ['暂不支持该类文件预览', '当前文件类型不能作为文本编辑或保存。'];
   };
@@ -204,7 +210,7 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
       const tell = (title: string, words: string) => {
         if (showNotice) get().showNotice(title, words);
       };
-      const readOnly = readOnlyNotice(projectId, path);
+      const readOnly = readOnlyNotice(projectId, selectedFile);
       if (readOnly) {
         tell(...readOnly);
         return;

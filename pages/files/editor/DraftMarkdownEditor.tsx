@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { reportsTyping } from '../typing';
 import './editor.css';
 import type { EditorLook } from './features';
@@ -26,6 +26,7 @@ function DraftEditorBody({
 }: DraftMarkdownEditorProps) {
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<RichEditor>(undefined);
+  const [hasFailed, setHasFailed] = useState(false);
   const current = useRef({ content, onContentChange });
   current.current = { content, onContentChange };
 
@@ -44,12 +45,18 @@ function DraftEditorBody({
       imageUrl,
     });
     const stopReporting = reportsTyping(() => editor.current?.report());
-    opening.then((opened) => {
-      if (isGone) return;
-      editor.current = opened;
-      // The text may have changed while the editor was being made.
-      opened.show(current.current.content);
-    }, console.error);
+    opening.then(
+      (opened) => {
+        if (isGone) return;
+        editor.current = opened;
+        // The text may have changed while the editor was being made.
+        opened.show(current.current.content);
+      },
+      (error) => {
+        console.error(error);
+        setHasFailed(true);
+      },
+    );
     return () => {
       isGone = true;
       stopReporting();
@@ -61,5 +68,9 @@ function DraftEditorBody({
 
   useEffect(() => editor.current?.show(content), [content]);
 
-  return <div className="rich-editor" ref={host} />;
+  return (
+    <div className="rich-editor" ref={host}>
+      {hasFailed && <p className="empty">这个文档暂时不能这样编辑，请查看源码。</p>}
+    </div>
+  );
 }

@@ -2,6 +2,7 @@ import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
+import { flushEdits } from '../../files/openDocument';
 import { track } from '../../stores/analytics';
 import { noteWarning } from '../../stores/noteWarning';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -113,6 +114,8 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
     begin(run);
     let events: readonly RunEvent[] | undefined;
     try {
+      // A message that has waited finds the documents as the author sees them by now.
+      await flushEdits();
       const artifact = await bridge.runQueuedMessage(message.id);
       if (isCurrent(run)) {
         events = artifact.events;
