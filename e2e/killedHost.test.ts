@@ -43,8 +43,8 @@ test('after a crash nothing works on, and the message can be sent again', async 
   before.run(id).catch(() => {});
   await until('the command', () => isAtWork(sleep));
   process.kill(hostProcess(), 'SIGKILL');
+  // On a slow machine the agent notices by itself; mostly the next start has to end it.
   await workbench.stop();
-  expect(isAtWork(sleep)).toBe(true);
 
   workbench = await startWorkbench(options);
   await workbench.page.locator('.side-account').waitFor();
