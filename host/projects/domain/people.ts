@@ -21,7 +21,7 @@ const CHARACTER_SECTION_BLOCK =
 
 /** Parts of the description of one person. */
 const PERSON_SECTION =
-  /^(?:(?:基本|基础|个人)(?:信息|资料|情况|简介|设定)|外貌|外形|外表|形象|长相|性格|个性|能力|经历|身世|生平|过往|动机|欲望|恐惧|弱点|秘密|(?:人物|成长)?弧[光线]|成长|口头禅|语言习惯|说话方式)/;
+  /^(?:(?:基本|基础|个人)(?:信息|资料|情况|简介|设定)|一句话|标签|身份|定位|外貌|外形|外表|形象|长相|性格|个性|气质|能力|技能|修为|武功|金手指|经历|身世|生平|过往|动机|想要|欲望|恐惧|害怕|弱点|秘密|(?:人物|成长)?弧[光线]|成长|台词|对白|口头禅|语言|说话|习惯|爱好)/;
 
 const HEADING_NUMBER = /^(?:[一二三四五六七八九十百]+|[0-9]+(?:\.[0-9]+)?)\s*[、.．)）]/;
 
@@ -106,24 +106,26 @@ function dedupeRoles(roles: readonly ArchiveRole[]): ArchiveRole[] {
 /** "剧档案 · 卡恩（一次性）" is about 卡恩; so is any heading that names the file. */
 function nameFromDocTitle(title: string, file: string): string {
   const fileName = fileNameOf(file);
-  const parts = title
-    .split(/[·•|｜]/)
-    .map(cleanName)
-    .filter(Boolean);
-  return parts.find((part) => part === fileName) ?? parts[1] ?? parts[0] ?? fileName;
+  const partsOf = (separator: RegExp) => title.split(separator).map(cleanName).filter(Boolean);
+  if (partsOf(/[·•|｜:：\-—–]/).includes(fileName)) return fileName;
+  const parts = partsOf(/[·•|｜]/);
+  return parts[1] ?? parts[0] ?? fileName;
 }
+
+const isPersonName = (name: string) => name !== '' && !CHARACTER_CONTAINER_NAME.test(name);
 
 /** The people of a novel's character document: an index of many, or the file of one. */
 export function parseCharacters(text: string, file: string): ArchiveRole[] {
   const top = parseByHeading(text, file)[0];
   if (!top) return [parseByKeyValue(text, file)];
-  const { title, children } = top;
-  const isOfOne = children.some(isPersonSection) && !children.some(isGroup);
+  const { title, children, body = '' } = top;
+  const name = nameFromDocTitle(title, file);
+  const isDescribed = isPersonName(name) && Object.keys(fieldsOf(parseKeyValues(body))).length > 0;
+  const isOfOne = (isDescribed || children.some(isPersonSection)) && !children.some(isGroup);
   const roles = isOfOne ? [] : dedupeRoles(children.flatMap(collectRoles));
   if (roles.length > 0) return roles;
-  const names = [nameFromDocTitle(title, file), ...(isOfOne ? [fileNameOf(file)] : [])];
-  const name = names.find((candidate) => !CHARACTER_CONTAINER_NAME.test(candidate));
-  return name ? [parseByKeyValue(text, file, name)] : [];
+  const person = [name, ...(isOfOne ? [fileNameOf(file)] : [])].find(isPersonName);
+  return person ? [parseByKeyValue(text, file, person)] : [];
 }
 
 const DRAMA_CONTAINER_NAME = /(?:角色|人物|关系|成员|名录|档案|索引|一览|总览|总表|库|卡)$/;
