@@ -28,6 +28,22 @@ describe('what ended a run', () => {
       'authentication_failed',
       /^任务授权已失效$/,
     ],
+    [
+      'unexpected status 402 Payment Required: 算力不足, url: http://127.0.0.1:1/v1/responses',
+      'run_failed',
+      /^算力不足$/,
+    ],
+    [
+      'unexpected status 502 Bad Gateway: ai_forward_failed, url: http://127.0.0.1:1/v1/responses',
+      'network_failed',
+      /^无法连接 AI 服务/,
+    ],
+    ['exceeded retry limit, last status: 429 Too Many Requests', 'rate_limited', /^请求过于频繁/],
+    [
+      'We’re currently experiencing high demand, which may cause temporary errors.',
+      'run_failed',
+      /^AI 服务暂时繁忙/,
+    ],
     ['request timed out', 'runtime_timeout', /^request timed out$/],
     ['HTTP 401', 'authentication_failed', /401/],
     ['invalid API key', 'authentication_failed', /key/],

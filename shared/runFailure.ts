@@ -110,7 +110,7 @@ const FAILURE_CODES: readonly (readonly [RegExp, string])[] = [
     'authentication_failed',
   ],
   [/timeout|timed out|etimedout|超时/i, 'runtime_timeout'],
-  [/network|econnreset|enotfound|fetch failed|网络/i, 'network_failed'],
+  [/network|econnreset|enotfound|fetch failed|网络|ai_forward_failed/i, 'network_failed'],
   [/rate.?limit|too many|并发任务过多|\b429\b/i, 'rate_limited'],
   [/not found|不存在|unknown model|unsupported/i, 'not_found'],
 ];
@@ -129,6 +129,10 @@ export function classifyFailure(reason: string, stage: FailureStage): string {
 
 const ADVICE: readonly (readonly [RegExp, string])[] = [
   [/ENOSPC|no space left/i, '磁盘空间不足，请清理后重试；已写入的文件会保留。'],
+  [/ai_forward_failed/, '无法连接 AI 服务，请检查网络后重试；已写入的文件会保留。'],
+  // For these two the agent program has English words of its own, whatever the service says.
+  [/last status: 429/, '请求过于频繁，请稍后重试；已写入的文件会保留。'],
+  [/experiencing high demand/, 'AI 服务暂时繁忙，请稍后重试；已写入的文件会保留。'],
   [
     /cli transcript compaction failed|compaction timeout|compaction[\s\S]*timed out/i,
     '当前对话历史压缩超时。',
@@ -144,13 +148,13 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** The agent program puts its own words around the answer of a service that refuses. */
-const REFUSED_REQUEST = /^unexpected status \d+[^:]*: (\{.*\})/;
+const REFUSED_REQUEST = /^unexpected status \d+[^:]*: (.+?)(?:, url: .*)?$/;
 
 /** Failures that the author can act on are told as advice. */
 export function normalizeRuntimeFailureReason(reason: string): string {
   const advice = ADVICE.find(([pattern]) => pattern.test(reason))?.[1];
-  const answer = REFUSED_REQUEST.exec(reason)?.[1] ?? '';
-  return advice ?? (errorTextFromJson(parseJson(answer)) || reason);
+  const answer = REFUSED_REQUEST.exec(reason)?.[1] ?? reason;
+  return advice ?? (errorTextFromJson(parseJson(answer)) || answer);
 }
 
 /**
