@@ -1,11 +1,11 @@
 import '../scripts/unitSetup';
 import { spawnSync } from 'node:child_process';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, truncate } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { codexBinaryPath } from '../host/agent/codex/binaryPath';
-import { readSavedThread, saveThread } from '../host/agent/codex/codexHome';
+import { isThreadLost, readSavedThread, saveThread } from '../host/agent/codex/codexHome';
 import type { ThreadEvent, ThreadItem } from '../host/agent/codex/codexProgram';
 import { executeCodex } from '../host/agent/codex/executeCodex';
 import { localAiBridge } from '../host/agent/relay/localAiBridge';
@@ -119,6 +119,14 @@ test('a stop ends the running command, and the conversation answers again', asyn
   expect(`${spawnSync('ps', ['-A', '-o', 'args=']).stdout}`).not.toContain(nap);
   expect((await say('还在吗', [{ text: '在。' }])).content).toBe('在。');
   expect(await readdir(folder)).not.toContain('晚.md');
+});
+
+test('a thread whose records are damaged is told of before the model is asked', async () => {
+  const files = await readdir(join(home, 'sessions'), { recursive: true });
+  const [session = ''] = files.filter((file) => file.endsWith('.jsonl'));
+  await truncate(join(home, 'sessions', session));
+  const lost = await say('还在吗', [{ text: '在。' }]).catch((error) => error);
+  expect(isThreadLost(lost)).toBe(true);
 });
 
 test('a model that cannot be reached fails the turn', async () => {

@@ -24,10 +24,7 @@ test('a thread is gone on with only when its session was written and its version
   expect(await readSavedThread(folder)).toBeUndefined();
   await saveThread(folder, 't1');
   expect(await readSavedThread(folder)).toBeUndefined();
-  const session = join(sessions, 'rollout-2026-12-31T06-33-16-t1.jsonl');
-  await writeFile(session, '');
-  expect(await readSavedThread(folder)).toBeUndefined();
-  await writeFile(session, '{"type":"session_meta"}\n');
+  await writeFile(join(sessions, 'rollout-2026-12-31T06-33-16-t1.jsonl'), '');
   expect(await readSavedThread(folder)).toBe('t1');
   await writeFile(join(folder, 'thread.json'), '{"version":"0.154.0","threadId":"t1"}');
   expect(await readSavedThread(folder)).toBeUndefined();

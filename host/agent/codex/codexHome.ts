@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, open, readdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { readJsonFile } from '../../jsonFiles';
@@ -26,31 +26,24 @@ export async function saveThread(home: string, threadId: string): Promise<void> 
   await rename(`${path}.tmp`, path);
 }
 
-async function beginsAsRecord(path: string): Promise<boolean> {
-  const file = await open(path);
-  try {
-    const { buffer } = await file.read(Buffer.alloc(1), 0, 1, 0);
-    return `${buffer}` === '{';
-  } finally {
-    await file.close();
-  }
-}
-
 /**
  * The thread that the next turn of the conversation can go on with. A turn that was stopped early
- * has told its thread's id but not yet written its session, and a power cut can leave a session
- * empty. Such a thread is lost: the agent program would fail at it every time.
+ * has told its thread's id but not yet written its session, and such a thread is lost.
  */
 export async function readSavedThread(home: string): Promise<string | undefined> {
   const saved = await readJsonFile(threadFile(home));
   const threadId = isRecord(saved) && saved.version === CODEX_VERSION && textOf(saved.threadId);
   if (!threadId) return undefined;
-  const sessions = join(home, 'sessions');
-  const files = await readdir(sessions, { recursive: true }).catch(() => []);
-  const session = files.find((file) => file.endsWith(`-${threadId}.jsonl`));
-  const isWhole = session && (await beginsAsRecord(join(sessions, session)).catch(() => false));
-  return isWhole ? threadId : undefined;
+  const files = await readdir(join(home, 'sessions'), { recursive: true }).catch(() => []);
+  return files.some((file) => file.endsWith(`-${threadId}.jsonl`)) ? threadId : undefined;
 }
+
+/**
+ * Whether the agent program could not read its own records of a thread, as after a power cut. It ends
+ * before it has asked the model, and would do so at every further message.
+ */
+export const isThreadLost = (error: unknown): boolean =>
+  /\bthread\/resume failed\b/.test(String(error));
 
 /** The `node` of the agent's commands: the program that runs the workbench, in its script mode. */
 export const nodeShim = (program: string, platform = process.platform): string =>

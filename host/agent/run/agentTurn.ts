@@ -3,11 +3,12 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
+import type { AppConfig } from '../../../shared/records/shell';
 import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import { getAppConfig } from '../../appConfig';
 import { createDesktopAiAccess, getDesktopAuthState } from '../../auth/authService';
 import { desktop } from '../../desktop/port';
-import { writeJsonFile } from '../../jsonFiles';
+import { fileExists, writeJsonFile } from '../../jsonFiles';
 import {
   type ModelGatewayConfig,
   resolveModelGatewayConfig,
@@ -16,13 +17,19 @@ import { runDir } from '../../projects/runRecords';
 import { imagePathsFromReferences } from '../../workspace/images';
 import { throwIfCancelled } from '../activeRuns';
 import { codexBinaryPath } from '../codex/binaryPath';
-import { CODEX_VERSION, codexHome, readSavedThread, saveThread } from '../codex/codexHome';
+import {
+  CODEX_VERSION,
+  codexHome,
+  isThreadLost,
+  readSavedThread,
+  saveThread,
+} from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
 import { toolServer } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';
 import { watchStopLoss } from './stopLossWatch';
-import { openTurnModel } from './turnModel';
+import { openTurnModel, type TurnModel } from './turnModel';
 import { writeTurnPrompt } from './turnPrompt';
 import { createTurnReport } from './turnReport';
 import { openTurnTools } from './turnTools';
@@ -68,77 +75,107 @@ const compactionLimit = ({
 
 export type TurnResult = Pick<RunArtifact, 'content' | 'diagnostic'>;
 
+/** What is open while the agent works. */
+interface OpenTurn {
+  readonly home: string;
+  readonly access: DesktopAiAccess;
+  readonly appConfig: AppConfig;
+  readonly goalDirective?: string;
+  readonly tools: Awaited<ReturnType<typeof openTurnTools>>;
+  readonly model: TurnModel;
+  readonly signal: AbortSignal;
+}
+
+/** Starts the agent program on a thread, or on a new one, and answers what it said last. */
+async function askAgent(
+  run: AgentRun,
+  input: AgentRunInput,
+  { home, access, appConfig, goalDirective, tools, model, signal }: OpenTurn,
+  threadId?: string,
+): Promise<string> {
+  const prompt = await writeTurnPrompt(run, input, {
+    appConfig,
+    tools: tools.names,
+    isResumed: threadId !== undefined,
+    goalDirective,
+  });
+  // Later turns of a run have instructions of the host's; the record keeps the author's.
+  if (!run.events.some(({ type }) => type === 'generate')) {
+    const record = { input, prompt, harness: 'codex', version: CODEX_VERSION };
+    await writeJsonFile(join(runDir(run.project, run.id), 'input.json'), record);
+  }
+  const report = createTurnReport(run, `${randomUUID().slice(0, 8)}-`);
+  report.followModel((hooks) => model.relay.setReasoningListener(run.id, hooks));
+  await run.record({ type: 'tool', name: 'Codex', outputSummary: `Codex ${CODEX_VERSION}` });
+  const { content } = await executeCodex({
+    home,
+    binaryPath: codexBinaryPath(),
+    workingDirectory: run.project.folderPath,
+    baseUrl: model.baseUrl,
+    token: model.token,
+    model: model.model,
+    modelConfig: access.modelConfig,
+    prompt: [
+      { type: 'text', text: prompt },
+      ...imagePathsFromReferences(input.references).map((path) => ({
+        type: 'local_image' as const,
+        path,
+      })),
+    ],
+    threadId,
+    signal,
+    config: {
+      mcp_servers: toolServer(tools.endpoint),
+      model_auto_compact_token_limit: compactionLimit(access.modelConfig),
+    },
+    additionalEnv: { INKLOOM_MCP_TOKEN: tools.endpoint.capability },
+    onStart: (pid) => rememberAgentProcess(run.id, pid),
+    onEvent: async (event) => {
+      if (event.type === 'thread.started') await saveThread(home, event.thread_id);
+      await report.onEvent(event);
+    },
+  });
+  return content;
+}
+
 /** Lets the agent work on the run once, from a prompt to its answer. */
 export async function runCodex(
   run: AgentRun,
   input: AgentRunInput,
   goalDirective?: string,
 ): Promise<TurnResult> {
+  if (!(await fileExists(run.project.folderPath))) {
+    throw new Error('作品文件夹不存在，请确认它没有被移动，所在的磁盘已经连接。');
+  }
   // Settings that cannot be used end the turn before there is a token that nobody would take back.
   const gateway = await resolveModelGatewayConfig();
   const [access, appConfig] = await Promise.all([requestAccess(run, input), getAppConfig()]);
   throwIfCancelled(run.active);
-  const images = imagePathsFromReferences(input.references);
-  checkImages(images.length, access, gateway);
+  checkImages(imagePathsFromReferences(input.references).length, access, gateway);
 
-  const turn = new AbortController();
-  const signal = AbortSignal.any([run.active.stop.signal, turn.signal]);
-  const closings: (() => unknown)[] = [watchStopLoss(run, appConfig.values), () => turn.abort()];
+  const ending = new AbortController();
+  const signal = AbortSignal.any([run.active.stop.signal, ending.signal]);
+  const closings: (() => unknown)[] = [watchStopLoss(run, appConfig.values), () => ending.abort()];
   try {
     const home = await agentHome(run);
     const isManaged = gateway.mode === 'managed';
     const tools = await openTurnTools(run, { input, access, isManaged, signal });
     closings.push(tools.close);
-    const threadId = await readSavedThread(home);
-    const prompt = await writeTurnPrompt(run, input, {
-      appConfig,
-      tools: tools.names,
-      isResumed: threadId !== undefined,
-      goalDirective,
-    });
-    const folder = runDir(run.project, run.id);
-    // Later turns of a run have instructions of the host's; the record keeps the author's.
-    if (!run.events.some(({ type }) => type === 'generate')) {
-      const record = { input, prompt, harness: 'codex', version: CODEX_VERSION };
-      await writeJsonFile(join(folder, 'input.json'), record);
-    }
+    const model = await openTurnModel(run, access, gateway);
+    closings.push(model.close);
 
-    const { relay, baseUrl, token, model, close } = await openTurnModel(run, access, gateway);
-    closings.push(close);
-    const report = createTurnReport(run, `${randomUUID().slice(0, 8)}-`);
-    report.followModel((hooks) => relay.setReasoningListener(run.id, hooks));
-    await run.record({ type: 'tool', name: 'Codex', outputSummary: `Codex ${CODEX_VERSION}` });
-    const { content } = await executeCodex({
-      home,
-      binaryPath: codexBinaryPath(),
-      workingDirectory: run.project.folderPath,
-      baseUrl,
-      token,
-      model,
-      modelConfig: access.modelConfig,
-      prompt: [
-        { type: 'text', text: prompt },
-        ...images.map((path) => ({ type: 'local_image' as const, path })),
-      ],
-      threadId,
-      signal,
-      config: {
-        mcp_servers: toolServer(tools.endpoint),
-        model_auto_compact_token_limit: compactionLimit(access.modelConfig),
-      },
-      additionalEnv: { INKLOOM_MCP_TOKEN: tools.endpoint.capability },
-      onStart: (pid) => rememberAgentProcess(run.id, pid),
-      onEvent: async (event) => {
-        if (event.type === 'thread.started') await saveThread(home, event.thread_id);
-        await report.onEvent(event);
-      },
+    const turn = { home, access, appConfig, goalDirective, tools, model, signal };
+    const threadId = await readSavedThread(home);
+    const content = await askAgent(run, input, turn, threadId).catch((error) => {
+      if (!threadId || !isThreadLost(error)) throw error;
+      return askAgent(run, input, turn);
     });
-    await writeFile(join(folder, 'response.md'), content);
+    await writeFile(join(runDir(run.project, run.id), 'response.md'), content);
     await run.record({ type: 'generate', summary: `Codex 返回 ${content.length} 字符。` });
     return {
       content,
       diagnostic: {
-        model,
+        model: model.model,
         runtimeSource: 'embedded',
         runtimeVersion: CODEX_VERSION,
         exitCode: 0,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
@@ -14,6 +14,7 @@ import {
 import { createProject } from '../../projects/newProject';
 import { projectArtifactPath, runDir } from '../../projects/runRecords';
 import { activeAgentRuns, cancelAgentRun } from '../activeRuns';
+import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
 import { startAgentRun } from './startAgentRun';
 
@@ -125,6 +126,21 @@ describe('a run that ends well', () => {
     await start('你好');
     await start('再说一次');
     expect(prompts[1]).toContain('User: 你好\nAssistant: 在。\n---');
+  });
+
+  test('an agent that cannot read its thread any more starts afresh', async () => {
+    work = async ({ home }) => {
+      await mkdir(join(home, 'sessions'), { recursive: true });
+      await writeFile(join(home, 'sessions', 'rollout-t.jsonl'), '');
+      await saveThread(home, 't');
+      return '在。';
+    };
+    await start('你好');
+    work = async ({ threadId, prompt: [text] }) => {
+      if (threadId) throw new Error('Codex exited with 1: Error: thread/resume failed: empty');
+      return text?.type === 'text' && text.text.includes('Assistant: 在。') ? '记得。' : '';
+    };
+    expect((await start('记得吗')).content).toBe('记得。');
   });
 
   test('a conversation that is gone gives way to another one, and says so', async () => {
@@ -247,6 +263,14 @@ describe('a run that fails', () => {
       content: `# 对话执行失败\n失败原因：${failureReason}\n本轮已写入：正文/${runId}.md`,
     });
     expect((await listConversations(project.id))[0]?.status).toBe('failed');
+  });
+
+  test('for want of its folder says so, and takes nothing for deleted', async () => {
+    const away = `${project.folderPath}.away`;
+    await rename(project.folderPath, away);
+    await expect(start('写')).rejects.toThrow('作品文件夹不存在');
+    await rename(away, project.folderPath);
+    expect((await lastMessage())?.content).not.toContain('本轮已写入');
   });
 
   test('for want of usable settings asks the service for no token', async () => {
