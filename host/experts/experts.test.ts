@@ -1,7 +1,12 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import type { LocalExpertInput } from '../../shared/records/expert';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
 import { createProject } from '../projects/newProject';
+import { setLocalSkillsPath } from '../skills/skillConfig';
+import { listSkills } from '../skills/skillList';
 import {
   deleteLocalExpert,
   listLocalExperts,
@@ -91,6 +96,29 @@ describe('an expert of the author’s', () => {
     await deleteLocalExpert(first.id);
     await expect(deleteLocalExpert(first.id)).rejects.toThrow('该本地专家已不存在。');
     await expect(resolveLocalExpertInput(message)).rejects.toThrow('该本地专家已删除');
+  });
+
+  test('keeps a skill that has gone, and works without it', async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'inkloom-experts-'));
+    await mkdir(join(folder, '推敲'));
+    await writeFile(join(folder, '推敲', 'SKILL.md'), '推敲每一句。');
+    await setLocalSkillsPath(projectId, folder);
+    const own = (await listSkills(projectId)).find(({ source }) => source === 'local');
+    const skillBindings = [{ skillKey: own?.skillKey, lastKnownName: '推敲' }];
+    const expert = await save({ skillBindings });
+    await rm(folder, { recursive: true });
+
+    expect(await save({ skillBindings }, expert.id)).toMatchObject({ skillBindings });
+    await expect(save({ skillBindings })).rejects.toThrow('只能新增当前可用的 Skill');
+    const message = normalizeAgentRunInput({
+      projectId,
+      instruction: '写',
+      localExpertId: expert.id,
+    });
+    expect(await resolveLocalExpertInput(message)).toMatchObject({
+      input: { skillNames: [], allowedSkillNames: [] },
+      missing: ['推敲'],
+    });
   });
 
   test.each([
