@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import type { DesktopAuthState, LoginMethod } from '../../shared/records/account';
 import { bridge } from '../bridge/bridge';
 import { track } from './analytics';
+import { errorText } from './errorText';
 import { toast } from './toastStore';
 
 const DEFAULT_PROMPT = '此功能需要登录 Inkloom 账号。登录后即可继续使用。';
@@ -26,13 +27,11 @@ interface AuthStore {
   closeLoginPrompt(): void;
 }
 
-const textOfError = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 const AUTHENTICATION_FAILURE =
   /\b401\b|invalid[_\s-]?token|请先登录|登录状态.*失效|登录已失效|访问令牌.*(?:无效|过期)/is;
 
 export const isAuthenticationFailure = (error: unknown): boolean =>
-  AUTHENTICATION_FAILURE.test(textOfError(error));
+  AUTHENTICATION_FAILURE.test(errorText(error));
 
 export function authStatePatch(state: DesktopAuthState): Partial<AuthStore> {
   if (state.status === 'signed-in') {
@@ -79,7 +78,7 @@ export const useAuthStore = create<AuthStore>()((set, get) => {
     followState(state);
   };
   const fail = (error: unknown, fallback: string): DesktopAuthState => {
-    const state = { status: 'error', error: textOfError(error) || fallback } as const;
+    const state = { status: 'error', error: errorText(error, fallback) } as const;
     stopPoll();
     set({ state });
     return state;
