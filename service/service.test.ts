@@ -127,6 +127,7 @@ describe('signing in', () => {
       user: { nickname: '本机作者' },
     });
     expect((await exchange(VERIFIER)).status).toBe(410);
+    expect(await (await approve(address)).text()).toMatch(/<h1[^>]*>登录已过期</);
   });
 
   test('without the right verifier fails, and uses the code up', async () => {

@@ -39,6 +39,11 @@ const methodButtons = (methods: readonly LoginMethod[], chosen: string | undefin
       html`<button class="btn btn-wide ${method === chosen ? 'btn-primary' : ''}">${LOGIN_METHOD_LABELS[method]}</button>`,
   );
 
+const expiredPage = page(
+  '登录已过期',
+  html`<p class="muted">这次登录已过期，请回到工作台重新点击登录。</p>`,
+);
+
 /** The pages that the author sees in the browser. */
 export const signInPageRoutes = (desk: SignInDesk, address: string, styles: string) =>
   new Hono()
@@ -53,10 +58,7 @@ export const signInPageRoutes = (desk: SignInDesk, address: string, styles: stri
     )
     .get('/', (c) => {
       const { state = '', method, login_methods } = c.req.query();
-      if (!desk.isOpen(state)) {
-        const text = '这次登录已过期，请回到工作台重新点击登录。';
-        return c.html(page('登录已过期', html`<p class="muted">${text}</p>`), 410);
-      }
+      if (!desk.isOpen(state)) return c.html(expiredPage, 410);
       return c.html(
         page(
           '登录 Inkloom',
@@ -70,8 +72,9 @@ export const signInPageRoutes = (desk: SignInDesk, address: string, styles: stri
     })
     .post('/approve', async (c) => {
       if (c.req.header('Origin') !== address) throw refuse(403, '请在登录页里确认登录。');
-      const { state } = await c.req.parseBody();
-      const link = desk.approve(String(state));
+      const state = String((await c.req.parseBody()).state);
+      if (!desk.isOpen(state)) return c.html(expiredPage, 410);
+      const link = desk.approve(state);
       return c.html(
         page(
           '已登录',
