@@ -45,32 +45,35 @@ const KEPT_ON_RESET: ReadonlySet<FieldName> = new Set([
   'fileTreeWidth',
 ]);
 
-/** The model that is chosen for each role, with the lists of the catalogue that it comes from. */
+/** For each role that a model is chosen for: the store's names for its models, and the catalogue's. */
 const roles = {
-  selectedModel: ['modelOptions', 'chatModelDefaultAlias', 'models', 'defaultAlias'],
-  selectedWritingModel: [
-    'writingModelOptions',
-    'writingModelDefaultAlias',
-    'writingModels',
-    'writingDefaultAlias',
-  ],
-  selectedImageModel: [
-    'imageModelOptions',
-    'imageModelDefaultAlias',
-    'imageModels',
-    'imageDefaultAlias',
-  ],
-  selectedVideoModel: [
-    'videoModelOptions',
-    'videoModelDefaultAlias',
-    'videoModels',
-    'videoDefaultAlias',
-  ],
+  selectedModel: {
+    options: 'modelOptions',
+    defaultAlias: 'chatModelDefaultAlias',
+    inCatalog: { models: 'models', defaultAlias: 'defaultAlias' },
+  },
+  selectedWritingModel: {
+    options: 'writingModelOptions',
+    defaultAlias: 'writingModelDefaultAlias',
+    inCatalog: { models: 'writingModels', defaultAlias: 'writingDefaultAlias' },
+  },
+  selectedImageModel: {
+    options: 'imageModelOptions',
+    defaultAlias: 'imageModelDefaultAlias',
+    inCatalog: { models: 'imageModels', defaultAlias: 'imageDefaultAlias' },
+  },
+  selectedVideoModel: {
+    options: 'videoModelOptions',
+    defaultAlias: 'videoModelDefaultAlias',
+    inCatalog: { models: 'videoModels', defaultAlias: 'videoDefaultAlias' },
+  },
 } as const;
 
 type Role = keyof typeof roles;
-type ModelChoices = { readonly [R in Role as (typeof roles)[R][0]]: readonly ChatModel[] } & {
-  readonly [R in Role as (typeof roles)[R][1]]: string;
+type ModelChoices = {
+  readonly [R in Role as (typeof roles)[R]['options']]: readonly ChatModel[];
+} & {
+  readonly [R in Role as (typeof roles)[R]['defaultAlias']]: string;
 } & { readonly [R in Role]: string };
 
 export type AppSettings = FieldValues & { readonly [R in Role]: string };
@@ -142,11 +145,12 @@ const withoutCatalog: ModelCatalog = {
 function modelChoices(catalog: ModelCatalog, chosen: (role: Role) => string): ModelChoices {
   return Object.fromEntries(
     roleNames.flatMap((role) => {
-      const [options, defaultAlias, models, wanted] = roles[role];
-      const initial = defaultAliasOf(catalog[models], catalog[wanted]);
-      const selected = hasModel(catalog[models], chosen(role)) ? chosen(role) : initial;
+      const { options, defaultAlias, inCatalog } = roles[role];
+      const models = catalog[inCatalog.models];
+      const initial = defaultAliasOf(models, catalog[inCatalog.defaultAlias]);
+      const selected = hasModel(models, chosen(role)) ? chosen(role) : initial;
       return [
-        [options, catalog[models]],
+        [options, models],
         [defaultAlias, initial],
         [role, selected],
       ];
@@ -200,7 +204,7 @@ export const useSettingsStore = create<SettingsStore>()((set, get) => {
             .filter((name) => !KEPT_ON_RESET.has(name))
             .map((name) => [name, fields[name].fallback]),
         ),
-        ...Object.fromEntries(roleNames.map((role) => [role, state[roles[role][1]]])),
+        ...Object.fromEntries(roleNames.map((role) => [role, state[roles[role].defaultAlias]])),
       });
     },
 
