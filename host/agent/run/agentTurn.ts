@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
@@ -25,6 +26,7 @@ import {
   saveThread,
 } from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
+import { localAiBridge } from '../relay/localAiBridge';
 import { toolServer } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';
@@ -41,8 +43,11 @@ const USUAL_CONTEXT_TOKENS = 128_000;
 const modelAlias = (name: string | undefined) =>
   name?.trim().replace(/^inkloom\//, '') || undefined;
 
-const requestAccess = (run: AgentRun, input: AgentRunInput) =>
-  createDesktopAiAccess(
+/** A service that is slow to answer does not hold up a stop; what it grants too late is given back. */
+async function requestAccess(run: AgentRun, input: AgentRunInput) {
+  throwIfCancelled(run.active);
+  const { signal } = run.active.stop;
+  const access = createDesktopAiAccess(
     run.id,
     input.runMessage ?? createRunMessageSnapshot(input.instruction, 'manual'),
     modelAlias(input.model),
@@ -50,6 +55,14 @@ const requestAccess = (run: AgentRun, input: AgentRunInput) =>
     input.expertId,
     modelAlias(input.imageModel),
   );
+  const answered = new AbortController();
+  await Promise.race([access, once(signal, 'abort', { signal: answered.signal })]).finally(() =>
+    answered.abort(),
+  );
+  if (signal.aborted) access.then(() => localAiBridge.finishRun(run.id)).catch(() => {});
+  throwIfCancelled(run.active);
+  return access;
+}
 
 function checkImages(count: number, access: DesktopAiAccess, gateway: ModelGatewayConfig): void {
   if (count === 0) return;

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createDesktopAiAccess } from '../../auth/authService';
 import { resolveModelGatewayConfig } from '../../modelGateway/modelGatewayService';
@@ -16,6 +15,7 @@ import { projectArtifactPath, runDir } from '../../projects/runRecords';
 import { activeAgentRuns, cancelAgentRun } from '../activeRuns';
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
+import { localAiBridge } from '../relay/localAiBridge';
 import { startAgentRun } from './startAgentRun';
 
 const grant = {
@@ -24,7 +24,7 @@ const grant = {
   token: 'local',
   model: 'm',
   modelConfig: { input: ['text'], contextTokens: 1000 },
-} as unknown as DesktopAiAccess;
+} as unknown as Awaited<ReturnType<typeof createDesktopAiAccess>>;
 
 vi.mock('../../appConfig', () => ({ getAppConfig: async () => ({ values: {} }) }));
 vi.mock('../../auth/authService', () => ({
@@ -202,6 +202,20 @@ describe('a run that is stopped', () => {
     work = async () => '在。';
     expect((await start('还在吗')).content).toBe('在。');
     expect(await cancelAgentRun(runId)).toMatchObject({ cancelled: false });
+  });
+
+  test('waits for no slow service, and gives back what that grants too late', async () => {
+    let answer = () => {};
+    const answered = new Promise<void>((resolve) => (answer = resolve));
+    vi.mocked(createDesktopAiAccess).mockReturnValueOnce(answered.then(() => grant));
+    vi.mocked(createDesktopAiAccess).mockClear();
+    const run = start('写', 'slow');
+    await vi.waitFor(() => expect(createDesktopAiAccess).toHaveBeenCalled());
+    await cancelAgentRun('slow');
+    await expect(run).rejects.toThrow('Run cancelled: slow');
+    const finishRun = vi.spyOn(localAiBridge, 'finishRun');
+    answer();
+    await vi.waitFor(() => expect(finishRun).toHaveBeenCalledWith('slow'));
   });
 
   test('by the limits says which one', async () => {
