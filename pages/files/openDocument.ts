@@ -12,12 +12,22 @@ const workspace = () => useWorkspaceStore.getState();
 const isShown = (projectId: string, path: string) =>
   workspace().selectedProjectId === projectId && workspace().selectedFile?.path === path;
 
-/** Shows a file as it is on disk, or with the text that the author once left unsaved in it. */
+const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
+
+/**
+ * Shows a file as it is on disk, or with the text that the author has not saved in it: in another
+ * tab, or the last time.
+ */
 export function showDocument(projectId: string, file: OpenFile): void {
   const kept = keptDraft(projectId, file);
-  workspace().setSelectedFile(kept ? { ...file, content: kept.startedFrom } : file);
-  const isChanged = kept !== undefined && kept.startedFrom !== file.content;
-  if (kept) workspace().setDraftFileContent(kept.text);
+  const typed = drafts().find(
+    (tab) => tab.selectedFile?.path === file.path && hasUnsavedDraft(tab),
+  );
+  const startedFrom = typed?.selectedFile ?? (kept ? { ...file, content: kept.startedFrom } : file);
+  const text = typed?.draftFileContent ?? kept?.text;
+  workspace().setSelectedFile(startedFrom);
+  if (text !== undefined) workspace().setDraftFileContent(text);
+  const isChanged = text !== undefined && startedFrom.content !== file.content;
   workspace().setPendingDiskFilePath(isChanged ? file.path : null);
 }
 
@@ -26,7 +36,7 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
   const file = await bridge.readFile(projectId, path);
   if (!isShown(projectId, path)) return;
   forgetDraft(projectId, path);
-  workspace().setSelectedFile(file);
+  workspace().reloadOpenFile(file);
   workspace().setPendingDiskFilePath(null);
 }
 
@@ -40,7 +50,7 @@ export async function followDisk(): Promise<void> {
   if (workspace().selectedFile !== opened || !isShown(projectId, opened.path)) return;
   const isChanged = file.content !== opened.content;
   const isTyped = hasUnsavedDraft(workspace());
-  if (isChanged && !isTyped) workspace().setSelectedFile(file);
+  if (isChanged && !isTyped) workspace().reloadOpenFile(file);
   workspace().setPendingDiskFilePath(isChanged && isTyped ? opened.path : null);
 }
 
@@ -70,8 +80,6 @@ export async function saveDocument(options?: {
   if (!selectedProjectId) return { kind: 'nothing to save' };
   return save(selectedProjectId, { selectedFile, draftFileContent }, options);
 }
-
-const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
 
 /** Writes every document that the author has typed into: the agent shall read what the author sees. */
 export async function flushEdits(): Promise<void> {

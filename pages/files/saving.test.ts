@@ -31,6 +31,7 @@ vi.stubGlobal('window', {
 });
 
 const { useWorkspaceStore } = await import('../stores/workspaceStore');
+const { leaveDocument } = await import('./leaveDocument');
 const { flushEdits, followDisk, loadFromDisk, saveDocument, showDocument } = await import(
   './openDocument'
 );
@@ -40,7 +41,7 @@ const workspace = () => useWorkspaceStore.getState();
 const type = (text: string) => workspace().setDraftFileContent(text);
 const open = async (path = CHAPTER) =>
   showDocument('雾渡', { path, content: disk.get(path) ?? '' });
-const quiet = () => new Promise((resolve) => setTimeout(resolve, 20));
+const quiet = () => new Promise((resolve) => setTimeout(resolve, 10));
 
 beforeEach(async () => {
   workspace().setSelectedProjectId(null);
@@ -146,4 +147,64 @@ test('a deleted file leaves every tab and is not written again', async () => {
   workspace().setSelectedProjectId('别的');
   await quiet();
   expect(disk.has(CHAPTER)).toBe(false);
+});
+
+test('whatever the author and the agent do, no word of either is lost', async () => {
+  for (let seed = 1; seed <= 15; seed += 1) {
+    let state = seed * 7919;
+    const pick = (count: number) => {
+      state = (state * 1103515245 + 12345) % 2147483648;
+      return Math.floor((state / 2147483648) * count);
+    };
+    const paths = [CHAPTER, '正文/第二章.md'];
+    const [authors, agents]: string[][] = [[], []];
+    const history: string[] = [];
+    const steps = [
+      () => {
+        const { rightPanelTab, selectedFile, draftFileContent } = workspace();
+        if (rightPanelTab !== 'files' || !selectedFile) return;
+        authors?.push(`我${authors.length}。`);
+        type(draftFileContent + authors?.at(-1));
+      },
+      () => {
+        const path = paths[pick(2)] ?? '';
+        agents?.push(`它${agents.length}。`);
+        disk.set(path, `${disk.get(path)}${agents?.at(-1)}`);
+      },
+      () => void saveDocument(),
+      () => void followDisk(),
+      () => void workspace().addRightPanelFileTab(),
+      () => {
+        const tabs = workspace().rightPanelTabs;
+        workspace().setActiveRightPanelTab(tabs[pick(tabs.length)]?.id ?? '');
+      },
+      () => workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? ''),
+      async () => {
+        // As the store opens a file: what is typed into the one before is settled first.
+        const path = paths[pick(2)] ?? '';
+        await leaveDocument('雾渡', workspace());
+        const file = { path, content: disk.get(path) ?? '' };
+        await quiet();
+        if (workspace().selectedProjectId === '雾渡') showDocument('雾渡', file);
+      },
+      () => workspace().setSelectedProjectId(pick(2) ? '雾渡' : '别的'),
+      quiet,
+    ];
+    for (let step = 0; step < 40; step += 1) {
+      const chosen = pick(steps.length);
+      history.push(String(chosen));
+      await steps[chosen]?.();
+    }
+    await quiet();
+    const drafts = workspace().rightPanelTabs.map((tab) =>
+      tab.kind === 'files' ? tab.draftFileContent : '',
+    );
+    const files = [...disk.values()].join();
+    const everywhere = [files, ...entries.values(), ...drafts].join();
+    const lost = [
+      ...(agents ?? []).filter((word) => !files.includes(word)),
+      ...(authors ?? []).filter((word) => !everywhere.includes(word)),
+    ];
+    expect(lost, `seed ${seed}: ${history.join(' ')}`).toEqual([]);
+  }
 });

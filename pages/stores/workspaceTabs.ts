@@ -43,8 +43,11 @@ export interface TabActions {
   setSelectedFile(file: OpenFile | null): void;
   /** A document was saved: the tabs that hold it go on from there. Their drafts stay. */
   replaceOpenFile(before: OpenFile, after: OpenFile): void;
+  /** Shows a file as it is now in every tab that holds it, in the place of what was typed there. */
+  reloadOpenFile(file: OpenFile): void;
   /** Takes files that are gone out of every tab. */
   closeFiles(isGone: (path: string) => boolean): void;
+  /** One document has one draft, in however many tabs it is open. */
   setDraftFileContent(text: string): void;
   setFileDirectory(directory: string): void;
 }
@@ -119,6 +122,9 @@ export function tabActions(
       }),
     });
 
+  const changeDocument = (path: string, draft: Draft) =>
+    changeViews(({ selectedFile }) => (selectedFile?.path === path ? draft : undefined));
+
   return {
     addRightPanelFileTab({ revealFileTree = true } = {}) {
       if (revealFileTree) set({ fileTreeOpenSignal: get().fileTreeOpenSignal + 1 });
@@ -187,13 +193,19 @@ export function tabActions(
     },
     replaceOpenFile: (before, after) =>
       changeViews((view) => (view.selectedFile === before ? { selectedFile: after } : undefined)),
+    reloadOpenFile: (file) =>
+      changeDocument(file.path, { selectedFile: file, draftFileContent: file.content }),
     closeFiles: (isGone) =>
       changeViews(({ selectedFile }) =>
         selectedFile && isGone(selectedFile.path)
           ? { selectedFile: null, draftFileContent: '' }
           : undefined,
       ),
-    setDraftFileContent: (draftFileContent) => changeView({ draftFileContent }),
+    setDraftFileContent(draftFileContent) {
+      const { selectedFile } = get();
+      if (!selectedFile) changeView({ draftFileContent });
+      else changeDocument(selectedFile.path, { selectedFile, draftFileContent });
+    },
     setFileDirectory(fileDirectory) {
       leave(getWithTyping());
       changeView({ fileDirectory, selectedFile: null });
