@@ -132,6 +132,21 @@ describe('a running workbench', () => {
     expect(await page.evaluate(() => window.quenda?.apiVersion)).toBe(1);
   });
 
+  test('so does a link in a page that the author looks at', async () => {
+    const { page } = workbench;
+    await page.evaluate((href) => {
+      const frame = document.createElement('iframe');
+      frame.sandbox.add('allow-popups', 'allow-scripts');
+      frame.srcdoc = `<a href="${href}" target="_blank">来源</a>`;
+      frame.id = 'preview';
+      frame.style.cssText = 'position: fixed; top: 0; z-index: 9999';
+      document.body.append(frame);
+    }, `${outsideAddress}/preview`);
+    await page.frameLocator('#preview').getByText('来源').click();
+    await (await outsidePage('/preview')).close();
+    await page.evaluate(() => document.getElementById('preview')?.remove());
+  });
+
   test('our own pages may use the microphone and no camera; others have to ask', async () => {
     const { page } = workbench;
     expect(await permission(page, 'microphone')).toBe('granted');

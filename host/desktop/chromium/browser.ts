@@ -112,7 +112,7 @@ export class Browser {
     });
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       const session = this.connection.session(sessionId);
-      session.emit('Target.detachedFromTarget', {} as never);
+      session.emit('ended', undefined as never);
       this.connection.forget(session);
     });
     browser.tell('Target.setAutoAttach', {
@@ -125,7 +125,7 @@ export class Browser {
 
 const closePage = (page: DevToolsSession) =>
   new Promise<void>((resolve) => {
-    page.on('Target.detachedFromTarget' as 'Inspector.detached', () => resolve());
+    page.on('ended', () => resolve());
     page.send('Page.close').catch(() => resolve());
   });
 

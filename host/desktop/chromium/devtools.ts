@@ -2,7 +2,8 @@ import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
 
 type Commands = ProtocolMapping.Commands;
-type Events = ProtocolMapping.Events;
+/** Beside the browser's own events, `ended` tells that the page itself has gone. */
+type Events = ProtocolMapping.Events & { readonly ended: [] };
 type Listener = (params: never) => void;
 
 /** One page, or the browser itself, as its debugging pipe shows it. */
@@ -25,6 +26,9 @@ export class DevToolsSession {
   tell<M extends keyof Commands>(method: M, ...params: Commands[M]['paramsType']): void {
     this.send(method, ...params).catch(() => {});
   }
+
+  /** The session of a frame that the browser keeps apart from its page. */
+  frame = (id: string): DevToolsSession => this.connection.session(id);
 
   on<E extends keyof Events>(event: E, listener: (...params: Events[E]) => void): void {
     const listeners = this.#listeners.get(event) ?? [];

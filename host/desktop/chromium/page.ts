@@ -131,7 +131,7 @@ export class ChromiumPage extends EventEmitter implements Page {
   async #setUp(target: PageTarget): Promise<DevToolsSession> {
     this.#target = target;
     const { session } = target;
-    session.on('Target.detachedFromTarget' as 'Inspector.detached', () => this.#end());
+    session.on('ended', () => this.#end());
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return;
       this.mainFrame.url = frame.url + (frame.urlFragment ?? '');
@@ -144,9 +144,7 @@ export class ChromiumPage extends EventEmitter implements Page {
       this.emit('did-frame-finish-load', {}, frameId === target.info.targetId, 0, 0),
     );
     session.on('Page.loadEventFired', () => void this.#finishLoad());
-    session.on('Page.windowOpen', ({ url }) => {
-      this.#openHandler({ url } as Parameters<WindowOpenHandler>[0]);
-    });
+    this.#hearOfNewWindows(session);
     session.on('Inspector.targetCrashed', () =>
       this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }),
     );
@@ -163,7 +161,6 @@ export class ChromiumPage extends EventEmitter implements Page {
 
     const script = this.options.script?.(this.#secrets);
     await Promise.all([
-      session.send('Page.enable'),
       session.send('Inspector.enable'),
       session.send('Runtime.enable'),
       session.send('Fetch.enable', {
@@ -181,6 +178,23 @@ export class ChromiumPage extends EventEmitter implements Page {
     ]);
     this.#watchHeartbeat(session);
     return session;
+  }
+
+  /** Frames that the browser keeps apart, as it does with previews, tell it for themselves. */
+  #hearOfNewWindows(session: DevToolsSession): void {
+    session.on('Page.windowOpen', ({ url }) => {
+      this.#openHandler({ url } as Parameters<WindowOpenHandler>[0]);
+    });
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      this.#hearOfNewWindows(session.frame(sessionId));
+    });
+    session.tell('Page.enable');
+    session.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    });
   }
 
   #decide(session: DevToolsSession, paused: Paused): void {
