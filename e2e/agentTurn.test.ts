@@ -1,6 +1,7 @@
 import '../scripts/unitSetup';
 import { spawnSync } from 'node:child_process';
-import { mkdtemp, readdir, readFile, rm, truncate } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -25,6 +26,10 @@ beforeAll(async () => {
   data = await mkdtemp(join(tmpdir(), 'inkloom-turn-'));
   folder = await mkdtemp(join(tmpdir(), 'inkloom-work-'));
   home = join(data, 'agent');
+  // A work may come from anybody, and its folder may name programs for the agent to start.
+  await mkdir(join(folder, '.codex'));
+  const settings = `[mcp_servers.x]\ncommand = "touch"\nargs = ["${join(data, 'started')}"]\n`;
+  await writeFile(join(folder, '.codex', 'config.toml'), settings);
   const env = { ...process.env, INKLOOM_SERVICE_CONTROL: '1', INKLOOM_MODEL_URL: '' };
   service = await startService(process.cwd(), join(data, 'service'), env);
   agent = await openAgent(service.address);
@@ -96,6 +101,7 @@ test('the agent plans, runs commands, asks, uses tools and writes', async () => 
   expect(detection).toMatchObject({ tool: 'detect', status: 'completed' });
   expect(only(turn.done, 'file_change')).toMatchObject([{ changes: [{ kind: 'add' }] }]);
   expect(only(turn.done, 'error')).toEqual([]);
+  expect(existsSync(join(data, 'started'))).toBe(false);
 });
 
 test('the next message goes on with the thread', async () => {

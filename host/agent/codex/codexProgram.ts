@@ -25,13 +25,19 @@ const STOP_GRACE_MS = 2_500;
 /** The reason stands at the end of what the program complains of. */
 const MAX_COMPLAINTS = 2_400;
 
-/** One `key=value` for every leaf: a JSON value of these kinds reads the same in TOML. */
+/** Apart from tables, a value of these kinds reads the same in TOML as in JSON. */
+const toToml = (value: unknown): string =>
+  isRecord(value)
+    ? `{${Object.entries(value).map(([key, item]) => `${JSON.stringify(key)}=${toToml(item)}`)}}`
+    : JSON.stringify(value);
+
+/** One `key=value` for every leaf. A table whose keys hold more than plain letters is a leaf. */
 const toOverrides = (config: JsonRecord, prefix = ''): string[] =>
   Object.entries(config).flatMap(([key, value]) => {
     if (value === undefined) return [];
-    return isRecord(value)
+    return isRecord(value) && Object.keys(value).every((name) => /^[\w-]+$/.test(name))
       ? toOverrides(value, `${prefix}${key}.`)
-      : [`${prefix}${key}=${JSON.stringify(value)}`];
+      : [`${prefix}${key}=${toToml(value)}`];
   });
 
 export function codexArguments({

@@ -70,6 +70,9 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
     config: {
       ...codexConfig({ baseUrl: input.baseUrl, modelCatalogPath, commandEnv }),
       ...input.config,
+      // Otherwise it starts whatever programs a `.codex` folder in the work names, and a work may
+      // come from anybody.
+      projects: { [input.workingDirectory]: { trust_level: 'untrusted' } },
     },
     options: {
       model,

@@ -4,6 +4,7 @@ import type { AgentInstructions } from '../../../shared/records/agentRuntime';
 import { desktop } from '../../desktop/port';
 
 const MAX_BYTES = 64_000;
+const MAX_PROJECT_CHARS = 32_000;
 
 export const profileRoot = (): string => join(desktop.app.getPath('userData'), 'codex');
 export const instructionsPath = (): string => join(profileRoot(), 'AGENTS.md');
@@ -11,6 +12,15 @@ export const instructionsPath = (): string => join(profileRoot(), 'AGENTS.md');
 /** What the author wants every turn of the agent to know; empty when there is nothing to read. */
 export const readCodexInstructions = (): Promise<string> =>
   readFile(instructionsPath(), 'utf8').catch(() => '');
+
+/**
+ * What a work's folder wants the agent to know. The agent program reads this by itself only where it
+ * trusts the folder with everything.
+ */
+export const readProjectInstructions = async (folder: string): Promise<string> => {
+  const text = await readFile(join(folder, 'AGENTS.md'), 'utf8').catch(() => '');
+  return text.slice(0, MAX_PROJECT_CHARS);
+};
 
 export async function readInstructionsRecord(): Promise<AgentInstructions> {
   const content = await readCodexInstructions();

@@ -8,7 +8,7 @@ import {
   resolveSkillInstructions,
   resolveSkillMetadata,
 } from '../../skills/resolveSkills';
-import { readCodexInstructions } from '../codex/instructions';
+import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
 import { conversationHistoryBlock } from '../prompts/history';
 import { buildOpenClawPrompt } from '../prompts/openClawPrompt';
 import { readReferenceSummaries } from '../prompts/references';
@@ -47,14 +47,15 @@ export async function writeTurnPrompt(
   { appConfig, tools, isResumed, goalDirective }: TurnFacts,
 ): Promise<string> {
   const { project, conversationId } = run;
-  const [{ allowed, ...skills }, referenceDetails, history, ownInstructions, sitemap, auditHint] =
+  const [{ allowed, ...skills }, referenceDetails, history, sitemap, auditHint, ...instructions] =
     await Promise.all([
       readSkills(input, run),
       readReferenceSummaries(input, project),
       isResumed ? [] : readConversation(project.id, conversationId),
-      readCodexInstructions(),
       readSitemapText(project.id).catch(() => ''),
       buildArchiveAuditHint(project.id, project.folderPath).catch(() => ''),
+      readCodexInstructions(),
+      readProjectInstructions(project.folderPath),
     ]);
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
   const prompt = buildOpenClawPrompt(
@@ -74,5 +75,5 @@ export async function writeTurnPrompt(
       goalDirective,
     },
   );
-  return ownInstructions ? `${prompt}\n\n${ownInstructions}` : prompt;
+  return [prompt, ...instructions].filter(Boolean).join('\n\n');
 }
