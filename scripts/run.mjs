@@ -10,8 +10,14 @@ import { spawn } from 'node:child_process';
 export const run = (program, args, options = {}) =>
   new Promise((done, fail) => {
     // On Windows, npm and its kind are scripts that only a command shell starts.
-    const shell = process.platform === 'win32';
-    const child = spawn(program, args, { stdio: 'inherit', shell, ...options });
+    const isScript = process.platform === 'win32' && !program.endsWith('.exe');
+    /** @param {string} text */
+    const asWord = (text) => (isScript ? `"${text}"` : text);
+    const child = spawn(asWord(program), args.map(asWord), {
+      stdio: 'inherit',
+      shell: isScript,
+      ...options,
+    });
     child.once('error', fail);
     child.once('exit', (code, signal) =>
       code === 0
