@@ -1,6 +1,6 @@
 import type { Event, WebContents, WebPreferences } from 'electron';
 import { desktop, type Window } from './desktop/port';
-import { isTrustedPage } from './pageDirectory';
+import { isOwnPage } from './pageDirectory';
 
 const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 const mayEmbed = (address: string) => address === 'about:blank' || isWebAddress(address);
@@ -12,17 +12,20 @@ const openOutside = (address: string) => {
     .catch((error) => console.error('Failed to open a link in the system browser.', error));
 };
 
-/** The window shows our own pages only. Any other web page opens in the system browser. */
+/**
+ * The window shows our own pages only. Any other web page opens in the system browser, one from the
+ * remote directory too: no link may bring it into the window unchecked.
+ */
 export function installNavigationRules({ webContents }: Window): void {
   webContents.setWindowOpenHandler(({ url }) => {
     openOutside(url);
     return { action: 'deny' };
   });
   webContents.on('will-redirect', (event: Event<{ url: string; isMainFrame: boolean }>) => {
-    if (event.isMainFrame && !isTrustedPage(event.url)) event.preventDefault();
+    if (event.isMainFrame && !isOwnPage(event.url)) event.preventDefault();
   });
   webContents.on('will-navigate', (event: Event<{ url: string }>) => {
-    if (isTrustedPage(event.url)) return;
+    if (isOwnPage(event.url)) return;
     event.preventDefault();
     openOutside(event.url);
   });

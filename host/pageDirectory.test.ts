@@ -4,7 +4,7 @@ vi.mock('./paths', () => ({
   isDev: false,
   localPageAddress: () => 'file:///app/dist/index.html',
 }));
-const { desktopUiUrl, isTrustedPage, trustedUiUrl } = await import('./pageDirectory');
+const { desktopUiUrl, isOwnPage, isTrustedPage, trustedUiUrl } = await import('./pageDirectory');
 
 test.each([
   [' LOCAL ', undefined],
@@ -33,11 +33,12 @@ test.each([
 });
 
 test.each([
-  ['file:///app/dist/index.html', true],
-  ['file:///app/dist/index.html#account-migration', true],
-  ['file:///app/dist/other.html', false],
-  ['http://127.0.0.1:5178/', false],
-  ['https://a.cn/desktop/', true],
-])('an installed workbench trusts %j: %s', (address, expected) => {
-  expect(isTrustedPage(address, 'https://a.cn/desktop/')).toBe(expected);
+  ['file:///app/dist/index.html', true, true],
+  ['file:///app/dist/index.html#account-migration', true, true],
+  ['file:///app/dist/other.html', false, false],
+  ['http://127.0.0.1:5178/', false, false],
+  ['https://a.cn/desktop/', true, false],
+])('an installed workbench trusts %j: %s; a link may lead there: %s', (address, trusted, own) => {
+  expect(isTrustedPage(address, 'https://a.cn/desktop/')).toBe(trusted);
+  expect(isOwnPage(address)).toBe(own);
 });

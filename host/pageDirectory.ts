@@ -56,15 +56,16 @@ export function trustedUiUrl(value: string, base: string): boolean {
   );
 }
 
-/** Whether a page at this address may act as the main window's own. */
-export function isTrustedPage(address: string, remote = remoteDirectory): boolean {
+/** Whether the page at this address came with the program. */
+export function isOwnPage(address: string): boolean {
   const url = parse(address);
   if (!url) return false;
   if (isDev) return url.origin === DEVELOPMENT_ORIGIN;
-  if (url.protocol === 'file:') {
-    url.hash = '';
-    url.search = '';
-    return url.href === localPageAddress();
-  }
-  return remote !== undefined && trustedUiUrl(address, remote);
+  url.hash = '';
+  url.search = '';
+  return url.href === localPageAddress();
 }
+
+/** Whether the page at this address may act as the main window's own. */
+export const isTrustedPage = (address: string, remote = remoteDirectory): boolean =>
+  isOwnPage(address) || (remote !== undefined && trustedUiUrl(address, remote));
