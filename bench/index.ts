@@ -1,5 +1,6 @@
 import { agentTurn } from './agentTurn';
 import { archive } from './archive';
+import { documents } from './documents';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
 import { startup } from './startup';
@@ -17,6 +18,7 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   startup,
   agentTurn,
   manuscript,
+  documents,
   recount,
   archive,
 ];

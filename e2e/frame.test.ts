@@ -2,8 +2,9 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import axe, { type AxeResults } from 'axe-core';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { keyTime } from './keyTime';
 import { startWorkbench, type Workbench } from './workbench';
 
 let workbench: Workbench;
@@ -130,59 +131,12 @@ test('a question keeps what was typed until it is answered', async () => {
   await expect.poll(focusedName).toBe('对话菜单');
 });
 
-/** How long a key keeps the page from its next frame: its own work, and that of drawing it. */
-async function keyTimes(field: Locator): Promise<readonly number[]> {
-  await field.click();
-  await page.evaluate(() => {
-    const times: number[] = [];
-    Object.assign(window, { times });
-    const listening = new AbortController();
-    const { signal } = listening;
-    Object.assign(window, { stopListening: () => listening.abort() });
-    let pressed = 0;
-    window.addEventListener('keydown', () => (pressed = performance.now()), {
-      capture: true,
-      signal,
-    });
-    window.addEventListener(
-      'input',
-      () => {
-        const { port1, port2 } = new MessageChannel();
-        let handled = 0;
-        queueMicrotask(() => {
-          handled = performance.now() - pressed;
-        });
-        requestAnimationFrame(() => {
-          const frame = performance.now();
-          port1.onmessage = () => times.push(handled + performance.now() - frame);
-          port2.postMessage(null);
-        });
-      },
-      { signal },
-    );
-  });
-  await page.keyboard.type('The river keeps what it is given.', { delay: 25 });
-  return page.evaluate(() => {
-    const { times, stopListening } = window as unknown as {
-      times: number[];
-      stopListening: () => void;
-    };
-    stopListening();
-    return times;
-  });
-}
-
-const median = (times: readonly number[]) =>
-  times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? Number.POSITIVE_INFINITY;
-
 // Other work on the machine may hold up one round.
 test('a keystroke is on the screen with the next frame', { retry: 2 }, async () => {
-  const composer = median(await keyTimes(page.getByRole('textbox', { name: '任务指令' })));
+  const composer = await keyTime(page.getByRole('textbox', { name: '任务指令' }));
   await page.keyboard.press('Control+Semicolon');
   await page.getByRole('button', { name: '配置' }).last().click();
-  const dialog = median(
-    await keyTimes(page.getByRole('textbox', { name: 'Codex AGENTS.md 指令' })),
-  );
+  const dialog = await keyTime(page.getByRole('textbox', { name: 'Codex AGENTS.md 指令' }));
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   console.log(`一次按键：输入框 ${composer.toFixed(1)} ms，对话框 ${dialog.toFixed(1)} ms`);
