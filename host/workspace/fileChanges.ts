@@ -39,8 +39,9 @@ function findUnread(...snapshots: readonly ProjectFileSnapshot[]): (path: string
   const places = snapshots
     .flatMap((snapshot) => [...snapshot])
     .flatMap(([place, digest]) => (digest ? [] : [place]));
+  const isFolder = (place: string) => place === '' || place.endsWith('/');
   return (path) =>
-    places.some((place) => place === path || (/^$|\/$/.test(place) && path.startsWith(place)));
+    places.some((place) => (isFolder(place) ? path.startsWith(place) : path === place));
 }
 
 /** What happened to the author's files since a snapshot: new ones, then changed, then deleted. */

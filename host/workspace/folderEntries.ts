@@ -23,16 +23,22 @@ export async function readEntries(folder: string): Promise<FolderEntry[]> {
   const listed = await readdir(folder, { withFileTypes: true });
   return Promise.all(
     listed.map(async (entry) => {
-      const seen = entry.isSymbolicLink() && lstat(join(folder, entry.name)).catch(() => entry);
-      return toEntry(entry.name, (await seen) || entry);
+      if (!entry.isSymbolicLink()) return toEntry(entry.name, entry);
+      return toEntry(entry.name, await lstat(join(folder, entry.name)).catch(() => entry));
     }),
   );
 }
 
+function lookAt(folder: string, entry: Dirent): Dirent | Stats {
+  try {
+    return lstatSync(join(folder, entry.name));
+  } catch {
+    return entry;
+  }
+}
+
 /** The same, for threads that nobody waits for. */
 export const readEntriesSync = (folder: string): FolderEntry[] =>
-  readdirSync(folder, { withFileTypes: true }).map((entry) => {
-    const look = { throwIfNoEntry: false };
-    const seen = entry.isSymbolicLink() && lstatSync(join(folder, entry.name), look);
-    return toEntry(entry.name, seen || entry);
-  });
+  readdirSync(folder, { withFileTypes: true }).map((entry) =>
+    toEntry(entry.name, entry.isSymbolicLink() ? lookAt(folder, entry) : entry),
+  );

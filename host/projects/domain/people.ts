@@ -113,19 +113,27 @@ function nameFromDocTitle(title: string, file: string): string {
 }
 
 const isPersonName = (name: string) => name !== '' && !CHARACTER_CONTAINER_NAME.test(name);
+const isOwnName = (name: string) =>
+  isPersonName(name) && !/设定|角色|人物|[主配]角|反派/.test(name);
+
+/** Whose description the document is, when it is that of one person. */
+function findOnlyPerson({ children, body = '' }: HeadingNode, name: string, file: string) {
+  if (children.some(isGroup)) return undefined;
+  if (children.some(isPersonSection)) return [name, fileNameOf(file)].find(isOwnName);
+  const isDescribed = Object.keys(fieldsOf(parseKeyValues(body))).length > 0;
+  return isDescribed && isOwnName(name) ? name : undefined;
+}
 
 /** The people of a novel's character document: an index of many, or the file of one. */
 export function parseCharacters(text: string, file: string): ArchiveRole[] {
   const top = parseByHeading(text, file)[0];
   if (!top) return [parseByKeyValue(text, file)];
-  const { title, children, body = '' } = top;
-  const name = nameFromDocTitle(title, file);
-  const isDescribed = isPersonName(name) && Object.keys(fieldsOf(parseKeyValues(body))).length > 0;
-  const isOfOne = (isDescribed || children.some(isPersonSection)) && !children.some(isGroup);
-  const roles = isOfOne ? [] : dedupeRoles(children.flatMap(collectRoles));
+  const name = nameFromDocTitle(top.title, file);
+  const only = findOnlyPerson(top, name, file);
+  if (only) return [parseByKeyValue(text, file, only)];
+  const roles = dedupeRoles(top.children.flatMap(collectRoles));
   if (roles.length > 0) return roles;
-  const person = [name, ...(isOfOne ? [fileNameOf(file)] : [])].find(isPersonName);
-  return person ? [parseByKeyValue(text, file, person)] : [];
+  return isPersonName(name) ? [parseByKeyValue(text, file, name)] : [];
 }
 
 const DRAMA_CONTAINER_NAME = /(?:角色|人物|关系|成员|名录|档案|索引|一览|总览|总表|库|卡)$/;
