@@ -26,6 +26,7 @@ import {
   countWords,
   createWordCounter,
 } from '../../../shared/wordCounts';
+import { fileExists } from '../../jsonFiles';
 import { readSceneDefinition } from '../domain/sceneFile';
 import { type OverviewBook, resolveBookName } from './bookName';
 import { buildCategorySections, type CategorySection } from './categories';
@@ -276,6 +277,8 @@ export async function computeProjectOverview(
     ...(state.recentOutputs ? { recentOutputs: state.recentOutputs } : {}),
   };
 
+  // While its disk is away a work counts as empty: the numbers of the last count stay.
+  if (!(await fileExists(project.folderPath))) return overview;
   const todayWords = table.days.get(today)?.words ?? 0;
   const entry: DailyEntry = {
     date: today,

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord, ProjectScene } from '../../../shared/records/project';
@@ -56,6 +56,18 @@ test('counts that overlap leave the newest numbers, and a new work has none of a
   expect(next.id).toBe(project.id);
   expect((await readProjectFacts(next.id))?.words.total).toBe(1);
 });
+
+test.each(['novel', 'short-drama'] as const)(
+  'a %s whose disk is away keeps its numbers',
+  async (scene) => {
+    const project = await writeWork({ '剧本/第1章.md': '一二三' }, { scene });
+    await recountProject(project.id);
+    await rename(project.folderPath, `${project.folderPath}.away`);
+    await recountProject(project.id);
+    await recountProject(project.id, 'incremental');
+    expect((await readProjectFacts(project.id))?.words.total).toBe(3);
+  },
+);
 
 test('a manuscript in the encoding of old editors is counted by its characters', async () => {
   const project = await writeWork({});

@@ -5,7 +5,7 @@ import { mapWithConcurrency } from '../../../shared/concurrency';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectFacts, RecountResult } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { readJsonFile } from '../../jsonFiles';
+import { fileExists, readJsonFile } from '../../jsonFiles';
 import { readSceneDefinition } from '../domain/sceneFile';
 import { readProject, requireProject } from '../projectStore';
 import { readDailySnapshot, upsertDailyEntry, writeDailySnapshot } from './dailySnapshot';
@@ -31,13 +31,14 @@ const whileCounting = <T>(projectId: string, count: () => Promise<T>): Promise<T
 async function countNovel(project: ProjectRecord): Promise<ProjectOverview> {
   const now = new Date();
   const overview = await computeProjectOverview(project, now);
-  overviews.set(project.id, { date: beijingDateOf(now), overview });
+  const isSeen = overview.stats.files > 0;
+  if (isSeen) overviews.set(project.id, { date: beijingDateOf(now), overview });
   return overview;
 }
 
 async function countDrama(project: ProjectRecord): Promise<ProjectFacts> {
   const facts = await computeDramaFacts(project);
-  await writeFacts(project.id, facts);
+  if (await fileExists(project.folderPath)) await writeFacts(project.id, facts);
   return facts;
 }
 
