@@ -201,7 +201,7 @@ export function messageQueue(
 
   /**
    * What the author says after a stop or a failure is worked on at once, in the place of what was
-   * left unfinished: the thread shows that still. Only when other messages wait they come first.
+   * left unfinished and stands in the thread. Only when other messages wait they come first.
    */
   async function goOn({ projectId, conversationId = '' }: AgentRunInput): Promise<void> {
     const key = conversationKey(projectId, conversationId);
@@ -215,8 +215,10 @@ export function messageQueue(
       await new Promise((resolve) => setTimeout(resolve, 100));
       left = await entries();
     }
-    const isOver = left.every(({ status }) => status === 'interrupted') && pauseReasons.has(key);
-    if (left.length > 0 && !isOver) return;
+    const shownRuns = new Set(threads.messagesOf(key)?.map(({ runId }) => runId));
+    const isInThread = ({ status, input }: QueuedMessage) =>
+      status === 'interrupted' && shownRuns.has(input.clientRunId);
+    if (!left.every(isInThread)) return;
     for (const { id } of left) await command({ type: 'remove', id });
     await updateMessageQueue({ type: 'resume', projectId, conversationId });
   }

@@ -19,6 +19,7 @@ import {
   messagePhase,
   PLACEHOLDER_TEXT,
   type ThreadMessage,
+  welcomeMessage,
 } from '../threadMessage';
 import { AttachmentChips } from './AttachmentChips';
 
@@ -94,7 +95,9 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
           />
         )}
         <FilesTouchedCard events={events} />
-        {!isRunning && <AnswerActions message={message} chargedPoints={chargedPoints} />}
+        {!isRunning && message !== welcomeMessage && (
+          <AnswerActions message={message} chargedPoints={chargedPoints} />
+        )}
         {isLast && isFinished && message.runId && (
           <FollowUpSuggestions
             runId={message.runId}
