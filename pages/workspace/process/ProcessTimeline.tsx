@@ -26,7 +26,6 @@ function Reasoning({ text, isRunning }: { readonly text: string; readonly isRunn
       type="button"
       className={classes(style.thought, (isOpen || isRunning) && style.isWhole)}
       aria-expanded={isOpen || isRunning}
-      aria-label="思考"
       onClick={() => setIsOpen(!isOpen)}
     >
       <MessageContent text={text} className={style.small} />
