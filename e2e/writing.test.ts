@@ -22,7 +22,6 @@ afterAll(() => workbench?.stop());
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 const field = () => page.getByRole('textbox', { name: '任务指令' });
 const lastReply = () => page.locator('.msg-ai').last();
-const thread = () => page.getByRole('region', { name: '任务线程' });
 const chapter = () => readFileSync(join(folder, '正文/第1章.md'), 'utf8');
 
 const patch = (change: string) => ({
@@ -78,7 +77,7 @@ test('a message names a file, is asked about, and its changes can be taken back'
   ]);
   await field().click();
   await compose('rang', '让');
-  await page.keyboard.type('@1');
+  await page.keyboard.type(' @1');
   await page.getByRole('option', { name: /第1章/ }).waitFor();
   await page.keyboard.press('Enter');
   await compose('tideng', '里有人提灯');
@@ -94,6 +93,7 @@ test('a message names a file, is asked about, and its changes can be taken back'
   const confirm = async (name: string) => {
     await lastReply().getByRole('button', { name }).click();
     await page.getByRole('dialog').getByRole('button', { name }).click();
+    await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
   };
   await confirm('撤销');
   await until('the old text', () => chapter() === '雾很大。\n');
@@ -103,15 +103,17 @@ test('a message names a file, is asked about, and its changes can be taken back'
   await page.getByRole('tab', { name: '审查', selected: true }).waitFor();
 });
 
-test('a stopped reply keeps what it had said, and the next message goes its way', async () => {
+test('a stopped reply keeps what it had said, and the next message goes on when its author says so', async () => {
   await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(200), delayMs: 50 }]);
   await teachModel(workbench, '快些', [{ tools: [runCommand('ls')] }, { text: '这就好。' }]);
   await field().fill('慢慢写');
   await page.keyboard.press('Enter');
   await lastReply().getByText('雾从河心起来，雾从').waitFor();
   await button('停止任务').click();
-  await thread().getByText('本次已产出的内容').waitFor();
+  await lastReply().getByText('已结束本次对话。').waitFor();
   await field().fill('快些写');
   await page.keyboard.press('Enter');
+  await button('删除待发消息：慢慢写').click();
+  await button('发送待发消息').click();
   await lastReply().getByText('这就好。').waitFor();
 });

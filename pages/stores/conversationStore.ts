@@ -19,7 +19,6 @@ import { type FileActions, fileActions } from './fileActions';
 import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
 import { type ProjectSiteActions, projectSiteActions } from './projectSiteActions';
-import { readRevertedChanges } from './revertedChanges';
 import { type SkillActions, skillActions } from './skillActions';
 import { startWorkspace } from './startWorkspace';
 import { useWorkspaceStore } from './workspaceStore';
@@ -46,7 +45,7 @@ interface StoredState {
   readonly petRunContextsByKey: Readonly<Record<string, PetRunContext>>;
   /** The conversation that is still finding the place where it was left. */
   readonly pendingScrollRestoreKey: string | null;
-  /** Replies whose file changes the author has taken back. */
+  /** Replies whose file changes were taken back since the page was loaded. */
   readonly revertedFileChangeBatchKeys: ReadonlySet<string>;
   readonly artifacts: readonly RunArtifact[];
   readonly files: readonly ProjectFileEntry[];
@@ -140,7 +139,7 @@ export const useConversationStore = create<ConversationStore>()((set, get) => {
     askUserPendingRunKeys: new Set(),
     petRunContextsByKey: {},
     pendingScrollRestoreKey: null,
-    revertedFileChangeBatchKeys: readRevertedChanges(),
+    revertedFileChangeBatchKeys: new Set(),
     artifacts: [],
     files: [],
     referenceFiles: [],

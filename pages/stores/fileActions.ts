@@ -13,9 +13,7 @@ import { fileChangeBatchKey } from '../workspace/diff/fileChanges';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationStore';
 import { errorText } from './errorText';
-import { storeRevertedChanges } from './revertedChanges';
 import type { OpenFile } from './rightPanelTabs';
-import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
 
 /** A file or folder as a tree, a link or a card names it. */
@@ -124,11 +122,9 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
       if (direction === 'revert') reverted.add(fileChangeBatchKey(changes));
       else reverted.delete(fileChangeBatchKey(changes));
       set({ revertedFileChangeBatchKeys: reverted });
-      storeRevertedChanges(reverted);
       workspace().bumpFileTreeRefresh();
       track(words.event, { changeCount: outcome.done.length, result: 'success' });
-      // The card shows the way back already, so nothing needs to be clicked away.
-      toast.success(`${words.completely}：${text}`);
+      tell(words.completely, text);
       await get()
         .refreshProjectData(projectId)
         .catch(() => {});

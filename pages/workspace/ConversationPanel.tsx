@@ -1,6 +1,5 @@
 import type { CSSProperties } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
-import type { RunEvent } from '../../shared/records/runEvent';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
 import { useConversationStore } from '../stores/conversationStore';
@@ -9,7 +8,6 @@ import style from './ConversationPanel.module.css';
 import { AskUserCard } from './cards/AskUserCard';
 import { MessageQueuePanel } from './cards/MessageQueuePanel';
 import { hasPendingAskUser } from './cards/questions';
-import { usePendingQuestionVisible } from './cards/usePendingQuestionVisible';
 import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
 import { ProjectPicker } from './ProjectPicker';
@@ -62,8 +60,6 @@ function HomeState({ project }: { readonly project: ListedProject }) {
   );
 }
 
-const noEvents: readonly RunEvent[] = [];
-
 /** While the agent asks, its questions stand where the author would write. */
 function ComposerSlot({ projectId }: { readonly projectId: string }) {
   const asking = useConversationStore(({ isGenerating, messages }) => {
@@ -71,8 +67,7 @@ function ComposerSlot({ projectId }: { readonly projectId: string }) {
     return hasPendingAskUser(reply?.events) ? reply : undefined;
   });
   const answerAskUser = useConversationStore((store) => store.answerAskUser);
-  const isVisible = usePendingQuestionVisible(asking?.events ?? noEvents);
-  if (!asking || !isVisible) return <Composer projectId={projectId} />;
+  if (!asking) return <Composer projectId={projectId} />;
   return (
     <div className={style.asking}>
       <AskUserCard

@@ -14,6 +14,7 @@ import { OptionCarousel } from './OptionCarousel';
 import {
   type AnswerDraft,
   type AskUserRequest,
+  answerSummary,
   askUserFreeformLimit,
   askUserTextLimit,
   buildAskUserAnswer,
@@ -21,6 +22,7 @@ import {
   draftOf,
   latestAskUserRequest,
 } from './questions';
+import { usePendingQuestionVisible } from './usePendingQuestionVisible';
 
 export interface AskUserCardProps {
   readonly events: readonly RunEvent[];
@@ -31,7 +33,8 @@ export interface AskUserCardProps {
 /** The agent's questions, in the composer's place while the run waits for them. */
 export function AskUserCard({ events, onAnswer }: AskUserCardProps) {
   const request = latestAskUserRequest(events);
-  if (!request) return null;
+  const isVisible = usePendingQuestionVisible(events);
+  if (!request || !isVisible) return null;
   return <QuestionCard key={request.requestId} request={request} onAnswer={onAnswer} />;
 }
 
@@ -53,16 +56,18 @@ function QuestionCard({
   const [answers, setAnswers] = useState<ReadonlyMap<string, AskUserAnswer>>(new Map());
   const [index, setIndex] = useState(0);
   const [draft, setDraft] = useState<AnswerDraft>(draftOf(undefined));
-  const [state, setState] = useState<'open' | 'sent' | 'refused'>('open');
+  const [submitted, setSubmitted] = useState<readonly QuestionAnswer[]>();
+  const [isRefused, setIsRefused] = useState(false);
   const question = questions[index];
   const isLast = index === questions.length - 1;
-  const isActive = state === 'open';
+  const isActive = !submitted && !isRefused;
   const current = question && buildAskUserAnswer(question, draft);
 
   const send = async (list: readonly QuestionAnswer[]) => {
-    setState('sent');
-    const isAccepted = await onAnswer(requestId, list).catch(() => false);
-    if (!isAccepted) setState('refused');
+    setSubmitted(list);
+    if (await onAnswer(requestId, list).catch(() => false)) return;
+    setSubmitted(undefined);
+    setIsRefused(true);
   };
   const skipAll = () => send(everyAnswer(new Map(), questions));
   const goTo = (next: number, kept: ReadonlyMap<string, AskUserAnswer>) => {
@@ -92,6 +97,7 @@ function QuestionCard({
   });
 
   if (!question) return null;
+  if (submitted) return <SubmittedCard questions={questions} answers={submitted} />;
   return (
     <section className="ask" aria-label="等待你的回复">
       <header>
@@ -132,13 +138,12 @@ function QuestionCard({
         />
       </fieldset>
       {draft.mode === 'skipped' && <p className={style.note}>这一题跳过了，点「下一步」继续。</p>}
-      {state === 'refused' && (
+      {isRefused && (
         <p className={`form-error ${style.note}`} role="alert">
           这次回答没有被接收，可能已经超时或该次运行已结束。
         </p>
       )}
       <footer>
-        {state === 'sent' && <span className="faint grow">已提交</span>}
         <Button disabled={!isActive} onClick={skipAll}>
           取消<span className="kbd">ESC</span>
         </Button>
@@ -146,6 +151,36 @@ function QuestionCard({
           {isLast ? '提交' : '下一步'}
           <span className="kbd">↵</span>
         </Button>
+      </footer>
+    </section>
+  );
+}
+
+/** What was answered, until the run has taken it. */
+function SubmittedCard({
+  questions,
+  answers,
+}: {
+  readonly questions: readonly AskUserQuestion[];
+  readonly answers: readonly QuestionAnswer[];
+}) {
+  const answerTo = ({ id }: AskUserQuestion) =>
+    answers.find(({ questionId }) => questionId === id)?.answer;
+  return (
+    <section className="ask" aria-label="等待你的回复">
+      <header>
+        <h3>本次提问</h3>
+      </header>
+      <dl className={style.answers}>
+        {questions.map((question) => (
+          <div key={question.id}>
+            <dt>{question.question}</dt>
+            <dd>{answerSummary(question, answerTo(question))}</dd>
+          </div>
+        ))}
+      </dl>
+      <footer>
+        <span className="faint grow">已提交</span>
       </footer>
     </section>
   );

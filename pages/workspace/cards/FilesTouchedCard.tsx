@@ -3,13 +3,13 @@ import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { useConversationStore } from '../../stores/conversationStore';
+import type { LineCounts } from '../diff/diffText';
 import {
   changeActionLabel,
   fileChangeBatchKey,
   summarizeFileChanges,
   unattributedChangeCount,
 } from '../diff/fileChanges';
-import type { LineCounts } from '../diff/sideBySide';
 import { openProjectFile } from '../openProjectFile';
 
 /** "+9 −5": how many lines came and went. */

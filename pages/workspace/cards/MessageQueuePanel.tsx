@@ -1,5 +1,5 @@
 import { ArrowUp, Ellipsis, ListEnd, X } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
@@ -12,6 +12,9 @@ const LISTED = 2;
 interface QueueControls {
   readonly isBusy: boolean;
   readonly isPaused: boolean;
+  /** The message that is being rewritten; there is one at most. */
+  readonly editedId: string | undefined;
+  readonly edit: (id: string | undefined) => void;
   /** Sends the message, and those behind it after it. */
   readonly send: (message: QueuedMessage) => Promise<void>;
   readonly update: (command: ConversationQueueCommand) => Promise<boolean>;
@@ -50,16 +53,8 @@ function QueueEditor({
   const holdQueuedMessage = useConversationStore((store) => store.holdQueuedMessage);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every refresh of the queue brings the message anew.
   useEffect(() => holdQueuedMessage(message), [message.id, holdQueuedMessage]);
-  const canSave = !controls.isBusy && text.trim() !== '';
   const save = async () => {
     if (await controls.update({ type: 'edit', id: message.id, instruction: text })) onClose();
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape') onClose();
-    if (event.key !== 'Enter' || event.shiftKey) return;
-    event.preventDefault();
-    if (canSave) void save();
   };
   return (
     <div className="queue-edit">
@@ -70,12 +65,11 @@ function QueueEditor({
         // biome-ignore lint/a11y/noAutofocus: the author has just asked to edit.
         autoFocus
         onChange={(event) => setText(event.target.value)}
-        onKeyDown={onKeyDown}
       />
       <Button tone="quiet" isSmall onClick={onClose}>
         取消
       </Button>
-      <Button isSmall disabled={!canSave} onClick={save}>
+      <Button isSmall disabled={controls.isBusy || !text.trim()} onClick={save}>
         保存
       </Button>
     </div>
@@ -91,10 +85,8 @@ function QueueRow({
   readonly isFirst: boolean;
   readonly controls: QueueControls;
 }) {
-  const [isEditing, setIsEditing] = useState(false);
   const { id, status, input } = message;
   const isInterrupted = status === 'interrupted';
-  const canBeSent = isFirst && controls.isPaused && !isEditing;
   return (
     <>
       <div className="queue-row">
@@ -110,7 +102,7 @@ function QueueRow({
             未完成
           </span>
         )}
-        {canBeSent && <SendButton message={message} controls={controls} />}
+        {isFirst && controls.isPaused && <SendButton message={message} controls={controls} />}
         <Menu
           align="end"
           trigger={
@@ -120,7 +112,7 @@ function QueueRow({
           {isInterrupted ? (
             <MenuItem onSelect={() => void controls.send(message)}>已检查结果，重新发送</MenuItem>
           ) : (
-            <MenuItem onSelect={() => setIsEditing(true)}>编辑消息</MenuItem>
+            <MenuItem onSelect={() => controls.edit(id)}>编辑消息</MenuItem>
           )}
         </Menu>
         <IconButton
@@ -132,8 +124,12 @@ function QueueRow({
           onClick={() => void controls.update({ type: 'remove', id })}
         />
       </div>
-      {isEditing && status === 'queued' && (
-        <QueueEditor message={message} controls={controls} onClose={() => setIsEditing(false)} />
+      {controls.editedId === id && status === 'queued' && (
+        <QueueEditor
+          message={message}
+          controls={controls}
+          onClose={() => controls.edit(undefined)}
+        />
       )}
     </>
   );
@@ -152,6 +148,7 @@ export function MessageQueuePanel({
   const updateMessageQueue = useConversationStore((store) => store.updateMessageQueue);
   const [isExpanded, setIsExpanded] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
+  const [editedId, setEditedId] = useState<string>();
 
   const waiting = waitingQueueMessages(queue, directRunIds, projectId, conversationId);
   const [first] = waiting;
@@ -168,6 +165,8 @@ export function MessageQueuePanel({
   const controls: QueueControls = {
     isBusy,
     isPaused: messageKey(first) in queue.paused,
+    editedId,
+    edit: setEditedId,
     update: (command) => whileBusy(() => updateMessageQueue(command)),
     send: ({ id, status }) =>
       whileBusy(async () => {

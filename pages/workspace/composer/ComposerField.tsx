@@ -127,12 +127,10 @@ export function ComposerField({
         start: old.length,
         end: old.length,
       };
-      // A token is one only behind a blank.
-      const added = /\S$/.test(old.slice(0, start)) ? ` ${text}` : text;
-      const next = old.slice(0, start) + added + old.slice(end);
+      const next = old.slice(0, start) + text + old.slice(end);
       render(next);
       setInstruction(next);
-      placeCaret(start + added.length);
+      placeCaret(start + text.length);
     },
     insertAtCaret: type,
   }));

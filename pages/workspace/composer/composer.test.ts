@@ -7,8 +7,6 @@ import { type ComposerSkill, isSkillUsable, skillDirectiveKey, skillOfDirective 
 test.each([
   ['请看 @章节/第一章', { kind: 'file', start: 3, end: 10, query: '章节/第一章' }],
   ['/', { kind: 'slash', start: 0, end: 1, query: '' }],
-  ['看看@伏笔', { kind: 'file', start: 2, end: 5, query: '伏笔' }],
-  ['男/女', undefined],
   ['邮件a@b', undefined],
   ['@a.md ', undefined],
 ])('before the caret in "%s"', (text, expected) => {

@@ -6,12 +6,8 @@ export interface MentionTrigger {
   readonly query: string;
 }
 
-/** Chinese is written without blanks, so a file may also be named right behind a character. */
-const BEHIND_CHINESE = /[\u3000-\u303f\u3400-\u9fff\uff00-\uffef](@[^\s@]*)$/;
-
 export function detectMentionTrigger(text: string, caret: number): MentionTrigger | undefined {
-  const before = text.slice(0, caret);
-  const [, word] = BEHIND_CHINESE.exec(before) ?? /(?:^|\s)([@/]\S*)$/.exec(before) ?? [];
+  const [, word] = /(?:^|\s)([@/]\S*)$/.exec(text.slice(0, caret)) ?? [];
   if (word === undefined) return undefined;
   return {
     kind: word.startsWith('@') ? 'file' : 'slash',

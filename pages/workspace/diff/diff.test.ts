@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
+import { countDiffLines } from './diffText';
 import { changeActionLabel, fileChangeBatchKey, groupChangesByPath } from './fileChanges';
-import { countChangedLines, type SideBySideRow, sideBySideRows } from './sideBySide';
+import { type SideBySideRow, sideBySideRows } from './sideBySide';
 
 const numbered = (count: number, mark = '行') =>
   Array.from({ length: count }, (_, i) => `${mark}${i + 1}`);
@@ -63,12 +64,11 @@ const change = (
   status: 'applied',
 });
 
-test.each([
-  ['--- before\n+++ after\n-雾\n----\n-灯\n+雾起\n++1\n+灯', 2, 2],
-  ['--- before\n+++ after\n+雾\n+灯\n+', 2, 0],
-  [undefined, 0, 0],
-])('%j adds %i lines and removes %i', (diff, additions, deletions) => {
-  expect(countChangedLines({ diff })).toEqual({ additions, deletions });
+test('a removed scene break counts as a line', () => {
+  expect(countDiffLines('--- before\n+++ after\n-雾\n----\n+雾起\n++1')).toEqual({
+    additions: 2,
+    deletions: 2,
+  });
 });
 
 test('changes are told file by file, and named as a whole', () => {

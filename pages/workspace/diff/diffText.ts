@@ -27,3 +27,19 @@ export function splitUnifiedDiff(diff = ''): Sides {
   }
   return { previous: previous.join('\n'), next: next.join('\n') };
 }
+
+export interface LineCounts {
+  readonly additions: number;
+  readonly deletions: number;
+}
+
+/** The diff of a change holds the old text whole and then the new one, and so do its figures. */
+export function countDiffLines(diff = ''): LineCounts {
+  let additions = 0;
+  let deletions = 0;
+  for (const line of diffBody(diff)) {
+    if (line.startsWith('+')) additions += 1;
+    else if (line.startsWith('-')) deletions += 1;
+  }
+  return { additions, deletions };
+}

@@ -1,7 +1,7 @@
 import { isImagePath } from '../../../shared/fileKinds';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import { countChangedLines, type LineCounts } from './sideBySide';
+import { countDiffLines, type LineCounts } from './diffText';
 
 /** Everything that one reply changed in one file. */
 export interface TouchedFile extends LineCounts {
@@ -15,7 +15,7 @@ const fileChangeEvents = (events: readonly RunEvent[] = []) =>
 export function groupChangesByPath(changes: readonly ProjectFileChange[]): TouchedFile[] {
   const files = new Map<string, TouchedFile>();
   for (const change of changes) {
-    const { additions, deletions } = countChangedLines(change);
+    const { additions, deletions } = countDiffLines(change.diff);
     const file = files.get(change.path);
     files.set(change.path, {
       path: change.path,

@@ -26,8 +26,7 @@ export interface DiffTexts {
   readonly nextContent?: string;
 }
 
-/** The line break at the end of a text belongs to its last line. */
-const linesOf = (text = ''): string[] => (text === '' ? [] : text.replace(/\n$/, '').split('\n'));
+const linesOf = (text = ''): string[] => (text === '' ? [] : text.split('\n'));
 
 /** Puts each removed line beside the added one that took its place. */
 function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
@@ -92,8 +91,8 @@ const unchanged = (lines: readonly string[], oldOffset: number, newOffset: numbe
     newLine: newOffset + i + 1,
   }));
 
-/** Compares line by line. Head and tail that agree are matched first, which keeps it quick. */
-function compareTexts({ diff, previousContent, nextContent }: DiffTexts): DiffLine[] {
+/** The rows of a comparison. Head and tail that agree are matched first, which keeps it quick. */
+export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts): SideBySideRow[] {
   const sides = splitUnifiedDiff(diff);
   const oldLines = linesOf(previousContent ?? sides.previous);
   const newLines = linesOf(nextContent ?? sides.next);
@@ -104,24 +103,10 @@ function compareTexts({ diff, previousContent, nextContent }: DiffTexts): DiffLi
   while (tail < shorter - head && oldLines.at(-1 - tail) === newLines.at(-1 - tail)) tail += 1;
   const oldTail = oldLines.length - tail;
   const newTail = newLines.length - tail;
-  return [
+  const lines = [
     ...unchanged(oldLines.slice(0, head), 0, 0),
     ...diffLines(oldLines.slice(head, oldTail), newLines.slice(head, newTail), head, head),
     ...unchanged(oldLines.slice(oldTail), oldTail, newTail),
   ];
-}
-
-export const sideBySideRows = (texts: DiffTexts): SideBySideRow[] =>
-  foldUnchangedRows(pairDiffRows(compareTexts(texts)));
-
-export interface LineCounts {
-  readonly additions: number;
-  readonly deletions: number;
-}
-
-/** How many lines really changed. The diff of a change holds both texts whole. */
-export function countChangedLines(texts: DiffTexts): LineCounts {
-  const lines = compareTexts(texts);
-  const count = (wanted: DiffLine['kind']) => lines.filter(({ kind }) => kind === wanted).length;
-  return { additions: count('insert'), deletions: count('delete') };
+  return foldUnchangedRows(pairDiffRows(lines));
 }

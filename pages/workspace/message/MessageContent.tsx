@@ -6,7 +6,7 @@ import { type FileLinks, FileLinksContext } from './fileLinksContext';
 import { MarkdownText } from './MarkdownText';
 import style from './MessageContent.module.css';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
-import { readableSoFar, splitStreamingMarkdown } from './streamingBlocks';
+import { splitStreamingMarkdown } from './streamingBlocks';
 
 function Table({ children }: { readonly children?: ReactNode }) {
   return (
@@ -54,12 +54,13 @@ const StreamingContent = memo(function StreamingContent({ text }: { readonly tex
   const { completed, active } = splitStreamingMarkdown(text);
   return (
     <>
-      {[...completed, readableSoFar(active)].filter(Boolean).map((block, index) => (
+      {completed.map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only ever added at the end.
         <div className={style.block} key={index}>
           <MarkdownText text={block} components={streamingComponents} />
         </div>
       ))}
+      {active && <p className={style.active}>{active}</p>}
     </>
   );
 });

@@ -6,7 +6,7 @@ import type { ProjectFileEntry } from '../../../shared/records/file';
 import { buildProjectFileAliases, resolveProjectFileLink, resolveProjectLink } from './fileLinks';
 import { cleanPathToken, extractImagePaths, formatByteSize, imagePathKey } from './imagePaths';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
-import { readableSoFar, splitStreamingMarkdown } from './streamingBlocks';
+import { splitStreamingMarkdown } from './streamingBlocks';
 
 const file = (path: string): ProjectFileEntry => ({
   kind: 'file',
@@ -121,17 +121,4 @@ test('a growing text is cut at blank lines, but not inside code', () => {
   expect(splitStreamingMarkdown('~~~~\na\n~~~\n\n~~~~\n\n完').completed).toEqual([
     '~~~~\na\n~~~\n\n~~~~',
   ]);
-});
-
-test.each([
-  ['灯灭了。', '灯灭了。'],
-  ['改了**三', '改了**三**'],
-  ['改了**', '改了'],
-  ['**三处**都', '**三处**都'],
-  ['见下表：\n| 处 | 原', '见下表：'],
-  ['| 处 | 原来 |\n|--', ''],
-  ['| 处 |\n|---|\n| 一', '| 处 |\n|---|'],
-  ['```\na ** b', '```\na ** b'],
-])('of %j can be read so far: %j', (active, readable) => {
-  expect(readableSoFar(active)).toBe(readable);
 });

@@ -24,20 +24,3 @@ export function splitStreamingMarkdown(text: string): StreamingBlocks {
   }
   return { completed, active: lines.join('\n') };
 }
-
-const isTableRow = (line = '') => line.trimStart().startsWith('|');
-
-/**
- * The text that is still coming in, as far as it can be read: a table grows by whole rows, and what
- * has begun in bold is bold before its end is there.
- */
-export function readableSoFar(active: string): string {
-  const lines = active.split('\n');
-  if (isTableRow(lines.at(-1))) lines.pop();
-  // A table is one only from its second line on.
-  if (isTableRow(lines.at(-1)) && !isTableRow(lines.at(-2))) lines.pop();
-  const text = lines.join('\n');
-  const isBoldOpen = (text.match(/\*\*/g)?.length ?? 0) % 2 === 1;
-  if (!isBoldOpen || /^\s*(?:`{3}|~{3})/.test(text)) return text;
-  return text.endsWith('**') ? text.slice(0, -2) : `${text.trimEnd()}**`;
-}

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
-import { answerSummary, askUserAnswersFor, askUserQuestionsOf } from '../cards/questions';
+import { answerLabels, askUserAnswersFor, askUserQuestionsOf } from '../cards/questions';
 import { MessageContent } from '../message/MessageContent';
 import { Expandable } from './Expandable';
 import style from './process.module.css';
@@ -56,7 +56,7 @@ function Questions({
           return (
             <div key={question.id}>
               <dt>{question.question}</dt>
-              <dd>{answerSummary(question, answer)}</dd>
+              <dd>{answerLabels(question, answer).join('、')}</dd>
             </div>
           );
         })}

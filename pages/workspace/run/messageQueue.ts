@@ -199,33 +199,8 @@ export function messageQueue(
     }
   }
 
-  /**
-   * What the author says after a stop or a failure is worked on at once, in the place of what was
-   * left unfinished and stands in the thread. Only when other messages wait they come first.
-   */
-  async function goOn({ projectId, conversationId = '' }: AgentRunInput): Promise<void> {
-    const key = conversationKey(projectId, conversationId);
-    const isPaused = pauseReasons.has(key) || key in get().messageQueue.paused;
-    if (!isPaused || threads.runTokenOf(key) !== undefined) return;
-    const entries = async () =>
-      (await list()).messages.filter((message) => messageKey(message) === key);
-    let left = await entries();
-    // A stopped run may need a moment to end.
-    for (let tries = 0; tries < 50 && left.some(({ status }) => status === 'running'); tries += 1) {
-      await new Promise((resolve) => setTimeout(resolve, 100));
-      left = await entries();
-    }
-    const shownRuns = new Set(threads.messagesOf(key)?.map(({ runId }) => runId));
-    const isInThread = ({ status, input }: QueuedMessage) =>
-      status === 'interrupted' && shownRuns.has(input.clientRunId);
-    if (!left.every(isInThread)) return;
-    for (const { id } of left) await command({ type: 'remove', id });
-    await updateMessageQueue({ type: 'resume', projectId, conversationId });
-  }
-
   /** Puts a message at the end. One that nothing holds back is shown in the thread at once. */
   async function enqueue(input: AgentRunInput): Promise<void> {
-    await goOn(input);
     const key = conversationKey(input.projectId, input.conversationId);
     const runId = input.clientRunId ?? '';
     const isWaiting = get().messageQueue.messages.some((message) => messageKey(message) === key);

@@ -14,7 +14,6 @@ import { isPlaceholder, type ThreadMessage } from '../threadMessage';
 import { markRendererLatency } from './latency';
 import { buildPetRunContext } from './petState';
 import type { RunFlow } from './runFlow';
-import { stoppedReplyId } from './stopRun';
 
 const STOPPED_ELSEWHERE = '任务已停止，队列已暂停';
 const FAILED = '执行失败，队列已暂停，请检查结果后继续';
@@ -141,21 +140,10 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     pet.set('failed', 'agent-run-failed');
   };
 
-  /** The host keeps what a stopped run had said and written. */
-  const settleStoppedHere = ({ id, key }: Run, stored: readonly ThreadMessage[] = []) => {
-    const reply = stored.find(({ runId, failure }) => runId === id && failure);
-    if (!reply) return;
-    threads.updateMessages(key, (messages) =>
-      messages.map((message) => (message.id === stoppedReplyId(id) ? reply : message)),
-    );
-  };
-
   const fail = async (run: Run, error: unknown) => {
+    if (!isCurrent(run)) return;
     const stored = await readThread(run);
-    if (!isCurrent(run)) {
-      settleStoppedHere(run, stored);
-      return;
-    }
+    if (!isCurrent(run)) return;
     const isStop =
       errorText(error).includes(`RunCancelledError: Run cancelled: ${run.id}`) &&
       stored?.some(

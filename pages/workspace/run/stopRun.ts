@@ -5,9 +5,6 @@ import { isPlaceholder } from '../threadMessage';
 import { type MessageQueue, messageKey } from './messageQueue';
 import type { RunFlow } from './runFlow';
 
-/** The reply of a stopped run, until the host has written down what became of it. */
-export const stoppedReplyId = (runId: string): string => `cancelled-${runId}`;
-
 /** Ends the run of the shown conversation. The thread says so at once, whatever the host does. */
 export function runStopping(flow: RunFlow, queue: MessageQueue) {
   const { get, threads, presentation, scroll, pet, pauseReasons, currentKey } = flow;
@@ -42,7 +39,7 @@ export function runStopping(flow: RunFlow, queue: MessageQueue) {
         isPlaceholder(message)
           ? {
               ...message,
-              id: stoppedReplyId(runId),
+              id: `cancelled-${runId}`,
               content: `${answer}\n\n已结束本次对话。`.trim(),
               presentationPhase: 'completed',
               events: [

@@ -19,7 +19,6 @@ import {
   messagePhase,
   PLACEHOLDER_TEXT,
   type ThreadMessage,
-  welcomeMessage,
 } from '../threadMessage';
 import { AttachmentChips } from './AttachmentChips';
 
@@ -95,9 +94,7 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
           />
         )}
         <FilesTouchedCard events={events} />
-        {!isRunning && message !== welcomeMessage && (
-          <AnswerActions message={message} chargedPoints={chargedPoints} />
-        )}
+        {!isRunning && <AnswerActions message={message} chargedPoints={chargedPoints} />}
         {isLast && isFinished && message.runId && (
           <FollowUpSuggestions
             runId={message.runId}

@@ -6,8 +6,8 @@ import type { ConversationTurn } from './turns';
 /** The marks grow towards the pointer. */
 const LENGTHS = [28, 20, 16];
 const REST_LENGTH = 10;
-/** More would not fit beside a small window. */
-const MOST_MARKS = 40;
+/** However close the marks stand, more would not fit beside the thread. */
+const MOST_MARKS = 150;
 
 /** The turns around the one that is read. */
 function marked(turns: readonly ConversationTurn[], activeTurnId: string | undefined) {

@@ -1,10 +1,10 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
 
 /** As many turns as fill a screen, even when they are short. */
-const FIRST_TURNS = 6;
-/** So few that the page never stops for them. */
-const TURNS_PER_SLICE = 2;
-/** How many screens are drawn ahead of the author, above and below. */
+const FIRST_TURNS = 4;
+/** Most conversations are drawn whole; of a longer one only this much, so that it scrolls lightly. */
+const MOST_TURNS = 60;
+/** So many screens from what is not drawn, the author is coming near to it. */
 const SCREENS_AHEAD = 3;
 
 /** The turns from `from` up to, but without, `to`. */
@@ -21,21 +21,33 @@ function windowAt(count: number, place = count): TurnWindow {
   return { from, to: from === last ? END : from + FIRST_TURNS };
 }
 
-function widen({ from, to }: TurnWindow, count: number, element: HTMLElement): TurnWindow {
+/** One turn more, where the author needs it first; what lies far behind the author may go. */
+function widen(window: TurnWindow, count: number, element: HTMLElement): TurnWindow {
+  const { from, to } = window;
   const { scrollTop, scrollHeight, clientHeight } = element;
-  const ahead = SCREENS_AHEAD * clientHeight;
-  if (to < count && scrollHeight - scrollTop - clientHeight < ahead) {
-    return { from, to: to + TURNS_PER_SLICE };
-  }
-  if (from === 0 || scrollTop >= ahead) return { from, to };
-  // At its very top a view is not held in place when something is put above it.
-  if (scrollTop === 0) element.scrollTop = 1;
-  return { from: Math.max(0, from - TURNS_PER_SLICE), to };
+  const near = SCREENS_AHEAD * clientHeight;
+  const isNearTop = scrollTop < near;
+  const isNearBottom = scrollHeight - scrollTop - clientHeight < near;
+  const down = () => {
+    const end = to + 1;
+    return { from: isNearTop ? from : Math.max(from, end - MOST_TURNS), to: end };
+  };
+  const up = () => {
+    // At its very top a view is not held in place when something is put above it.
+    if (scrollTop === 0) element.scrollTop = 1;
+    const start = Math.max(0, from - 1);
+    return { from: start, to: isNearBottom ? to : Math.min(to, start + MOST_TURNS) };
+  };
+  if (to < count && isNearBottom) return down();
+  if (from > 0 && isNearTop) return up();
+  if (Math.min(to, count) - from >= MOST_TURNS) return window;
+  if (to < count) return down();
+  return from > 0 ? up() : window;
 }
 
 /**
  * Which turns are drawn. A conversation begins with the screen at which it was left, mostly its last
- * one; what lies around it follows as the author comes near, while nothing else waits for the page.
+ * one; the rest follows turn by turn, while nothing else waits for the page.
  */
 export function useTurnWindow(
   count: number,
@@ -55,7 +67,7 @@ export function useTurnWindow(
     setState(shown);
   }
 
-  /** Draws a little more where the author comes near to what is not drawn yet. */
+  /** Draws the next turn, if one is wanted. */
   const fill = useCallback(() => {
     if (waiting.current) return;
     const draw = () => {
@@ -70,7 +82,7 @@ export function useTurnWindow(
     waiting.current = requestIdleCallback(draw, { timeout: 100 });
   }, [element]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every slice asks for the next one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every turn asks for the next one.
   useEffect(fill, [fill, shown.from, shown.to, shown.count]);
   useEffect(
     () => () => {
