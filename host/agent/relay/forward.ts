@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
+import { text } from 'node:stream/consumers';
 import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
 import { readBody } from '../loopbackServer';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
@@ -129,15 +130,18 @@ function answerHeaders(upstream: IncomingHttpHeaders, requestId: string) {
   };
 }
 
+/** Some services quote the credential that they refuse, and the agent program keeps what it reads. */
+const withoutCredential = (text: string, { registration }: BridgeRunContext) =>
+  text.replaceAll(registration.upstreamToken, '[REDACTED]');
+
 /** Ends a stream that broke with the reason, so that its reader need not guess. */
-function streamFailed(response: ServerResponse, route: string, reason: unknown): void {
+function streamFailed(response: ServerResponse, route: string, reason: string): void {
   if (response.writableEnded || response.destroyed) return;
   if (!`${response.getHeader('Content-Type')}`.startsWith('text/event-stream')) {
     response.destroy();
     return;
   }
-  const message = reason instanceof Error ? reason.message : String(reason);
-  const error = { code: 'stream_error', type: 'stream_error', message };
+  const error = { code: 'stream_error', type: 'stream_error', message: reason };
   const failed = { id: `resp_${randomUUID()}`, object: 'response', status: 'failed', output: [] };
   response.end(
     route === RESPONSES_ROUTE
@@ -182,11 +186,13 @@ async function forwardOnce(
     response.setHeader(name, value);
   }
   response.writeHead(status);
-  const isSuccess = status >= 200 && status < 300;
-  const answer =
-    isTranslated && isSuccess
-      ? chatToResponses(upstream, parsed as JsonRecord, run.reasoning)
-      : upstream;
+  if (status >= 400) {
+    response.end(withoutCredential(await text(upstream), run));
+    return;
+  }
+  const answer = isTranslated
+    ? chatToResponses(upstream, parsed as JsonRecord, run.reasoning)
+    : upstream;
   for await (const chunk of answer) {
     if (!response.write(chunk)) await once(response, 'drain', { signal: abort.signal });
   }
@@ -215,8 +221,11 @@ export async function forward(
     timeLimit = setTimeout(giveUp, MAX_UPSTREAM_MS);
     await forwardOnce(request, response, run, abort, fetchUpstream);
   } catch (error) {
-    if (response.headersSent) streamFailed(response, request.url ?? '', error);
-    else refuse(response, error instanceof Refusal ? error : new Refusal(502, 'ai_forward_failed'));
+    if (run && response.headersSent) {
+      const reason = error instanceof Error ? error.message : String(error);
+      streamFailed(response, request.url ?? '', withoutCredential(reason, run));
+    } else
+      refuse(response, error instanceof Refusal ? error : new Refusal(502, 'ai_forward_failed'));
   } finally {
     clearTimeout(timeLimit);
     response.off('close', giveUp);

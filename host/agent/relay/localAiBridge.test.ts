@@ -157,6 +157,15 @@ test('an operation is sent once in its run, also when it failed', async () => {
   expect((await ask(await register(), '/search', { headers })).status).toBe(502);
 });
 
+test('a service that quotes the credential of a run does not spread it', async () => {
+  const run = await register();
+  answer = (response) => response.writeHead(401).end('{"error":"wrong key secret"}');
+  expect(await (await ask(run)).text()).toBe('{"error":"wrong key [REDACTED]"}');
+  answer = (response) => stream(response, { error: { message: 'wrong key secret' } }).end();
+  const turn = await (await ask(run, '/responses', { body: TURN })).text();
+  expect(turn).toContain('wrong key [REDACTED]');
+});
+
 test('a redirect is not followed', async () => {
   answer = (response) => response.writeHead(307, { Location: upstreamBaseUrl }).end();
   const response = await ask(await register());
