@@ -33,6 +33,14 @@ describe('a run is stopped', () => {
       1,
       '同一个动作连续重复 3 次，超过上限 3 次',
     ],
+    [
+      'not by patches of one file in a row',
+      ['1', '2', '3'].map((id) =>
+        trace({ id, kind: 'tool-call', toolName: 'apply_patch', input: '{"changes":[]}' }),
+      ),
+      1,
+      undefined,
+    ],
     ['not by a call that starts and ends', [call('1'), call('1'), call('1')], 1, undefined],
     [
       'not by calls between others',

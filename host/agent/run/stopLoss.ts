@@ -77,6 +77,12 @@ function waitedMs(events: readonly RunEvent[], nowMs: number): number {
   return total;
 }
 
+/** A patch is told without its text: three in a row to one chapter are three steps of the work. */
+const isSameAction = (left: ModelTraceItem, right: ModelTraceItem | undefined) =>
+  left.toolName !== 'apply_patch' &&
+  left.toolName === right?.toolName &&
+  left.input === right?.input;
+
 /**
  * The first limit that a run has reached. Calls, thoughts and waits count over the whole run, the
  * clock over the agent's current turn.
@@ -98,8 +104,7 @@ export function detectRunStopLoss(
     // The end of a call is recorded under the id of its start.
     if (item.kind !== 'tool-call' || (item.id && seen.has(item.id))) continue;
     if (item.id) seen.add(item.id);
-    const isSame = item.toolName === previous?.toolName && item.input === previous?.input;
-    repeats = isSame ? repeats + 1 : 1;
+    repeats = isSameAction(item, previous) ? repeats + 1 : 1;
     previous = item;
     calls += 1;
     if (repeats >= limits.identicalToolCalls) {
