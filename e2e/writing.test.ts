@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { runCommand, teachModel } from './conversation';
+import { keyTime } from './keyTime';
 import { signIn } from './signIn';
 import { startWorkbench, until, type Workbench } from './workbench';
 
@@ -109,6 +110,9 @@ test('a stopped reply keeps what it had said, and the next message goes on when 
   await field().fill('慢慢写');
   await page.keyboard.press('Enter');
   await lastReply().getByText('雾从河心起来，雾从').waitFor();
+  const times = [await keyTime(field()), await keyTime(field())];
+  console.log(`回复流入时的一次按键：${Math.min(...times).toFixed(1)} ms`);
+  expect(Math.min(...times)).toBeLessThan(16);
   await button('停止任务').click();
   await lastReply().getByText('已结束本次对话。').waitFor();
   await field().fill('快些写');
