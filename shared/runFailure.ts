@@ -134,6 +134,11 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
   [/last status: 429/, '请求过于频繁，请稍后重试；已写入的文件会保留。'],
   [/experiencing high demand/, 'AI 服务暂时繁忙，请稍后重试；已写入的文件会保留。'],
   [
+    /^spawn (?:\[local path\]|\S+ E[A-Z]+$)/,
+    '写作程序无法启动。如果安全软件拦截了它，请允许它运行，或重新安装客户端。',
+  ],
+  [/^Codex exited with SIG/, '写作程序意外中止，请重试；已写入的文件会保留。'],
+  [
     /cli transcript compaction failed|compaction timeout|compaction[\s\S]*timed out/i,
     '当前对话历史压缩超时。',
   ],
