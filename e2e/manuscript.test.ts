@@ -116,6 +116,24 @@ test('a file deleted from the tree is gone from the disk and from its tab', asyn
   await page.getByText('选择一个文件进行预览或编辑。').waitFor();
 });
 
+test('the last letters are there whichever way the author turns next', async () => {
+  const { page } = workbench;
+  await open(CHAPTER);
+  await button('退出阅读视图').click();
+  await page.locator('.ProseMirror p').click();
+  await page.keyboard.press('End');
+  await page.keyboard.insertText('起了。');
+  await button('查看源码').click();
+  const area = page.getByRole('textbox', { name: CHAPTER });
+  expect(await area.inputValue()).toBe('雾。起了。');
+  await area.focus();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.insertText('散了。');
+  await sidebarRow('skill市场').click();
+  await saved('雾。起了。散了。');
+  await sidebarRow('第一次谈').click();
+});
+
 const sidebarRow = (name: string) => workbench.page.locator('.side-row', { hasText: name }).first();
 
 test.each([

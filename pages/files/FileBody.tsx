@@ -73,9 +73,12 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
   const edit = useCallback(
     (text: string) => {
       hide();
-      useWorkspaceStore.getState().setDraftFileContent(text);
+      const { selectedProjectId, selectedFile, setDraftFileContent } = useWorkspaceStore.getState();
+      // An editor on its way out must not write into the document that comes after.
+      const isShown = selectedProjectId === projectId && selectedFile?.path === path;
+      if (isShown) setDraftFileContent(text);
     },
-    [hide],
+    [hide, projectId, path],
   );
   const openLink = (target: string) => {
     const linked = resolveProjectFileLink(path, target);

@@ -74,6 +74,8 @@ export function FilesView({
   useEffect(() => {
     void flushEdits().then(() => (isActive ? followDisk().catch(() => {}) : undefined));
   }, [tabId, isActive]);
+  // Another page may take the place of the workspace before the next timed save.
+  useEffect(() => () => void flushEdits(), []);
 
   const showsTree = isActive && isTreeVisible;
   const treeWidth = clampFileTreeWidth(

@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef } from 'react';
+import { memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { editableText, inSourceForm } from './editor/sourceForm';
 import style from './SourceEditor.module.css';
 import { reportsTyping } from './typing';
@@ -34,6 +34,7 @@ export const SourceEditor = memo(function SourceEditor({
   const report = () => {
     if (!area.current || !hasTyped.current) return;
     hasTyped.current = false;
+    clearTimeout(pause.current);
     const now = inSourceForm(last.current, area.current.value);
     if (now === last.current) return;
     last.current = now;
@@ -44,12 +45,13 @@ export const SourceEditor = memo(function SourceEditor({
     pause.current = setTimeout(report, QUIET_MS);
   };
 
+  // As long as the text area is there to be read: it goes before other effects end.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it only reads what is current.
-  useEffect(() => {
+  useLayoutEffect(() => {
     const stop = reportsTyping(report);
     return () => {
       stop();
-      clearTimeout(pause.current);
+      report();
     };
   }, []);
 
@@ -76,7 +78,6 @@ export const SourceEditor = memo(function SourceEditor({
       }}
       onCompositionStart={() => {
         // What was typed before is reported without the half-typed word.
-        clearTimeout(pause.current);
         report();
       }}
       onCompositionEnd={() => {

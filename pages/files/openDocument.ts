@@ -62,8 +62,8 @@ async function save(
   const outcome = await saveDraft(projectId, draft, options);
   const path = draft.selectedFile?.path ?? '';
   if (outcome.kind === 'saved') {
-    workspace().replaceOpenFile(outcome.before, outcome.after);
-    forgetSaved(projectId, outcome.after);
+    workspace().followSaves();
+    forgetSaved(projectId, outcome.file);
   }
   if (outcome.kind !== 'nothing to save' && isShown(projectId, path)) {
     workspace().setPendingDiskFilePath(outcome.kind === 'saved' ? null : path);

@@ -8,7 +8,7 @@ export type SaveOutcome =
   | { readonly kind: 'nothing to save' }
   /** Someone else has written to the file since the author's editor opened it. */
   | { readonly kind: 'changed on disk' }
-  | { readonly kind: 'saved'; readonly before: OpenFile; readonly after: OpenFile };
+  | { readonly kind: 'saved'; readonly file: OpenFile };
 
 /** Why an old manuscript can be read and not written. */
 export const OTHER_ENCODING =
@@ -18,7 +18,7 @@ export const OTHER_ENCODING =
 const savedAs = new WeakMap<OpenFile, OpenFile>();
 
 /** The document as its last save left it; that save may have begun after this one was asked for. */
-function lastSaved(file: OpenFile): OpenFile {
+export function lastSaved(file: OpenFile): OpenFile {
   const next = savedAs.get(file);
   return next ? lastSaved(next) : file;
 }
@@ -42,13 +42,13 @@ export async function saveDraft(
   const { path } = selectedFile;
   return inTurn(`${projectId}:${path}`, async () => {
     const before = lastSaved(selectedFile);
-    if (before.content === content) return { kind: 'saved', before, after: before };
+    if (before.content === content) return { kind: 'saved', file: before };
     const started = overwrites ? [] : [before.content];
     if (!(await bridge.writeFile(projectId, path, content, ...started))) {
       return { kind: 'changed on disk' };
     }
-    const after = { path, content, updatedAt: new Date().toISOString() };
-    savedAs.set(before, after);
-    return { kind: 'saved', before, after };
+    const file = { path, content, updatedAt: new Date().toISOString() };
+    savedAs.set(before, file);
+    return { kind: 'saved', file };
   });
 }

@@ -31,7 +31,6 @@ vi.stubGlobal('window', {
 });
 
 const { useWorkspaceStore } = await import('../stores/workspaceStore');
-const { leaveDocument } = await import('./leaveDocument');
 const { flushEdits, followDisk, loadFromDisk, saveDocument, showDocument } = await import(
   './openDocument'
 );
@@ -140,6 +139,17 @@ test('one file in two tabs: the older tab takes the newer text before it is type
   expect(disk.get(CHAPTER)).toBe('雾散。天亮。');
 });
 
+test('one file in two tabs: what is saved from the one is saved for the other', async () => {
+  workspace().addRightPanelFileTab();
+  await open();
+  type('雾散。');
+  workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+  await quiet();
+  disk.set(CHAPTER, '雾浓。');
+  await followDisk();
+  expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
+});
+
 test('a deleted file leaves every tab and is not written again', async () => {
   type('雾散。');
   disk.delete(CHAPTER);
@@ -180,9 +190,9 @@ test('whatever the author and the agent do, no word of either is lost', async ()
       },
       () => workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? ''),
       async () => {
-        // As the store opens a file: what is typed into the one before is settled first.
+        // As the store opens a file: what has been typed is saved first.
         const path = paths[pick(2)] ?? '';
-        await leaveDocument('雾渡', workspace());
+        await flushEdits();
         const file = { path, content: disk.get(path) ?? '' };
         await quiet();
         if (workspace().selectedProjectId === '雾渡') showDocument('雾渡', file);

@@ -6,8 +6,13 @@ import type {
 } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { isCloudId } from '../bridge/cloudIds';
-import { leaveDocument } from '../files/leaveDocument';
-import { followDisk, loadFromDisk, saveDocument, showDocument } from '../files/openDocument';
+import {
+  flushEdits,
+  followDisk,
+  loadFromDisk,
+  saveDocument,
+  showDocument,
+} from '../files/openDocument';
 import { OTHER_ENCODING } from '../files/saveDraft';
 import { fileChangeBatchKey } from '../workspace/diff/fileChanges';
 import { track } from './analytics';
@@ -178,7 +183,7 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
         return;
       }
       // It may be this very file that the author is typing into.
-      await leaveDocument(projectId, workspace());
+      await flushEdits();
       const file = await bridge.readFile(projectId, path);
       if (!isSelected(projectId)) return;
       track('file_opened', { nodeKind: kind, source: 'workspace_tree' });

@@ -129,7 +129,8 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
 
     ...tabActions(set, get, (draft) => {
       const { selectedProjectId } = get();
-      if (selectedProjectId) void leaveDocument(selectedProjectId, draft);
+      // It may be open in another tab, which goes on from there.
+      if (selectedProjectId) void leaveDocument(selectedProjectId, draft, get().followSaves);
     }),
 
     setActivePage: (activePage) => set({ activePage }),

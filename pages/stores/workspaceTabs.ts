@@ -1,3 +1,4 @@
+import { lastSaved } from '../files/saveDraft';
 import { collectTyping } from '../files/typing';
 import {
   type BrowserTab,
@@ -41,8 +42,8 @@ export interface TabActions {
   resetRightPanelTabs(): void;
   updateRightPanelBrowserTab(id: string, patch: Partial<Pick<BrowserTab, 'url' | 'title'>>): void;
   setSelectedFile(file: OpenFile | null): void;
-  /** A document was saved: the tabs that hold it go on from there. Their drafts stay. */
-  replaceOpenFile(before: OpenFile, after: OpenFile): void;
+  /** Documents were saved: the tabs that hold them go on from there. Their drafts stay. */
+  followSaves(): void;
   /** Shows a file as it is now in every tab that holds it, in the place of what was typed there. */
   reloadOpenFile(file: OpenFile): void;
   /** Takes files that are gone out of every tab. */
@@ -113,7 +114,7 @@ export function tabActions(
       ),
     });
 
-  const changeViews = (changeOf: (view: FilesView) => Partial<FilesView> | undefined) =>
+  const changeViews = (changeOf: (view: FilesView) => Partial<FilesView> | null | undefined) =>
     set({
       ...changeOf(get()),
       rightPanelTabs: get().rightPanelTabs.map((tab) => {
@@ -191,8 +192,8 @@ export function tabActions(
       } else if (file) append(newFilesTab(view));
       else set({ selectedFile: null, draftFileContent: '' });
     },
-    replaceOpenFile: (before, after) =>
-      changeViews((view) => (view.selectedFile === before ? { selectedFile: after } : undefined)),
+    followSaves: () =>
+      changeViews(({ selectedFile }) => selectedFile && { selectedFile: lastSaved(selectedFile) }),
     reloadOpenFile: (file) =>
       changeDocument(file.path, { selectedFile: file, draftFileContent: file.content }),
     closeFiles: (isGone) =>

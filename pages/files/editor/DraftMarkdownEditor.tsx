@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { reportsTyping } from '../typing';
 import './editor.css';
 import type { EditorLook } from './features';
@@ -44,7 +44,6 @@ function DraftEditorBody({
       readOnly,
       imageUrl,
     });
-    const stopReporting = reportsTyping(() => editor.current?.report());
     opening.then(
       (opened) => {
         if (isGone) return;
@@ -59,10 +58,19 @@ function DraftEditorBody({
     );
     return () => {
       isGone = true;
-      stopReporting();
       editor.current = undefined;
       place.remove();
       opening.then((opened) => opened.destroy()).catch(() => {});
+    };
+  }, []);
+
+  // The last letters are asked for before the page around the editor is taken down.
+  useLayoutEffect(() => {
+    const report = () => editor.current?.report();
+    const stop = reportsTyping(report);
+    return () => {
+      stop();
+      report();
     };
   }, []);
 
