@@ -1,4 +1,11 @@
-import { type MouseEvent, useDeferredValue, useEffect, useMemo, useRef } from 'react';
+import {
+  type MouseEvent,
+  type RefObject,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+} from 'react';
 import type { Components } from 'react-markdown';
 import { classes } from '../../kit/classes';
 import { track } from '../../stores/analytics';
@@ -23,7 +30,7 @@ export interface DocumentReaderProps {
   readonly text: string;
   readonly path?: string;
   readonly className?: string;
-  /** What scrolls the reader, where that is not the reader itself. */
+  /** What scrolls the reader, where that is not the reader itself; null until it stands. */
   readonly scroller?: HTMLElement | null;
   /** Answers whether it has opened the link. */
   readonly onOpenLink?: (target: string) => boolean;
@@ -45,11 +52,19 @@ function describe(text: string, path: string) {
   };
 }
 
+interface Scrolling {
+  readonly own: RefObject<HTMLElement | null>;
+  readonly scroller: HTMLElement | null | undefined;
+}
+
+const scrolledIn = ({ own, scroller }: Scrolling) =>
+  scroller === undefined ? own.current : scroller;
+
 /** How far the author has scrolled, drawn without drawing the document anew. */
-function useProgress(own: { readonly current: HTMLElement | null }, outside?: HTMLElement | null) {
+function useProgress({ own, scroller }: Scrolling) {
   const bar = useRef<HTMLElement>(null);
   useEffect(() => {
-    const scrolled = outside ?? own.current;
+    const scrolled = scrolledIn({ own, scroller });
     if (!scrolled) return;
     let frame = 0;
     const draw = () => {
@@ -71,20 +86,15 @@ function useProgress(own: { readonly current: HTMLElement | null }, outside?: HT
       resizing.disconnect();
       scrolled.removeEventListener('scroll', onScroll);
     };
-  }, [own, outside]);
+  }, [own, scroller]);
   return bar;
 }
 
 /** Tells, once a document is left, how much of it was read. */
-function useReadingReport(
-  own: { readonly current: HTMLElement | null },
-  outside: HTMLElement | null | undefined,
-  text: string,
-  path: string,
-) {
+function useReadingReport({ own, scroller }: Scrolling, text: string, path: string) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another reading.
   useEffect(() => {
-    const scrolled = outside ?? own.current;
+    const scrolled = scrolledIn({ own, scroller });
     if (!scrolled) return;
     const shownAt = Date.now();
     let visiblePercent = 0;
@@ -103,7 +113,7 @@ function useReadingReport(
         resultKind: 'document',
       });
     };
-  }, [own, outside, text, path]);
+  }, [own, scroller, text, path]);
 }
 
 /** A document to read: its title, its length, and a body set like a page. */
@@ -115,8 +125,8 @@ export function DocumentReader({
   onOpenLink,
 }: DocumentReaderProps) {
   const own = useRef<HTMLDivElement>(null);
-  const bar = useProgress(own, scroller);
-  useReadingReport(own, scroller, text, path);
+  const bar = useProgress({ own, scroller });
+  useReadingReport({ own, scroller }, text, path);
   const { title, place, figures, sections, setting } = useMemo(
     () => describe(text, path),
     [text, path],
@@ -150,7 +160,10 @@ export function DocumentReader({
   }, [path]);
 
   return (
-    <div className={classes(!scroller && 'file-scroll', style.reader, className)} ref={own}>
+    <div
+      className={classes(scroller === undefined && 'file-scroll', style.reader, className)}
+      ref={own}
+    >
       <div className={classes('progress', style.progress)}>
         <i ref={bar} />
       </div>

@@ -37,7 +37,7 @@ function withListings(tree: FileTreeState, listed: Listings): FileTreeState {
 export interface FileTree {
   readonly tree: FileTreeState;
   readonly toggle: (folder: string) => void;
-  /** Lists a folder again and answers what it holds; fails with the host's reason. */
+  /** Lists a folder again; fails with the host's reason. */
   readonly refresh: (folder: string) => Promise<void>;
   /** A deleted folder is no longer open. */
   readonly forget: (path: string) => void;
@@ -138,10 +138,10 @@ export function useFileTree(projectId: string): FileTree {
 
   const { editFiles } = projectCapabilities(projectId);
   useEffect(() => {
-    const timer = setInterval(
-      () => refreshAll().catch(() => {}),
-      editFiles ? POLL_MS : CLOUD_POLL_MS,
-    );
+    const look = () => {
+      if (!document.hidden) refreshAll().catch(() => {});
+    };
+    const timer = setInterval(look, editFiles ? POLL_MS : CLOUD_POLL_MS);
     return () => clearInterval(timer);
   }, [refreshAll, editFiles]);
 
