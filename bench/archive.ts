@@ -1,16 +1,12 @@
-import { mkdtempSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { novelDocuments, writeDocuments } from '../e2e/sampleWorks';
-import { type Desktop, installDesktop } from '../host/desktop/port';
 import {
   applyProjectSiteUpdateFromRun,
   rescanProjectDomain,
 } from '../host/projects/domain/archive';
 import { readProjectDomain } from '../host/projects/domain/archiveFile';
 import { createProject } from '../host/projects/newProject';
+import './home';
 import type { Figure } from './index';
 import { medianOf, middleOf } from './median';
 
@@ -19,11 +15,6 @@ const RUNS = 9;
 
 /** How long the end of a run waits for the archive of a long work. */
 export async function archive(): Promise<readonly Figure[]> {
-  const home = mkdtempSync(join(tmpdir(), 'inkloom-bench-'));
-  installDesktop({
-    app: { getAppPath: () => process.cwd(), getPath: (name: string) => join(home, name) },
-    BrowserWindow: { getAllWindows: () => [] },
-  } as unknown as Desktop);
   const { id, folderPath } = await createProject({ name: '长篇' });
   await writeDocuments(folderPath, novelDocuments(CHAPTERS));
 
@@ -48,7 +39,6 @@ export async function archive(): Promise<readonly Figure[]> {
   const index = (await readProjectDomain(id)).domain?.archive.manuscript?.chapterIndex;
   if (index?.at(-1)?.status !== 'writing') throw new Error('档案没有跟上');
 
-  await rm(home, { recursive: true, force: true });
   return [
     { name: '三千章的档案重建', figure: rebuilt, goal: 400, unit: 'ms' },
     { name: '一轮结束时等待档案', figure: updated, goal: 400, unit: 'ms' },

@@ -1,10 +1,8 @@
-import { mkdtempSync } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type Desktop, installDesktop } from '../host/desktop/port';
 import { createProject } from '../host/projects/newProject';
 import type { ProjectRecord } from '../shared/records/project';
+import { home } from './home';
 
 const CHAPTERS = 3000;
 
@@ -30,17 +28,12 @@ async function layManuscript(folder: string, lines: number): Promise<string[]> {
   return paths;
 }
 
-/** A work of three thousand chapters, and a home for the host beside it. */
+/** A work of three thousand chapters. */
 export async function layLongWork(lines: number): Promise<{
-  readonly home: string;
   readonly project: ProjectRecord;
   readonly paths: readonly string[];
 }> {
-  const home = mkdtempSync(join(tmpdir(), 'inkloom-bench-'));
-  installDesktop({
-    app: { getAppPath: () => process.cwd(), getPath: (name: string) => join(home, name) },
-  } as unknown as Desktop);
-  const folderPath = join(home, '长篇');
+  const folderPath = await mkdtemp(join(home, '长篇-'));
   const paths = await layManuscript(folderPath, lines);
-  return { home, project: await createProject({ name: '长篇', folderPath }), paths };
+  return { project: await createProject({ name: '长篇', folderPath }), paths };
 }

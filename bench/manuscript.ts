@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
-import { appendFile, rm } from 'node:fs/promises';
+import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
@@ -34,7 +34,7 @@ function ripgrep(): string {
 
 /** A long work on the disk: what a run adds before and after it, and how fast a word is found. */
 export async function manuscript(): Promise<readonly Figure[]> {
-  const { home, project, paths } = await layLongWork(42);
+  const { project, paths } = await layLongWork(42);
   const { folderPath } = project;
   await appendFile(paths[paths.length / 2] as string, `一只${RARE}飞过。\n`);
   const output = { maxBuffer: 64 * 1024 * 1024 };
@@ -72,7 +72,6 @@ export async function manuscript(): Promise<readonly Figure[]> {
   const rg = ripgrep();
   const grep = await medianOf(RUNS, () => timeOf(() => run(rg, [RARE, folderPath])));
 
-  await rm(home, { recursive: true, force: true });
   console.error(
     `快照与比较 ${Math.round(snapshots)} ms，两遍 sha256sum ${Math.round(sums)} ms；` +
       `搜索 ${Math.round(search)} ms，rg ${Math.round(grep)} ms`,

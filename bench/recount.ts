@@ -1,5 +1,4 @@
 import { execFile } from 'node:child_process';
-import { rm } from 'node:fs/promises';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
 import { recountProject } from '../host/projects/facts/recounts';
@@ -12,7 +11,7 @@ const run = promisify(execFile);
 
 /** What it takes to count a long work, whole and at the end of a run. */
 export async function recount(): Promise<readonly Figure[]> {
-  const { home, project, paths } = await layLongWork(19);
+  const { project, paths } = await layLongWork(19);
   const delay = monitorEventLoopDelay({ resolution: 1 });
   delay.enable();
   const full = await medianOf(RUNS, () =>
@@ -28,7 +27,6 @@ export async function recount(): Promise<readonly Figure[]> {
   const wc = await medianOf(RUNS, () =>
     timeOf(() => run('wc', ['-m', ...paths], { maxBuffer: 2 ** 26, env: { LC_ALL: 'C.UTF-8' } })),
   );
-  await rm(home, { recursive: true, force: true });
   console.error(
     `重新统计 ${Math.round(full)} ms，wc -m ${Math.round(wc)} ms；` +
       `其间主机最久让窗口等待 ${Math.round(delay.max / 1e6)} ms`,
