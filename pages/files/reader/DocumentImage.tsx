@@ -1,7 +1,8 @@
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-import { ProjectImage } from '../../workspace/message/ProjectImage';
+import { useProjectImage } from '../../workspace/message/ProjectImage';
 import { isExternalUrl } from '../addresses';
 import { resolveHtmlAssetPath } from '../preview/assetPaths';
+import style from './DocumentReader.module.css';
 
 /** A picture of a document: the project's own are named relative to the document's folder. */
 export function DocumentImage({
@@ -13,8 +14,10 @@ export function DocumentImage({
   readonly alt: string;
   readonly documentPath: string;
 }) {
-  const projectId = useWorkspaceStore(({ selectedProjectId }) => selectedProjectId);
+  const projectId = useWorkspaceStore(({ selectedProjectId }) => selectedProjectId) ?? '';
   const path = resolveHtmlAssetPath(documentPath, reference);
-  if (projectId && path) return <ProjectImage projectId={projectId} path={path} alt={alt} />;
-  return isExternalUrl(reference) ? <img src={reference} alt={alt} /> : null;
+  const { url, hasFailed } = useProjectImage(projectId, path);
+  if (isExternalUrl(reference)) return <img src={reference} alt={alt} />;
+  if (url) return <img src={url} alt={alt} />;
+  return <span className={style.noPicture}>{hasFailed ? `无法预览图片：${reference}` : ''}</span>;
 }
