@@ -59,6 +59,7 @@ test('a new work begins with a sentence', async () => {
     async () => (await window.quenda?.listProjects())?.[0]?.folderPath ?? '',
   );
   expect(chapter()).toBe('雾很大。\n');
+  expect(await field().innerText()).toBe('');
 });
 
 test('a message names a file, is asked about, and its changes can be taken back', async () => {

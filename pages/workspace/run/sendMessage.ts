@@ -39,14 +39,10 @@ export function messageSending({ get, writeState, threads }: RunFlow, queue: Mes
   };
 
   /** The new conversation takes over the sheet, with what the author has typed since. */
-  const moveInto = ({ projectId, id }: ConversationRecord, sentText: string | undefined) => {
+  const moveInto = ({ projectId, id }: ConversationRecord) => {
     if (!threads.isSelected(projectId, null)) return;
     const { conversationMode, instruction } = workspace();
-    const isSent = instruction.trim() === sentText;
-    workspace().setConversationComposerState(id, {
-      conversationMode,
-      instruction: isSent ? '' : instruction,
-    });
+    workspace().setConversationComposerState(id, { conversationMode, instruction });
     workspace().setSelectedConversationId(id);
   };
 
@@ -77,8 +73,8 @@ export function messageSending({ get, writeState, threads }: RunFlow, queue: Mes
         imageGenerationEnabled: settings.imageGenerationEnabled,
       }),
     );
-    if (conversation) moveInto(conversation, isFromComposer ? text : undefined);
-    if (isFromComposer && threads.isSelected(project.id, conversationId)) {
+    if (conversation) moveInto(conversation);
+    if (threads.isSelected(project.id, conversationId)) {
       // What was typed or attached while the message was on its way stays.
       if (workspace().instruction.trim() === text) workspace().setInstruction('');
       if (workspace().externalReferences === references) workspace().clearExternalReferences();
