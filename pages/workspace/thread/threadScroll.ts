@@ -80,9 +80,10 @@ export function createThreadScroll(host: ThreadScrollHost) {
   const scrollToBottom = (key: string) => {
     if (!element || key !== host.currentKey()) return;
     const target = Math.max(0, element.scrollHeight - element.clientHeight);
+    // Also where the browser has already moved the view, because there is less to scroll.
+    ownTop = target;
     if (Math.abs(element.scrollTop - target) <= 0.5) return;
     isByAuthor = false;
-    ownTop = target;
     element.scrollTo({ top: target, behavior: 'instant' });
   };
 

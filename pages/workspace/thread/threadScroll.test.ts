@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createThreadScroll } from './threadScroll';
+
+/** A scrolling element as the browser keeps it: never scrolled further than there is text. */
+class Thread extends EventTarget {
+  clientHeight = 600;
+  #scrollHeight = 1000;
+  #scrollTop = 0;
+  get scrollHeight() {
+    return this.#scrollHeight;
+  }
+  get scrollTop() {
+    return Math.min(this.#scrollTop, this.#scrollHeight - this.clientHeight);
+  }
+  grow(pixels: number) {
+    this.#scrollTop = this.scrollTop;
+    this.#scrollHeight += pixels;
+  }
+  scrollTo({ top }: { readonly top: number }) {
+    this.#scrollTop = top;
+  }
+}
+
+let onResize: () => void;
+beforeEach(() => {
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      constructor(callback: () => void) {
+        onResize = callback;
+      }
+      observe() {}
+    },
+  );
+  vi.stubGlobal('requestAnimationFrame', (action: () => void) => action());
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('a reply is followed while the room for it changes, until the author looks back', () => {
+  const thread = new Thread();
+  const scroll = createThreadScroll({
+    currentKey: () => 'book:1',
+    isRunning: () => true,
+    hasMessages: () => true,
+    pendingRestoreKey: () => null,
+    clearPendingRestore: () => {},
+  });
+  scroll.setThreadScrollElement(thread as unknown as HTMLElement);
+  scroll.follow('book:1');
+  scroll.requestThreadScrollToBottom();
+  expect(thread.scrollTop).toBe(400);
+
+  // The emptied composer gives its lines back; before the page hears of it, the reply has grown.
+  thread.clientHeight = 660;
+  onResize();
+  thread.grow(200);
+  scroll.handleThreadScroll();
+  scroll.requestThreadScrollToBottom();
+  expect(thread.scrollTop).toBe(540);
+
+  thread.scrollTo({ top: 100 });
+  scroll.handleThreadScroll();
+  scroll.requestThreadScrollToBottom();
+  expect(thread.scrollTop).toBe(100);
+});
