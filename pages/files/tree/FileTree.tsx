@@ -25,7 +25,7 @@ import { deleteRequest } from './deleteRequest';
 import { useDropCopy } from './dropCopy';
 import { EntryButton } from './EntryButton';
 import style from './FileTree.module.css';
-import { treeRows } from './treeRows';
+import { treeRows, withUnopened } from './treeRows';
 import { useFileTree } from './useFileTree';
 import { useHidingByPress } from './useHidingByPress';
 import { useVisibleRows } from './useVisibleRows';
@@ -73,7 +73,13 @@ export function FileTree({
   const own = useRef<HTMLElement>(null);
   const isMenuOpen = useHidingByPress(own, isVisible, onHide);
 
-  const rows = useMemo(() => treeRows(tree, filter), [tree, filter]);
+  const files = useConversationStore(({ referenceFiles }) => referenceFiles);
+  const isFiltered = filter.trim() !== '';
+  const searched = useMemo(
+    () => (isFiltered ? { ...tree, listings: withUnopened(tree.listings, files) } : tree),
+    [tree, files, isFiltered],
+  );
+  const rows = useMemo(() => treeRows(searched, filter), [searched, filter]);
   const list = useRef<HTMLDivElement>(null);
   const visible = useVisibleRows(list, rows.length);
 
@@ -132,7 +138,7 @@ export function FileTree({
             key={row.entry.path}
             entry={row.entry}
             depth={row.depth}
-            isOpen={tree.expanded.has(row.entry.path) || filter.trim() !== ''}
+            isOpen={tree.expanded.has(row.entry.path) || isFiltered}
             isLoading={tree.loading.has(row.entry.path)}
             isCurrent={row.entry.path === openPath}
             isDropTarget={isDropTarget(row.entry)}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ProjectFileEntry } from '../../../shared/records/file';
-import { type Tree, treeRows } from './treeRows';
+import { type Tree, treeRows, withUnopened } from './treeRows';
 
 const file = (path: string): ProjectFileEntry => ({
   path,
@@ -33,4 +33,24 @@ test.each([
   ['没有', []],
 ])('the filter %j leaves %j', (filter, rows) => {
   expect(inShort(filter)).toEqual(rows);
+});
+
+test('a filter finds what lies in folders that were never opened', () => {
+  const files = [
+    folder('正文'),
+    file('正文/序.md'),
+    folder('正文/第一卷'),
+    file('正文/第一卷/12-卖伞人.md'),
+    file('README.md'),
+  ];
+  const opened = new Map([['', [folder('正文'), file('新写的伞.md')]]]);
+  const listings = withUnopened(opened, files);
+  expect(listings.get('正文')?.map(({ name }) => name)).toEqual(['第一卷', '序.md']);
+  const rows = treeRows({ listings, expanded: new Set(), errors: new Map() }, '伞');
+  expect(rows.map((row) => row.kind === 'entry' && row.entry.name)).toEqual([
+    '正文',
+    '第一卷',
+    '12-卖伞人.md',
+    '新写的伞.md',
+  ]);
 });

@@ -1,3 +1,4 @@
+import { parentPath } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 
 /** The entries of each folder that has been listed; the top of the project is "". */
@@ -23,6 +24,19 @@ export interface Tree {
   readonly listings: Listings;
   readonly expanded: ReadonlySet<string>;
   readonly errors: ReadonlyMap<string, string>;
+}
+
+/** What the folders hold that were never opened is known from the list of all files. */
+export function withUnopened(listings: Listings, files: readonly ProjectFileEntry[]): Listings {
+  const all = new Map<string, ProjectFileEntry[]>();
+  const folders = files.filter(({ kind }) => kind === 'directory');
+  for (const entry of [...folders, ...files.filter(({ kind }) => kind === 'file')]) {
+    const folder = parentPath(entry.path);
+    const list = all.get(folder);
+    if (list) list.push(entry);
+    else all.set(folder, [entry]);
+  }
+  return new Map([...all, ...listings]);
 }
 
 /**
