@@ -11,7 +11,8 @@ const LISTED = 2;
 
 interface QueueControls {
   readonly isBusy: boolean;
-  readonly isPaused: boolean;
+  /** Why the conversation starts no message by itself, if it does not. */
+  readonly pauseReason: string | undefined;
   /** The message that is being rewritten; there is one at most. */
   readonly editedId: string | undefined;
   readonly edit: (id: string | undefined) => void;
@@ -102,7 +103,12 @@ function QueueRow({
             未完成
           </span>
         )}
-        {isFirst && controls.isPaused && <SendButton message={message} controls={controls} />}
+        {isFirst && !isInterrupted && controls.pauseReason && (
+          <span className="tag" title={controls.pauseReason}>
+            已暂停
+          </span>
+        )}
+        {isFirst && controls.pauseReason && <SendButton message={message} controls={controls} />}
         <Menu
           align="end"
           trigger={
@@ -164,7 +170,7 @@ export function MessageQueuePanel({
   };
   const controls: QueueControls = {
     isBusy,
-    isPaused: messageKey(first) in queue.paused,
+    pauseReason: queue.paused[messageKey(first)],
     editedId,
     edit: setEditedId,
     update: (command) => whileBusy(() => updateMessageQueue(command)),

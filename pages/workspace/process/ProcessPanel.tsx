@@ -46,6 +46,7 @@ export const ProcessPanel = memo(function ProcessPanel({
   if (choice.isRunning !== isRunning) setChoice({ isRunning, isOpen: isRunning || isOpenAtFirst });
   const { isOpen } = choice;
   const hasAnswer = !isRunning && answer.trim() !== '';
+  const hasSteps = isRunning || timeline.length > 0;
   if (events.length === 0 && !isRunning && !hasAnswer) return null;
   return (
     <>
@@ -53,16 +54,19 @@ export const ProcessPanel = memo(function ProcessPanel({
         <button
           type="button"
           className="process-toggle"
-          aria-expanded={isOpen}
+          aria-expanded={hasSteps ? isOpen : undefined}
+          disabled={!hasSteps}
           onClick={() => setChoice({ isRunning, isOpen: !isOpen })}
         >
-          <Icon of={isOpen ? ChevronDown : ChevronRight} size={12} />
+          {hasSteps && <Icon of={isOpen ? ChevronDown : ChevronRight} size={12} />}
           <span className="num">
             {summary && `${summary} · `}
             <Elapsed events={events} isRunning={isRunning} startedAt={startedAt} />
           </span>
         </button>
-        {isOpen && <ProcessTimeline entries={timeline} events={events} isRunning={isRunning} />}
+        {isOpen && hasSteps && (
+          <ProcessTimeline entries={timeline} events={events} isRunning={isRunning} />
+        )}
       </section>
       {hasAnswer && <MessageContent text={answer} isStreaming={isTyping} />}
     </>

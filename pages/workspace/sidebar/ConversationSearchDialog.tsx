@@ -132,8 +132,10 @@ function SearchRow({
     >
       <i className={style.ring} data-current={isCurrent} />
       <span className="cut grow">{conversation.title}</span>
-      <span className="cut faint">{project.name}</span>
-      {position < NUMBERED_ROWS && <span className="kbd">{modifierKeyLabel(position + 1)}</span>}
+      <span className={`cut faint ${style.project}`}>{project.name}</span>
+      <span className={style.hint}>
+        {position < NUMBERED_ROWS && <span className="kbd">{modifierKeyLabel(position + 1)}</span>}
+      </span>
     </button>
   );
 }
