@@ -90,11 +90,22 @@ const watchTyping = ({ onDocument, onPause }: Typing) =>
       }),
   );
 
-const markdownKit = (ctx: Ctx): MarkdownKit => ({
-  read: (text) => ctx.get(parserCtx)(text).children,
-  write: (blocks) =>
-    ctx.get(serializerCtx)(ctx.get(schemaCtx).topNodeType.create(null, blocks)).replace(/\n$/, ''),
-});
+function markdownKit(ctx: Ctx): MarkdownKit {
+  const write = (blocks: readonly Node[]) =>
+    ctx.get(serializerCtx)(ctx.get(schemaCtx).topNodeType.create(null, blocks)).replace(/\n$/, '');
+  // A block never changes: an edit puts another in its place. Some are as long as a chapter.
+  const written = new WeakMap<Node, string>();
+  return {
+    read: (text) => ctx.get(parserCtx)(text).children,
+    write(blocks) {
+      const [block, ...others] = blocks;
+      if (!block || others.length > 0) return write(blocks);
+      const text = written.get(block) ?? write(blocks);
+      written.set(block, text);
+      return text;
+    },
+  };
+}
 
 function configure(ctx: Ctx): void {
   ctx.set(remarkGFMPlugin.options.key, { singleTilde: false, tablePipeAlign: false });
