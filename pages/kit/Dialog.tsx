@@ -1,8 +1,8 @@
 import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
-import { IconButton } from './Button';
 import { classes } from './classes';
+import { Icon } from './Icon';
 
 export interface DialogProps {
   readonly open: boolean;
@@ -21,6 +21,21 @@ export interface DialogProps {
   readonly hasCloseButton?: boolean;
 }
 
+/** What a dialog does with the focus when it closes: it goes back to where it was. */
+export function useReturnedFocus(isOpen: boolean): (event: Event) => void {
+  const focusedBefore = useRef<Element>(null);
+  const wasOpen = useRef(false);
+  if (isOpen !== wasOpen.current) {
+    wasOpen.current = isOpen;
+    // Here and not in an effect: a field with autofocus takes the focus before any effect runs.
+    if (isOpen) focusedBefore.current = document.activeElement;
+  }
+  return (event) => {
+    event.preventDefault();
+    if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
+  };
+}
+
 /** A modal dialog. It holds the focus while it is open, and gives it back to where it was. */
 export function Dialog({
   open,
@@ -35,13 +50,7 @@ export function Dialog({
   isBlocking = false,
   hasCloseButton = !isBlocking,
 }: DialogProps) {
-  const focusedBefore = useRef<Element>(null);
-  const wasOpen = useRef(false);
-  if (open !== wasOpen.current) {
-    wasOpen.current = open;
-    // Here and not in an effect: a field with autofocus takes the focus before any effect runs.
-    if (open) focusedBefore.current = document.activeElement;
-  }
+  const returnFocus = useReturnedFocus(open);
   const keepOpen = (event: Event) => {
     if (isBlocking) event.preventDefault();
   };
@@ -53,10 +62,7 @@ export function Dialog({
             className={classes('dialog', className)}
             style={width ? ({ '--dialog-w': `${width}px` } as CSSProperties) : undefined}
             {...(description ? {} : { 'aria-describedby': undefined })}
-            onCloseAutoFocus={(event) => {
-              event.preventDefault();
-              if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
-            }}
+            onCloseAutoFocus={returnFocus}
             onEscapeKeyDown={keepOpen}
             onInteractOutside={keepOpen}
           >
@@ -68,8 +74,9 @@ export function Dialog({
             {children && <div className="dialog-body">{children}</div>}
             {footer && <footer className="dialog-foot">{footer}</footer>}
             {hasCloseButton && (
-              <Radix.Close asChild>
-                <IconButton icon={X} title="关闭" className="dialog-close" />
+              // Without a tooltip: Escape would close that, and the dialog only the next time.
+              <Radix.Close className="icon-btn dialog-close" aria-label="关闭">
+                <Icon of={X} />
               </Radix.Close>
             )}
           </Radix.Content>

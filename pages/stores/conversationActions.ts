@@ -132,6 +132,7 @@ export function conversationActions(
           [conversationKey(project.id)]: [],
         },
       });
+      workspace().incrementComposerFocusSignal();
       track('conversation_created', { source: 'new_conversation' });
     },
 

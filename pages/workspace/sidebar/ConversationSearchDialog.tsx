@@ -2,6 +2,7 @@ import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { type KeyboardEvent, useState } from 'react';
 import type { ListedProject } from '../../bridge/projectOperations';
+import { useReturnedFocus } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
 import { modifierKeyLabel } from '../../shell/shortcuts';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -19,11 +20,16 @@ type Entry = SearchEntry<ListedProject>;
 export function ConversationSearchDialog() {
   const isOpen = useSettingsStore((settings) => settings.isConversationSearchOpen);
   const setOpen = useSettingsStore((settings) => settings.setConversationSearchOpen);
+  const returnFocus = useReturnedFocus(isOpen);
   return (
     <Dialog.Root open={isOpen} onOpenChange={setOpen}>
       <Dialog.Portal>
         <Dialog.Overlay className="scrim">
-          <Dialog.Content className={`dialog ${style.search}`} aria-describedby={undefined}>
+          <Dialog.Content
+            className={`dialog ${style.search}`}
+            aria-describedby={undefined}
+            onCloseAutoFocus={returnFocus}
+          >
             <Dialog.Title className="sr">搜索对话</Dialog.Title>
             <SearchContent onClose={() => setOpen(false)} />
           </Dialog.Content>
@@ -85,8 +91,6 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
           aria-label="搜索对话"
           placeholder="搜索对话"
           autoComplete="off"
-          // biome-ignore lint/a11y/noAutofocus: the author has just asked to search.
-          autoFocus
           value={query}
           onChange={({ target }) => {
             setQuery(target.value);
