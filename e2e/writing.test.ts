@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { runCommand, teachModel } from './conversation';
@@ -121,4 +121,38 @@ test('a stopped reply keeps what it had said, and the next message goes on when 
   await button('删除待发消息：慢慢写').click();
   await button('发送待发消息').click();
   await lastReply().getByText('这就好。').waitFor();
+});
+
+test('a mark at the edge leads to its turn, however much lies between', async () => {
+  const id = await page.evaluate(async () => {
+    const [work] = (await window.quenda?.listProjects()) ?? [];
+    return (await window.quenda?.createConversation(work?.id ?? '', { title: '长谈' }))?.id;
+  });
+  const log = join(workbench.userData, '.quenda/projects', basename(folder), 'conversations');
+  mkdirSync(log, { recursive: true });
+  const lines = Array.from({ length: 60 }, (_, index) => ({
+    type: 'message',
+    id: `${index}`,
+    role: index % 2 ? 'assistant' : 'user',
+    createdAt: new Date().toISOString(),
+    content: index % 2 ? '雾从河心起来。\n\n'.repeat(1 + (index % 17)) : `第 ${index / 2 + 1} 问`,
+  }));
+  writeFileSync(
+    join(log, `${id}.jsonl`),
+    `${lines.map((line) => JSON.stringify(line)).join('\n')}\n`,
+  );
+  await page.reload();
+  await button('长谈').click();
+  for (const number of [3, 20]) {
+    await button(new RegExp(`^第 ${number} 轮对话`)).click();
+    const top = () =>
+      page.evaluate((index) => {
+        const thread = document.querySelector('.thread');
+        const turn = thread?.querySelector(`[data-turn="${index}"]`);
+        return (
+          (turn?.getBoundingClientRect().top ?? 0) - (thread?.getBoundingClientRect().top ?? 0)
+        );
+      }, number - 1);
+    await expect.poll(top).toBeCloseTo(16, 0);
+  }
 });

@@ -8,6 +8,7 @@ import type { ThreadMessage } from '../threadMessage';
 import { ThreadMessageRow } from './ThreadMessageRow';
 import { TurnNavigator } from './TurnNavigator';
 import { dayLabel } from './times';
+import { glideToTurn } from './turnElements';
 import { type ConversationTurn, groupTurns, keepSameTurns } from './turns';
 import { useActiveTurn } from './useActiveTurn';
 import { useRunUsage } from './useRunUsage';
@@ -104,11 +105,7 @@ export function ConversationThread({
 
   const selectTurn = (index: number) => {
     reveal(index);
-    requestAnimationFrame(() =>
-      element.current
-        ?.querySelector(`[data-turn="${index}"]`)
-        ?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
-    );
+    requestAnimationFrame(() => element.current && glideToTurn(element.current, index));
   };
   const day = dayLabel(messages[0]?.createdAt ?? '');
 

@@ -43,3 +43,38 @@ export function scrollToPlace(thread: HTMLElement, place: number): boolean {
   thread.scrollTo({ top: thread.scrollTop + offset, behavior: 'instant' });
   return true;
 }
+
+/** How much of the way is left behind in one frame. */
+const GLIDE_SHARE = 0.2;
+/** Turns that come into view late may still move the one that is looked for. */
+const FRAMES_AT_REST = 10;
+
+let gliding: AbortController | undefined;
+
+/**
+ * Brings a turn smoothly to the top of the view. Its place is looked up in every frame: the turns on
+ * the way get their true heights only when they are seen, and some are still being drawn.
+ */
+export function glideToTurn(thread: HTMLElement, index: number): void {
+  gliding?.abort();
+  const glide = new AbortController();
+  const { signal } = glide;
+  gliding = glide;
+  for (const input of ['wheel', 'touchmove', 'pointerdown', 'keydown']) {
+    thread.addEventListener(input, () => glide.abort(), { signal, passive: true });
+  }
+  const isStill = getComputedStyle(thread).getPropertyValue('--dur-move') === '0s';
+  let framesAtRest = 0;
+  const step = () => {
+    const turn = thread.querySelector(`[data-turn="${index}"]`);
+    if (signal.aborted || !turn) return;
+    const margin = Number.parseFloat(getComputedStyle(turn).scrollMarginTop);
+    const way = turn.getBoundingClientRect().top - thread.getBoundingClientRect().top - margin;
+    const { scrollTop } = thread;
+    thread.scrollTop = scrollTop + (isStill || Math.abs(way) < 4 ? way : way * GLIDE_SHARE);
+    framesAtRest = thread.scrollTop === scrollTop ? framesAtRest + 1 : 0;
+    if (framesAtRest < FRAMES_AT_REST) requestAnimationFrame(step);
+    else glide.abort();
+  };
+  step();
+}
