@@ -38,6 +38,8 @@ export function placeOf(thread: HTMLElement): number | undefined {
 export function scrollToPlace(thread: HTMLElement, place: number): boolean {
   const turn = thread.querySelector<HTMLElement>(`[data-turn="${Math.floor(place)}"]`);
   if (!turn) return false;
+  // What was not seen yet has no height of its own, and would lie elsewhere once it has.
+  turn.style.contentVisibility = 'visible';
   const { top, height } = turn.getBoundingClientRect();
   const offset = top - thread.getBoundingClientRect().top + (place % 1) * height;
   thread.scrollTo({ top: thread.scrollTop + offset, behavior: 'instant' });
