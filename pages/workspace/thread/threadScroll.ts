@@ -87,11 +87,12 @@ export function createThreadScroll(host: ThreadScrollHost) {
     element.scrollTo({ top: target, behavior: 'instant' });
   };
 
-  /** The queue of messages and the composer grow over the thread: its end stays in view. */
-  const resizing = new ResizeObserver(() => {
+  /** The composer grows over the thread, and pictures come late: its end stays in view. */
+  const keepEndInView = () => {
     const key = host.currentKey();
     if (key && (isAtEnd || following.has(key))) scrollToBottom(key);
-  });
+  };
+  const resizing = new ResizeObserver(keepEndInView);
 
   const onAuthorInput = () => {
     isByAuthor = true;
@@ -124,6 +125,9 @@ export function createThreadScroll(host: ThreadScrollHost) {
         element?.removeEventListener(type, listener as EventListener);
         next?.addEventListener(type, listener as EventListener, { passive: true });
       }
+      // Of the pictures in it the thread only hears on their way in.
+      element?.removeEventListener('load', keepEndInView, true);
+      next?.addEventListener('load', keepEndInView, true);
       if (element) resizing.unobserve(element);
       if (next) resizing.observe(next);
       element = next;
