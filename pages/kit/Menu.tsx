@@ -185,33 +185,6 @@ export function MenuChoice({ value, onChange, options }: MenuChoiceProps) {
   );
 }
 
-/** An item with a menu of its own. */
-export function SubMenu({
-  label,
-  icon,
-  children,
-}: {
-  readonly label: ReactNode;
-  readonly icon?: LucideIcon;
-  readonly children: ReactNode;
-}) {
-  const { parts } = useMenuKind();
-  return (
-    <parts.Sub>
-      <parts.SubTrigger className="menu-item">
-        {icon && <Icon of={icon} />}
-        {label}
-        <span className="end">›</span>
-      </parts.SubTrigger>
-      <parts.Portal>
-        <parts.SubContent className="menu" sideOffset={6} collisionPadding={8}>
-          {children}
-        </parts.SubContent>
-      </parts.Portal>
-    </parts.Sub>
-  );
-}
-
 export function MenuLabel({ children }: { readonly children: ReactNode }) {
   const { parts } = useMenuKind();
   return <parts.Label className="menu-label">{children}</parts.Label>;
