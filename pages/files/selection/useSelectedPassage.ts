@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useEffect, useState } from 'react';
+import { clamp } from '../../stores/settingFields';
 import { type LineRange, locateSelectionLines } from './selectedLines';
 import { measureTextareaCaret, type Point } from './textareaCaret';
 
@@ -20,9 +21,6 @@ interface Selected {
 
 /** As the style sheet of the toolbar names it. */
 const HIGHLIGHT = 'selected-passage';
-
-const clamp = (value: number, least: number, most: number) =>
-  Math.min(Math.max(value, least), Math.max(least, most));
 
 /** The selection in the rich editor: below its middle. */
 function selectedIn(viewer: HTMLElement): Selected | undefined {

@@ -1,4 +1,5 @@
 import { byName } from '../../../shared/nameOrder';
+import { parentPath } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 
 type Entry = Pick<ProjectFileEntry, 'name' | 'path' | 'kind'>;
@@ -59,11 +60,6 @@ export function rankFiles<E extends Entry>(
     .slice(0, limit)
     .map(({ entry }) => entry);
 }
-
-export const baseName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
-
-export const parentPath = (path: string): string =>
-  path.split(/[/\\]/).filter(Boolean).slice(0, -1).join('/');
 
 /** Where an entry lies, unless its name already says so. */
 export function entryDirectoryHint({ kind, name, path }: Entry): string {
