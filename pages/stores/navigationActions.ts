@@ -24,6 +24,11 @@ export function navigationActions({ get, set }: ConversationStoreAccess): Naviga
   const workspace = () => useWorkspaceStore.getState();
   const settings = () => useSettingsStore.getState();
   const open = (page: ActivePage) => () => workspace().setActivePage(page);
+  /** Whoever opens the panel with no document in it wants to choose one. */
+  const offerFiles = () => {
+    const { selectedFile, fileTreeOpenSignal } = workspace();
+    if (!selectedFile) useWorkspaceStore.setState({ fileTreeOpenSignal: fileTreeOpenSignal + 1 });
+  };
 
   return {
     showNotice: (title, text) => set({ dialogRequest: noticeRequest(title, text) }),
@@ -37,7 +42,10 @@ export function navigationActions({ get, set }: ConversationStoreAccess): Naviga
       settings().setRightPanelCollapsed(false);
     },
     toggleRightPanel() {
-      if (settings().isRightPanelCollapsed) workspace().ensureDefaultRightPanelTab();
+      if (settings().isRightPanelCollapsed) {
+        workspace().ensureDefaultRightPanelTab();
+        offerFiles();
+      }
       settings().toggleRightPanel();
     },
     openFileSearch() {
