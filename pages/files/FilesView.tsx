@@ -86,7 +86,6 @@ export function FilesView({
     <>
       <div className="file-bar">
         <Breadcrumb projectName={project.name} file={file} folder={folder} />
-        <span className="grow" />
         {file && (
           <ViewSwitches file={file} mode={mode} isReadOnly={isReadOnly} onChoose={chooseMode} />
         )}
