@@ -111,9 +111,8 @@ const parts = {
  * @returns {string}
  */
 const traceOf = (path) => {
-  const { mtimeMs, size } = statSync(path, { throwIfNoEntry: false }) ?? { mtimeMs: 0, size: 0 };
-  if (!statSync(path, { throwIfNoEntry: false })?.isDirectory())
-    return `${path} ${mtimeMs} ${size}\n`;
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (!status?.isDirectory()) return `${path} ${status?.mtimeMs} ${status?.size}\n`;
   return readdirSync(path)
     .sort()
     .map((name) => traceOf(join(path, name)))
@@ -129,12 +128,18 @@ export async function build(root, names = Object.keys(parts)) {
   /** @type {Record<string, string>} */
   const stamps = existsSync(stampPath) ? JSON.parse(readFileSync(stampPath, 'utf8')) : {};
   const common = ['package-lock.json', 'vite.config.ts', 'scripts/build.mjs'];
+  /** @type {Map<string, string>} */
+  const traces = new Map();
+  /** @param {string} source */
+  const traceOnce = (source) => {
+    const trace = traces.get(source) ?? traceOf(join(root, source));
+    traces.set(source, trace);
+    return trace;
+  };
   const changed = names.flatMap((name) => {
     const part = parts[name];
     if (!part) throw new Error(`没有名为 ${name} 的构建部分`);
-    const trace = [...common, ...part.sources]
-      .map((source) => traceOf(join(root, source)))
-      .join('');
+    const trace = [...common, ...part.sources].map(traceOnce).join('');
     const stamp = createHash('sha256').update(trace).digest('hex');
     const isCurrent = stamps[name] === stamp && existsSync(join(root, part.result));
     return isCurrent ? [] : [{ name, part, stamp }];

@@ -8,8 +8,9 @@ import { join } from 'node:path';
  * @param {string} root
  * @param {string} folder where the service keeps its state
  * @param {NodeJS.ProcessEnv} [env]
+ * @param {Promise<unknown>} [quiet] what must not be held up by starting another process
  */
-export async function startService(root, folder, env = process.env) {
+export async function startService(root, folder, env = process.env, quiet = Promise.resolve()) {
   /** @type {import('node:net').Socket[]} */
   const early = [];
   const door = createServer({ pauseOnConnect: true }, (visitor) => early.push(visitor));
@@ -17,13 +18,16 @@ export async function startService(root, folder, env = process.env) {
   const { port } = /** @type {import('node:net').AddressInfo} */ (door.address());
   const address = `http://127.0.0.1:${port}`;
 
-  const service = fork(join(root, 'out', 'service', 'main.mjs'), { detached: true, env });
-  service.send({ folder, address, styles: join(root, 'pages', 'styles') });
-  service.once('message', () => {
-    service.send('door', door, () => door.close());
-    for (const visitor of early) service.send('visitor', visitor);
+  let stop = () => {};
+  process.once('exit', () => stop());
+  void quiet.then(() => {
+    const service = fork(join(root, 'out', 'service', 'main.mjs'), { detached: true, env });
+    stop = () => void service.kill();
+    service.send({ folder, address, styles: join(root, 'pages', 'styles') });
+    service.once('message', () => {
+      service.send('door', door, () => door.close());
+      for (const visitor of early) service.send('visitor', visitor);
+    });
   });
-  const stop = () => service.kill();
-  process.once('exit', stop);
-  return { address, stop };
+  return { address, stop: () => stop() };
 }

@@ -18,13 +18,21 @@ const userData = userDataFolder(args, process.env);
 /** @param {import('node:net').Server} server */
 const portOf = (server) => /** @type {import('node:net').AddressInfo} */ (server.address()).port;
 
-/** Starts the web service and tells the host where to find what it offers. */
-async function startOwnService() {
+/**
+ * Starts the web service and tells the host where to find what it offers.
+ * @param {Promise<unknown>} windowOpens
+ */
+async function startOwnService(windowOpens) {
   const { INKLOOM_MODEL_URL: modelUrl, INKLOOM_MODEL_NAME: modelName } = process.env;
   if (Boolean(modelUrl) !== Boolean(modelName)) {
     throw new Error('要连接语言模型，请同时设置 INKLOOM_MODEL_URL 和 INKLOOM_MODEL_NAME。');
   }
-  const { address } = await startService(root, join(userData, 'service'));
+  const { address } = await startService(
+    root,
+    join(userData, 'service'),
+    { ...process.env },
+    windowOpens,
+  );
   process.env.INKLOOM_EXPERTS_URL ??= `${address}/api/experts`;
   process.env.INKLOOM_PROMPT_SHORTCUTS_URL ??= `${address}/api/prompt-shortcuts`;
   process.env.INKLOOM_UPDATE_POLICY_URL ??= `${address}/api/client-update-policy`;
@@ -57,18 +65,27 @@ async function launch({ parts, servePages }) {
   await ensurePackages(root);
   const [shell] = await Promise.all([findDesktopShell(root), build(root, parts)]);
 
-  process.env.INKLOOM_ACCOUNT_BASE_URL ??= await startOwnService();
+  let opened = () => {};
+  /** @type {Promise<void>} */
+  const windowOpens = new Promise((done) => {
+    opened = done;
+  });
+  process.env.INKLOOM_ACCOUNT_BASE_URL ??= await startOwnService(windowOpens);
   // The key of the author's model is the service's alone: pages and agent inherit the environment.
   delete process.env.INKLOOM_MODEL_KEY;
   if (process.env.INKLOOM_PACKAGED !== '1') {
     process.env.INKLOOM_DESKTOP_DEV = '1';
     process.env.INKLOOM_PAGE_PORT = String(portOf(await servePages(root)));
   }
-  if (shell.kind === 'electron') return runElectron(shell.program);
+  if (shell.kind === 'electron') {
+    opened();
+    return runElectron(shell.program);
+  }
   tellHowToLook();
   process.env.INKLOOM_BROWSER = shell.program;
   // Our own shell needs no program of its own: the host runs right here.
   await import(pathToFileURL(join(root, 'out', 'host', 'index.mjs')).href);
+  opened();
 }
 
 function tellHowToLook() {
