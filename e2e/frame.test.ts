@@ -77,6 +77,22 @@ describe('the tabs of the panel', () => {
     await page.keyboard.press('Delete');
     await expect.poll(tabTitles).toEqual(['项目总控', '打开文件']);
   });
+
+  test('stay within reach of the wheel, however many there are', async () => {
+    for (let count = 0; count < 4; count += 1) {
+      await page.getByRole('button', { name: '新建标签页' }).click();
+      await page.getByRole('menuitem', { name: '浏览器' }).click();
+    }
+    const strip = page.getByRole('tablist', { name: '右侧面板标签页' });
+    const startsAt = () => strip.evaluate(({ scrollLeft }) => scrollLeft);
+    await expect.poll(startsAt).toBeGreaterThan(0);
+    await strip.hover();
+    await page.mouse.wheel(0, -2000);
+    await expect.poll(startsAt).toBe(0);
+    await page.getByRole('tab', { name: '打开文件' }).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '关闭其他' }).click();
+    await expect.poll(tabTitles).toEqual(['项目总控', '打开文件']);
+  });
 });
 
 test('a dialog is opened, used and left by keys alone, and gives the focus back', async () => {

@@ -6,15 +6,18 @@ import { RightPanelTabButton } from './PanelTab';
 import { closeAllTabs, closeOtherTabs, closeTab } from './tabClosing';
 import { useTabSorting } from './useTabSorting';
 
-/** Whether tabs lie beyond the right end of the strip. */
-function useIsCut(strip: { readonly current: HTMLElement | null }, tabCount: number): boolean {
+/** At which ends of the strip there are more tabs than it shows. */
+function useCutEnds(strip: { readonly current: HTMLElement | null }, tabCount: number) {
+  const [isCutAtStart, setIsCutAtStart] = useState(false);
   const [isCut, setIsCut] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new tab makes the content wider.
   useEffect(() => {
     const element = strip.current;
     if (!element) return;
-    const measure = () =>
+    const measure = () => {
+      setIsCutAtStart(element.scrollLeft > 2);
       setIsCut(element.scrollWidth - element.clientWidth - element.scrollLeft > 2);
+    };
     const resizing = new ResizeObserver(measure);
     resizing.observe(element);
     element.addEventListener('scroll', measure);
@@ -24,7 +27,7 @@ function useIsCut(strip: { readonly current: HTMLElement | null }, tabCount: num
       element.removeEventListener('scroll', measure);
     };
   }, [strip, tabCount]);
-  return isCut;
+  return classes(isCutAtStart && 'is-cut-start', isCut && 'is-cut');
 }
 
 /** The tabs of the right panel, which the author puts in order. */
@@ -34,7 +37,7 @@ export function PanelTabs() {
   const activate = useWorkspaceStore((workspace) => workspace.setActiveRightPanelTab);
   const reorder = useWorkspaceStore((workspace) => workspace.reorderRightPanelTab);
   const strip = useRef<HTMLDivElement>(null);
-  const isCut = useIsCut(strip, tabs.length);
+  const cutEnds = useCutEnds(strip, tabs.length);
   const sorting = useTabSorting(
     tabs.map(({ id }) => id),
     strip,
@@ -44,7 +47,7 @@ export function PanelTabs() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab is the active one.
   useEffect(() => {
     strip.current
-      ?.querySelector('[aria-selected="true"]')
+      ?.querySelector('.panel-tab:has([aria-selected="true"])')
       ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [activeId]);
 
@@ -67,10 +70,14 @@ export function PanelTabs() {
   return (
     <>
       <div
-        className={classes('panel-tabs', isCut && 'is-cut')}
+        className={classes('panel-tabs', cutEnds)}
         role="tablist"
         aria-label="右侧面板标签页"
         ref={strip}
+        // A mouse has only the one wheel.
+        onWheel={({ currentTarget, deltaX, deltaY }) => {
+          if (deltaX === 0) currentTarget.scrollLeft += deltaY;
+        }}
       >
         {tabs.map((tab) => (
           <RightPanelTabButton
