@@ -12,7 +12,7 @@ const toDocument = (value: unknown) => {
   return text;
 };
 
-const parseJson = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''));
+const fromDocument = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''));
 
 export async function fileExists(path: string): Promise<boolean> {
   return access(path).then(
@@ -38,7 +38,7 @@ export async function writeJsonFileAtomically(path: string, value: unknown): Pro
 /** Null stands for a missing, unreadable or damaged file alike. */
 export async function readJsonFile<T = unknown>(path: string): Promise<T | null> {
   try {
-    return parseJson(await readFile(path, 'utf8')) as T;
+    return fromDocument(await readFile(path, 'utf8')) as T;
   } catch {
     return null;
   }
@@ -58,7 +58,7 @@ export async function readJsonList(path: string): Promise<readonly unknown[]> {
   const bytes = await readIfPresent(path);
   if (!bytes) return [];
   try {
-    return listOf(parseJson(String(bytes)));
+    return listOf(fromDocument(String(bytes)));
   } catch {
     return [];
   }
@@ -75,7 +75,7 @@ export async function readJsonToChange<T>(
   const bytes = await readIfPresent(path);
   if (!bytes) return null;
   try {
-    const value = check(parseJson(String(bytes)));
+    const value = check(fromDocument(String(bytes)));
     if (value !== null) return value;
   } catch {}
   await rename(path, `${path}.damaged-${Date.now()}`);

@@ -1,3 +1,4 @@
+import { parseJson } from './jsonValues';
 import type { FailureStage, RunFailureRecord } from './records/run';
 import type { ModelTraceItem, RunEvent } from './records/runEvent';
 
@@ -83,14 +84,6 @@ export function errorTextFromJson(value: unknown, depth = 0): string {
     if (text) return text;
   }
   return '';
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 export function meaningfulFailureText(value: unknown): string {

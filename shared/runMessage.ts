@@ -1,3 +1,4 @@
+import { isRecord } from './jsonValues';
 import type { RunMessageSnapshot } from './records/run';
 
 type RunMessageSource = RunMessageSnapshot['messageSource'];
@@ -39,10 +40,8 @@ export function createRunMessageSnapshot(
 
 /** Builds a snapshot anew from a value that came from outside. */
 export function normalizeRunMessageSnapshot(value: unknown): RunMessageSnapshot | undefined {
-  if (typeof value !== 'object' || value === null) return undefined;
-  const { userMessage, userMessageTruncated, messageSource, parentRunId } = value as Partial<
-    Record<keyof RunMessageSnapshot, unknown>
-  >;
+  if (!isRecord(value)) return undefined;
+  const { userMessage, userMessageTruncated, messageSource, parentRunId } = value;
   if (userMessage !== null && typeof userMessage !== 'string') return undefined;
   if (!isSource(messageSource)) return undefined;
   return createRunMessageSnapshot(

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../shared/jsonValues';
+import { isRecord, parseJson, textOf } from '../../shared/jsonValues';
 
 const NOTICE = `OpenClaw 已调用原生子 Agent，并把当前轮次交给子会话继续处理。
 
@@ -9,19 +9,16 @@ function isHandOff(content: string): boolean {
   if (!text.startsWith('{') || !text.includes('"payloads"') || !text.includes('"yielded"')) {
     return false;
   }
-  try {
-    const { payloads, meta } = JSON.parse(text);
-    return (
-      Array.isArray(payloads) &&
-      payloads.length === 0 &&
-      isRecord(meta) &&
-      meta.yielded === true &&
-      !textOf(meta.finalAssistantVisibleText) &&
-      !textOf(meta.finalAssistantRawText)
-    );
-  } catch {
-    return false;
-  }
+  const reply = parseJson(text);
+  if (!isRecord(reply) || !isRecord(reply.meta)) return false;
+  const { payloads, meta } = reply;
+  return (
+    Array.isArray(payloads) &&
+    payloads.length === 0 &&
+    meta.yielded === true &&
+    !textOf(meta.finalAssistantVisibleText) &&
+    !textOf(meta.finalAssistantRawText)
+  );
 }
 
 /** A reply that only hands over to a sub-agent is a control record: the author sees what it means. */

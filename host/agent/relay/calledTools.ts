@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
 import type { ToolDefinition } from './toolDefinitions';
 
 interface CalledTool {
@@ -7,16 +7,10 @@ interface CalledTool {
   arguments: string;
 }
 
-const textIn = (value: unknown) => (typeof value === 'string' ? value : '');
-
 /** What a tool that takes free text gets: the wrapped text, or all of it when nothing wraps it. */
 function freeTextOf(args: string): string {
-  try {
-    const { input } = JSON.parse(args);
-    return typeof input === 'string' ? input : args;
-  } catch {
-    return args;
-  }
+  const wrapped = parseJson(args);
+  return isRecord(wrapped) && typeof wrapped.input === 'string' ? wrapped.input : args;
 }
 
 function toItem(call: CalledTool, tools: readonly ToolDefinition[]): JsonRecord {
@@ -46,9 +40,9 @@ export function collectCalls(tools: readonly ToolDefinition[]) {
       const key = part.index ?? position;
       const call = calls.get(key) ?? { id: '', name: '', arguments: '' };
       const piece = isRecord(part.function) ? part.function : {};
-      call.id = textIn(part.id) || call.id;
-      call.name += textIn(piece.name);
-      call.arguments += textIn(piece.arguments);
+      call.id = rawTextOf(part.id) || call.id;
+      call.name += rawTextOf(piece.name);
+      call.arguments += rawTextOf(piece.arguments);
       calls.set(key, call);
     },
     /** The whole calls in the agent program's form. */

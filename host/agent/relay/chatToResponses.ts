@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../../shared/jsonValues';
 import { collectCalls } from './calledTools';
 import { createFrameReader } from './eventFrames';
 import { toolDefinitions } from './toolDefinitions';
@@ -13,8 +13,6 @@ export interface ReasoningHooks {
 
 /** The agent program gives up a stream that says nothing for five minutes. */
 const LONGEST_SILENCE_MS = 15_000;
-
-const textIn = (value: unknown) => (typeof value === 'string' ? value : '');
 
 const toEvent = (type: string, fields: JsonRecord) =>
   `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
@@ -118,15 +116,15 @@ export async function* chatToResponses(
 
   async function* tellChunk(chunk: JsonRecord) {
     if (chunk.error) {
-      throw new Error((isRecord(chunk.error) && textIn(chunk.error.message)) || '模型请求失败');
+      throw new Error((isRecord(chunk.error) && rawTextOf(chunk.error.message)) || '模型请求失败');
     }
     if (isRecord(chunk.usage)) usage = chunk.usage;
     for (const choice of listOf(chunk.choices).filter(isRecord)) {
       if (choice.finish_reason) isFinished = true;
       if (!isRecord(choice.delta)) continue;
       const { content, reasoning_content, reasoning_summary, tool_calls } = choice.delta;
-      yield* tellText(textIn(content));
-      yield* tellReasoning(textIn(reasoning_content), textIn(reasoning_summary));
+      yield* tellText(rawTextOf(content));
+      yield* tellReasoning(rawTextOf(reasoning_content), rawTextOf(reasoning_summary));
       listOf(tool_calls).filter(isRecord).forEach(calls.add);
     }
   }

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path';
-import { isRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { isInside, toProjectRelative } from '../../workspace/projectPaths';
@@ -22,12 +22,7 @@ export const normalizeRelativeProjectPathForComparison = (path: string): string 
     .toLowerCase();
 
 function namedPaths(input: string | undefined): string[] {
-  let value: unknown;
-  try {
-    value = JSON.parse(input ?? '');
-  } catch {
-    return [];
-  }
+  const value = parseJson(input ?? '');
   if (!isRecord(value)) return [];
   const changed = listOf(value.changes).map((change) => isRecord(change) && change.path);
   return [value.path, value.file, value.filePath, ...listOf(value.paths), ...changed]

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
 import { openLoopbackServer, readBody } from '../loopbackServer';
 import { type BusinessTool, createCallDesk } from './toolCalls';
 
@@ -41,16 +41,6 @@ const describe = ({ name, description, inputSchema, annotations }: BusinessTool)
   inputSchema,
   annotations: annotations ?? DEFAULT_HINTS,
 });
-
-/** Nothing stands for a body that is too large or no JSON. */
-async function readMessage(request: IncomingMessage): Promise<unknown> {
-  const body = await readBody(request, MAX_BODY_BYTES);
-  try {
-    return JSON.parse(`${body ?? ''}`);
-  } catch {
-    return undefined;
-  }
-}
 
 const reply = (response: ServerResponse, id: unknown, outcome: JsonRecord) =>
   response
@@ -94,7 +84,8 @@ export async function startCodexTools(
   const serve = async (request: IncomingMessage, response: ServerResponse) => {
     if (!isAllowed(request)) return response.writeHead(403).end();
     if (request.method !== 'POST') return response.writeHead(405).end();
-    const message = await readMessage(request);
+    // A body that is too large says as little as one that is no JSON.
+    const message = parseJson(`${(await readBody(request, MAX_BODY_BYTES)) ?? ''}`);
     if (message === undefined) return reply(response, null, INVALID_REQUEST);
     if (!isRecord(message) || !('id' in message)) return response.writeHead(202).end();
     return reply(response, message.id, await answer(message));

@@ -1,8 +1,14 @@
-import { isRecord, type JsonRecord, listOf, textOf, textsOf } from '../../../shared/jsonValues';
+import {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  parseJson,
+  textOf,
+  textsOf,
+} from '../../../shared/jsonValues';
 import { type DomainView, normalizeDomainView } from '../../../shared/pageViews';
 import type { DomainProfile, DomainTodo } from '../../../shared/records/archive';
 import { normalizeDomainCover } from './cover';
-import { parseJson } from './replyBlocks';
 import { normalizeDomainTodos } from './todos';
 
 /** The archive's pages, in the order in which they are merged. */

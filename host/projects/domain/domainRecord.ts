@@ -1,4 +1,4 @@
-import { isRecord, textOf } from '../../../shared/jsonValues';
+import { isRecord, rawTextOf, textOf } from '../../../shared/jsonValues';
 import { normalizeDomainView } from '../../../shared/pageViews';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { PageBinding } from '../../../shared/scenes';
@@ -17,7 +17,7 @@ export function normalizeDomain(value: unknown): ProjectDomain | null {
   return {
     schemaVersion: value.schemaVersion,
     template: typeof value.template === 'string' ? value.template : 'novel',
-    updatedAt: typeof value.updatedAt === 'string' ? value.updatedAt : '',
+    updatedAt: rawTextOf(value.updatedAt),
     stale: value.stale === true,
     archive: archive as ProjectArchive,
     binding: {

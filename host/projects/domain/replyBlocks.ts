@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/jsonValues';
+import { isRecord, parseJson } from '../../../shared/jsonValues';
 
 /** What marks the fenced block in which the agent reports on the archive. */
 export const PROJECT_SITE_BLOCK_INFO = 'inkloom-project-site';
@@ -23,14 +23,6 @@ export interface ProjectSiteBlockExtraction {
   readonly payload: string | null;
   /** The reply as the author is to see it. */
   readonly content: string;
-}
-
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function isProjectSitePayloadText(text: string): boolean {
