@@ -1,4 +1,5 @@
 import { parseJson } from './jsonValues';
+import { messageOf } from './messageOf';
 import type { FailureStage, RunFailureRecord } from './records/run';
 import type { ModelTraceItem, RunEvent } from './records/runEvent';
 
@@ -26,13 +27,11 @@ const CLEANING: readonly (readonly [RegExp, string])[] = [
   [/\s+/g, ' '],
 ];
 
-const toText = (value: unknown) => (value instanceof Error ? value.message : String(value ?? ''));
-
 /** Text of a failure as it may be shown and stored: one line without secrets and local paths. */
 export function compactFailureText(value: unknown, maxLength = 800): string {
   const text = CLEANING.reduce(
     (cleaned, [pattern, mark]) => cleaned.replace(pattern, mark),
-    toText(value),
+    messageOf(value),
   ).trim();
   return text.length > maxLength ? `${text.slice(0, maxLength - 1)}…` : text;
 }
@@ -48,7 +47,7 @@ export function hideLocalRoots(value: unknown, roots: readonly string[]): string
     .filter((root) => root.length > 1)
     .sort((a, b) => b.length - a.length)
     .map(escapeForPattern);
-  const text = toText(value);
+  const text = messageOf(value);
   if (patterns.length === 0) return text;
   return text.replace(new RegExp(`(?:${patterns.join('|')})[^\\s"'\`]*`, 'g'), LOCAL_PATH);
 }
@@ -234,7 +233,7 @@ export function describeRunFailure({
     sources.map(tell).find(Boolean) ?? '对话执行失败，运行环境没有返回具体原因。',
   );
   const stage = errorEvent ? 'runtime' : 'unknown';
-  const traceSummary = summarizeEmbeddedRunTrace(sources.map(toText).join('\n'));
+  const traceSummary = summarizeEmbeddedRunTrace(sources.map(messageOf).join('\n'));
   return {
     errorCode: classifyFailure(reason, stage),
     reason: normalizeRuntimeFailureReason(reason),

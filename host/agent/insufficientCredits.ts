@@ -1,5 +1,7 @@
+import { messageOf } from '../../shared/messageOf';
+
 /** Whether a failure says that the account's credit is used up. */
 export function isInsufficientCreditsMessage(value: unknown): boolean {
-  const text = String(value instanceof Error ? value.message : (value ?? '')).toLowerCase();
+  const text = messageOf(value).toLowerCase();
   return text.includes('insufficient_credits') || text.includes('算力不足') || /\b402\b/.test(text);
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { readFile, rm, stat } from 'node:fs/promises';
+import { messageOf } from '../../shared/messageOf';
 import { normalizeRelativePath } from '../../shared/paths';
 import type {
   FileChangeApplyResult,
@@ -109,7 +110,7 @@ async function restore(
       });
       done.push(path);
     } catch (error) {
-      skipped.push({ path, reason: error instanceof Error ? error.message : String(error) });
+      skipped.push({ path, reason: messageOf(error) });
     }
   }
   if (done.length > 0) await touchProject(projectId);

@@ -1,5 +1,6 @@
 import type { runtimeChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
+import { messageOf } from '../../../shared/messageOf';
 import type { DevLogLevel } from '../../../shared/records/shell';
 import { note } from '../../devLog';
 import type { Page } from '../../pages';
@@ -24,8 +25,7 @@ async function loggedStatus(request: string, { id: pageId }: Page) {
     log('complete', 'info', { phase, selectedSource: selected?.source, ...elapsed() });
     return status;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    log('error', 'error', { error: message, ...elapsed() });
+    log('error', 'error', { error: messageOf(error), ...elapsed() });
     throw error;
   }
 }

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, isAbsolute } from 'node:path';
+import { messageOf } from '../../../shared/messageOf';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunReference } from '../../../shared/records/run';
 import { decodeDocument } from '../../workspace/documents';
@@ -114,8 +115,7 @@ export async function readReferenceSummaries(
         spent += bytes;
       } catch (error) {
         const what = kind === 'external-file' ? `External file ${label}` : `Reference @${label}`;
-        const message = error instanceof Error ? error.message : String(error);
-        summaries.push(`${what} could not be read: ${message}`);
+        summaries.push(`${what} could not be read: ${messageOf(error)}`);
       }
     }
   }

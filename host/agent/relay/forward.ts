@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
+import { messageOf } from '../../../shared/messageOf';
 import { readBody } from '../loopbackServer';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
 import { responsesToChat } from './responsesToChat';
@@ -222,8 +223,7 @@ export async function forward(
     await forwardOnce(request, response, run, abort, fetchUpstream);
   } catch (error) {
     if (run && response.headersSent) {
-      const reason = error instanceof Error ? error.message : String(error);
-      streamFailed(response, request.url ?? '', withoutCredential(reason, run));
+      streamFailed(response, request.url ?? '', withoutCredential(messageOf(error), run));
     } else
       refuse(response, error instanceof Refusal ? error : new Refusal(502, 'ai_forward_failed'));
   } finally {

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
+import { messageOf } from '../../../shared/messageOf';
 
 export interface BusinessTool {
   readonly name: string;
@@ -33,8 +34,7 @@ async function runTool(tool: BusinessTool, args: JsonRecord): Promise<ToolResult
     const value = await tool.call(args);
     return toContent(typeof value === 'string' ? value : (JSON.stringify(value) ?? ''));
   } catch (reason) {
-    const message = reason instanceof Error ? reason.message : String(reason ?? '');
-    return { isError: true, ...toContent(message || '工具调用失败') };
+    return { isError: true, ...toContent(messageOf(reason) || '工具调用失败') };
   }
 }
 

@@ -1,4 +1,5 @@
 import { projectSiteChannels } from '../../../bridge/channels/projects';
+import { messageOf } from '../../../shared/messageOf';
 import type { ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { note } from '../../devLog';
@@ -25,7 +26,7 @@ const quietly = <T>(
   work: () => Promise<T>,
 ): Promise<T | undefined> =>
   work().catch((error) => {
-    const data = { error: error instanceof Error ? error.message : String(error) };
+    const data = { error: messageOf(error) };
     note({ scope: 'projects.archive', message: `${what}.failed`, level: 'error', projectId, data });
     return undefined;
   });

@@ -1,4 +1,5 @@
 import { isRecord, listOf } from '../../../shared/jsonValues';
+import { messageOf } from '../../../shared/messageOf';
 
 const MAX_EDIT_PATH = 512;
 
@@ -217,7 +218,7 @@ export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectS
       applyOne(copy, { path, op, value });
       applied.push({ path, op });
     } catch (error) {
-      errors.push({ path, error: error instanceof Error ? error.message : String(error) });
+      errors.push({ path, error: messageOf(error) });
     }
   }
   return { domain: closeGaps(copy) as Record<string, unknown>, applied, errors };
