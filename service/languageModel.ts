@@ -1,4 +1,5 @@
 import { Agent, fetch } from 'undici';
+import { withoutTrailingSlashes } from '../shared/addresses';
 import type { JsonRecord } from '../shared/jsonValues';
 
 /** A chat-completions endpoint of the author's choice. */
@@ -16,7 +17,7 @@ export function languageModelOf(env: NodeJS.ProcessEnv): LanguageModel | undefin
   if (!url) return undefined;
   if (!name)
     throw new Error('设置了 INKLOOM_MODEL_URL，还需要用 INKLOOM_MODEL_NAME 指定模型名称。');
-  return { url: url.replace(/\/+$/, '').replace(/\/chat\/completions$/, ''), key, name };
+  return { url: withoutTrailingSlashes(url).replace(/\/chat\/completions$/, ''), key, name };
 }
 
 async function describeRefusal(status: number, body: string): Promise<string> {

@@ -1,5 +1,5 @@
 import { byName } from './nameOrder';
-import { normalizeRelativePath } from './paths';
+import { baseName, normalizeRelativePath } from './paths';
 
 /** What a text file of a short drama is for. The order decides every tie. */
 export const DRAMA_ROLE_ORDER = [
@@ -50,8 +50,6 @@ const ROLE_PATTERNS: Readonly<Record<DramaRole, RegExp>> = {
   source: /资料|调研|素材|source/i,
 };
 
-const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
-
 export const isDramaTextPath = (path: string): boolean => /\.(?:md|markdown|txt)$/i.test(path);
 
 const mayHaveRole = (path: string) => isDramaTextPath(path) && !path.startsWith('.inkloom/');
@@ -91,7 +89,7 @@ function groupFiles(
     if (!mayHaveRole(path) || taken.has(path)) continue;
     taken.add(path);
     const role = roleOf(path);
-    if (role) groups[role].push({ path, name: entry.name || nameOf(path) });
+    if (role) groups[role].push({ path, name: entry.name || baseName(path) });
   }
   for (const files of Object.values(groups)) {
     files.sort((left, right) => byName(left.path, right.path));

@@ -1,3 +1,4 @@
+import { escapePattern } from './escapePattern';
 import { parseJson } from './jsonValues';
 import { messageOf } from './messageOf';
 import type { FailureStage, RunFailureRecord } from './records/run';
@@ -36,8 +37,6 @@ export function compactFailureText(value: unknown, maxLength = 800): string {
   return text.length > maxLength ? `${text.slice(0, maxLength - 1)}…` : text;
 }
 
-const escapeForPattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
-
 /**
  * Takes out the paths below folders that the caller knows. The general rule sees only the plain
  * letters of a path, and would leave the author's name in /Users/张三/小说.
@@ -46,7 +45,7 @@ export function hideLocalRoots(value: unknown, roots: readonly string[]): string
   const patterns = roots
     .filter((root) => root.length > 1)
     .sort((a, b) => b.length - a.length)
-    .map(escapeForPattern);
+    .map(escapePattern);
   const text = messageOf(value);
   if (patterns.length === 0) return text;
   return text.replace(new RegExp(`(?:${patterns.join('|')})[^\\s"'\`]*`, 'g'), LOCAL_PATH);

@@ -1,3 +1,5 @@
+import { withoutTrailingSlashes } from '../../shared/addresses';
+
 const MAX_MODEL_LENGTH = 256;
 const MAX_KEY_LENGTH = 8192;
 
@@ -30,7 +32,7 @@ export function normalizeBaseUrl(value: string, isDev: boolean): string {
         : '自定义网关必须使用 HTTPS。',
     );
   }
-  const path = pathname.replace(/\/+$/, '');
+  const path = withoutTrailingSlashes(pathname);
   if (/\/chat\/completions$/i.test(path)) {
     throw new Error('请填写 API 根地址，不要包含 /chat/completions。');
   }

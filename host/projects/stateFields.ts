@@ -1,10 +1,10 @@
+import { escapePattern } from '../../shared/escapePattern';
+
 const SCAFFOLDING = '[\\s*_`"\'“”‘’]+';
 const ENDS = new RegExp(`^${SCAFFOLDING}|${SCAFFOLDING}$`, 'g');
 
 /** A value without the marks that dress it up in Markdown. */
 export const stripFieldScaffolding = (raw: string): string => raw.replace(ENDS, '');
-
-const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 /** The marks of quotes and lists, and the one that some editors put before the first line. */
 const LINE_START = '^[ \\t\\uFEFF>*-]*';

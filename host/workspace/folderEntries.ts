@@ -1,6 +1,7 @@
 import { type Dirent, lstatSync, readdirSync, type Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { excludedProjectDirectoryNames } from '../constants';
 
 /** A real link is neither file nor folder. */
 export interface FolderEntry {
@@ -8,6 +9,10 @@ export interface FolderEntry {
   readonly isFile: boolean;
   readonly isFolder: boolean;
 }
+
+/** Whether a reading of the whole work looks into folders of this name. */
+export const mayHoldDocuments = (folder: string): boolean =>
+  folder === '.inkloom' || (!folder.startsWith('.') && !excludedProjectDirectoryNames.has(folder));
 
 const toEntry = (name: string, type: Dirent | Stats): FolderEntry => ({
   name,

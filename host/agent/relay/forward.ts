@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
+import { withoutTrailingSlashes } from '../../../shared/addresses';
 import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import { readBody } from '../loopbackServer';
@@ -173,7 +174,8 @@ async function forwardOnce(
   claimOperation(request.headers['x-inkloom-operation-id'], run.operations);
 
   const requestId = randomUUID();
-  const upstream = await fetchUpstream(registration.upstreamBaseUrl.replace(/\/+$/, '') + path, {
+  const address = withoutTrailingSlashes(registration.upstreamBaseUrl) + path;
+  const upstream = await fetchUpstream(address, {
     headers: upstreamHeaders(registration, accept, requestId),
     body,
     signal: abort.signal,
@@ -224,8 +226,9 @@ export async function forward(
   } catch (error) {
     if (run && response.headersSent) {
       streamFailed(response, request.url ?? '', withoutCredential(messageOf(error), run));
-    } else
+    } else {
       refuse(response, error instanceof Refusal ? error : new Refusal(502, 'ai_forward_failed'));
+    }
   } finally {
     clearTimeout(timeLimit);
     response.off('close', giveUp);

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
-import { extname, isAbsolute, join, relative } from 'node:path';
+import { extname, join } from 'node:path';
 import { textOf } from '../../../shared/jsonValues';
+import { isInside } from '../../workspace/projectPaths';
 
 const COVER_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.webp', '.gif'];
 
@@ -21,8 +22,7 @@ export async function resolveCoverSource(
   const path = normalizeDomainCover(declared);
   if (!path || !COVER_IMAGE_EXTENSIONS.includes(extname(path).toLowerCase())) return undefined;
   const file = join(root, path);
-  const inside = relative(root, file);
-  if (inside.startsWith('..') || isAbsolute(inside)) return undefined;
+  if (!isInside(root, file)) return undefined;
   const status = await stat(file).catch(() => undefined);
   return status?.isFile() ? path : undefined;
 }

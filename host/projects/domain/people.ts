@@ -1,5 +1,6 @@
 import { stripFileExtension } from '../../../lib/manuscript';
 import { parseCharacterSections } from '../../../lib/script';
+import { baseName } from '../../../shared/paths';
 import type { ArchiveRole, RoleKind } from '../../../shared/records/archive';
 import { type HeadingNode, parseByHeading } from './headings';
 import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
@@ -45,7 +46,7 @@ function fieldsOf(rows: readonly KeyValueRow[]) {
   return { ...(title && { title }), ...(motivation && { motivation }), ...(arc && { arc }) };
 }
 
-const fileNameOf = (path: string) => stripFileExtension(path.slice(path.lastIndexOf('/') + 1));
+const fileNameOf = (path: string) => stripFileExtension(baseName(path));
 
 /** A document, or a part of one, that describes a single person. */
 function parseByKeyValue(text: string, file: string, knownName?: string): ArchiveRole {

@@ -2,8 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { byCodeUnits } from '../../../shared/codeUnits';
 import { mapWithConcurrency } from '../../../shared/concurrency';
-import { excludedProjectDirectoryNames } from '../../constants';
-import { readEntries } from '../../workspace/folderEntries';
+import { mayHoldDocuments, readEntries } from '../../workspace/folderEntries';
 
 export interface ProjectScanEntry {
   /** Relative to the project folder, with "/" separators. */
@@ -21,9 +20,6 @@ interface ProjectScan {
 const MAX_DOMAIN_SCAN_FILES = 4000;
 const READS_AT_ONCE = 32;
 
-const isSkipped = (folder: string) =>
-  (folder.startsWith('.') && folder !== '.inkloom') || excludedProjectDirectoryNames.has(folder);
-
 /** The files of a project. Links are never followed. */
 export async function scanProject(root: string): Promise<ProjectScan> {
   const paths: string[] = [];
@@ -40,7 +36,7 @@ export async function scanProject(root: string): Promise<ProjectScan> {
       }
       const path = folder ? `${folder}/${child.name}` : child.name;
       if (child.isFile) paths.push(path);
-      else if (child.isFolder && !isSkipped(child.name)) await walk(path);
+      else if (child.isFolder && mayHoldDocuments(child.name)) await walk(path);
     }
   };
   await walk('');

@@ -8,6 +8,7 @@ import {
 } from '../../../shared/dramaRoles';
 import { isFilledText, isRecord, listOf } from '../../../shared/jsonValues';
 import { DEFAULT_DOMAIN_VIEW } from '../../../shared/pageViews';
+import { baseName } from '../../../shared/paths';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { defaultSceneDefinition } from '../../../shared/scenes';
@@ -102,7 +103,7 @@ async function buildNovelArchive(
     (await documents.readFilled(sortPlotPaths(pathsOf('plot')))).flatMap(headingsOf),
   );
   const chapters = chapterOrder(
-    pathsOf('manuscript').map((path) => ({ path, name: path.slice(path.lastIndexOf('/') + 1) })),
+    pathsOf('manuscript').map((path) => ({ path, name: baseName(path) })),
   );
   const last = chapters.at(-1);
   const manuscript = last && parseByFile(chapters, await documents.read(last.path));

@@ -1,5 +1,6 @@
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { SceneDefinition } from '../../../shared/scenes';
+import { pageFolder } from '../domain/bindings';
 import { MAX_READ_CONCURRENCY, readTextFile, type ScannedFile } from './folderScan';
 
 /** Categories of documents that have no page of their own. */
@@ -27,12 +28,7 @@ interface CategoryProbe {
 const categoryProbes = (scene: SceneDefinition): CategoryProbe[] => [
   ...scene.pages
     .filter(({ source, sourcePath }) => source === 'files' && sourcePath.trim() !== '')
-    .map(({ id, label, sourcePath, sections }) => ({
-      id,
-      label,
-      directory: sourcePath.replace(/\/+$/, ''),
-      sections,
-    })),
+    .map((page) => ({ ...page, directory: pageFolder(page) })),
   ...NO_NAV_CATEGORIES.map((name) => ({ id: name, label: name, directory: name, sections: [] })),
 ];
 

@@ -3,9 +3,8 @@ import { extname, join } from 'node:path';
 import { beijingDateOf } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { classifyProjectFile, type ProjectFileKind } from '../../../shared/wordCounts';
-import { excludedProjectDirectoryNames } from '../../constants';
 import { decodeDocument } from '../../workspace/documents';
-import { readEntries } from '../../workspace/folderEntries';
+import { mayHoldDocuments, readEntries } from '../../workspace/folderEntries';
 
 /** So many files are open at once, however large the folder is. */
 export const MAX_READ_CONCURRENCY = 8;
@@ -29,9 +28,6 @@ export interface ScannedFile {
   readonly date: string;
 }
 
-const isScannedFolder = (name: string) =>
-  name === '.inkloom' || (!name.startsWith('.') && !excludedProjectDirectoryNames.has(name));
-
 const isScannedFile = (name: string) =>
   !name.startsWith('.') && !BINARY_EXTENSIONS.has(extname(name).toLowerCase());
 
@@ -41,7 +37,7 @@ export async function scanProjectFolder(folderPath: string, prefix = ''): Promis
   const found = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, async (entry) => {
     const relativePath = prefix ? `${prefix}/${entry.name}` : entry.name;
     if (entry.isFolder) {
-      return isScannedFolder(entry.name) ? scanProjectFolder(folderPath, relativePath) : [];
+      return mayHoldDocuments(entry.name) ? scanProjectFolder(folderPath, relativePath) : [];
     }
     if (!entry.isFile || !isScannedFile(entry.name)) return [];
     const absolutePath = join(folderPath, relativePath);
