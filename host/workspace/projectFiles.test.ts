@@ -98,6 +98,7 @@ test('an editor does not write over what somebody else has written since it open
   expect(await save('我的二')).toBe(true);
   await deleteProjectFile(project.id, 'a.md');
   expect(await save('我的三', '我的二')).toBe(false);
+  expect(await save('我的三', '')).toBe(true);
 });
 
 test('a text in another encoding can be read and is not written over', async () => {

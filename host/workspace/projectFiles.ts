@@ -34,7 +34,7 @@ export async function readProjectFile(
 
 /**
  * Saves a document. With `startedFrom`, the text that an editor opened, it is left alone and false
- * answered when somebody else has written to it since.
+ * answered when somebody else has written to it since. Where there is no file, there is no text.
  */
 export async function writeProjectFile(
   projectId: string,
@@ -50,7 +50,7 @@ export async function writeProjectFile(
         `“${basename(path)}”不是 UTF-8 编码，保存会毁掉原有的文字，所以没有写入。请先把它另存为 UTF-8 编码。`,
       );
     }
-    const isOthers = startedFrom !== undefined && present?.toString() !== startedFrom;
+    const isOthers = startedFrom !== undefined && (present?.toString() ?? '') !== startedFrom;
     if (isOthers && present?.toString() !== content) return false;
     await replaceDocument(path, content);
     return true;

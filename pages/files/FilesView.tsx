@@ -65,7 +65,8 @@ export function FilesView({
   const isEditable = file !== null && canBeSaved(project.id, file);
   const isReadOnly = !projectCapabilities(project.id).editFiles || file?.isReadOnly === true;
   const [mode, chooseMode] = useViewMode(file?.path ?? '', isReadOnly);
-  const status = useAutosave(file, draft, isEditable);
+  const isChangedOnDisk = file !== null && pendingPath === file.path;
+  const status = useAutosave(file, draft, isEditable, isChangedOnDisk);
   useKeptPlace(viewer, file?.path ?? '', mode);
 
   // The tab that was left has its text saved. The one that is shown kept its document meanwhile, and
@@ -111,7 +112,7 @@ export function FilesView({
           viewer={viewer}
         />
         {file?.isReadOnly && <ReadOnlyChip />}
-        {isEditable && <FileChips status={status} isChangedOnDisk={pendingPath === file.path} />}
+        {isEditable && <FileChips status={status} isChangedOnDisk={isChangedOnDisk} />}
         <FileTree
           projectId={project.id}
           width={treeWidth}

@@ -25,6 +25,8 @@ export const SourceEditor = memo(function SourceEditor({
   onSelect,
 }: SourceEditorProps) {
   const area = useRef<HTMLTextAreaElement>(null);
+  /** As it came from outside: its line breaks come back even when everything was deleted in between. */
+  const source = useRef(text);
   const last = useRef(text);
   const change = useRef(onChange);
   change.current = onChange;
@@ -35,7 +37,7 @@ export const SourceEditor = memo(function SourceEditor({
     if (!area.current || !hasTyped.current) return;
     hasTyped.current = false;
     clearTimeout(pause.current);
-    const now = inSourceForm(last.current, area.current.value);
+    const now = inSourceForm(source.current, area.current.value);
     if (now === last.current) return;
     last.current = now;
     change.current(now);
@@ -58,6 +60,7 @@ export const SourceEditor = memo(function SourceEditor({
   useEffect(() => {
     // Its own text coming back would move the caret and end what an input method composes.
     if (!area.current || text === last.current) return;
+    source.current = text;
     last.current = text;
     hasTyped.current = false;
     area.current.value = editableText(text);

@@ -3,7 +3,23 @@ import { errorText } from '../stores/errorText';
 import type { Draft } from '../stores/rightPanelTabs';
 import { toast } from '../stores/toastStore';
 import { forgetSaved, keepDraft } from './keptDrafts';
-import { saveDraft } from './saveDraft';
+import { type SaveOutcome, saveDraft } from './saveDraft';
+
+/**
+ * Saves what was typed into a document that is no longer open. Where the file has been moved or deleted
+ * meanwhile it is written anew: nobody would ever open it again and find the words.
+ */
+export async function saveLeftDraft(projectId: string, draft: Draft): Promise<SaveOutcome> {
+  const outcome = await saveDraft(projectId, draft);
+  const { selectedFile, draftFileContent } = draft;
+  if (outcome.kind !== 'changed on disk' || !selectedFile) return outcome;
+  const missing = { ...selectedFile, content: '' };
+  const again = await saveDraft(projectId, { selectedFile: missing, draftFileContent });
+  if (again.kind === 'saved') {
+    toast.warning(`「${baseName(missing.path)}」已被移走或删除，你刚写的内容已存回原处。`, 0);
+  }
+  return again;
+}
 
 /**
  * The author turns away from a document: what is not saved yet is saved now. Where that may not or
@@ -16,7 +32,7 @@ export async function leaveDocument(
 ): Promise<void> {
   const isKept = keepDraft(projectId, draft);
   try {
-    const outcome = await saveDraft(projectId, draft);
+    const outcome = await saveLeftDraft(projectId, draft);
     if (outcome.kind !== 'saved') return;
     forgetSaved(projectId, outcome.file);
     onSaved();

@@ -3,7 +3,15 @@ import { errorText } from '../stores/errorText';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
 import { toast } from '../stores/toastStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
-import { forgetDraft, forgetSaved, keepDraft, keptDraft } from './keptDrafts';
+import {
+  forgetDraft,
+  forgetSaved,
+  keepDraft,
+  keptDraft,
+  keptDrafts,
+  renewKeptDraft,
+} from './keptDrafts';
+import { saveLeftDraft } from './leaveDocument';
 import { canBeSaved, type SaveOutcome, saveDraft } from './saveDraft';
 import { collectTyping } from './typing';
 
@@ -19,6 +27,8 @@ const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'fi
  * tab, or the last time.
  */
 export function showDocument(projectId: string, file: OpenFile): void {
+  // It may be this very file that the author is typing into.
+  collectTyping();
   const kept = keptDraft(projectId, file);
   const typed = drafts().find(
     (tab) => tab.selectedFile?.path === file.path && hasUnsavedDraft(tab),
@@ -46,8 +56,9 @@ export async function followDisk(): Promise<void> {
   if (!projectId || !opened || !canBeSaved(projectId, opened)) return;
   const file = await bridge.readFile(projectId, opened.path);
   collectTyping();
-  // Saved or left meanwhile: what was read is not the news.
-  if (workspace().selectedFile !== opened || !isShown(projectId, opened.path)) return;
+  if (!isShown(projectId, opened.path)) return;
+  // Saved meanwhile: what was read is not the news.
+  if (workspace().selectedFile !== opened) return followDisk();
   const isChanged = file.content !== opened.content;
   const isTyped = hasUnsavedDraft(workspace());
   if (isChanged && !isTyped) workspace().reloadOpenFile(file);
@@ -59,11 +70,17 @@ async function save(
   draft: Draft,
   options?: Parameters<typeof saveDraft>[2],
 ): Promise<SaveOutcome> {
+  renewKeptDraft(projectId, draft);
   const outcome = await saveDraft(projectId, draft, options);
   const path = draft.selectedFile?.path ?? '';
   if (outcome.kind === 'saved') {
     workspace().followSaves();
     forgetSaved(projectId, outcome.file);
+  }
+  if (outcome.kind === 'changed on disk' && workspace().selectedProjectId === projectId) {
+    // It may stand unsaved for hours, and the power may fail.
+    const tab = drafts().find(({ selectedFile }) => selectedFile?.path === path);
+    if (tab) keepDraft(projectId, tab);
   }
   if (outcome.kind !== 'nothing to save' && isShown(projectId, path)) {
     workspace().setPendingDiskFilePath(outcome.kind === 'saved' ? null : path);
@@ -81,18 +98,32 @@ export async function saveDocument(options?: {
   return save(selectedProjectId, { selectedFile, draftFileContent }, options);
 }
 
+/** What was typed into documents that are no longer open, and could not be saved at the time. */
+async function saveLeftDrafts(projectId: string): Promise<void> {
+  const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
+  const left = keptDrafts(projectId).filter(({ selectedFile }) => !isOpen.has(selectedFile?.path));
+  await Promise.all(
+    left.map(async (draft) => {
+      // The author has been told when it was left, and is asked when the document is opened again.
+      const outcome = await saveLeftDraft(projectId, draft).catch(() => undefined);
+      if (outcome?.kind === 'saved') forgetSaved(projectId, outcome.file);
+    }),
+  );
+}
+
 /** Writes every document that the author has typed into: the agent shall read what the author sees. */
 export async function flushEdits(): Promise<void> {
   collectTyping();
   const projectId = workspace().selectedProjectId;
   if (!projectId) return;
-  await Promise.all(
-    drafts().map((tab) =>
+  await Promise.all([
+    saveLeftDrafts(projectId),
+    ...drafts().map((tab) =>
       save(projectId, tab).catch((error) =>
         toast.error(`「${tab.title}」没有保存：${errorText(error)}`, 0),
       ),
     ),
-  );
+  ]);
 }
 
 /** With the page everything in it ends: what is not saved yet is kept for the next time. */

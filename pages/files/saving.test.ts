@@ -12,7 +12,8 @@ vi.mock('../bridge/bridge', () => {
       },
       async writeFile(_projectId: string, path: string, content: string, startedFrom?: string) {
         await moment();
-        if (startedFrom !== undefined && disk.get(path) !== startedFrom) return false;
+        const isOthers = startedFrom !== undefined && (disk.get(path) ?? '') !== startedFrom;
+        if (isOthers && disk.get(path) !== content) return false;
         disk.set(path, content);
         return true;
       },
@@ -22,8 +23,16 @@ vi.mock('../bridge/bridge', () => {
 });
 
 const entries = new Map<string, string>();
+let endPage = () => {};
 vi.stubGlobal('window', {
+  addEventListener: (_event: string, listener: () => void) => {
+    endPage = listener;
+  },
   localStorage: {
+    get length() {
+      return entries.size;
+    },
+    key: (index: number) => [...entries.keys()][index] ?? null,
     getItem: (key: string) => entries.get(key) ?? null,
     setItem: (key: string, text: string) => void entries.set(key, text),
     removeItem: (key: string) => void entries.delete(key),
@@ -31,15 +40,20 @@ vi.stubGlobal('window', {
 });
 
 const { useWorkspaceStore } = await import('../stores/workspaceStore');
-const { flushEdits, followDisk, loadFromDisk, saveDocument, showDocument } = await import(
-  './openDocument'
-);
+const { flushEdits, followDisk, keepDraftsWhenPageEnds, loadFromDisk, saveDocument, showDocument } =
+  await import('./openDocument');
+keepDraftsWhenPageEnds();
 
 const CHAPTER = '正文/第一章.md';
 const workspace = () => useWorkspaceStore.getState();
 const type = (text: string) => workspace().setDraftFileContent(text);
 const open = async (path = CHAPTER) =>
   showDocument('雾渡', { path, content: disk.get(path) ?? '' });
+/** The window is closed, and opened with the same project. */
+const reload = () => {
+  endPage();
+  useWorkspaceStore.setState({ ...useWorkspaceStore.getInitialState(), selectedProjectId: '雾渡' });
+};
 const quiet = () => new Promise((resolve) => setTimeout(resolve, 10));
 
 beforeEach(async () => {
@@ -110,6 +124,38 @@ describe('while the author types, the agent writes to the same file', () => {
   });
 });
 
+describe('the window closes on an unsaved text', () => {
+  beforeEach(() => {
+    type('雾起。');
+    reload();
+  });
+
+  test('which comes back, and does not come back once more after it was written on', async () => {
+    await open();
+    expect(workspace().draftFileContent).toBe('雾起。');
+    type('雾起。船来。');
+    await saveDocument();
+    reload();
+    await open();
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: null,
+      draftFileContent: '雾起。船来。',
+    });
+  });
+
+  test('which is in the file before the agent reads it', async () => {
+    await flushEdits();
+    expect(disk.get(CHAPTER)).toBe('雾起。');
+    expect(entries.size).toBe(0);
+  });
+
+  test('which is written anew where the file has been moved meanwhile', async () => {
+    disk.delete(CHAPTER);
+    await flushEdits();
+    expect(disk.get(CHAPTER)).toBe('雾起。');
+  });
+});
+
 test.each([
   ['another file', () => open('正文/第二章.md')],
   ['another project', () => workspace().setSelectedProjectId('别的')],
@@ -160,6 +206,8 @@ test('a deleted file leaves every tab and is not written again', async () => {
 });
 
 test('whatever the author and the agent do, no word of either is lost', async () => {
+  const authors: string[] = [];
+  const agents: string[] = [];
   for (let seed = 1; seed <= 15; seed += 1) {
     let state = seed * 7919;
     const pick = (count: number) => {
@@ -167,19 +215,18 @@ test('whatever the author and the agent do, no word of either is lost', async ()
       return Math.floor((state / 2147483648) * count);
     };
     const paths = [CHAPTER, '正文/第二章.md'];
-    const [authors, agents]: string[][] = [[], []];
     const history: string[] = [];
     const steps = [
       () => {
         const { rightPanelTab, selectedFile, draftFileContent } = workspace();
         if (rightPanelTab !== 'files' || !selectedFile) return;
-        authors?.push(`我${authors.length}。`);
-        type(draftFileContent + authors?.at(-1));
+        authors.push(`我${authors.length}。`);
+        type(draftFileContent + authors.at(-1));
       },
       () => {
         const path = paths[pick(2)] ?? '';
-        agents?.push(`它${agents.length}。`);
-        disk.set(path, `${disk.get(path)}${agents?.at(-1)}`);
+        agents.push(`它${agents.length}。`);
+        disk.set(path, `${disk.get(path)}${agents.at(-1)}`);
       },
       () => void saveDocument(),
       () => void followDisk(),
@@ -198,6 +245,7 @@ test('whatever the author and the agent do, no word of either is lost', async ()
         if (workspace().selectedProjectId === '雾渡') showDocument('雾渡', file);
       },
       () => workspace().setSelectedProjectId(pick(2) ? '雾渡' : '别的'),
+      reload,
       quiet,
     ];
     for (let step = 0; step < 40; step += 1) {
@@ -212,9 +260,14 @@ test('whatever the author and the agent do, no word of either is lost', async ()
     const files = [...disk.values()].join();
     const everywhere = [files, ...entries.values(), ...drafts].join();
     const lost = [
-      ...(agents ?? []).filter((word) => !files.includes(word)),
-      ...(authors ?? []).filter((word) => !everywhere.includes(word)),
+      ...agents.filter((word) => !files.includes(word)),
+      ...authors.filter((word) => !everywhere.includes(word)),
     ];
     expect(lost, `seed ${seed}: ${history.join(' ')}`).toEqual([]);
+    // What is offered back is more than the file has, or it would only hide the newer text.
+    const idle = [...entries.values()].filter((entry) =>
+      authors.every((word) => files.includes(word) || !entry.includes(word)),
+    );
+    expect(idle, `seed ${seed}: ${history.join(' ')}`).toEqual([]);
   }
 });

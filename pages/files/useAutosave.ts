@@ -13,8 +13,14 @@ const [idle, pending, saving, saved] = (['idle', 'pending', 'saving', 'saved'] a
 ) as [SaveStatus, SaveStatus, SaveStatus, SaveStatus];
 
 /** Saves the open document once the author pauses, and tells how that went. */
-export function useAutosave(file: OpenFile | null, draft: string, isEditable: boolean): SaveStatus {
+export function useAutosave(
+  file: OpenFile | null,
+  draft: string,
+  isEditable: boolean,
+  isChangedOnDisk: boolean,
+): SaveStatus {
   const [status, setStatus] = useState<SaveStatus>(idle);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what could not be saved before now may be.
   useEffect(() => {
     if (!isEditable || !file) return setStatus(idle);
     if (file.content === draft) return setStatus(saved);
@@ -33,6 +39,6 @@ export function useAutosave(file: OpenFile | null, draft: string, isEditable: bo
       isLatest = false;
       clearTimeout(pause);
     };
-  }, [file, draft, isEditable]);
+  }, [file, draft, isEditable, isChangedOnDisk]);
   return status;
 }

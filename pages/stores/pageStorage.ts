@@ -9,6 +9,15 @@ export function readEntry(key: string): string | null {
   }
 }
 
+export function entryKeys(): readonly string[] {
+  try {
+    const kept = storage();
+    return Array.from({ length: kept?.length ?? 0 }, (_, index) => kept?.key(index) ?? '');
+  } catch {
+    return [];
+  }
+}
+
 /** Answers whether the text is kept: the storage of a page may be full. */
 export function tryWriteEntry(key: string, text: string): boolean {
   try {
