@@ -3,18 +3,14 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { isRecord } from '../../../shared/jsonValues';
-import { desktop } from '../../desktop/port';
 import { readJsonFile, writeJsonFile } from '../../jsonFiles';
+import { brokerFolder, brokersFolder } from '../brokers/brokerFolder';
+import { profileRoot } from '../codex/instructions';
 import { endProcessTree, endWithHost, killAll } from '../codex/processTree';
 
 const execute = promisify(execFile);
 const MOST_OUTPUT = 64 * 1024 * 1024;
 
-const userFolder = (name: string) => join(desktop.app.getPath('userData'), name);
-
-/** What the host keeps of a run on disk only while it is at work. */
-const brokersFolder = () => userFolder('codex-brokers');
-export const brokerFolder = (runId: string): string => join(brokersFolder(), runId);
 const processFile = (runId: string) => join(brokerFolder(runId), 'process.json');
 
 /** The agent programs at work now, by run. */
@@ -63,7 +59,7 @@ async function findOrphans(): Promise<number[]> {
   const { stdout } = await execute('ps', [...options, '-o', 'pid=,args='], {
     maxBuffer: MOST_OUTPUT,
   }).catch(() => ({ stdout: '' }));
-  const home = ` HOME=${userFolder('codex')}/`;
+  const home = ` HOME=${profileRoot()}/`;
   return stdout
     .split('\n')
     .filter((line) => line.includes(home))

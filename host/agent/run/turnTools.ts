@@ -4,11 +4,11 @@ import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { readProjectSite, updateProjectSite } from '../../projects/domain/siteTools';
 import { startAskUserToolBroker } from '../brokers/askUserBroker';
+import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';
 import { createBusinessCodexTools } from '../tools/codexBusinessTools';
 import { startCodexTools } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
-import { brokerFolder } from './leftoverAgents';
 import { isHiddenBranch } from './runInput';
 
 interface TurnToolsInput {

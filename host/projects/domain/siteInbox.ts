@@ -2,14 +2,13 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import { desktop } from '../../desktop/port';
+import { brokerFolder } from '../../agent/brokers/brokerFolder';
 import { readJsonFile, writeJsonFile } from '../../jsonFiles';
 
 const RUN_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 /** Where a run's reports on the archive wait for the end of its round. */
-export const siteInboxFolder = (runId: string): string =>
-  join(desktop.app.getPath('userData'), 'codex-brokers', runId, 'site');
+export const siteInboxFolder = (runId: string): string => join(brokerFolder(runId), 'site');
 
 const inboxFile = (folder: string, runId: string) => join(folder, `${runId}.json`);
 
