@@ -1,11 +1,10 @@
-const tails = new Map<string, Promise<unknown>>();
+const tails = new Map<unknown, Promise<unknown>>();
 
 /**
- * Those who change one thing take turns, in the order in which they came; one that fails does not
- * stop the next. A file is named by its path. Asking for a turn inside one of the same thing waits
- * for ever.
+ * Those who change one thing, such as the file of a path, take turns in the order in which they
+ * came; one that fails does not stop the next. Asking for the same thing inside a turn waits for ever.
  */
-export function inTurn<T>(thing: string, change: () => Promise<T>): Promise<T> {
+export function inTurn<T>(thing: unknown, change: () => Promise<T>): Promise<T> {
   const result = (tails.get(thing) ?? Promise.resolve()).then(change);
   const tail = result
     .catch(() => {})

@@ -1,4 +1,5 @@
 import { conversationKey } from '../../../shared/conversationKey';
+import { inTurn } from '../../../shared/inTurn';
 import type {
   ConversationQueueCommand,
   ConversationQueueSnapshot,
@@ -34,7 +35,6 @@ const runIdOf = ({ id, input }: QueuedMessage) => input.clientRunId ?? id;
  */
 export class ConversationQueue {
   private state?: ConversationQueueState;
-  private tail: Promise<unknown> = Promise.resolve();
   /** The conversations that this process is working on. */
   private readonly active = new Set<string>();
   private readonly cancelled = new Set<string>();
@@ -51,7 +51,7 @@ export class ConversationQueue {
     work: (state: ConversationQueueState) => ConversationQueueState,
     { notify = true, hasHappened = false } = {},
   ): Promise<ConversationQueueState> {
-    const result = this.tail.then(async () => {
+    return inTurn(this, async () => {
       const next = work(this.state ?? (await this.load()));
       if (hasHappened) this.state = next;
       if (notify) await this.storage.write(next);
@@ -59,8 +59,6 @@ export class ConversationQueue {
       if (notify) this.storage.changed();
       return next;
     });
-    this.tail = result.catch(() => {});
-    return result;
   }
 
   private async load(): Promise<ConversationQueueState> {
