@@ -140,13 +140,18 @@ function heedKey(event: KeyboardEvent, askAndWait: (message: SyncMessage) => str
   event.stopImmediatePropagation();
 }
 
+interface HeldDrop {
+  readonly event: DragEvent;
+  readonly target: EventTarget | null;
+  readonly files: readonly File[];
+}
+
 /**
  * A page may ask for the path of a dropped file at once, but only the host can tell it. So a drop
  * is held until the host has named the paths, and is then sent again.
  */
 function holdDrops(tell: (message: PageMessage) => void) {
-  const held = new Map<number, { readonly event: DragEvent; readonly files: readonly File[] }>();
-  const target = new Map<number, EventTarget | null>();
+  const held = new Map<number, HeldDrop>();
   const paths = new Map<string, string>();
   const keyOf = (file: File) => `${file.name}\n${file.size}\n${file.lastModified}`;
   let lastId = 0;
@@ -159,8 +164,8 @@ function holdDrops(tell: (message: PageMessage) => void) {
       event.preventDefault();
       event.stopImmediatePropagation();
       const id = ++lastId;
-      held.set(id, { event, files });
-      target.set(id, event.target);
+      // The event itself forgets its target once it has passed.
+      held.set(id, { event, target: event.target, files });
       tell({ kind: 'drop', id, count: files.length });
     },
     true,
@@ -186,9 +191,8 @@ function holdDrops(tell: (message: PageMessage) => void) {
         clientX,
         clientY,
       };
-      (target.get(id) ?? document).dispatchEvent(new DragEvent('drop', again));
+      (drop.target ?? document).dispatchEvent(new DragEvent('drop', again));
       held.delete(id);
-      target.delete(id);
     },
   };
 }
