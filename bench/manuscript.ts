@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { existsSync, readdirSync } from 'node:fs';
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
+import { codexBinaryPath, toolsOf } from '../host/agent/codex/binaryPath';
 import { detectProjectFileChanges } from '../host/workspace/fileChanges';
 import { searchProjectFiles } from '../host/workspace/projectSearch';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from '../host/workspace/snapshots';
@@ -16,21 +16,6 @@ const RUNS = 9;
 const RARE = '鹮';
 
 const run = promisify(execFile);
-
-/** The search program that comes with the agent. */
-function ripgrep(): string {
-  const vendor = join(
-    'node_modules',
-    '@openai',
-    `codex-${process.platform}-${process.arch}`,
-    'vendor',
-  );
-  const program = readdirSync(vendor)
-    .flatMap((target) => ['codex-path', 'path'].map((folder) => join(vendor, target, folder, 'rg')))
-    .find((path) => existsSync(path));
-  if (!program) throw new Error(`${vendor} 里没有 rg`);
-  return program;
-}
 
 /** A long work on the disk: what a run adds before and after it, and how fast a word is found. */
 export async function manuscript(): Promise<readonly Figure[]> {
@@ -69,7 +54,7 @@ export async function manuscript(): Promise<readonly Figure[]> {
       if (hits.length !== 1) throw new Error(`找到 ${hits.length} 处`);
     }),
   );
-  const rg = ripgrep();
+  const rg = join(toolsOf(codexBinaryPath()), 'rg');
   const grep = await medianOf(RUNS, () => timeOf(() => run(rg, [RARE, folderPath])));
 
   console.error(

@@ -8,11 +8,13 @@ export const isDev = process.env.INKLOOM_DESKTOP_DEV === '1' || !desktop.app.isP
 /** The folder of the host's own code files, from which the bridge script and the icons are found. */
 export const hostCodeFolder = dirname(fileURLToPath(import.meta.url));
 
+/** What an installed program brings along beside its own code. */
+export const resourcesFolder = (): string =>
+  (process as { resourcesPath?: string }).resourcesPath ?? '';
+
 /** Where files lie that other programs read, the built-in skills among them. */
 export const appRootPath = (): string =>
-  isDev
-    ? desktop.app.getAppPath()
-    : join((process as { resourcesPath?: string }).resourcesPath ?? '', 'app.asar.unpacked');
+  isDev ? desktop.app.getAppPath() : join(resourcesFolder(), 'app.asar.unpacked');
 
 export const localPageFile = (): string => join(desktop.app.getAppPath(), 'dist', 'index.html');
 export const localPageAddress = (): string => pathToFileURL(localPageFile()).href;

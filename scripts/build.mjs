@@ -8,15 +8,8 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { createRequire } from 'node:module';
-import { dirname, join } from 'node:path';
-
-/** The agent program's package for this machine, a dependency of the program's own package. */
-const agentProgramFolder = () => {
-  const program = createRequire(import.meta.url).resolve('@openai/codex/package.json');
-  const name = `@openai/codex-${process.platform}-${process.arch}/package.json`;
-  return dirname(createRequire(program).resolve(name));
-};
+import { join } from 'node:path';
+import { programPackage } from '../host/agent/codex/programPackage.mjs';
 
 /**
  * Host, bridge and service are bundled by esbuild, the pages by Vite; each only when one of its
@@ -69,7 +62,7 @@ const parts = {
       const unpacked = join(root, 'out', 'resources', 'app.asar.unpacked');
       if (!existsSync(unpacked)) symlinkSync(root, unpacked, 'junction');
       const program = join(root, 'out', 'resources', 'codex');
-      if (!existsSync(program)) symlinkSync(agentProgramFolder(), program, 'junction');
+      if (!existsSync(program)) symlinkSync(programPackage(), program, 'junction');
     },
   },
   service: {

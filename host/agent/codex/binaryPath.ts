@@ -1,6 +1,6 @@
-import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import { isDev } from '../../paths';
+import { isDev, resourcesFolder } from '../../paths';
+import { programPackage } from './programPackage.mjs';
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'apple-darwin',
@@ -14,17 +14,10 @@ export function binaryIn(root: string, platform = process.platform, arch = proce
   return join(root, 'vendor', triple, 'bin', platform === 'win32' ? 'codex.exe' : 'codex');
 }
 
-/** The package for this machine is a dependency of the program's own package, not of ours. */
-function packageFolder(): string {
-  const program = createRequire(import.meta.url).resolve('@openai/codex/package.json');
-  const name = `@openai/codex-${process.platform}-${process.arch}/package.json`;
-  return dirname(createRequire(program).resolve(name));
-}
-
 /** Fails in development when the package for this machine is not installed. */
 export const codexBinaryPath = (): string =>
-  binaryIn(
-    isDev
-      ? packageFolder()
-      : join((process as { resourcesPath?: string }).resourcesPath ?? '', 'codex'),
-  );
+  binaryIn(isDev ? programPackage() : join(resourcesFolder(), 'codex'));
+
+/** The folder of the tools that come with the agent program, its search among them. */
+export const toolsOf = (binaryPath: string): string =>
+  join(dirname(dirname(binaryPath)), 'codex-path');

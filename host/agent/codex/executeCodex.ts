@@ -1,5 +1,6 @@
-import { delimiter, dirname, join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import type { JsonRecord } from '../../../shared/jsonValues';
+import { toolsOf } from './binaryPath';
 import { codexConfig, type ModelConfig, modelCatalogue } from './codexConfig';
 import { prepareHome } from './codexHome';
 import {
@@ -49,9 +50,8 @@ function windowsVariables(home: string): Record<string, string> {
 export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResult> {
   const { home, binaryPath, token, model, signal } = input;
   const commands = await prepareHome(home, modelCatalogue(model, input.modelConfig));
-  const shippedTools = join(dirname(dirname(binaryPath)), 'codex-path');
   const commandEnv = {
-    PATH: [commands, shippedTools, process.env.PATH || '/usr/bin:/bin'].join(delimiter),
+    PATH: [commands, toolsOf(binaryPath), process.env.PATH || '/usr/bin:/bin'].join(delimiter),
     HOME: home,
     USERPROFILE: home,
     ...windowsVariables(home),
