@@ -1,13 +1,14 @@
 import { randomBytes } from 'node:crypto';
 import { Hono } from 'hono';
 import { createMiddleware } from 'hono/factory';
-import { isRecord, type JsonRecord, textOf } from '../shared/jsonValues';
+import { type JsonRecord, textOf } from '../shared/jsonValues';
 import { RUN_TOKEN_PREFIX } from '../shared/records/aiAccess';
-import { bearerToken, requireSession, type SignedIn } from './accounts';
 import { askLanguageModel, type LanguageModel } from './languageModel';
 import { chargeRun, pointsOf } from './ledger';
 import { accessFor, modelCatalog } from './models';
 import { refuse } from './refusal';
+import { readRecord } from './requestRecord';
+import { bearerToken, requireSession, type SignedIn } from './sessions';
 import type { Account, ServiceRun, Store } from './store';
 
 const RUN_ID = /^[\w-]{1,128}$/;
@@ -84,8 +85,7 @@ export const aiRunRoutes = (store: Store, leases: Leases, model: LanguageModel |
     .use(requireSession(store))
     // Called for every turn of the agent, so one run comes several times.
     .post('/runs', async (c) => {
-      const body: unknown = await c.req.json();
-      const request = isRecord(body) ? body : {};
+      const request = await readRecord(c);
       const runId = String(request.runId);
       if (!RUN_ID.test(runId)) throw refuse(422, '任务编号无效。');
       const { account } = c.var;
@@ -105,8 +105,7 @@ export const aiRunRoutes = (store: Store, leases: Leases, model: LanguageModel |
     })
     .get('/models', (c) => c.json(modelCatalog(model)))
     .post('/runs/suggestions', async (c) => {
-      const body: unknown = await c.req.json();
-      const suggestions =
-        model && isRecord(body) ? await suggest(model, body, c.req.raw.signal) : [];
+      const request = await readRecord(c);
+      const suggestions = model ? await suggest(model, request, c.req.raw.signal) : [];
       return c.json({ suggestions });
     });

@@ -1,8 +1,9 @@
 import { Hono } from 'hono';
-import { isRecord, textOf } from '../shared/jsonValues';
+import { textOf } from '../shared/jsonValues';
 import { type Leases, type OnRun, requireLease } from './aiRuns';
 import { rateText } from './aiTraces';
 import { refuse } from './refusal';
+import { readRecord } from './requestRecord';
 import { toMarkdown } from './webPage';
 
 const PAGE_TIMEOUT_MS = 20_000;
@@ -28,14 +29,12 @@ export const aiToolRoutes = (leases: Leases) =>
       throw refuse(501, '本机服务没有连接搜索引擎，不能联网搜索。');
     })
     .post('/fetch', async (c) => {
-      const body: unknown = await c.req.json();
-      const address = textOf(isRecord(body) ? body.url : undefined) ?? '';
+      const address = textOf((await readRecord(c)).url) ?? '';
       if (!/^https?:\/\//i.test(address)) throw refuse(422, '只能读取 http 或 https 网页。');
       return c.json(await readPage(address));
     })
     .on('POST', ['/detect', '/jev'], async (c) => {
-      const body: unknown = await c.req.json();
-      const text = textOf(isRecord(body) ? body.text : undefined);
+      const text = textOf((await readRecord(c)).text);
       if (!text) throw refuse(422, '请先给出要检测的文本。');
       return c.json(rateText(text));
     });

@@ -4,6 +4,7 @@ import { isRecord, type JsonRecord, listOf } from '../shared/jsonValues';
 import { type Leases, type OnRun, requireLease } from './aiRuns';
 import { askLanguageModel, type LanguageModel } from './languageModel';
 import { practiceSteps } from './practiceScript';
+import { readRecord } from './requestRecord';
 import type { ServiceRun, Store } from './store';
 import { countTokens, type ModelStep, progressOf, streamStep } from './testModel';
 
@@ -97,8 +98,7 @@ export function chatRoutes(
   }
 
   return new Hono<OnRun>().post('/', requireLease(leases), async (c) => {
-    const body: unknown = await c.req.json();
-    const request = isRecord(body) ? body : {};
+    const request = await readRecord(c);
     const { run } = c.var;
     const { signal } = c.req.raw;
     const isStream = request.stream === true;

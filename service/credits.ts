@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import type { CreditLedgerEntry, CreditRunEntry } from '../shared/records/credits';
-import { requireSession, type SignedIn } from './accounts';
 import { creditBalance, pointsOf } from './ledger';
+import { requireSession, type SignedIn } from './sessions';
 import type { ServiceRun, Store } from './store';
 
 const toRunEntry = (run: ServiceRun): CreditRunEntry => ({

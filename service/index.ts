@@ -3,21 +3,18 @@ import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { HTTPException } from 'hono/http-exception';
-import {
-  accountRoutes,
-  analyticsRoutes,
-  detectRoutes,
-  releaseRoutes,
-  reportRoutes,
-} from './account';
+import { accountRoutes } from './account';
 import { aiRunRoutes, type Leases } from './aiRuns';
 import { aiToolRoutes } from './aiTools';
 import { chatRoutes, type ModelScript } from './chatCompletions';
 import { controlRoutes, type Fault, injectFaults } from './control';
 import { creditRoutes } from './credits';
+import { detectRoutes } from './detection';
+import { releaseRoutes } from './feeds/releases';
 import { feedRoutes } from './feeds/routes';
 import type { LanguageModel } from './languageModel';
 import { chargeRun } from './ledger';
+import { analyticsRoutes, reportRoutes } from './reports';
 import { firstRewardRoutes } from './rewards';
 import { openSignInDesk, signInRoutes } from './signIn';
 import { signInPageRoutes } from './signInPage';

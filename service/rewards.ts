@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import type { FirstRewardClaim } from '../shared/records/credits';
-import { requireSession, type SignedIn } from './accounts';
 import { grantPoints } from './ledger';
+import { requireSession, type SignedIn } from './sessions';
 import type { Store } from './store';
 
 const FIRST_REWARD = { points: 200, category: 'first_reward', title: '首次登录工作台' };

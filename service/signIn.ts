@@ -1,6 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { Hono } from 'hono';
-import { isRecord, textOf } from '../shared/jsonValues';
+import { textOf } from '../shared/jsonValues';
+import { refuse } from './refusal';
+import { readRecord } from './requestRecord';
 import {
   bearerToken,
   closeSession,
@@ -8,8 +10,7 @@ import {
   renewSession,
   requireSession,
   type SignedIn,
-} from './accounts';
-import { refuse } from './refusal';
+} from './sessions';
 import type { Store } from './store';
 
 const ATTEMPT_MS = 10 * 60_000;
@@ -67,8 +68,7 @@ export type SignInDesk = ReturnType<typeof openSignInDesk>;
 export const signInRoutes = (store: Store, desk: SignInDesk, address: string) =>
   new Hono<SignedIn>()
     .post('/start', async (c) => {
-      const body: unknown = await c.req.json();
-      const { state, codeChallenge } = isRecord(body) ? body : {};
+      const { state, codeChallenge } = await readRecord(c);
       if (!KEY.test(String(state)) || !KEY.test(String(codeChallenge))) {
         throw refuse(422, '登录请求格式无效。');
       }
@@ -76,8 +76,7 @@ export const signInRoutes = (store: Store, desk: SignInDesk, address: string) =>
       return c.json({ authorizeUrl: `${address}/desktop-auth?state=${state}`, expiresAt });
     })
     .post('/exchange', async (c) => {
-      const body: unknown = await c.req.json();
-      const { state, code, codeVerifier } = isRecord(body) ? body : {};
+      const { state, code, codeVerifier } = await readRecord(c);
       const account = desk.redeem(
         textOf(state) ?? '',
         textOf(code) ?? '',
