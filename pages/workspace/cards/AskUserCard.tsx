@@ -133,6 +133,7 @@ function QuestionCard({
           key={question.id}
           question={question}
           draft={draft}
+          isNext={index > 0}
           onChange={(change) => setDraft({ ...draft, ...change })}
           onProceed={() => current && proceed()}
         />
@@ -189,11 +190,20 @@ function SubmittedCard({
 interface BodyProps {
   readonly question: AskUserQuestion;
   readonly draft: AnswerDraft;
+  /** The author is answering already, and goes on by keyboard where the question before it was. */
+  readonly isNext: boolean;
   readonly onChange: (change: Partial<AnswerDraft>) => void;
   readonly onProceed: () => void;
 }
 
-function QuestionBody({ question, draft, onChange, onProceed }: BodyProps) {
+/** Enter goes on, but not the one that only confirms a word of an input method. */
+const onEnter = (action: () => void) => (event: KeyboardEvent) => {
+  if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+  event.preventDefault();
+  action();
+};
+
+function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProps) {
   if (question.type === 'text') {
     return (
       <div className={style.text}>
@@ -206,6 +216,7 @@ function QuestionBody({ question, draft, onChange, onProceed }: BodyProps) {
           autoFocus
           value={draft.text}
           onChange={({ target }) => onChange({ mode: 'freeform', text: target.value })}
+          onKeyDown={onEnter(() => draft.text.trim() && onProceed())}
         />
         <span className="faint num">
           {draft.text.length}/{askUserTextLimit}
@@ -233,7 +244,10 @@ function QuestionBody({ question, draft, onChange, onProceed }: BodyProps) {
               className="ask-option"
               key={option.id}
               aria-pressed={isChosen(option)}
+              // biome-ignore lint/a11y/noAutofocus: the question before it had the focus.
+              autoFocus={isNext && option === question.options[0]}
               onClick={() => choose(option)}
+              onKeyDown={isChosen(option) ? onEnter(onProceed) : undefined}
             >
               {question.type === 'multiple' && (
                 // biome-ignore lint/a11y/useAriaPropsSupportedByRole: the kit ticks a box by this mark.
@@ -257,13 +271,7 @@ function QuestionBody({ question, draft, onChange, onProceed }: BodyProps) {
   );
 }
 
-function OwnWords({ draft, onChange, onProceed }: Omit<BodyProps, 'question'>) {
-  const onKeyDown = (event: KeyboardEvent) => {
-    // While a word is being composed, Enter confirms the word.
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-    event.preventDefault();
-    onProceed();
-  };
+function OwnWords({ draft, onChange, onProceed }: Omit<BodyProps, 'question' | 'isNext'>) {
   return (
     <label className="ask-other">
       其他
@@ -273,7 +281,7 @@ function OwnWords({ draft, onChange, onProceed }: Omit<BodyProps, 'question'>) {
         maxLength={askUserFreeformLimit}
         value={draft.text}
         onChange={({ target }) => onChange({ mode: 'freeform', text: target.value })}
-        onKeyDown={onKeyDown}
+        onKeyDown={onEnter(onProceed)}
       />
       <span className="faint num">
         {draft.text.length}/{askUserFreeformLimit}

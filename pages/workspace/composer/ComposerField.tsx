@@ -43,6 +43,12 @@ const isComposing = ({ nativeEvent }: KeyboardEvent) =>
   nativeEvent.isComposing || nativeEvent.keyCode === 229;
 
 /**
+ * The last call for the focus that was followed. A composer that comes back later, in the place of a
+ * question, must not take the focus from a chapter that is being written.
+ */
+let followedSignal = 0;
+
+/**
  * The editable text. The store's instruction is the truth; the field is drawn from it only when the
  * change came from elsewhere, so that the caret never jumps while the author types.
  */
@@ -114,7 +120,9 @@ export function ComposerField({
   }, [instruction, render, placeCaret]);
 
   useEffect(() => {
-    if (focusSignal > 0) placeCaret(useWorkspaceStore.getState().instruction.length);
+    if (focusSignal === followedSignal) return;
+    followedSignal = focusSignal;
+    placeCaret(useWorkspaceStore.getState().instruction.length);
   }, [focusSignal, placeCaret]);
 
   useImperativeHandle(ref, () => ({
