@@ -45,7 +45,7 @@ export async function readProjectOf(
     description,
     createdAt,
     updatedAt,
-    ...(lastConversationId ? { lastConversationId } : {}),
+    ...(lastConversationId && { lastConversationId }),
     scene,
     folderPath: await folderOf(id, index),
   };

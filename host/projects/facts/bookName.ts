@@ -46,7 +46,7 @@ export async function resolveBookName(
     name: candidates[0]?.name ?? projectName,
     sources: candidates.length > 0 ? candidates.map(({ source }) => source) : ['项目名'],
     conflict: forms.size > 1,
-    ...(oneLine ? { oneLine } : {}),
-    ...(genre ? { genre } : {}),
+    oneLine,
+    genre,
   };
 }

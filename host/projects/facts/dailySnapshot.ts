@@ -40,7 +40,7 @@ const readSnapshot = (value: unknown): Omit<DailySnapshot, 'projectId'> | null =
   const { days, milestones } = value;
   return {
     days: days.filter(isEntry),
-    ...(Array.isArray(milestones) ? { milestones: milestones.filter(isMilestone) } : {}),
+    ...(Array.isArray(milestones) && { milestones: milestones.filter(isMilestone) }),
   };
 };
 

@@ -111,7 +111,7 @@ export async function computeDramaFacts(
     shots: sumOf(of('shots'), ({ text }) => countShotRows(text)),
     reviewed: of('review').filter(({ text }) => parseReviewVerdict(text)).length,
     deliveryFiles: of('delivery').length,
-    ...(config?.delivery ? {} : { deliveryTotal: DELIVERY_TOTAL }),
+    deliveryTotal: config?.delivery ? undefined : DELIVERY_TOTAL,
     dialogueChars: sumOf(of('script'), ({ text }) => estimateDialogueChars(text)),
     roles: toDramaRolePaths(groups, config),
   };

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { beijingDateOf } from '../../../shared/calendar';
 import { newestFirst } from '../../../shared/newestFirst';
 import type { FactsChange, ProjectFacts } from '../../../shared/records/facts';
 import { writeJsonFileAtomically } from '../../jsonFiles';
@@ -34,11 +35,13 @@ function buildChanges({ recentRuns, recent }: ProjectOverview): FactsChange[] {
   return [...runs, ...milestones].sort((a, b) => newestFirst(a.at, b.at)).slice(0, CHANGES_LIMIT);
 }
 
-export function buildProjectFacts(
-  overview: ProjectOverview,
-  template: string,
-  todayWords: number,
-): ProjectFacts {
+/** The words of the day on which the work was counted. */
+export function todaysWords({ heatmap, countedAt }: ProjectOverview): number {
+  const today = beijingDateOf(countedAt);
+  return Math.max(0, heatmap.find(({ date }) => date === today)?.words ?? 0);
+}
+
+export function buildProjectFacts(overview: ProjectOverview, template: string): ProjectFacts {
   const { progress, recent, stats, phase, cycle, readiness, recentOutputs } = overview;
   const { lastActiveAt, daysSinceLastWrite } = recent;
   const facts: ProjectFacts = {
@@ -46,16 +49,16 @@ export function buildProjectFacts(
     template,
     generatedAt: overview.countedAt,
     startedAt: overview.startedAt,
-    runs: { count: recent.runCount, ...(lastActiveAt ? { lastAt: lastActiveAt } : {}) },
+    runs: { count: recent.runCount, lastAt: lastActiveAt },
     words: {
       total: progress.words,
-      today: Math.max(0, todayWords),
+      today: todaysWords(overview),
       all: progress.documentWords,
     },
     chapters: {
       count: progress.chapters,
-      ...(progress.targetChapters === undefined ? {} : { target: progress.targetChapters }),
-      ...(progress.targetWords === undefined ? {} : { wordTarget: progress.targetWords }),
+      target: progress.targetChapters,
+      wordTarget: progress.targetWords,
     },
     days: {
       active: overview.heatmap.filter(({ words, settingsOnly }) => words > 0 || settingsOnly)
@@ -63,8 +66,8 @@ export function buildProjectFacts(
       streak: recent.streakDays,
       longestStreak: recent.longestStreakDays,
     },
-    ...(lastActiveAt ? { lastActiveAt } : {}),
-    ...(daysSinceLastWrite === undefined ? {} : { daysSinceLastWrite }),
+    lastActiveAt,
+    daysSinceLastWrite,
     heatmap: overview.heatmap,
     hourBuckets: overview.hourBuckets,
     today: overview.today,
@@ -77,10 +80,10 @@ export function buildProjectFacts(
     })),
     stages: overview.stages,
     todos: overview.todos,
-    ...(phase ? { phase } : {}),
-    ...(cycle ? { cycle } : {}),
-    ...(readiness ? { readiness } : {}),
-    ...(recentOutputs ? { recentOutputs } : {}),
+    phase,
+    cycle,
+    readiness,
+    recentOutputs,
     files: { total: stats.files, counted: stats.counted, truncated: stats.truncated },
     developmentDays: {
       days: overview.developmentDays,
@@ -93,9 +96,5 @@ export function buildProjectFacts(
   return structuredClone(facts);
 }
 
-export const writeProjectFacts = (
-  overview: ProjectOverview,
-  template: string,
-  todayWords: number,
-): Promise<void> =>
-  writeFacts(overview.projectId, buildProjectFacts(overview, template, todayWords));
+export const writeProjectFacts = (overview: ProjectOverview, template: string): Promise<void> =>
+  writeFacts(overview.projectId, buildProjectFacts(overview, template));

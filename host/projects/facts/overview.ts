@@ -30,13 +30,7 @@ import { fileExists } from '../../jsonFiles';
 import { readSceneDefinition } from '../domain/sceneFile';
 import { type OverviewBook, resolveBookName } from './bookName';
 import { buildCategorySections, type CategorySection } from './categories';
-import {
-  type DailyEntry,
-  readDailySnapshot,
-  upsertDailyEntry,
-  writeDailySnapshot,
-} from './dailySnapshot';
-import { writeProjectFacts } from './factsRecord';
+import { type DailyEntry, readDailySnapshot } from './dailySnapshot';
 import {
   MAX_READ_CONCURRENCY,
   readTextFile,
@@ -46,6 +40,7 @@ import {
 import { latestOf, readRunLedger, readStateActivityTime, readStateEntryCounts } from './runLedger';
 import { buildStages } from './stages';
 import { readStateFile, type StateFileFields } from './stateFile';
+import { storeCount } from './storeCount';
 
 const IDLE_NOTICE_DAYS = 7;
 const GAP_MIN_MISSING = 3;
@@ -168,9 +163,9 @@ function readCycle(
   const volume = state.currentVolume ?? (highestNumber(paths, /卷\s*(\d+)/) || undefined);
   const last = highestNumber(chapters, /(?:ch|第)\s*0*(\d+)/i);
   const cycle = {
-    ...(volume === undefined ? {} : { volume }),
-    ...(state.currentChapter ? { chapter: state.currentChapter } : {}),
-    ...(last > 0 ? { nextChapter: `ch${String(last + 1).padStart(3, '0')}` } : {}),
+    ...(volume !== undefined && { volume }),
+    ...(state.currentChapter && { chapter: state.currentChapter }),
+    ...(last > 0 && { nextChapter: `ch${String(last + 1).padStart(3, '0')}` }),
   };
   return Object.keys(cycle).length > 0 ? cycle : undefined;
 }
@@ -198,7 +193,7 @@ export function describeActivity(
   const idleDays = daysBetweenBeijingDates(beijingDateOf(latest), today);
   return {
     lastActiveAt: new Date(latest).toISOString(),
-    ...(idleDays >= IDLE_NOTICE_DAYS ? { daysSinceLastWrite: idleDays } : {}),
+    ...(idleDays >= IDLE_NOTICE_DAYS && { daysSinceLastWrite: idleDays }),
   };
 }
 
@@ -236,7 +231,6 @@ export async function computeProjectOverview(
   );
   const latest = latestOf([...files.map(({ modifiedAt }) => modifiedAt), activityTime]);
   const { stages, todos } = buildStages(files, table.chapters);
-  const cycle = readCycle(files, state);
   const { targets } = scene;
 
   const overview: ProjectOverview = {
@@ -255,8 +249,8 @@ export async function computeProjectOverview(
       chapters: table.chapters,
       words: table.words,
       documentWords: count.documentWords,
-      ...(targets?.chapters === undefined ? {} : { targetChapters: targets.chapters }),
-      ...(targets?.words === undefined ? {} : { targetWords: targets.words }),
+      targetChapters: targets?.chapters,
+      targetWords: targets?.words,
     },
     heatmap,
     recent: {
@@ -269,27 +263,14 @@ export async function computeProjectOverview(
     sections,
     gaps: sections.filter(({ missing }) => missing >= GAP_MIN_MISSING),
     stats: { files: files.length, counted: count.counted, truncated: count.truncated },
-    ...(state.phase
-      ? { phase: { value: state.phase, ...(state.stage ? { stage: state.stage } : {}) } }
-      : {}),
-    ...(cycle ? { cycle } : {}),
-    ...(state.readiness ? { readiness: state.readiness } : {}),
-    ...(state.recentOutputs ? { recentOutputs: state.recentOutputs } : {}),
+    phase: state.phase ? { value: state.phase, stage: state.stage } : undefined,
+    cycle: readCycle(files, state),
+    readiness: state.readiness,
+    recentOutputs: state.recentOutputs,
   };
 
   // While its disk is away a work counts as empty: the numbers of the last count stay.
   if (!(await fileExists(project.folderPath))) return overview;
-  const todayWords = table.days.get(today)?.words ?? 0;
-  const entry: DailyEntry = {
-    date: today,
-    words: todayWords,
-    chapters: table.chapters,
-    changedFiles: table.changedToday,
-    runs: ledger.today.runs,
-    ...(ledger.today.wordsDelta === undefined ? {} : { wordsDelta: ledger.today.wordsDelta }),
-  };
-  const days = upsertDailyEntry(snapshot.days, entry);
-  await writeDailySnapshot({ projectId: project.id, days, milestones });
-  await writeProjectFacts(overview, scene.id, todayWords);
+  await storeCount(project, overview, table.changedToday, { days: snapshot.days, milestones });
   return overview;
 }

@@ -6,14 +6,14 @@ import { inTurn } from '../../../shared/inTurn';
 import type { ProjectFacts, RecountResult } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { fileExists, readJsonFile } from '../../jsonFiles';
-import { readSceneDefinition } from '../domain/sceneFile';
 import { readProject, requireProject } from '../projectStore';
-import { readDailySnapshot, upsertDailyEntry, writeDailySnapshot } from './dailySnapshot';
+import { readDailySnapshot } from './dailySnapshot';
 import { computeDramaFacts } from './dramaFacts';
 import { FACTS_SCHEMA_VERSION, factsPath, writeFacts, writeProjectFacts } from './factsRecord';
 import { MAX_READ_CONCURRENCY } from './folderScan';
 import { computeProjectOverview, describeActivity, type ProjectOverview } from './overview';
 import { latestOf, readRunLedger, readStateActivityTime, readStateEntryCounts } from './runLedger';
+import { storeCount } from './storeCount';
 
 /** The last overview of each novel, with the day on which it was made. */
 const overviews = new Map<string, { readonly date: string; readonly overview: ProjectOverview }>();
@@ -52,7 +52,8 @@ async function countFacts(project: ProjectRecord): Promise<ProjectFacts | null> 
   if (project.scene === 'short-drama') return countDrama(project);
   const last = lastOverviewOf(project);
   try {
-    if (last?.date === beijingDateOf(Date.now())) await storeFacts(project, last.overview);
+    if (last?.date === beijingDateOf(Date.now()))
+      await writeProjectFacts(last.overview, project.scene);
     else await countNovel(project);
   } catch {
     return null;
@@ -68,15 +69,6 @@ export async function readProjectFacts(projectId: string): Promise<ProjectFacts 
     (await read()) ??
     whileCounting(projectId, async () => (await read()) ?? (await countFacts(project)))
   );
-}
-
-const todaysWords = ({ heatmap }: ProjectOverview, today: string): number =>
-  Math.max(0, heatmap.find(({ date }) => date === today)?.words ?? 0);
-
-async function storeFacts(project: ProjectRecord, overview: ProjectOverview): Promise<void> {
-  const scene = await readSceneDefinition(project.folderPath, undefined, project.scene);
-  const today = beijingDateOf(overview.countedAt);
-  await writeProjectFacts(overview, scene.id, todaysWords(overview, today));
 }
 
 async function recount(
@@ -153,20 +145,10 @@ async function refresh(project: ProjectRecord, base: ProjectOverview): Promise<P
     },
   };
   overviews.set(project.id, { date: today, overview });
-  const { runs, wordsDelta } = ledger.today;
-  await writeDailySnapshot({
-    projectId: project.id,
-    days: upsertDailyEntry(snapshot.days, {
-      date: today,
-      words: todaysWords(overview, today),
-      chapters: base.progress.chapters,
-      changedFiles: touch.changedFilesToday,
-      runs,
-      ...(wordsDelta === undefined ? {} : { wordsDelta }),
-    }),
+  await storeCount(project, overview, touch.changedFilesToday, {
+    days: snapshot.days,
     milestones: snapshot.milestones ?? base.recent.milestones,
   });
-  await storeFacts(project, overview);
   return overview;
 }
 

@@ -177,9 +177,10 @@ function summarizeToday(
   const names = models.map((model) => (typeof model === 'string' ? model.trim() : ''));
   return {
     runs,
-    ...(summaries.length > 0
-      ? { durationMs: sumOf('durationMs'), wordsDelta: sumOf('wordsDelta') }
-      : {}),
+    ...(summaries.length > 0 && {
+      durationMs: sumOf('durationMs'),
+      wordsDelta: sumOf('wordsDelta'),
+    }),
     idleRuns: summaries.filter(({ changedFiles }) => changedFiles === 0).length,
     models: [...new Set(names.filter(Boolean))],
   };

@@ -5,7 +5,7 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import { readStateField, stripFieldScaffolding } from '../stateFields';
 import { readTextFile } from './folderScan';
 
-/** What the work's state document says; a field is there only when it has a value. */
+/** What the work's state document says. */
 export interface StateFileFields {
   readonly bookName?: string;
   readonly startedAt?: string;
@@ -103,7 +103,7 @@ export async function readStateFile(
   const volume = stripInlineComment(field('current_volume')) ?? '';
   const readiness = readReadinessSection(text);
   const recentOutputs = readRecentOutputs(text);
-  const fields: { [F in keyof StateFileFields]: StateFileFields[F] | undefined } = {
+  return {
     bookName: field('book_name'),
     startedAt: readStartDate(text, project, today),
     oneLine: field('one_line'),
@@ -115,5 +115,4 @@ export async function readStateFile(
     readiness: readiness.length > 0 ? readiness : undefined,
     recentOutputs: recentOutputs.length > 0 ? recentOutputs : undefined,
   };
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }

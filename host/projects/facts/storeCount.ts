@@ -1,0 +1,25 @@
+import { beijingDateOf } from '../../../shared/calendar';
+import type { ProjectRecord } from '../../../shared/records/project';
+import { type DailySnapshot, upsertDailyEntry, writeDailySnapshot } from './dailySnapshot';
+import { todaysWords, writeProjectFacts } from './factsRecord';
+import type { ProjectOverview } from './overview';
+
+/** Writes what a count of a novel found: the day's entry, then what every overview screen reads. */
+export async function storeCount(
+  { id, scene }: ProjectRecord,
+  overview: ProjectOverview,
+  changedFiles: number,
+  { days, milestones }: Pick<DailySnapshot, 'days' | 'milestones'>,
+): Promise<void> {
+  const { runs, wordsDelta } = overview.today;
+  const entry = {
+    date: beijingDateOf(overview.countedAt),
+    words: todaysWords(overview),
+    chapters: overview.progress.chapters,
+    changedFiles,
+    runs,
+    wordsDelta,
+  };
+  await writeDailySnapshot({ projectId: id, days: upsertDailyEntry(days, entry), milestones });
+  await writeProjectFacts(overview, scene);
+}
