@@ -5,7 +5,7 @@ const SITE_BASE_URL = withoutTrailingSlashes(
   process.env.INKLOOM_ACCOUNT_BASE_URL || MAKER_SITE_URL,
 );
 
-export const siteAddress = (path: string, query: Readonly<Record<string, string>> = {}): URL => {
+export const publicAddress = (path: string, query: Readonly<Record<string, string>> = {}): URL => {
   const address = new URL(SITE_BASE_URL + path);
   for (const [name, value] of Object.entries(query)) address.searchParams.set(name, value);
   return address;

@@ -1,6 +1,6 @@
 import { isRecord, listOf, textOf } from '../../shared/jsonValues';
 import type { LibraryBook } from '../../shared/records/feeds';
-import { readSiteJson, siteAddress } from '../publicSite';
+import { publicAddress, readSiteJson } from '../publicSite';
 
 const TIMEOUT_MS = 6000;
 const MAX_KEYWORD_LENGTH = 40;
@@ -44,6 +44,6 @@ export function searchQuery(query: string, limit = 6): Readonly<Record<string, s
 
 /** Books of the AI library; none when the site cannot be asked. */
 export async function searchLibraryBooks(query: string, limit?: number): Promise<LibraryBook[]> {
-  const address = siteAddress('/api/rank/books', searchQuery(query, limit));
+  const address = publicAddress('/api/rank/books', searchQuery(query, limit));
   return readSiteJson(address, '图书馆', TIMEOUT_MS).then(booksFrom, () => []);
 }

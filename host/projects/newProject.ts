@@ -4,8 +4,8 @@ import type { CreateProjectInput, ProjectRecord } from '../../shared/records/pro
 import { fileExists } from '../jsonFiles';
 import { writeMissingDocument } from '../workspace/documents';
 import { ensureUserWorkspace } from './dataRoots';
-import { NEW_PROJECT_DESCRIPTION } from './descriptions';
 import { ensureDramaSkeleton } from './dramaSkeleton';
+import { NEW_PROJECT_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
 import { sanitizeProjectId } from './projectId';
 import { changingProjects, initializeProjectIndex, readProjectIndex } from './projectIndex';
 import { readProject, writeProjectMetadata } from './projectStore';
@@ -16,8 +16,6 @@ import {
   projectStateRootForNewProject,
   rememberProjectStateRoot,
 } from './stateRoots';
-
-export const UNNAMED_PROJECT = '未命名项目';
 
 async function findFreeId(wanted: string, projectsPath: string): Promise<string> {
   const index = await readProjectIndex();

@@ -2,9 +2,9 @@ import { basename, join } from 'node:path';
 import type { ProjectRecord, ProjectScene } from '../../shared/records/project';
 import { desktop } from '../desktop/port';
 import { fileExists } from '../jsonFiles';
-import { OPENED_FOLDER_DESCRIPTION } from './descriptions';
 import { DRAMA_SHEET } from './dramaSkeleton';
-import { createProject, UNNAMED_PROJECT } from './newProject';
+import { createProject } from './newProject';
+import { OPENED_FOLDER_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
 import { readProjectIndex } from './projectIndex';
 import { readProject, realPathOf, requireProject } from './projectStore';
 

@@ -2,12 +2,10 @@ import { readdir } from 'node:fs/promises';
 import { newestFirst } from '../../shared/newestFirst';
 import type { ProjectRecord } from '../../shared/records/project';
 import { ensureUserWorkspace } from './dataRoots';
-import { createProjectInTurn, UNNAMED_PROJECT } from './newProject';
+import { createProjectInTurn } from './newProject';
+import { AUTO_CREATED_PROJECT_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
 import { changingProjects, initializeProjectIndex, readProjectIndex } from './projectIndex';
 import { readProjectOf } from './projectStore';
-
-/** Tells a machine that holds nothing but the first, empty project from one with works of its own. */
-export const AUTO_CREATED_PROJECT_DESCRIPTION = '默认本地项目，用于承载对话、产物和辅助资料。';
 
 async function readAllProjects(): Promise<ProjectRecord[]> {
   const index = await readProjectIndex();

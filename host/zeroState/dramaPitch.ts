@@ -1,7 +1,7 @@
 import { DRAMA_PITCH_URL } from '../../shared/addresses';
 import { isRecord, listOf, textOf } from '../../shared/jsonValues';
 import type { DramaPitch, DramaPitchList } from '../../shared/records/feeds';
-import { readSiteJson, siteAddress } from '../publicSite';
+import { publicAddress, readSiteJson } from '../publicSite';
 
 const TIMEOUT_MS = 5000;
 
@@ -32,6 +32,6 @@ export function dramaPitchFrom(answer: unknown): DramaPitchList {
 
 /** Who looks for scripts of short dramas; nobody when the site cannot be asked. */
 export const listDramaPitch = (): Promise<DramaPitchList> =>
-  readSiteJson(siteAddress('/api/drama-pitch'), '征稿', TIMEOUT_MS)
+  readSiteJson(publicAddress('/api/drama-pitch'), '征稿', TIMEOUT_MS)
     .catch(() => undefined)
     .then(dramaPitchFrom);

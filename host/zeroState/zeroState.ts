@@ -7,7 +7,7 @@ import {
   type ZeroStateTask,
 } from '../../shared/records/feeds';
 import type { ProjectScene } from '../../shared/records/project';
-import { readSiteJson, siteAddress } from '../publicSite';
+import { publicAddress, readSiteJson } from '../publicSite';
 
 const TIMEOUT_MS = 5000;
 const scenes: readonly unknown[] = ['novel', 'short-drama'] satisfies ProjectScene[];
@@ -30,7 +30,7 @@ export async function getZeroStateExamples(
   task: ZeroStateTask,
 ): Promise<ZeroStateExamples> {
   if (!scenes.includes(scene) || !tasks.includes(task)) return { scene, task, examples: [] };
-  const address = siteAddress('/api/writing/zero-state', { scene, task });
+  const address = publicAddress('/api/writing/zero-state', { scene, task });
   const answer = await readSiteJson(address, '零态案例', TIMEOUT_MS);
   const examples = listOf(isRecord(answer) ? answer.examples : undefined)
     .map(exampleFrom)
@@ -50,6 +50,6 @@ function labelsFrom(answer: unknown): ZeroStateLabels {
 /** What the tasks are called for one kind of work, where the site has its own words. */
 export async function getZeroStateLabels(scene: ProjectScene): Promise<ZeroStateLabels> {
   if (!scenes.includes(scene)) return { labels: {} };
-  const address = siteAddress('/api/writing/zero-state/labels', { scene });
+  const address = publicAddress('/api/writing/zero-state/labels', { scene });
   return readSiteJson(address, '零态名称', TIMEOUT_MS).then(labelsFrom, () => ({ labels: {} }));
 }

@@ -14,7 +14,7 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import { defaultSceneDefinition } from '../../../shared/scenes';
 import { isMissing, readJsonFile } from '../../jsonFiles';
 import { decodeDocument } from '../../workspace/documents';
-import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../descriptions';
+import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../placeholders';
 import { readStateField } from '../stateFields';
 import { buildProjectBinding, pageFolder } from './bindings';
 import { chapterOrder, parseByFile } from './chapters';
