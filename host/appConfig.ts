@@ -1,4 +1,4 @@
-import { MAKER_SITE_URL } from '../shared/addresses';
+import { MAKER_SITE_URL, parseAddress } from '../shared/addresses';
 import { isRecord } from '../shared/jsonValues';
 import type { AppConfig, AppConfigValue } from '../shared/records/shell';
 import { ACCOUNT_BASE_URL } from './addresses';
@@ -22,12 +22,8 @@ const isPlain = (value: unknown): value is AppConfigValue =>
 /** The first address that is there counts, even when it is no good: then the web site's root does. */
 function linkAddress(...candidates: readonly unknown[]): string {
   const first = candidates.find((candidate) => candidate !== undefined && candidate !== null);
-  try {
-    const url = new URL(String(first).trim());
-    return ['http:', 'https:'].includes(url.protocol) ? url.href : MAKER_SITE_URL;
-  } catch {
-    return MAKER_SITE_URL;
-  }
+  const url = parseAddress(String(first).trim());
+  return url && ['http:', 'https:'].includes(url.protocol) ? url.href : MAKER_SITE_URL;
 }
 
 export function normalizeAppConfig(answer: unknown, development: boolean): AppConfig {

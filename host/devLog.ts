@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { parseAddress } from '../shared/addresses';
 import type {
   DevLogEntry,
   DevLogInput,
@@ -121,11 +122,8 @@ export function getDevLogStatus(): DevLogStatus {
 /** An address as the log may hold it. */
 export function originAndPath(address: string | undefined): string | undefined {
   if (address === undefined) return undefined;
-  try {
-    const { origin, protocol, pathname } = new URL(address);
-    if (protocol === 'file:') return `file://${pathname}`;
-    return origin === 'null' ? protocol : origin + pathname;
-  } catch {
-    return '[invalid-url]';
-  }
+  const url = parseAddress(address);
+  if (!url) return '[invalid-url]';
+  if (url.protocol === 'file:') return `file://${url.pathname}`;
+  return url.origin === 'null' ? url.protocol : url.origin + url.pathname;
 }

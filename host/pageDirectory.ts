@@ -1,15 +1,7 @@
-import { DESKTOP_UI_URL, DEVELOPMENT_ORIGIN } from '../shared/addresses';
+import { DESKTOP_UI_URL, DEVELOPMENT_ORIGIN, parseAddress } from '../shared/addresses';
 import { isDev, localPageAddress } from './paths';
 
 const LOCAL_PAGES = ['local', 'file', '0', 'false'];
-
-function parse(address: string): URL | undefined {
-  try {
-    return new URL(address);
-  } catch {
-    return undefined;
-  }
-}
 
 /** The remote page directory that a setting names; none when it chooses the local pages. */
 export function desktopUiUrl(configured: string | undefined): string | undefined {
@@ -42,8 +34,8 @@ export const remoteDirectory = resolveRemoteDirectory();
 
 /** Whether an address lies inside a directory. */
 export function trustedUiUrl(value: string, base: string): boolean {
-  const address = parse(value);
-  const directory = parse(base);
+  const address = parseAddress(value);
+  const directory = parseAddress(base);
   return (
     address !== undefined &&
     directory !== undefined &&
@@ -58,7 +50,7 @@ export function trustedUiUrl(value: string, base: string): boolean {
 
 /** Whether the page at this address came with the program. */
 export function isOwnPage(address: string): boolean {
-  const url = parse(address);
+  const url = parseAddress(address);
   if (!url) return false;
   if (isDev) return url.origin === DEVELOPMENT_ORIGIN;
   url.hash = '';

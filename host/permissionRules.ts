@@ -1,4 +1,4 @@
-import { DEVELOPMENT_ORIGIN } from '../shared/addresses';
+import { DEVELOPMENT_ORIGIN, parseAddress } from '../shared/addresses';
 import { desktop, type Page, type Window } from './desktop/port';
 import { remoteDirectory } from './pageDirectory';
 import { isDev } from './paths';
@@ -13,13 +13,7 @@ interface MediaQuestion {
   readonly requestingUrl: string | undefined;
 }
 
-function originOf(address: string | undefined): string | undefined {
-  try {
-    return address ? new URL(address).origin : undefined;
-  } catch {
-    return undefined;
-  }
-}
+const originOf = (address = '') => parseAddress(address)?.origin;
 
 /** Our own pages may listen through the microphone, for dictation, and nothing else. */
 export function mayRecordAudio(

@@ -2,9 +2,6 @@
 export const MAKER_ACCOUNT_URL = 'https://account.inkloom.example';
 export const MAKER_SITE_URL = 'https://www.inkloom.example/';
 
-/** Ready for a path to follow. */
-export const withoutTrailingSlashes = (address: string): string => address.replace(/\/+$/, '');
-
 /** The remote page directory of packaged builds. */
 export const DESKTOP_UI_URL = `${MAKER_SITE_URL}desktop/`;
 
@@ -13,3 +10,15 @@ export const DEVELOPMENT_ORIGIN = 'http://127.0.0.1:5178';
 
 /** The maker's page of editors who look for scripts. */
 export const DRAMA_PITCH_URL = 'https://daily.inkloom.example/pitch';
+
+/** None for a text that is no address. */
+export function parseAddress(address: string): URL | undefined {
+  try {
+    return new URL(address);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Ready for a path to follow. */
+export const withoutTrailingSlashes = (address: string): string => address.replace(/\/+$/, '');

@@ -1,4 +1,4 @@
-import { withoutTrailingSlashes } from '../../shared/addresses';
+import { parseAddress, withoutTrailingSlashes } from '../../shared/addresses';
 
 const MAX_MODEL_LENGTH = 256;
 const MAX_KEY_LENGTH = 8192;
@@ -8,20 +8,13 @@ const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 /** Breaks of a line would end the header or the field that the text goes into. */
 const isOneLine = (text: string) => !/[\r\n\0]/.test(text);
 
-const parseAddress = (text: string): URL => {
-  try {
-    return new URL(text);
-  } catch {
-    throw new Error('自定义网关地址格式不正确。');
-  }
-};
-
 /** The root address of an endpoint, in the one form in which it is kept. */
 export function normalizeBaseUrl(value: string, isDev: boolean): string {
   const text = value.trim();
   if (!text) throw new Error('请填写自定义网关地址。');
-  const { protocol, hostname, username, password, search, hash, origin, pathname } =
-    parseAddress(text);
+  const address = parseAddress(text);
+  if (!address) throw new Error('自定义网关地址格式不正确。');
+  const { protocol, hostname, username, password, search, hash, origin, pathname } = address;
   if (username || password) throw new Error('自定义网关地址不能包含用户名或密码。');
   if (search || hash) throw new Error('自定义网关地址不能包含查询参数或锚点。');
   const isLocal = isDev && protocol === 'http:' && LOOPBACK_HOSTS.includes(hostname);

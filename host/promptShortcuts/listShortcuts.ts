@@ -1,4 +1,4 @@
-import { MAKER_SITE_URL } from '../../shared/addresses';
+import { MAKER_SITE_URL, parseAddress } from '../../shared/addresses';
 import type { PromptShortcut } from '../../shared/records/feeds';
 import { readSiteJson } from '../publicSite';
 import { promptShortcutsFrom } from './shortcutRecords';
@@ -10,7 +10,7 @@ const shortcutsAddress = (
 ).trim();
 
 function addressForDesktop(): URL | string {
-  const url = URL.canParse(shortcutsAddress) ? new URL(shortcutsAddress) : undefined;
+  const url = parseAddress(shortcutsAddress);
   url?.searchParams.set('target', 'pc');
   return url ?? shortcutsAddress;
 }
