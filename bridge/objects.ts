@@ -103,7 +103,7 @@ function accountHost(surroundings: BridgeSurroundings): InkloomAccountHost {
   };
 }
 
-export function createBridgeObjects(
+function createBridgeObjects(
   surroundings: BridgeSurroundings,
   info: BootstrapAnswer,
 ): BridgeObjects {

@@ -62,7 +62,7 @@ function mentionAt(text: string, start: number, paths: readonly string[]): Menti
 }
 
 /**
- * The tokens of a message, in order. A sign counts at the start of the text or after white space.
+ * The tokens of a message, in order; a sign counts at the start of the text or after white space.
  * The project's own paths decide where a file token ends, since names may hold blanks.
  */
 export function findMentions(text: string, projectPaths: readonly string[] = []): Mention[] {

@@ -93,9 +93,9 @@ async function stop(child: ChildProcess, ended: Promise<unknown>): Promise<void>
 }
 
 /**
- * Runs the agent program for one turn and hands on its events as they come. An abort ends the
- * program, every command that it started, and the sequence. The program's own client library is not
- * used: a program that ends before it has read its prompt takes the whole host down there.
+ * Runs the agent program for one turn and hands on its events as they come; an abort ends it with
+ * every command that it started. Its own client library would take the whole host down with a
+ * program that ends before it has read its prompt.
  */
 export async function* runCodexProgram(input: CodexProgramInput): AsyncGenerator<ThreadEvent> {
   const { binaryPath, env, prompt, signal } = input;

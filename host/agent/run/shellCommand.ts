@@ -5,7 +5,7 @@ const OPTION = /^-(?:l?c|NoProfile|Command)$/i;
 const ENCODING_LINE = /^try \{ \[Console\]::OutputEncoding=.*\n/;
 
 /** The words of a command line as a POSIX shell reads them; undefined when a quote stays open. */
-export function splitShellWords(command: string): string[] | undefined {
+function splitShellWords(command: string): string[] | undefined {
   const words: string[] = [];
   let word: string | undefined;
   let quote = '';

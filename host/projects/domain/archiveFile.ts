@@ -19,7 +19,7 @@ export async function readProjectDomain(projectId: string): Promise<ProjectDomai
 
 /**
  * The only way to a new archive file: one change after the other, each built on what is stored. Null
- * leaves the file as it is. A file that cannot be read ends the change.
+ * leaves the file as it is, and one that cannot be read ends the change.
  */
 export function changeProjectDomain(
   projectId: string,
