@@ -15,7 +15,7 @@ import { LocalAiBridge, localAiBridge } from '../host/agent/relay/localAiBridge'
 import { toolServer } from '../host/agent/tools/codexTools';
 import { startService } from '../scripts/service.mjs';
 import type { Figure } from './index';
-import { middleOf, timeOf } from './median';
+import { middleOf, timeOf } from './measure';
 
 const RUNS = 11;
 const CHUNKS = 300;

@@ -1,4 +1,3 @@
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { novelDocuments, writeDocuments } from '../e2e/sampleWorks';
 import {
   applyProjectSiteUpdateFromRun,
@@ -8,7 +7,7 @@ import { readProjectDomain } from '../host/projects/domain/archiveFile';
 import { createProject } from '../host/projects/newProject';
 import './home';
 import type { Figure } from './index';
-import { medianOf, middleOf } from './median';
+import { longestHold, medianOf, middleOf, timeOf } from './measure';
 
 const CHAPTERS = 3000;
 const RUNS = 9;
@@ -19,23 +18,20 @@ export async function archive(): Promise<readonly Figure[]> {
   await writeDocuments(folderPath, novelDocuments(CHAPTERS));
 
   const holds: number[] = [];
-  const timeOf = async (work: () => Promise<unknown>): Promise<number> => {
-    const delay = monitorEventLoopDelay({ resolution: 1 });
-    delay.enable();
-    const begin = performance.now();
-    await work();
-    const time = performance.now() - begin;
-    delay.disable();
-    holds.push(delay.max / 1e6);
-    return time;
-  };
-  const rebuilt = await medianOf(RUNS, () => timeOf(() => rescanProjectDomain(id)));
+  const measure = (work: () => Promise<unknown>) =>
+    medianOf(RUNS, async () => {
+      let time = 0;
+      const hold = await longestHold(async () => {
+        time = await timeOf(work);
+      });
+      holds.push(hold);
+      return time;
+    });
+  const rebuilt = await measure(() => rescanProjectDomain(id));
   const report = JSON.stringify({
     edits: [{ path: `/archive/manuscript/chapterIndex[${CHAPTERS}]/status`, value: 'writing' }],
   });
-  const updated = await medianOf(RUNS, () =>
-    timeOf(() => applyProjectSiteUpdateFromRun(id, '', report)),
-  );
+  const updated = await measure(() => applyProjectSiteUpdateFromRun(id, '', report));
   const index = (await readProjectDomain(id)).domain?.archive.manuscript?.chapterIndex;
   if (index?.at(-1)?.status !== 'writing') throw new Error('档案没有跟上');
 

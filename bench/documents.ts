@@ -2,7 +2,7 @@ import { chromium, type Page } from 'playwright-core';
 import { keyTime } from '../e2e/keyTime';
 import { startWorkbench } from '../e2e/workbench';
 import type { Figure } from './index';
-import { medianOf } from './median';
+import { medianOf } from './measure';
 
 const OPENINGS = 5;
 const PARAGRAPH =

@@ -1,7 +1,6 @@
 import { execFile } from 'node:child_process';
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { promisify } from 'node:util';
 import { codexBinaryPath, toolsOf } from '../host/agent/codex/binaryPath';
 import { detectProjectFileChanges } from '../host/workspace/fileChanges';
@@ -9,7 +8,7 @@ import { searchProjectFiles } from '../host/workspace/projectSearch';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from '../host/workspace/snapshots';
 import type { Figure } from './index';
 import { layLongWork } from './longWork';
-import { medianOf, middleOf, timeOf } from './median';
+import { longestHold, medianOf, middleOf, timeOf } from './measure';
 
 const CHANGED = 30;
 const RUNS = 9;
@@ -26,21 +25,20 @@ export async function manuscript(): Promise<readonly Figure[]> {
 
   const holds: number[] = [];
   const snapshots = await medianOf(RUNS, async () => {
-    const delay = monitorEventLoopDelay({ resolution: 1 });
-    delay.enable();
-    let before: ProjectFileSnapshot = new Map();
-    const first = await timeOf(async () => {
-      before = await snapshotProjectFiles(project);
+    let time = 0;
+    const hold = await longestHold(async () => {
+      let before: ProjectFileSnapshot = new Map();
+      time += await timeOf(async () => {
+        before = await snapshotProjectFiles(project);
+      });
+      for (const path of paths.slice(0, CHANGED)) await appendFile(path, '他停了笔。\n');
+      time += await timeOf(async () => {
+        const changes = await detectProjectFileChanges(project, before);
+        if (changes.length !== CHANGED) throw new Error(`找到 ${changes.length} 处改动`);
+      });
     });
-    for (const path of paths.slice(0, CHANGED)) await appendFile(path, '他停了笔。\n');
-    let changes: readonly unknown[] = [];
-    const second = await timeOf(async () => {
-      changes = await detectProjectFileChanges(project, before);
-    });
-    delay.disable();
-    if (changes.length !== CHANGED) throw new Error(`找到 ${changes.length} 处改动`);
-    holds.push(delay.max / 1e6);
-    return first + second;
+    holds.push(hold);
+    return time;
   });
   const sums = await medianOf(RUNS, () =>
     timeOf(async () => {

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import type { Figure } from './index';
-import { medianOf } from './median';
+import { medianOf } from './measure';
 
 const RUNS = 7;
 
