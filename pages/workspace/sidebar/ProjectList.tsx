@@ -154,6 +154,7 @@ export function ProjectList() {
             renderConversation={renderConversation(project)}
           />
         ))}
+        {listed.length === 0 && <p className="side-row faint">暂无项目</p>}
       </section>
     </>
   );
