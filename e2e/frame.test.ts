@@ -114,6 +114,19 @@ test('a dialog is opened, used and left by keys alone, and gives the focus back'
   await expect.poll(focusedName).toBe('新建标签页');
 });
 
+test('who chooses something by mouse while writing writes on in the same place', async () => {
+  const field = page.getByRole('textbox', { name: '任务指令' });
+  await field.click();
+  await page.keyboard.type('灯旧');
+  await page.keyboard.press('ArrowLeft');
+  await page.getByRole('button', { name: '写作专家' }).click();
+  await page.getByRole('menuitemradio', { name: '自由模式' }).click();
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await page.keyboard.type('要');
+  expect(await field.innerText()).toBe('灯要旧');
+  await field.fill('');
+});
+
 test('a question keeps what was typed until it is answered', async () => {
   const projectId = await page.evaluate(async () => {
     const [project] = (await window.quenda?.listProjects()) ?? [];

@@ -1,8 +1,9 @@
 import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
-import { type CSSProperties, type ReactNode, useRef } from 'react';
+import type { CSSProperties, ReactNode } from 'react';
 import { classes } from './classes';
 import { Icon } from './Icon';
+import { useReturnedFocus } from './returnedFocus';
 
 export interface DialogProps {
   readonly open: boolean;
@@ -19,21 +20,6 @@ export interface DialogProps {
   /** No close button, and neither Escape nor a click outside closes it. */
   readonly isBlocking?: boolean;
   readonly hasCloseButton?: boolean;
-}
-
-/** What a dialog does with the focus when it closes: it goes back to where it was. */
-export function useReturnedFocus(isOpen: boolean): (event: Event) => void {
-  const focusedBefore = useRef<Element>(null);
-  const wasOpen = useRef(false);
-  if (isOpen !== wasOpen.current) {
-    wasOpen.current = isOpen;
-    // Here and not in an effect: a field with autofocus takes the focus before any effect runs.
-    if (isOpen) focusedBefore.current = document.activeElement;
-  }
-  return (event) => {
-    event.preventDefault();
-    if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus();
-  };
 }
 
 /** A modal dialog. It holds the focus while it is open, and gives it back to where it was. */

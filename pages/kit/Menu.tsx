@@ -1,9 +1,18 @@
 import { Check, type LucideIcon } from 'lucide-react';
 import { DropdownMenu as AtButton, ContextMenu as AtPointer } from 'radix-ui';
-import { createContext, type ReactElement, type ReactNode, use, useMemo, useRef } from 'react';
+import {
+  createContext,
+  type ReactElement,
+  type ReactNode,
+  use,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { classes } from './classes';
 import { Icon } from './Icon';
 import { HoverCard } from './Popover';
+import { useReturnedFocus } from './returnedFocus';
 
 interface MenuKind {
   /** Both kinds have the same parts under the same names. */
@@ -61,8 +70,17 @@ export function Menu({
   onOpenChange,
 }: MenuProps) {
   const { kind, runChosen } = useChoice(AtButton);
+  const [isOpen, setIsOpen] = useState(false);
+  // Who writes, and chooses something by mouse, writes on.
+  const returnFocus = useReturnedFocus(isOpen);
   return (
-    <AtButton.Root onOpenChange={onOpenChange}>
+    <AtButton.Root
+      open={isOpen}
+      onOpenChange={(open) => {
+        setIsOpen(open);
+        onOpenChange?.(open);
+      }}
+    >
       <AtButton.Trigger asChild>{trigger}</AtButton.Trigger>
       <AtButton.Portal>
         <AtButton.Content
@@ -71,7 +89,10 @@ export function Menu({
           side={side}
           sideOffset={6}
           collisionPadding={8}
-          onCloseAutoFocus={runChosen}
+          onCloseAutoFocus={(event) => {
+            returnFocus(event);
+            runChosen();
+          }}
         >
           <MenuKindContext value={kind}>{children}</MenuKindContext>
         </AtButton.Content>
