@@ -22,17 +22,6 @@ const OVERLAY = {
 
 let mainWindow: Window | undefined;
 
-interface KeyInput {
-  readonly type: string;
-  readonly key: string;
-  readonly code?: string;
-  readonly isAutoRepeat: boolean;
-  readonly control: boolean;
-  readonly shift: boolean;
-  readonly alt: boolean;
-  readonly meta: boolean;
-}
-
 const frameOptions = (): Electron.BrowserWindowConstructorOptions => {
   if (process.platform === 'darwin') {
     return { titleBarStyle: 'hidden', trafficLightPosition: { x: 16, y: 16 } };
@@ -43,10 +32,10 @@ const frameOptions = (): Electron.BrowserWindowConstructorOptions => {
   return {};
 };
 
-const isReloadKey = ({ key, control, meta }: KeyInput) =>
+const isReloadKey = ({ key, control, meta }: Electron.Input) =>
   key === 'F5' || ((control || meta) && key.toLowerCase() === 'r');
 
-const isDevToolsKey = ({ key, code, control, shift, alt, meta }: KeyInput) => {
+const isDevToolsKey = ({ key, code, control, shift, alt, meta }: Electron.Input) => {
   if (key === 'F12') return true;
   const isI = code === 'KeyI' || key.toLowerCase() === 'i';
   return isI && (process.platform === 'darwin' ? meta && alt : control && shift);
@@ -54,7 +43,7 @@ const isDevToolsKey = ({ key, code, control, shift, alt, meta }: KeyInput) => {
 
 /** The keys that never reach the page: reloading is the page's to allow, the tools are ours. */
 function installShellKeys({ webContents }: Window): void {
-  webContents.on('before-input-event', (event: Electron.Event, input: KeyInput) => {
+  webContents.on('before-input-event', (event: Electron.Event, input: Electron.Input) => {
     if (isReloadKey(input)) {
       event.preventDefault();
       if (input.type === 'keyDown' && !input.isAutoRepeat) {

@@ -1,5 +1,5 @@
 import type { CharacterVisuals } from '../characterGraph';
-import type { DomainView } from '../pageViews';
+import { DOMAIN_VIEW_PAGE_IDS, type DomainView } from '../pageViews';
 import type { ProjectBinding } from '../scenes';
 import type { ProjectScene } from './project';
 
@@ -201,16 +201,7 @@ export interface ProjectArchive {
   };
 }
 
-export const TODO_PAGES = [
-  'overview',
-  'settings',
-  'characters',
-  'plot',
-  'manuscript',
-  'episodes',
-  'script',
-  'shots',
-] as const;
+export const TODO_PAGES = [...DOMAIN_VIEW_PAGE_IDS, 'episodes', 'script', 'shots'] as const;
 
 export type TodoPage = (typeof TODO_PAGES)[number];
 

@@ -28,16 +28,10 @@ export type SyncMessage =
   | { readonly kind: 'send'; readonly channel: string }
   | { readonly kind: 'key'; readonly input: KeyInput };
 
-export interface KeyInput {
-  readonly type: 'keyDown';
-  readonly key: string;
-  readonly code: string;
-  readonly isAutoRepeat: boolean;
-  readonly control: boolean;
-  readonly shift: boolean;
-  readonly alt: boolean;
-  readonly meta: boolean;
-}
+type KeyInput = Pick<
+  Electron.Input,
+  'type' | 'key' | 'code' | 'isAutoRepeat' | 'control' | 'shift' | 'alt' | 'meta'
+>;
 
 /** Host to page. */
 export type HostMessage =

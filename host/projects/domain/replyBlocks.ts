@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '../../../shared/jsonValues';
+import { ARCHIVE_PAGE_KEYS } from './agentResult';
 
 /** What marks the fenced block in which the agent reports on the archive. */
 export const PROJECT_SITE_BLOCK_INFO = 'inkloom-project-site';
@@ -10,10 +11,7 @@ const PROJECT_SITE_TOP_LEVEL_KEYS = [
   'view',
   'todos',
   'cover',
-  'settings',
-  'characters',
-  'plot',
-  'manuscript',
+  ...ARCHIVE_PAGE_KEYS,
 ];
 
 const FENCE = '```';
