@@ -1,5 +1,5 @@
-import { byCodeUnits } from '../shared/codeUnits';
 import type { SceneDefinition } from '../shared/scenes';
+import { byCodeUnits } from '../shared/sorting';
 import { withComparableNumbers } from './numerals';
 
 export { countWords as countChapterWords } from '../shared/wordCounts';

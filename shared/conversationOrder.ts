@@ -1,5 +1,5 @@
-import { newestFirst } from './newestFirst';
 import type { ConversationRecord } from './records/conversation';
+import { newestFirst } from './sorting';
 
 /** Pinned conversations first, the last pinned one at the top; then by their last change. */
 export const sortConversations = (list: readonly ConversationRecord[]): ConversationRecord[] =>

@@ -1,5 +1,5 @@
-import { byName } from './nameOrder';
 import { baseName, normalizeRelativePath } from './paths';
+import { byName } from './sorting';
 
 /** What a text file of a short drama is for. The order decides every tie. */
 export const DRAMA_ROLE_ORDER = [

@@ -1,9 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { MAX_EXPERT_SKILLS } from '../../shared/expertLimits';
 import { inTurn } from '../../shared/inTurn';
 import { isRecord, listOf } from '../../shared/jsonValues';
-import type { ExpertRecord, LocalExpertInput, SkillBinding } from '../../shared/records/expert';
+import {
+  type ExpertRecord,
+  type LocalExpertInput,
+  MAX_EXPERT_SKILLS,
+  type SkillBinding,
+} from '../../shared/records/expert';
 import type { AgentRunInput } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
 import { readIfPresent, writeJsonFileAtomically } from '../jsonFiles';

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
-import { newestFirst } from '../../shared/newestFirst';
 import type { ProjectRecord } from '../../shared/records/project';
+import { newestFirst } from '../../shared/sorting';
 import { ensureUserWorkspace } from './dataRoots';
 import { createProjectInTurn } from './newProject';
 import { AUTO_CREATED_PROJECT_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';

@@ -2,10 +2,10 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { modelTracePush, runChannels } from '../../bridge/channels/agent';
 import { mapWithConcurrency } from '../../shared/concurrency';
-import { newestFirst } from '../../shared/newestFirst';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunArtifact } from '../../shared/records/run';
 import type { PushedRunEvent, RunEvent } from '../../shared/records/runEvent';
+import { newestFirst } from '../../shared/sorting';
 import {
   appendJsonLine,
   readIntactJsonLines,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { byName } from '../../shared/nameOrder';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
+import { byName } from '../../shared/sorting';
 import { createBreather } from '../breathe';
 import { diffText } from './diffText';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';

@@ -12,6 +12,7 @@ import {
   cancelMessage,
   claimMessage,
   discardMessages,
+  findMessage,
   findRun,
   pauseEveryConversation,
   queueOf,
@@ -89,7 +90,7 @@ export class ConversationQueue {
     const claimed = await this.transaction((state) =>
       claimMessage(state, owner, id, (key) => this.active.has(key)),
     );
-    const message = queueOf(claimed, owner).messages.find((candidate) => candidate.id === id);
+    const message = findMessage(queueOf(claimed, owner).messages, id);
     if (!message) throw new Error('待发消息已不存在');
     const { input } = message;
     const runId = runIdOf(message);

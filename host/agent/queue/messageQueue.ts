@@ -20,6 +20,7 @@ import { cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { endLeftoverAgents } from '../run/leftoverAgents';
 import { startAgentRun } from '../run/startAgentRun';
 import { ConversationQueue } from './conversationQueue';
+import { findMessage } from './queueState';
 
 const queueFile = () => join(desktop.app.getPath('userData'), 'conversation-message-queue.json');
 
@@ -45,7 +46,7 @@ const hasConversation = async (projectId: string, conversationId: string | undef
 /** The files that an edited message may name. */
 async function pathsForEdit(owner: string, id: string): Promise<string[]> {
   const { messages } = await conversationQueue.command(owner, { type: 'list' });
-  const message = messages.find((candidate) => candidate.id === id);
+  const message = findMessage(messages, id);
   if (!message) return [];
   const files = await listFiles(message.input.projectId, '', false, true);
   return files.map(({ path }) => path);

@@ -65,6 +65,9 @@ const consume = (state: ConversationQueueState, owner: string, id: string) => ({
   },
 });
 
+export const findMessage = (messages: readonly QueuedMessage[], id: string) =>
+  messages.find((message) => message.id === id);
+
 const replace = (messages: readonly QueuedMessage[], id: string, change: Partial<QueuedMessage>) =>
   messages.map((message) => (message.id === id ? { ...message, ...change } : message));
 
@@ -113,7 +116,7 @@ function enqueue(state: ConversationQueueState, owner: string, input: AgentRunIn
 
 /** A message that the author may still change. */
 function requireIdle(state: ConversationQueueState, owner: string, id: string): QueuedMessage {
-  const message = queueOf(state, owner).messages.find((candidate) => candidate.id === id);
+  const message = findMessage(queueOf(state, owner).messages, id);
   if (!message) throw new Error('待发消息已不存在');
   if (message.status === 'running') throw new Error('消息已开始执行，无法编辑或删除');
   return message;
@@ -224,7 +227,7 @@ export function claimMessage(
   isActive: (key: string) => boolean,
 ): ConversationQueueState {
   const { messages, paused } = queueOf(state, owner);
-  const message = messages.find((candidate) => candidate.id === id);
+  const message = findMessage(messages, id);
   if (message?.status !== 'queued') throw new Error('消息已被处理或需要手动确认');
   const key = keyOf(message.input);
   const isRunning = Object.values(state.owners)
@@ -248,7 +251,7 @@ export function settleMessage(
   id: string,
   isDone: boolean,
 ): ConversationQueueState {
-  const message = queueOf(state, owner).messages.find((candidate) => candidate.id === id);
+  const message = findMessage(queueOf(state, owner).messages, id);
   if (!message) return state;
   if (isDone) {
     return changeQueue(consume(state, owner, id), owner, ({ messages }) => ({

@@ -1,7 +1,7 @@
 import { withComparableNumbers } from '../../../lib/numerals';
-import { byCodeUnits } from '../../../shared/codeUnits';
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../../shared/records/archive';
+import { byCodeUnits } from '../../../shared/sorting';
 import { type HeadingNode, listItems } from './headings';
 
 /** 卷一 and 第一卷 mark the same volume. */

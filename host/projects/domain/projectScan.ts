@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { byCodeUnits } from '../../../shared/codeUnits';
 import { mapWithConcurrency } from '../../../shared/concurrency';
+import { byCodeUnits } from '../../../shared/sorting';
 import { mayHoldDocuments, readEntries } from '../../workspace/folderEntries';
 
 export interface ProjectScanEntry {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { byCodeUnits } from '../../../shared/codeUnits';
 import { isRecord } from '../../../shared/jsonValues';
 import type { Milestone } from '../../../shared/milestones';
+import { byCodeUnits } from '../../../shared/sorting';
 import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
 import { projectStateRoot } from '../stateRoots';
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { beijingDateOf } from '../../../shared/calendar';
-import { newestFirst } from '../../../shared/newestFirst';
 import type { FactsChange, ProjectFacts } from '../../../shared/records/facts';
+import { newestFirst } from '../../../shared/sorting';
 import { writeJsonFileAtomically } from '../../jsonFiles';
 import { projectStateRoot } from '../stateRoots';
 import type { ProjectOverview } from './overview';

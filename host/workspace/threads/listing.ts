@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
-import { byName } from '../../../shared/nameOrder';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import { byName } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isMissing } from '../../jsonFiles';
 import { isUnfinishedDocument } from '../documents';

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { extname, join } from 'node:path';
-import { byName } from '../../../shared/nameOrder';
 import type { ProjectSearchHit } from '../../../shared/records/file';
+import { byName } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { decodeDocument, MAX_EDITABLE_BYTES } from '../documents';
 import { readShown } from './listing';

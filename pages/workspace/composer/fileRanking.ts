@@ -1,6 +1,6 @@
-import { byName } from '../../../shared/nameOrder';
 import { parentPath } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import { byName } from '../../../shared/sorting';
 
 type Entry = Pick<ProjectFileEntry, 'name' | 'path' | 'kind'>;
 
