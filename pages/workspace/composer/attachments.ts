@@ -44,6 +44,7 @@ export async function attachFiles(projectId: string, files: readonly File[]): Pr
 export async function chooseAttachments(projectId: string): Promise<void> {
   try {
     attach(await bridge.chooseExternalFiles(projectId));
+    useWorkspaceStore.getState().incrementComposerFocusSignal();
   } catch (error) {
     useConversationStore
       .getState()
