@@ -7,6 +7,7 @@ import { bindAccountWindow } from './auth/frontendAccountHost';
 import { desktop, type Window } from './desktop/port';
 import { bindDesktopUiHost, loadMainWindowContent } from './desktopUi';
 import { note, originAndPath } from './devLog';
+import { installEditingMenu } from './editingMenu';
 import { installNavigationRules, installWebviewRules } from './navigationRules';
 import { remoteDirectory } from './pageDirectory';
 import { pushTo } from './pages';
@@ -86,6 +87,7 @@ export function createWindow(): Window {
     },
   });
   installShellKeys(window);
+  installEditingMenu(window);
   note({
     scope: 'app.window',
     message: 'create',
