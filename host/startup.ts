@@ -9,8 +9,6 @@ import {
   skillRegistryChannels,
   userSkillChannels,
 } from '../bridge/channels/skills';
-import { MAKER_ACCOUNT_URL } from '../shared/addresses';
-import { ACCOUNT_BASE_URL } from './addresses';
 import { runtimeHandlers } from './agent/codex/handlers';
 import {
   conversationQueueHandlers,
@@ -19,9 +17,8 @@ import {
 } from './agent/queue/messageQueue';
 import { runHandlers } from './agent/run/handlers';
 import { endLeftoverAgents } from './agent/run/leftoverAgents';
-import { getAppConfig, openFeedback, openTutorial } from './appConfig';
 import { configureAppIcon } from './appIcon';
-import { executeApplicationMenuAction, registerApplicationMenu } from './applicationMenu';
+import { registerApplicationMenu } from './applicationMenu';
 import { accountWorkHandlers } from './auth/accountWork';
 import {
   getDesktopAuthState,
@@ -31,9 +28,9 @@ import {
 import { registerDeepLinkLifecycle } from './auth/deepLink';
 import { publishFrontendAccountCallback } from './auth/frontendAccountHost';
 import { desktop } from './desktop/port';
-import { getDevLogStatus, logDevEvent, markLatency, note } from './devLog';
+import { note } from './devLog';
 import { expertHandlers } from './experts/handlers';
-import { registerIpcHandlers, smallHandlers } from './ipcHandlers';
+import { registerIpcHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { modelGatewayHandlers } from './modelGateway/handlers';
 import { notYet } from './pages';
@@ -41,26 +38,17 @@ import { projectSiteHandlers } from './projects/domain/handlers';
 import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
+import { shellHandlers } from './shellHandlers';
 import { skillHandlers } from './skills/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
 import { feedHandlers } from './zeroState/handlers';
 
 const handlers = {
-  ...smallHandlers,
-  getAppConfig,
-  openFeedback,
-  openTutorial,
-  getDevLogStatus,
-  executeAppMenuAction: executeApplicationMenuAction,
-  logDevEvent: (input: Parameters<typeof logDevEvent>[0]) => logDevEvent(input, 'renderer'),
-  markLatency: (input: Parameters<typeof markLatency>[0]) => markLatency(input, 'renderer'),
-  openAccountManagement: () => desktop.shell.openExternal(`${MAKER_ACCOUNT_URL}/profile`),
-  getDesktopAuthState,
-  ...accountWorkHandlers,
-  openSigningClaim: () => desktop.shell.openExternal(`${ACCOUNT_BASE_URL}/claim/signing`),
-
+  ...shellHandlers,
   ...notYet(updateChannels, '自动更新'),
   ...notYet(analyticsChannels, '使用统计'),
+  getDesktopAuthState,
+  ...accountWorkHandlers,
   ...projectHandlers,
   deleteProject: async (projectId: string) => {
     await discardConversationQueue(projectId);

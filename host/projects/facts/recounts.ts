@@ -1,11 +1,14 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { projectFactsChannels } from '../../../bridge/channels/projects';
+import type { Served } from '../../../bridge/contract';
 import { beijingDateOf } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectFacts, RecountResult } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { fileExists, readJsonFile } from '../../jsonFiles';
+import type { Page } from '../../pages';
 import { readProject, requireProject } from '../projectStore';
 import { readDailySnapshot } from './dailySnapshot';
 import { computeDramaFacts } from './dramaFacts';
@@ -152,4 +155,7 @@ async function refresh(project: ProjectRecord, base: ProjectOverview): Promise<P
   return overview;
 }
 
-export const projectFactsHandlers = { getProjectFacts: readProjectFacts, recountProject };
+export const projectFactsHandlers: Served<typeof projectFactsChannels, Page> = {
+  getProjectFacts: readProjectFacts,
+  recountProject,
+};
