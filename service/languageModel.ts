@@ -15,8 +15,9 @@ const patient = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 export function languageModelOf(env: NodeJS.ProcessEnv): LanguageModel | undefined {
   const { INKLOOM_MODEL_URL: url, INKLOOM_MODEL_KEY: key = '', INKLOOM_MODEL_NAME: name } = env;
   if (!url) return undefined;
-  if (!name)
+  if (!name) {
     throw new Error('设置了 INKLOOM_MODEL_URL，还需要用 INKLOOM_MODEL_NAME 指定模型名称。');
+  }
   return { url: withoutTrailingSlashes(url).replace(/\/chat\/completions$/, ''), key, name };
 }
 

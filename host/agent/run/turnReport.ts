@@ -69,36 +69,42 @@ export function createTurnReport(run: AgentRun, mark: string) {
 
   const thought = { title: '思考', reasoningSource: 'summary' } as const;
 
-  /** An answer that was heard already keeps the id under which the page knows it. */
-  const textId = ({ id, type, text }: ItemOf<'agent_message' | 'reasoning'>) =>
-    (type === 'agent_message' && [...heard].findLast((answer) => texts.get(answer) === text)) ||
-    mark + id;
+  const sayMore = (id: string, delta: string) =>
+    run.push({ type: 'assistant-delta', messageId: id, sequence: ++sequence, delta });
+  const thinkMore = (id: string, delta: string) =>
+    run.push({ type: 'thinking-delta', itemId: id, sequence: ++sequence, delta, ...thought });
+  const thinkAnew = (id: string, text: string) =>
+    run.push({ type: 'thinking-snapshot', itemId: id, content: text, ...thought });
 
-  async function reportText(item: ItemOf<'agent_message' | 'reasoning'>, phase: Phase) {
-    const { text } = item;
-    const id = textId(item);
+  /** What a text has gained since it was last told; undefined when it begins differently now. */
+  function gainOf(id: string, text: string): string | undefined {
     const before = texts.get(id) ?? '';
     texts.set(id, text);
-    const delta = text.startsWith(before) ? text.slice(before.length) : undefined;
-    if (item.type === 'agent_message') {
-      run.active.streamedAssistantText = text;
-      if (delta === undefined)
-        run.push({ type: 'assistant-snapshot', messageId: id, content: text });
-      else if (delta) {
-        run.push({ type: 'assistant-delta', messageId: id, sequence: ++sequence, delta });
-      }
-    } else if (delta === undefined) {
-      run.push({ type: 'thinking-snapshot', itemId: id, content: text, ...thought });
-    } else if (delta) {
-      run.push({ type: 'thinking-delta', itemId: id, sequence: ++sequence, delta, ...thought });
+    return text.startsWith(before) ? text.slice(before.length) : undefined;
+  }
+
+  async function reportAnswer(item: ItemOf<'agent_message'>, phase: Phase) {
+    const { text } = item;
+    // An answer that was heard already keeps the id under which the page knows it.
+    const id = [...heard].findLast((answer) => texts.get(answer) === text) ?? mark + item.id;
+    const gain = gainOf(id, text);
+    run.active.streamedAssistantText = text;
+    if (gain === undefined) run.push({ type: 'assistant-snapshot', messageId: id, content: text });
+    else if (gain) sayMore(id, gain);
+    if (phase === 'completed' && text.trim()) {
+      await trace(id, { kind: 'text', title: '回复', text });
     }
-    if (phase !== 'completed' || !text.trim()) return;
-    await trace(
-      id,
-      item.type === 'agent_message'
-        ? { kind: 'text', title: '回复', text }
-        : { kind: 'thinking', text, ...thought },
-    );
+  }
+
+  async function reportThought(item: ItemOf<'reasoning'>, phase: Phase) {
+    const { text } = item;
+    const id = mark + item.id;
+    const gain = gainOf(id, text);
+    if (gain === undefined) thinkAnew(id, text);
+    else if (gain) thinkMore(id, gain);
+    if (phase === 'completed' && text.trim()) {
+      await trace(id, { kind: 'thinking', text, ...thought });
+    }
   }
 
   const reportFileChange = (item: ItemOf<'file_change'>, phase: Phase) =>
@@ -142,9 +148,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
     switch (item.type) {
       case 'reasoning':
         if (isThinkingLive) return;
-        return reportText(item, phase);
+        return reportThought(item, phase);
       case 'agent_message':
-        return reportText(item, phase);
+        return reportAnswer(item, phase);
       case 'file_change':
         return reportFileChange(item, phase);
       case 'todo_list':
@@ -164,16 +170,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
 
   /** The relay hears the model long before the agent program tells of it. */
   const hooks: ReasoningHooks = {
-    onDelta: async (delta, id) =>
-      run.push({
-        type: 'thinking-delta',
-        itemId: mark + id,
-        sequence: ++sequence,
-        delta,
-        ...thought,
-      }),
+    onDelta: async (delta, id) => thinkMore(mark + id, delta),
     onDone: async (text, id) => {
-      run.push({ type: 'thinking-snapshot', itemId: mark + id, content: text, ...thought });
+      thinkAnew(mark + id, text);
       await trace(mark + id, { kind: 'thinking', text, ...thought });
     },
     onAnswer: async (delta, answerId) => {
@@ -182,7 +181,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       heard.add(id);
       texts.set(id, text);
       run.active.streamedAssistantText = text;
-      run.push({ type: 'assistant-delta', messageId: id, sequence: ++sequence, delta });
+      sayMore(id, delta);
     },
   };
 

@@ -54,9 +54,9 @@ async function readStoredFacts({ id, scene }: ProjectRecord): Promise<ProjectFac
 async function countFacts(project: ProjectRecord): Promise<ProjectFacts | null> {
   if (project.scene === 'short-drama') return countDrama(project);
   const last = lastOverviewOf(project);
+  const isOfToday = last?.date === beijingDateOf(Date.now());
   try {
-    if (last?.date === beijingDateOf(Date.now()))
-      await writeProjectFacts(last.overview, project.scene);
+    if (isOfToday) await writeProjectFacts(last.overview, project.scene);
     else await countNovel(project);
   } catch {
     return null;
