@@ -11,6 +11,4 @@ export const AI_BASE_URL = process.env.INKLOOM_AI_BASE_URL
   : `${ACCOUNT_BASE_URL}/v1`;
 
 /** The only site whose sign-in page the host opens. */
-export const SIGN_IN_ORIGIN = new URL(
-  process.env.INKLOOM_AUTHORIZATION_BASE_URL ?? ACCOUNT_BASE_URL,
-).origin;
+export const SIGN_IN_SITE = process.env.INKLOOM_AUTHORIZATION_BASE_URL ?? ACCOUNT_BASE_URL;

@@ -44,7 +44,7 @@ async function startOwnService(windowOpens) {
  * @returns {Promise<void>}
  */
 async function runElectron(program) {
-  const electron = spawn(program, [root, ...args], { stdio: 'inherit' });
+  const electron = spawn(program, [root, ...process.argv.slice(2)], { stdio: 'inherit' });
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
     process.on(signal, () => electron.kill('SIGTERM'));
   }
@@ -75,7 +75,10 @@ async function launch({ parts, servePages }) {
   delete process.env.INKLOOM_MODEL_KEY;
   if (process.env.INKLOOM_PACKAGED !== '1') {
     process.env.INKLOOM_DESKTOP_DEV = '1';
-    process.env.INKLOOM_PAGE_PORT = String(portOf(await servePages(root)));
+    const port = portOf(await servePages(root));
+    // A development launch trusts one origin: the window finds it at whatever port was free. Behind
+    // a link Electron takes no switch, so this one comes first.
+    process.argv.splice(2, 0, `--host-resolver-rules=MAP 127.0.0.1:5178 127.0.0.1:${port}`);
   }
   if (shell.kind === 'electron') {
     opened();

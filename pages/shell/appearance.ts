@@ -24,11 +24,12 @@ export function useAppearance(): void {
     const apply = () => {
       const isDark = mode === 'dark' || (mode === 'system' && systemIsDark.matches);
       document.documentElement.classList.toggle('dark', isDark);
+      // The window's own buttons take their colours from the host.
+      if (window.quenda?.platform === 'win32') {
+        window.quenda.setWindowTitleBarTheme?.(mode).catch(console.error);
+      }
     };
     apply();
-    if (window.quenda?.platform === 'win32') {
-      window.quenda.setWindowTitleBarTheme?.(mode).catch(console.error);
-    }
     systemIsDark.addEventListener('change', apply);
     return () => systemIsDark.removeEventListener('change', apply);
   }, [look]);

@@ -30,7 +30,6 @@ const storage: PageStorage = {
 function startBrowser(): Browser {
   const program = process.env.INKLOOM_BROWSER;
   if (!program) throw new Error('没有指定浏览器程序，请用 npm start 启动工作台。');
-  const pagePort = process.env.INKLOOM_PAGE_PORT;
   const browser = new Browser({
     program,
     profile: join(userData, 'browser'),
@@ -40,7 +39,6 @@ function startBrowser(): Browser {
       ...args.filter((arg) => arg.startsWith('--') && !arg.startsWith('--user-data-dir=')),
       // Pages on disk load their own scripts, as they may in Electron.
       ...(isPackaged ? ['--allow-file-access-from-files'] : []),
-      ...(pagePort ? [`--host-resolver-rules=MAP 127.0.0.1:5178 127.0.0.1:${pagePort}`] : []),
     ],
   });
   // Our own pages get a microphone for dictation, and may copy: whatever is not named is refused.

@@ -102,7 +102,7 @@ const listen = (path, onSecondStart) =>
     const server = createServer((socket) => {
       let text = '';
       socket.on('error', () => {});
-      socket.on('data', (chunk) => {
+      socket.setEncoding('utf8').on('data', (chunk) => {
         text += chunk;
         if (!text.endsWith('\n')) return;
         socket.end('ok');
