@@ -37,7 +37,13 @@ import {
   type ScannedFile,
   scanProjectFolder,
 } from './folderScan';
-import { latestOf, readRunLedger, readStateActivityTime, readStateEntryCounts } from './runLedger';
+import {
+  latestOf,
+  listStateEntries,
+  readRunLedger,
+  readStateActivityTime,
+  readStateEntryCounts,
+} from './runLedger';
 import { buildStages } from './stages';
 import { readStateFile, type StateFileFields } from './stateFile';
 import { storeCount } from './storeCount';
@@ -211,10 +217,9 @@ export async function computeProjectOverview(
   ]);
   const count = await countManuscriptFiles(files);
   const table = buildDayTable(files, count.wordsByFile, snapshot.days, today);
-  const [activityTime, entryCounts, ledger, sections, book] = await Promise.all([
-    readStateActivityTime(project.id),
-    readStateEntryCounts(project.id),
-    readRunLedger(project.id, today),
+  const entries = await listStateEntries(project.id);
+  const [ledger, sections, book] = await Promise.all([
+    readRunLedger(entries, today),
     buildCategorySections(scene, files),
     resolveBookName(project.name, files, state),
   ]);
@@ -229,7 +234,10 @@ export async function computeProjectOverview(
     reachedMilestones({ chapters: table.chapters, words: table.words, volumes: 0 }),
     today,
   );
-  const latest = latestOf([...files.map(({ modifiedAt }) => modifiedAt), activityTime]);
+  const latest = latestOf([
+    ...files.map(({ modifiedAt }) => modifiedAt),
+    readStateActivityTime(entries),
+  ]);
   const { stages, todos } = buildStages(files, table.chapters);
   const { targets } = scene;
 
@@ -255,7 +263,7 @@ export async function computeProjectOverview(
     heatmap,
     recent: {
       ...describeActivity(latest, today),
-      ...entryCounts,
+      ...readStateEntryCounts(entries),
       streakDays: streaks.current,
       longestStreakDays: streaks.longest,
       milestones,

@@ -15,7 +15,13 @@ import { computeDramaFacts } from './dramaFacts';
 import { FACTS_SCHEMA_VERSION, factsPath, writeFacts, writeProjectFacts } from './factsRecord';
 import { MAX_READ_CONCURRENCY } from './folderScan';
 import { computeProjectOverview, describeActivity, type ProjectOverview } from './overview';
-import { latestOf, readRunLedger, readStateActivityTime, readStateEntryCounts } from './runLedger';
+import {
+  latestOf,
+  listStateEntries,
+  readRunLedger,
+  readStateActivityTime,
+  readStateEntryCounts,
+} from './runLedger';
 import { storeCount } from './storeCount';
 
 /** The last overview of each novel, with the day on which it was made. */
@@ -124,12 +130,11 @@ async function refresh(project: ProjectRecord, base: ProjectOverview): Promise<P
   const now = new Date();
   const today = beijingDateOf(now);
   const snapshot = await readDailySnapshot(project.id);
-  const [touch, activityTime, entryCounts, ledger] = await Promise.all([
+  const [touch, entries] = await Promise.all([
     readTopLevelTouch(project.folderPath, today),
-    readStateActivityTime(project.id),
-    readStateEntryCounts(project.id),
-    readRunLedger(project.id, today),
+    listStateEntries(project.id),
   ]);
+  const ledger = await readRunLedger(entries, today);
   const { daysSinceLastWrite: _, ...recent } = base.recent;
   const overview: ProjectOverview = {
     ...base,
@@ -143,8 +148,8 @@ async function refresh(project: ProjectRecord, base: ProjectOverview): Promise<P
     })),
     recent: {
       ...recent,
-      ...describeActivity(latestOf([touch.latest, activityTime]), today),
-      ...entryCounts,
+      ...describeActivity(latestOf([touch.latest, readStateActivityTime(entries)]), today),
+      ...readStateEntryCounts(entries),
     },
   };
   overviews.set(project.id, { date: today, overview });

@@ -11,10 +11,17 @@ import { MAX_READ_CONCURRENCY } from './folderScan';
 const RECENT_RUNS_LIMIT = 5;
 const PROMPT_MAX_LENGTH = 200;
 
-interface RunFolder {
-  readonly runId: string;
+interface StateEntry {
+  readonly name: string;
   readonly path: string;
+  readonly isFolder: boolean;
   readonly modifiedAt: number;
+}
+
+/** What is recorded of a project, listed once for all that is counted in it. */
+export interface StateEntries {
+  readonly runs: readonly StateEntry[];
+  readonly artifacts: readonly StateEntry[];
 }
 
 interface StoredInput {
@@ -28,70 +35,65 @@ interface StoredEvent {
   readonly unattributedCount?: number;
 }
 
-const modifiedAt = async (path: string): Promise<number | undefined> =>
-  (await stat(path).catch(() => undefined))?.mtimeMs;
-
-const listEntries = (path: string) => readdir(path, { withFileTypes: true }).catch(() => []);
-
-const runsFolder = (projectId: string) => join(projectStateRoot(projectId), 'runs');
-const artifactsFolder = (projectId: string) => join(projectStateRoot(projectId), 'artifacts');
-
-/** Every run folder that can be read, in listing order. */
-async function listRunFolders(projectId: string): Promise<RunFolder[]> {
-  const folder = runsFolder(projectId);
-  const entries = (await listEntries(folder)).filter(
-    (entry) => entry.isDirectory() && !entry.name.startsWith('.'),
-  );
-  const folders = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, async ({ name }) => {
-    const path = join(folder, name);
-    const time = await modifiedAt(path);
-    return time === undefined ? [] : [{ runId: name, path, modifiedAt: time }];
+/** The entries that can be looked at, in listing order. */
+async function listEntries(folder: string): Promise<StateEntry[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const found = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, async (entry) => {
+    const path = join(folder, entry.name);
+    const details = await stat(path).catch(() => undefined);
+    if (!details) return [];
+    const isFolder = entry.isDirectory();
+    return [{ name: entry.name, path, isFolder, modifiedAt: details.mtimeMs }];
   });
-  return folders.flat();
+  return found.flat();
 }
 
-async function readSummary(folder: RunFolder): Promise<RunSummary | undefined> {
-  const summary = await readJsonFile<Partial<RunSummary>>(join(folder.path, 'summary.json'));
-  const isValid =
-    typeof summary?.runId === 'string' &&
-    typeof summary.startedAt === 'string' &&
-    typeof summary.failed === 'boolean' &&
-    typeof summary.changedFiles === 'number' &&
-    typeof summary.wordsDelta === 'number';
-  return isValid ? (summary as RunSummary) : undefined;
+export async function listStateEntries(projectId: string): Promise<StateEntries> {
+  const root = projectStateRoot(projectId);
+  const [runs, artifacts] = await Promise.all([
+    listEntries(join(root, 'runs')),
+    listEntries(join(root, 'artifacts')),
+  ]);
+  return { runs, artifacts };
 }
 
-const readInput = async (folder: RunFolder) =>
+const isRun = ({ name, isFolder }: StateEntry) => isFolder && !name.startsWith('.');
+const isArtifact = ({ name, isFolder }: StateEntry) =>
+  !isFolder && !name.startsWith('.') && /\.json$/i.test(name);
+
+const isSummary = (value: Partial<RunSummary> | null): value is RunSummary =>
+  typeof value?.runId === 'string' &&
+  typeof value.startedAt === 'string' &&
+  typeof value.failed === 'boolean' &&
+  typeof value.changedFiles === 'number' &&
+  typeof value.wordsDelta === 'number';
+
+/** What was read before, by the run's folder: every new run asks for all the thousands before it. */
+const knownSummaries = new Map<
+  string,
+  { readonly modifiedAt: number; readonly summary: RunSummary }
+>();
+
+async function readSummary({ path, modifiedAt }: StateEntry): Promise<RunSummary | undefined> {
+  const known = knownSummaries.get(path);
+  if (known?.modifiedAt === modifiedAt) return known.summary;
+  const summary = await readJsonFile<Partial<RunSummary>>(join(path, 'summary.json'));
+  if (!isSummary(summary)) return undefined;
+  knownSummaries.set(path, { modifiedAt, summary });
+  return summary;
+}
+
+const readInput = async (folder: StateEntry) =>
   (await readJsonFile<StoredInput>(join(folder.path, 'input.json')))?.input;
 
-export async function readStateEntryCounts(
-  projectId: string,
-): Promise<{ readonly runCount: number; readonly artifactCount: number }> {
-  const [runs, artifacts] = await Promise.all([
-    listEntries(runsFolder(projectId)),
-    listEntries(artifactsFolder(projectId)),
-  ]);
-  const isShown = ({ name }: { readonly name: string }) => !name.startsWith('.');
-  return {
-    runCount: runs.filter((entry) => entry.isDirectory() && isShown(entry)).length,
-    artifactCount: artifacts.filter(
-      (entry) => entry.isFile() && isShown(entry) && /\.json$/i.test(entry.name),
-    ).length,
-  };
-}
+export const readStateEntryCounts = ({ runs, artifacts }: StateEntries) => ({
+  runCount: runs.filter(isRun).length,
+  artifactCount: artifacts.filter(isArtifact).length,
+});
 
 /** When the records of the project last changed. */
-export async function readStateActivityTime(projectId: string): Promise<number | undefined> {
-  const folders = [runsFolder(projectId), artifactsFolder(projectId)];
-  const times = await Promise.all(
-    folders.map(async (folder) =>
-      mapWithConcurrency(await listEntries(folder), MAX_READ_CONCURRENCY, ({ name }) =>
-        modifiedAt(join(folder, name)),
-      ),
-    ),
-  );
-  return latestOf(times.flat());
-}
+export const readStateActivityTime = ({ runs, artifacts }: StateEntries): number | undefined =>
+  latestOf([...runs, ...artifacts].map(({ modifiedAt }) => modifiedAt));
 
 export function latestOf(times: readonly (number | undefined)[]): number | undefined {
   const known = times.filter((time) => time !== undefined);
@@ -103,9 +105,14 @@ export function squashToSingleLine(raw: string, maxLength: number): string {
   return line.length > maxLength ? `${line.slice(0, maxLength)}…` : line;
 }
 
+interface Run {
+  readonly folder: StateEntry;
+  readonly summary: RunSummary | undefined;
+}
+
 /** A run without a summary, an old or a stopped one, is read from its events. */
 async function readFromEvents(
-  folder: RunFolder,
+  folder: StateEntry,
 ): Promise<Pick<RecentRun, 'startedAt' | 'failed' | 'changedFiles'>> {
   const [events, failed] = await Promise.all([
     readIntactJsonLines<StoredEvent>(join(folder.path, 'events.jsonl')).catch(() => []),
@@ -124,12 +131,12 @@ async function readFromEvents(
   };
 }
 
-async function readRecentRun(folder: RunFolder): Promise<RecentRun> {
-  const [input, summary] = await Promise.all([readInput(folder), readSummary(folder)]);
+async function readRecentRun({ folder, summary }: Run): Promise<RecentRun> {
+  const input = await readInput(folder);
   const { startedAt, failed, changedFiles } = summary ?? (await readFromEvents(folder));
   const instruction = typeof input?.instruction === 'string' ? input.instruction : '';
   const prompt = squashToSingleLine(instruction, PROMPT_MAX_LENGTH);
-  return { runId: folder.runId, startedAt, prompt, failed, changedFiles };
+  return { runId: folder.name, startedAt, prompt, failed, changedFiles };
 }
 
 export interface RunLedger {
@@ -140,30 +147,29 @@ export interface RunLedger {
   readonly runCountsByDate: ReadonlyMap<string, number>;
 }
 
-/** What the run folders tell. They are listed once, and each summary is read once. */
-export async function readRunLedger(projectId: string, today: string): Promise<RunLedger> {
-  const folders = await listRunFolders(projectId);
-  const summaries = await mapWithConcurrency(folders, MAX_READ_CONCURRENCY, readSummary);
-  const newest = [...folders].sort((a, b) => b.modifiedAt - a.modifiedAt);
-  const ofToday = folders.flatMap((folder, index) =>
-    beijingDateOf(folder.modifiedAt) === today ? [{ folder, summary: summaries[index] }] : [],
+/** What the run folders tell; each summary is read once. */
+export async function readRunLedger(
+  { runs: entries }: StateEntries,
+  today: string,
+): Promise<RunLedger> {
+  const runs = await mapWithConcurrency(
+    entries.filter(isRun),
+    MAX_READ_CONCURRENCY,
+    async (folder): Promise<Run> => ({ folder, summary: await readSummary(folder) }),
   );
+  const newest = runs.toSorted((a, b) => b.folder.modifiedAt - a.folder.modifiedAt);
+  const ofToday = runs.filter(({ folder }) => beijingDateOf(folder.modifiedAt) === today);
   const inputs = await mapWithConcurrency(ofToday, MAX_READ_CONCURRENCY, ({ folder }) =>
     readInput(folder),
   );
-  const starts = folders.map((folder, index) => summaries[index]?.startedAt ?? folder.modifiedAt);
   return {
-    recentRuns: await mapWithConcurrency(
-      newest.slice(0, RECENT_RUNS_LIMIT),
-      MAX_READ_CONCURRENCY,
-      readRecentRun,
-    ),
+    recentRuns: await Promise.all(newest.slice(0, RECENT_RUNS_LIMIT).map(readRecentRun)),
     today: summarizeToday(
       ofToday.length,
       ofToday.flatMap(({ summary }) => summary ?? []),
       inputs.map((input) => input?.model),
     ),
-    ...countStarts(starts),
+    ...countStarts(runs.map(({ folder, summary }) => summary?.startedAt ?? folder.modifiedAt)),
   };
 }
 
