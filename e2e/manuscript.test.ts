@@ -86,8 +86,11 @@ test('the agent writes to the chapter that the author is typing into', async () 
   agentWrites('雾散。');
   await chip('磁盘文件已更新').waitFor();
   await page.keyboard.press('Control+s');
-  await button('知道了').click();
+  await page.getByText(`文件已保存：${CHAPTER}`).waitFor();
   expect(onDisk()).toBe('雾浓。她说。');
+  // Who saves by key writes on.
+  await page.keyboard.insertText('桨响。');
+  await saved('雾浓。她说。桨响。');
   await chip('已自动保存').waitFor();
 });
 

@@ -19,6 +19,7 @@ import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationStore';
 import { errorText } from './errorText';
 import type { OpenFile } from './rightPanelTabs';
+import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
 
 /** A file or folder as a tree, a link or a card names it. */
@@ -93,6 +94,14 @@ function outcomeText(verb: string, { done, skipped }: ChangeOutcome): string {
 const normalizeChangePath = (path: string) => path.replaceAll('\\', '/').replace(/^(?:\.?\/)+/, '');
 
 const extensionOf = (path: string) => /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? 'unknown';
+
+let savedToast: number | undefined;
+
+/** In passing: authors save while they write, and a dialog would take the next letters. */
+function tellSaved(path: string): void {
+  if (savedToast !== undefined) toast.dismiss(savedToast);
+  savedToast = toast.success(`文件已保存：${path}`);
+}
 
 export function fileActions({ get, set }: ConversationStoreAccess): FileActions {
   const workspace = () => useWorkspaceStore.getState();
@@ -222,7 +231,7 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
         if (outcome === 'saved') {
           track('file_saved', { fileExt: extensionOf(path), result: 'success' });
         }
-        tell('文件已保存', path);
+        if (showNotice) tellSaved(path);
       } catch (error) {
         tell('保存文件失败', errorText(error));
         throw error;
