@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { withComparableNumbers } from '../../../lib/numerals';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { byName } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
@@ -13,6 +14,15 @@ export const readShown = (folder: string, includeHidden: boolean): FolderEntry[]
   readEntriesSync(folder).filter(
     ({ name }) => (includeHidden || !name.startsWith('.')) && !isUnfinishedDocument(name),
   );
+
+const NUMERALS = /(?<=第\s*)[零〇一二两三四五六七八九十百千]+(?=\s*[章回节卷部集幕场话])/g;
+
+/** As the author counts: 第二章 before 第十章, and both before 第11章. */
+export const inNameOrder = <T>(entries: readonly T[], nameOf: (entry: T) => string): T[] =>
+  entries
+    .map((entry) => ({ entry, name: withComparableNumbers(nameOf(entry), NUMERALS) }))
+    .sort((a, b) => byName(a.name, b.name))
+    .map(({ entry }) => entry);
 
 /** None for a dangling link, or a file that has just gone: the others stay. */
 function describe(root: string, path: string, name: string): Entries {
@@ -30,9 +40,10 @@ function describe(root: string, path: string, name: string): Entries {
 /** One folder, its sub-folders first. One that a work does not have yet shows as empty. */
 export function listFolder(root: string, prefix: string, includeHidden: boolean): Entries {
   try {
-    return readShown(join(root, prefix), includeHidden)
-      .flatMap(({ name }) => describe(root, prefix + name, name))
-      .sort((a, b) => byName(a.kind, b.kind) || byName(a.name, b.name));
+    const entries = readShown(join(root, prefix), includeHidden).flatMap(({ name }) =>
+      describe(root, prefix + name, name),
+    );
+    return inNameOrder(entries, ({ name }) => name).sort((a, b) => byName(a.kind, b.kind));
   } catch (error) {
     if (isMissing(error as NodeJS.ErrnoException)) return [];
     throw error;
@@ -55,4 +66,4 @@ function collect(root: string, prefix: string, includeHidden: boolean): Entries 
 
 /** Everything below a folder, by path. */
 export const listTree = (root: string, prefix: string, includeHidden: boolean): Entries =>
-  collect(root, prefix, includeHidden).toSorted((a, b) => byName(a.path, b.path));
+  inNameOrder(collect(root, prefix, includeHidden), ({ path }) => path);

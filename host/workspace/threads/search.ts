@@ -4,7 +4,7 @@ import type { ProjectSearchHit } from '../../../shared/records/file';
 import { byName } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { decodeDocument, MAX_EDITABLE_BYTES } from '../documents';
-import { readShown } from './listing';
+import { inNameOrder, readShown } from './listing';
 import { readPages } from './readPages';
 
 const SEARCHED = ['.md', '.txt', '.json', '.csv', '.tsv'];
@@ -13,7 +13,7 @@ const PREVIEW_LENGTH = 180;
 /** The author's texts in the order of the listings: what lies in sub-folders comes first. */
 export function listSearched(root: string, prefix = ''): string[] {
   try {
-    const entries = readShown(join(root, prefix), false).sort((a, b) => byName(a.name, b.name));
+    const entries = inNameOrder(readShown(join(root, prefix), false), ({ name }) => name);
     const folders = entries.filter(({ isFolder }) => isFolder);
     const files = entries.filter(({ isFolder }) => !isFolder);
     return [
