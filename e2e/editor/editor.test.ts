@@ -120,6 +120,24 @@ test('bold beside Chinese punctuation is still bold after reopening', async () =
   expect(await page.textContent('.ProseMirror strong')).toBe('“站住！”');
 });
 
+test('words with marks that come in at once, as from dictation, take nothing away', async () => {
+  await open('他说站住然后走了。\n');
+  await placeCaret('last');
+  await page.keyboard.insertText('**喊着**');
+  expect(await text()).toBe('他**喊着**说站住然后走了。\n');
+});
+
+test.each([
+  ['**站住**，他说。\n', '　　**站住**，他说。\n'],
+  ['~~站住~~，他说。\n', '　　~~站住~~，他说。\n'],
+])('an indent before %j stands outside of its marks', async (source, indented) => {
+  await open(source);
+  await placeCaret('first');
+  await page.keyboard.press('Home');
+  await page.keyboard.insertText('　　');
+  expect(await text()).toBe(indented);
+});
+
 test('half-typed pinyin is never reported', async () => {
   await open('他。\n');
   await placeCaret('last');

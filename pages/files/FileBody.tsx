@@ -8,6 +8,7 @@ import { useWorkspaceStore } from '../stores/workspaceStore';
 import { resolveProjectFileLink } from '../workspace/message/fileLinks';
 import { openLinkedFile } from '../workspace/openProjectFile';
 import { isHtmlPath, isMarkdownPath } from './addresses';
+import { editableText } from './editor/sourceForm';
 import style from './FileBody.module.css';
 import { LazyDraftMarkdownEditor } from './LazyDraftMarkdownEditor';
 import { documentImageUrl } from './preview/documentImageUrl';
@@ -93,7 +94,9 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
   if (mode === 'preview' && isHtmlPath(path)) {
     return <HtmlPreview projectId={projectId} path={path} html={draft} />;
   }
-  if (mode === 'read') return <DocumentReader text={draft} path={path} onOpenLink={openLink} />;
+  if (mode === 'read') {
+    return <DocumentReader text={editableText(draft)} path={path} onOpenLink={openLink} />;
+  }
   return (
     <>
       {isRich ? (

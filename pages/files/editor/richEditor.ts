@@ -18,8 +18,10 @@ import { Plugin, Selection } from '@milkdown/kit/prose/state';
 import { $prose, replaceAll } from '@milkdown/kit/utils';
 import type { Root } from 'mdast';
 import { addFeatures, type EditorLook } from './features';
+import { insertText } from './insertText';
 import { keepSource, type MarkdownKit, type OpenedText, type Span } from './keepSource';
 import { markdownSchema } from './markdownSchema';
+import { soundHandlers } from './markdownWriting';
 import { editableText, inSourceForm } from './sourceForm';
 
 export interface RichEditor {
@@ -110,7 +112,11 @@ function markdownKit(ctx: Ctx): MarkdownKit {
 function configure(ctx: Ctx): void {
   ctx.set(remarkGFMPlugin.options.key, { singleTilde: false, tablePipeAlign: false });
   const style = { bullet: '-', rule: '-' } as const;
-  ctx.update(remarkStringifyOptionsCtx, (options) => ({ ...options, ...style }));
+  ctx.update(remarkStringifyOptionsCtx, (options) => ({
+    ...options,
+    ...style,
+    handlers: soundHandlers(options.handlers ?? {}),
+  }));
   // A pasted picture has no file that a document could name.
   ctx.update(uploadConfig.key, (config) => ({ ...config, uploader: async () => [] }));
 }
@@ -148,6 +154,7 @@ export async function openRichEditor(
       ctx.update(editorViewOptionsCtx, (options) => ({
         ...options,
         attributes: { class: look.className, spellcheck: 'false' },
+        handleTextInput: insertText,
       })),
     )
     .use(markdownSchema.flat())

@@ -1,5 +1,6 @@
 import { type RefObject, useCallback, useEffect, useState } from 'react';
 import { clamp } from '../../stores/settingFields';
+import { editableText } from '../editor/sourceForm';
 import { type LineRange, locateSelectionLines } from './selectedLines';
 import { measureTextareaCaret, type Point } from './textareaCaret';
 
@@ -74,7 +75,7 @@ export function useSelectedPassage({
       const { clientWidth, clientHeight } = viewer.current;
       setPassage({
         content,
-        range: locateSelectionLines(text, selected.text, selected.hint),
+        range: locateSelectionLines(editableText(text), selected.text, selected.hint),
         left: clamp(selected.place.left, 112, clientWidth - 112),
         top: clamp(selected.place.top, 10, clientHeight - 72),
       });

@@ -1,0 +1,21 @@
+import type { EditorView } from '@milkdown/kit/prose/view';
+
+/**
+ * Dictation, text snippets and the like put in several letters at once. The kit's shorthand, such as
+ * `**` for bold, counts on one: given more, it takes away what stands behind them. So only the last
+ * letter is left to it.
+ */
+export function insertText(view: EditorView, from: number, to: number, text: string): boolean {
+  const last = Array.from(text).at(-1) ?? '';
+  const first = text.slice(0, text.length - last.length);
+  // An input method is still at work in the page, which must stay as it is.
+  if (!first || view.composing) return false;
+  view.dispatch(view.state.tr.insertText(first, from, to));
+  const at = from + first.length;
+  const insertLast = () => view.state.tr.insertText(last, at);
+  const isShorthand = view.someProp('handleTextInput', (handle) =>
+    handle(view, at, at, last, insertLast),
+  );
+  if (!isShorthand) view.dispatch(insertLast().scrollIntoView());
+  return true;
+}

@@ -1,0 +1,50 @@
+import type { remarkStringifyOptionsCtx } from '@milkdown/kit/core';
+import type { SliceType } from '@milkdown/kit/ctx';
+
+type Options = typeof remarkStringifyOptionsCtx extends SliceType<infer T, string> ? T : never;
+type Handlers = NonNullable<Options['handlers']>;
+type Handle = NonNullable<Handlers['strong']>;
+
+/**
+ * A mark next to a blank is none: `**　　他说**` would show its asterisks. The author's indent, and
+ * whatever else is blank at the edges, stands outside of the marks.
+ */
+const withBlanksOutside =
+  (write: Handle, length: number): Handle =>
+  (...place) => {
+    const written = write(...place);
+    const mark = written.slice(0, length);
+    const inner = written.slice(length, -length);
+    const [, before = '', words = '', after = ''] =
+      /^([^\S\n]*)(.*?)([^\S\n]*)$/s.exec(inner) ?? [];
+    return words ? [before, words, after].join(mark) : inner;
+  };
+
+const writeDeleted: Handle = (node, _parent, state, info) =>
+  `~~${state.containerPhrasing(node, { ...info, before: '~~', after: '~' })}~~`;
+
+/** A row of a table is one line: a line break in a cell is a tag there. */
+const withTagsInCells =
+  (write: Handle): Handle =>
+  (node, parent, state, info) => {
+    if (!state.stack.includes('tableCell')) return write(node, parent, state, info);
+    const lines: string[] = node.value.split('\n');
+    return lines.map((value) => write({ ...node, value }, parent, state, info)).join('<br>');
+  };
+
+const writeBreak: Handle = (_node, _parent, { stack }) => {
+  if (stack.includes('tableCell')) return '<br>';
+  return stack.includes('headingAtx') ? ' ' : '\\\n';
+};
+
+/** The kit's ways of writing text and marks, as far as they would lose what the author sees. */
+export function soundHandlers({ text, strong, emphasis, ...others }: Handlers): Handlers {
+  return {
+    ...others,
+    ...(text && { text: withTagsInCells(text) }),
+    ...(strong && { strong: withBlanksOutside(strong, 2) }),
+    ...(emphasis && { emphasis: withBlanksOutside(emphasis, 1) }),
+    break: writeBreak,
+    delete: withBlanksOutside(writeDeleted, 2),
+  };
+}
