@@ -123,7 +123,6 @@ export function conversationActions(
       // First the selection, then the sheet: the text of the conversation left behind stays there.
       workspace().setSelectedConversationId(null);
       workspace().setSelectedFile(null);
-      workspace().setSelectedArtifactId(null);
       workspace().setInstruction('');
       workspace().clearExternalReferences();
       writeState({

@@ -7,7 +7,6 @@ import type { ExpertRecord } from '../../shared/records/expert';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import type { ConversationQueueSnapshot } from '../../shared/records/messageQueue';
 import type { PetRunContext } from '../../shared/records/pet';
-import type { RunArtifact } from '../../shared/records/run';
 import type { SkillRecord, SkillSettings } from '../../shared/records/skill';
 import type { ListedProject } from '../bridge/projectOperations';
 import { type MessageActions, messageRoad } from '../workspace/run/messageActions';
@@ -47,7 +46,6 @@ interface StoredState {
   readonly pendingScrollRestoreKey: string | null;
   /** Replies whose file changes were taken back since the page was loaded. */
   readonly revertedFileChangeBatchKeys: ReadonlySet<string>;
-  readonly artifacts: readonly RunArtifact[];
   readonly files: readonly ProjectFileEntry[];
   readonly referenceFiles: readonly ProjectFileEntry[];
   readonly skills: readonly SkillRecord[];
@@ -140,7 +138,6 @@ export const useConversationStore = create<ConversationStore>()((set, get) => {
     petRunContextsByKey: {},
     pendingScrollRestoreKey: null,
     revertedFileChangeBatchKeys: new Set(),
-    artifacts: [],
     files: [],
     referenceFiles: [],
     skills: [],

@@ -108,8 +108,7 @@ export function projectActions(
     async refreshProjectData(projectId) {
       const runs = runsOf(get().runningRunTokens, projectId);
       const { showHiddenDirectories } = useSettingsStore.getState();
-      const [artifacts, list, skillConfig, skills, files, referenceFiles] = await Promise.all([
-        bridge.listProjectArtifacts(projectId),
+      const [list, skillConfig, skills, files, referenceFiles] = await Promise.all([
         bridge.listConversations(projectId),
         bridge.getSkillConfig(projectId).catch(() => null),
         bridge.listSkills(projectId).catch(() => []),
@@ -123,7 +122,6 @@ export function projectActions(
       const conversations = sortConversations(list);
       const { selectedConversationId } = workspace();
       writeState({
-        artifacts,
         conversations,
         projectConversations: { ...get().projectConversations, [projectId]: conversations },
         files,
@@ -131,7 +129,6 @@ export function projectActions(
         skillConfig,
         skills,
       });
-      workspace().setSelectedArtifactId(artifacts[0]?.id ?? null);
       const isGone =
         selectedConversationId !== null &&
         !conversations.some(({ id }) => id === selectedConversationId);
@@ -156,7 +153,6 @@ export function projectActions(
       view.setSelectedConversationId(null);
       openProjectOnSiteTab();
       view.setSelectedFile(null);
-      view.setSelectedArtifactId(null);
       view.setInstruction('');
       view.clearExternalReferences();
     },

@@ -33,7 +33,6 @@ interface ViewState extends TabState {
   readonly selectedProjectId: string | null;
   /** Null stands for the project's new conversation, which has no record yet. */
   readonly selectedConversationId: string | null;
-  readonly selectedArtifactId: string | null;
   readonly conversationMode: string;
   readonly lastConversationMode: string;
   readonly conversationComposerStateByKey: Readonly<Record<string, ComposerState>>;
@@ -54,7 +53,6 @@ interface ViewActions extends TabActions {
   /** Leaves the documents of the project before, with their text saved. */
   setSelectedProjectId(id: string | null): void;
   setSelectedConversationId(id: string | null): void;
-  setSelectedArtifactId(id: string | null): void;
   setConversationMode(mode: string): void;
   setConversationComposerState(conversationId: string | null, state: ComposerState): void;
   setInstruction(text: string): void;
@@ -115,7 +113,6 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     activePage: 'workspace',
     selectedProjectId: null,
     selectedConversationId: null,
-    selectedArtifactId: null,
     conversationMode: persisted.lastConversationMode,
     instruction: '',
     externalReferences: [],
@@ -140,7 +137,6 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       get().resetRightPanelTabs();
       set({ selectedProjectId });
     },
-    setSelectedArtifactId: (selectedArtifactId) => set({ selectedArtifactId }),
     setSelectedConversationId(selectedConversationId) {
       const state = get().conversationComposerStateByKey[keyOf(selectedConversationId) ?? ''];
       const mode = state?.conversationMode ?? get().lastConversationMode;

@@ -18,12 +18,10 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
   const words = query.trim().toLocaleLowerCase();
   const found = projects.filter(({ name }) => name.toLocaleLowerCase().includes(words));
   const choose = ({ id }: ListedProject) => {
-    const { setSelectedProjectId, setSelectedConversationId, setSelectedArtifactId } =
-      useWorkspaceStore.getState();
+    const { setSelectedProjectId, setSelectedConversationId } = useWorkspaceStore.getState();
     setIsOpen(false);
     setSelectedProjectId(id);
     setSelectedConversationId(null);
-    setSelectedArtifactId(null);
   };
   return (
     <Popover

@@ -36,7 +36,7 @@ export const changedPathsOf = (events: readonly RunEvent[] = []) =>
 
 /** Brings what became of a run into the thread: its reply, or why there is none. */
 export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => void) {
-  const { get, writeState, threads, presentation, pet, pauseReasons, currentKey } = flow;
+  const { threads, presentation, pet, pauseReasons, currentKey } = flow;
   /** The author's stop takes the token away: whatever the run still brings is then ignored. */
   const isCurrent = ({ key, id }: Run) => threads.runTokenOf(key) === id;
 
@@ -44,11 +44,6 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     const { key, project, conversationId, input } = run;
     const { content, events, failure, skillCreation } = artifact;
     const runId = artifact.runId ?? run.id;
-    if (threads.isSelected(project.id)) {
-      writeState({
-        artifacts: [artifact, ...get().artifacts.filter(({ id }) => id !== artifact.id)],
-      });
-    }
     presentation.applyAssistantSnapshot(key, content);
     presentation.finalizeAssistantMessageWhenReady(key, {
       content,
