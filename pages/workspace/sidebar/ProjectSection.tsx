@@ -100,6 +100,7 @@ export function ProjectSection({
   readonly onToggle: () => void;
   readonly renderConversation: (conversation: ConversationRecord) => ReactNode;
 }) {
+  const { createConversationForProject } = useConversationStore.getState();
   const [isExpanded, setIsExpanded] = useState(false);
   const shown = isExpanded ? conversations : conversations.slice(0, SHOWN_AT_FIRST);
   return (
@@ -108,7 +109,17 @@ export function ProjectSection({
       <div className={style.conversations} data-open={!isCollapsed} inert={isCollapsed}>
         <div>
           {shown.map(renderConversation)}
-          {conversations.length === 0 && <p className="side-row side-sub faint">暂无对话</p>}
+          {conversations.length === 0 && (
+            // A work in which nothing was said yet is entered here.
+            <button
+              type="button"
+              className="side-row side-sub faint"
+              title="新建对话"
+              onClick={() => createConversationForProject(project)}
+            >
+              暂无对话
+            </button>
+          )}
           {conversations.length > SHOWN_AT_FIRST && (
             <button
               type="button"
