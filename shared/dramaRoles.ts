@@ -1,5 +1,5 @@
 import { baseName, normalizeRelativePath } from './paths';
-import { byName } from './sorting';
+import { inNameOrder } from './sorting';
 
 /** What a text file of a short drama is for. The order decides every tie. */
 export const DRAMA_ROLE_ORDER = [
@@ -91,8 +91,8 @@ function groupFiles(
     const role = roleOf(path);
     if (role) groups[role].push({ path, name: entry.name || baseName(path) });
   }
-  for (const files of Object.values(groups)) {
-    files.sort((left, right) => byName(left.path, right.path));
+  for (const role of DRAMA_ROLE_ORDER) {
+    groups[role] = inNameOrder(groups[role], ({ path }) => path);
   }
   return groups;
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import { byName } from '../../shared/sorting';
+import { inNameOrder } from '../../shared/sorting';
 import { createBreather } from '../breathe';
 import { diffText } from './diffText';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
@@ -62,7 +62,7 @@ export async function detectProjectFileChanges(
     if (change && !isUnread(path)) changes.push(change);
     await breathe();
   }
-  return changes.sort(
-    (a, b) => ACTIONS.indexOf(a.action) - ACTIONS.indexOf(b.action) || byName(a.path, b.path),
+  return inNameOrder(changes, ({ path }) => path).sort(
+    (a, b) => ACTIONS.indexOf(a.action) - ACTIONS.indexOf(b.action),
   );
 }

@@ -1,8 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
-import { withComparableNumbers } from '../../../lib/numerals';
 import type { ProjectFileEntry } from '../../../shared/records/file';
-import { byName } from '../../../shared/sorting';
+import { byName, inNameOrder } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isMissing } from '../../jsonFiles';
 import { isUnfinishedDocument } from '../documents';
@@ -14,15 +13,6 @@ export const readShown = (folder: string, includeHidden: boolean): FolderEntry[]
   readEntriesSync(folder).filter(
     ({ name }) => (includeHidden || !name.startsWith('.')) && !isUnfinishedDocument(name),
   );
-
-const NUMERALS = /(?<=第\s*)[零〇一二两三四五六七八九十百千]+(?=\s*[章回节卷部集幕场话])/g;
-
-/** As the author counts: 第二章 before 第十章, and both before 第11章. */
-export const inNameOrder = <T>(entries: readonly T[], nameOf: (entry: T) => string): T[] =>
-  entries
-    .map((entry) => ({ entry, name: withComparableNumbers(nameOf(entry), NUMERALS) }))
-    .sort((a, b) => byName(a.name, b.name))
-    .map(({ entry }) => entry);
 
 /** None for a dangling link, or a file that has just gone: the others stay. */
 function describe(root: string, path: string, name: string): Entries {

@@ -1,10 +1,10 @@
 import { isUtf8 } from 'node:buffer';
 import { extname, join } from 'node:path';
 import type { ProjectSearchHit } from '../../../shared/records/file';
-import { byName } from '../../../shared/sorting';
+import { inNameOrder } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { decodeDocument, MAX_EDITABLE_BYTES } from '../documents';
-import { inNameOrder, readShown } from './listing';
+import { readShown } from './listing';
 import { readPages } from './readPages';
 
 const SEARCHED = ['.md', '.txt', '.json', '.csv', '.tsv'];
