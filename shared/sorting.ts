@@ -1,14 +1,13 @@
 import { withComparableNumbers } from '../lib/numerals';
 
-/**
- * Names in the order that a Chinese reader expects, 第2章 before 第10章. One collation for host and
- * pages, so that both list a work alike on every machine.
- */
-export const byName = new Intl.Collator('zh-CN', { numeric: true }).compare;
+const byName = new Intl.Collator('zh-CN', { numeric: true }).compare;
 
 const NUMERALS = /(?<=第\s*)[零〇一二两三四五六七八九十百千]+(?=\s*[章回节卷部集幕场话])/g;
 
-/** The same for names in which the author counts in words: 第二章 before 第十章 before 第11章. */
+/**
+ * By name as a Chinese reader expects, 第2章 before 第十章 before 第11章. One order for host and pages,
+ * so that both list a work alike on every machine.
+ */
 export const inNameOrder = <T>(entries: readonly T[], nameOf: (entry: T) => string): T[] =>
   entries
     .map((entry) => ({ entry, name: withComparableNumbers(nameOf(entry), NUMERALS) }))

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProjectFileEntry } from '../../../shared/records/file';
-import { byName, inNameOrder } from '../../../shared/sorting';
+import { byCodeUnits, inNameOrder } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isMissing } from '../../jsonFiles';
 import { isUnfinishedDocument } from '../documents';
@@ -33,7 +33,7 @@ export function listFolder(root: string, prefix: string, includeHidden: boolean)
     const entries = readShown(join(root, prefix), includeHidden).flatMap(({ name }) =>
       describe(root, prefix + name, name),
     );
-    return inNameOrder(entries, ({ name }) => name).sort((a, b) => byName(a.kind, b.kind));
+    return inNameOrder(entries, ({ name }) => name).sort((a, b) => byCodeUnits(a.kind, b.kind));
   } catch (error) {
     if (isMissing(error as NodeJS.ErrnoException)) return [];
     throw error;

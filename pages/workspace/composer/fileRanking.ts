@@ -1,6 +1,6 @@
 import { parentPath } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
-import { byName } from '../../../shared/sorting';
+import { inNameOrder } from '../../../shared/sorting';
 
 type Entry = Pick<ProjectFileEntry, 'name' | 'path' | 'kind'>;
 
@@ -51,12 +51,12 @@ export function rankFiles<E extends Entry>(
   query: string,
   limit: number,
 ): readonly E[] {
-  return entries
-    .flatMap((entry) => {
-      const score = scoreFileMention(entry, query);
-      return score === undefined ? [] : [{ entry, score }];
-    })
-    .sort((a, b) => a.score - b.score || byName(a.entry.path, b.entry.path))
+  const found = entries.flatMap((entry) => {
+    const score = scoreFileMention(entry, query);
+    return score === undefined ? [] : [{ entry, score }];
+  });
+  return inNameOrder(found, ({ entry }) => entry.path)
+    .sort((a, b) => a.score - b.score)
     .slice(0, limit)
     .map(({ entry }) => entry);
 }
