@@ -1,5 +1,4 @@
-import { join } from 'node:path';
-import { dramaEpisodeId, parseReviewVerdict } from '../../../lib/script';
+import { parseReviewVerdict } from '../../../lib/script';
 import {
   beijingDateFromDayNumber,
   beijingDateOf,
@@ -15,18 +14,15 @@ import {
   resolveDramaRoles,
   toDramaRolePaths,
 } from '../../../shared/dramaRoles';
-import type { DramaFacts, OverviewStage, ProjectFacts } from '../../../shared/records/facts';
+import type { DramaFacts, ProjectFacts } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { scanProjectFiles } from '../domain/projectScan';
 import { readDramaRoleConfig } from '../domain/skeleton';
-import {
-  countShotRows,
-  countStorylineEvents,
-  countTextWords,
-  estimateDialogueChars,
-} from './dramaTexts';
+import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
+import { buildDramaStages } from './dramaStages';
+import { countShotRows, estimateDialogueChars } from './dramaTexts';
 import { FACTS_SCHEMA_VERSION } from './factsRecord';
-import { MAX_READ_CONCURRENCY, readTextFile } from './folderScan';
+import { MAX_READ_CONCURRENCY } from './folderScan';
 
 /** What a complete delivery holds: notes, pitch, characters, line statistics, self-check. */
 const DELIVERY_TOTAL = 5;
@@ -42,39 +38,6 @@ const PAGE_OF_ROLE: Partial<Record<DramaRole, string>> = {
   story: 'settings',
   scenes: 'settings',
 };
-
-interface DramaFile {
-  readonly path: string;
-  readonly name: string;
-  readonly role: DramaRole;
-  readonly episodeId: string | null;
-  readonly modifiedAt: number;
-  readonly text: string;
-  readonly words: number;
-}
-
-async function readDramaFile(
-  project: ProjectRecord,
-  role: DramaRole,
-  { path, name }: { readonly path: string; readonly name: string },
-  modifiedAt: number,
-): Promise<DramaFile> {
-  // Source material is there for reference: it is never read and never counted.
-  const text =
-    role === 'source' ? '' : ((await readTextFile(join(project.folderPath, path))) ?? '');
-  return {
-    path,
-    name,
-    role,
-    episodeId: dramaEpisodeId(name),
-    modifiedAt,
-    text,
-    words: countTextWords(text),
-  };
-}
-
-const sumOf = (files: readonly DramaFile[], count: (file: DramaFile) => number): number =>
-  files.reduce((sum, file) => sum + count(file), 0);
 
 const episodesOf = (files: readonly DramaFile[]): number =>
   new Set(files.flatMap(({ episodeId }) => episodeId ?? [])).size;
@@ -103,16 +66,15 @@ export async function computeDramaFacts(
   const files = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, ({ role, entry }) =>
     readDramaFile(project, role, entry, times.get(entry.path) ?? 0),
   );
-  const of = (...roles: readonly DramaRole[]) => files.filter(({ role }) => roles.includes(role));
 
   const drama: DramaFacts = {
-    episodes: episodesOf(of('script', 'shots', 'review', 'beats')),
-    scripted: episodesOf(of('script')),
-    shots: sumOf(of('shots'), ({ text }) => countShotRows(text)),
-    reviewed: of('review').filter(({ text }) => parseReviewVerdict(text)).length,
-    deliveryFiles: of('delivery').length,
+    episodes: episodesOf(withRole(files, 'script', 'shots', 'review', 'beats')),
+    scripted: episodesOf(withRole(files, 'script')),
+    shots: sumOf(withRole(files, 'shots'), ({ text }) => countShotRows(text)),
+    reviewed: withRole(files, 'review').filter(({ text }) => parseReviewVerdict(text)).length,
+    deliveryFiles: withRole(files, 'delivery').length,
     deliveryTotal: config?.delivery ? undefined : DELIVERY_TOTAL,
-    dialogueChars: sumOf(of('script'), ({ text }) => estimateDialogueChars(text)),
+    dialogueChars: sumOf(withRole(files, 'script'), ({ text }) => estimateDialogueChars(text)),
     roles: toDramaRolePaths(groups, config),
   };
 
@@ -127,8 +89,10 @@ export async function computeDramaFacts(
   }
   const activeDates = [...wordsByDate.keys()];
   const streaks = countStreaks(activeDates);
-  const total = sumOf(of('script'), ({ words }) => words);
-  const writtenToday = of('script').filter(({ modifiedAt }) => beijingDateOf(modifiedAt) === today);
+  const total = sumOf(withRole(files, 'script'), ({ words }) => words);
+  const writtenToday = withRole(files, 'script').filter(
+    ({ modifiedAt }) => beijingDateOf(modifiedAt) === today,
+  );
 
   return {
     schemaVersion: FACTS_SCHEMA_VERSION,
@@ -154,7 +118,7 @@ export async function computeDramaFacts(
     today: { runs: 0, idleRuns: 0, models: [] },
     recentRuns: [],
     milestones: [],
-    stages: buildStages(files, drama),
+    stages: buildDramaStages(files, drama),
     todos: [],
     files: { total: considered.length, counted: considered.length, truncated: false },
     developmentDays: { days: developmentDays(project.createdAt, today), alternates: [] },
@@ -168,72 +132,4 @@ export async function computeDramaFacts(
     gaps: [],
     drama,
   };
-}
-
-function buildStages(files: readonly DramaFile[], drama: DramaFacts): OverviewStage[] {
-  const of = (...roles: readonly DramaRole[]) => files.filter(({ role }) => roles.includes(role));
-  const settings = of('story', 'scenes').length;
-  const characters = of('characters').length;
-  const beats = of('beats');
-  const storylines = beats.filter(({ name }) => name.includes('脉络'));
-  const events = sumOf(storylines, ({ text }) => countStorylineEvents(text));
-  const scripts = of('script').length;
-  const scriptParts = [
-    drama.scripted > 0 ? `${drama.scripted} 集` : scripts > 0 ? `${scripts} 份` : '',
-    drama.shots > 0 ? `${drama.shots} 镜` : '',
-  ].filter(Boolean);
-  const delivered =
-    drama.deliveryTotal === undefined
-      ? `${drama.deliveryFiles}`
-      : `${drama.deliveryFiles}/${drama.deliveryTotal}`;
-  return [
-    {
-      id: 'settings',
-      label: '设定',
-      hint: '故事核与场景视觉',
-      started: settings > 0,
-      statusText: `${settings} 份`,
-      targetPage: 'settings',
-    },
-    {
-      id: 'characters',
-      label: '人物库',
-      hint: '主要角色一人一档',
-      started: characters > 0,
-      statusText: `${characters} 份`,
-      targetPage: 'characters',
-    },
-    {
-      id: 'storyline',
-      label: '故事脉络',
-      hint: '关键事件串联全剧，跨集节点搭粗纲',
-      started: storylines.length > 0 && events >= 3,
-      statusText: `${events} 个事件`,
-      targetPage: 'episodes',
-    },
-    {
-      id: 'episodes',
-      label: '分集',
-      hint: '逐集冲突、转折、卡点与预算',
-      started: beats.length > 0,
-      statusText: `${beats.length} 份`,
-      targetPage: 'episodes',
-    },
-    {
-      id: 'script',
-      label: '剧本',
-      hint: '逐集剧本与镜头意图',
-      started: scriptParts.length > 0,
-      statusText: scriptParts.join(' · ') || '未开始',
-      targetPage: 'script',
-    },
-    {
-      id: 'review',
-      label: '审稿交付',
-      hint: '审稿结论、红线与交付清单',
-      started: drama.reviewed > 0 || drama.deliveryFiles > 0,
-      statusText: `审 ${drama.reviewed} · 交 ${delivered}`,
-      targetPage: 'script',
-    },
-  ];
 }

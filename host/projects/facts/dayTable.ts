@@ -1,0 +1,76 @@
+import { mapWithConcurrency } from '../../../shared/concurrency';
+import type { HeatmapDay } from '../../../shared/records/facts';
+import {
+  countsAsDocumentWords,
+  countsAsManuscriptWords,
+  countWords,
+  createWordCounter,
+} from '../../../shared/wordCounts';
+import type { DailyEntry } from './dailySnapshot';
+import { MAX_READ_CONCURRENCY, readTextFile, type ScannedFile } from './folderScan';
+
+interface ManuscriptCount {
+  readonly wordsByFile: ReadonlyMap<ScannedFile, number>;
+  readonly documentWords: number;
+  readonly counted: number;
+  readonly truncated: boolean;
+}
+
+/** Counts until a limit is met; reads that are under way by then still count. */
+export async function countManuscriptFiles(
+  files: readonly ScannedFile[],
+): Promise<ManuscriptCount> {
+  const wordsByFile = new Map<ScannedFile, number>();
+  const manuscript = createWordCounter();
+  const documents = createWordCounter();
+  let hasRoom = true;
+  await mapWithConcurrency(files, MAX_READ_CONCURRENCY, async (file) => {
+    const text = hasRoom ? await readTextFile(file.absolutePath) : null;
+    if (text === null) return;
+    const words = countWords(text);
+    if (countsAsDocumentWords(file.kind) && !documents.addWords(words)) hasRoom = false;
+    if (!countsAsManuscriptWords(file.kind)) return;
+    wordsByFile.set(file, words);
+    if (!manuscript.addWords(words)) hasRoom = false;
+  });
+  const { counted, truncated } = manuscript.result();
+  const { words: documentWords, truncated: isPartial } = documents.result();
+  return { wordsByFile, documentWords, counted, truncated: truncated || isPartial };
+}
+
+interface DayTable {
+  readonly days: ReadonlyMap<string, Omit<HeatmapDay, 'runs'>>;
+  readonly chapters: number;
+  readonly words: number;
+  readonly changedToday: number;
+}
+
+/** A chapter lends its whole count to the day of its last change; a stored day never shrinks. */
+export function buildDayTable(
+  files: readonly ScannedFile[],
+  wordsByFile: ReadonlyMap<ScannedFile, number>,
+  stored: readonly DailyEntry[],
+  today: string,
+): DayTable {
+  const words = new Map<string, number>();
+  const settingsDates = new Set<string>();
+  for (const file of files) {
+    if (!file.date) continue;
+    const written = file.kind === 'manuscript' ? (wordsByFile.get(file) ?? 0) : 0;
+    words.set(file.date, (words.get(file.date) ?? 0) + written);
+    if (file.kind === 'settings') settingsDates.add(file.date);
+  }
+  for (const entry of stored) {
+    words.set(entry.date, Math.max(words.get(entry.date) ?? 0, entry.words, 0));
+  }
+  const days = [...words].map(
+    ([date, count]) =>
+      [date, { date, words: count, settingsOnly: count === 0 && settingsDates.has(date) }] as const,
+  );
+  return {
+    days: new Map(days),
+    chapters: files.filter(({ kind }) => kind === 'manuscript').length,
+    words: [...wordsByFile.values()].reduce((sum, count) => sum + count, 0),
+    changedToday: files.filter(({ date }) => date === today).length,
+  };
+}

@@ -1,0 +1,45 @@
+import { join } from 'node:path';
+import { dramaEpisodeId } from '../../../lib/script';
+import type { DramaRole } from '../../../shared/dramaRoles';
+import type { ProjectRecord } from '../../../shared/records/project';
+import { countTextWords } from './dramaTexts';
+import { readTextFile } from './folderScan';
+
+/** A document of a short drama with what it is for. */
+export interface DramaFile {
+  readonly path: string;
+  readonly name: string;
+  readonly role: DramaRole;
+  readonly episodeId: string | null;
+  readonly modifiedAt: number;
+  readonly text: string;
+  readonly words: number;
+}
+
+export async function readDramaFile(
+  project: ProjectRecord,
+  role: DramaRole,
+  { path, name }: { readonly path: string; readonly name: string },
+  modifiedAt: number,
+): Promise<DramaFile> {
+  // Source material is there for reference: it is never read and never counted.
+  const text =
+    role === 'source' ? '' : ((await readTextFile(join(project.folderPath, path))) ?? '');
+  return {
+    path,
+    name,
+    role,
+    episodeId: dramaEpisodeId(name),
+    modifiedAt,
+    text,
+    words: countTextWords(text),
+  };
+}
+
+export const sumOf = (files: readonly DramaFile[], count: (file: DramaFile) => number): number =>
+  files.reduce((sum, file) => sum + count(file), 0);
+
+export const withRole = (
+  files: readonly DramaFile[],
+  ...roles: readonly DramaRole[]
+): DramaFile[] => files.filter(({ role }) => roles.includes(role));
