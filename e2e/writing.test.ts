@@ -160,3 +160,22 @@ test('a mark at the edge leads to its turn, however much lies between', async ()
     await expect.poll(top).toBeCloseTo(16, 0);
   }
 });
+
+test('a question takes no letters from whoever writes elsewhere', async () => {
+  const question = { id: 'q', question: '灯是什么颜色？', type: 'text' };
+  await teachModel(workbench, '问问', [
+    { tools: [{ name: 'mcp__inkloom__inkloom_ask_user', arguments: { questions: [question] } }] },
+    { text: '记下了。' },
+  ]);
+  await field().fill('问问颜色');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+Shift+F');
+  const filter = page.getByRole('textbox', { name: '筛选文件' });
+  await filter.press('1');
+  await page.getByPlaceholder('请输入').waitFor();
+  await page.keyboard.type('章');
+  expect(await filter.inputValue()).toBe('1章');
+  await page.getByPlaceholder('请输入').fill('旧铜色');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText('记下了。').waitFor();
+});

@@ -212,8 +212,9 @@ function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProp
           rows={4}
           placeholder="请输入"
           maxLength={askUserTextLimit}
-          // biome-ignore lint/a11y/noAutofocus: the card takes the composer's place, and its focus.
-          autoFocus
+          // With the composer its focus is gone; but who writes a chapter meanwhile writes on there.
+          // biome-ignore lint/a11y/noAutofocus: the card takes the composer's place.
+          autoFocus={isNext || document.activeElement === document.body}
           value={draft.text}
           onChange={({ target }) => onChange({ mode: 'freeform', text: target.value })}
           onKeyDown={onEnter(() => draft.text.trim() && onProceed())}
