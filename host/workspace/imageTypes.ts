@@ -9,6 +9,14 @@ const ATTACHED: Readonly<Record<string, string>> = {
   '.webp': 'image/webp',
 };
 
+/** The usual extension for each type that a message can carry. */
+export const IMAGE_EXTENSIONS: Readonly<Record<string, string>> = {
+  'image/png': '.png',
+  'image/jpeg': '.jpg',
+  'image/gif': '.gif',
+  'image/webp': '.webp',
+};
+
 /** What a page can show. */
 const SHOWN: Readonly<Record<string, string>> = {
   ...ATTACHED,
@@ -20,8 +28,10 @@ const SHOWN: Readonly<Record<string, string>> = {
 
 export const MAX_IMAGE_BYTES = 25 * 1024 * 1024;
 
+/** For a picture that a page is to show. */
 export const imageMimeType = (path: string): string | undefined =>
   SHOWN[extname(path).toLowerCase()];
 
+/** For a picture that goes to the agent with a message. */
 export const imageMimeTypeFromPath = (path: string): string | undefined =>
   ATTACHED[extname(path).toLowerCase()];

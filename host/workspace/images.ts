@@ -10,7 +10,7 @@ import { isPathSegment } from '../projects/projectId';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
 import { type CheckedImage, checkImage, fitImage } from './imageBytes';
-import { MAX_IMAGE_BYTES } from './imageTypes';
+import { IMAGE_EXTENSIONS, MAX_IMAGE_BYTES } from './imageTypes';
 import { resolveProjectPath } from './projectPaths';
 
 const MAX_IMAGE_COUNT = 5;
@@ -19,20 +19,13 @@ const MAX_PREPARED_TOTAL_BYTES = 6 * 1024 * 1024;
 const STAGING_LIFE_MS = 24 * 60 * 60_000;
 const MAX_LABEL_LENGTH = 180;
 
-const EXTENSIONS: Readonly<Record<string, string>> = {
-  'image/png': '.png',
-  'image/jpeg': '.jpg',
-  'image/gif': '.gif',
-  'image/webp': '.webp',
-};
-
 type ImageReference = RunReference & { readonly kind: 'image' };
 const isImage = (reference: RunReference): reference is ImageReference =>
   reference.kind === 'image';
 
 /** Writes the picture under a new name and tells what a reference says of it. */
 async function saveImage(folder: string, { bytes, mimeType, width, height }: CheckedImage) {
-  const path = join(folder, randomUUID() + EXTENSIONS[mimeType]);
+  const path = join(folder, randomUUID() + IMAGE_EXTENSIONS[mimeType]);
   await writeFile(path, bytes);
   return { path, mimeType, byteSize: bytes.length, width, height };
 }
@@ -49,7 +42,7 @@ async function sweepStaging(folder: string): Promise<void> {
 function labelOf(wanted: string | undefined, mimeType: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go.
   const label = (wanted ?? '').replace(/[\u0000-\u001f]/g, '').trim();
-  return (label || `粘贴的图片${EXTENSIONS[mimeType]}`).slice(0, MAX_LABEL_LENGTH);
+  return (label || `粘贴的图片${IMAGE_EXTENSIONS[mimeType]}`).slice(0, MAX_LABEL_LENGTH);
 }
 
 /** Keeps a picture that the author pasted or chose until the message with it is sent. */
