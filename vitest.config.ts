@@ -1,25 +1,25 @@
 import { defineConfig } from 'vitest/config';
 
+// Far more than anything takes: only what never comes is to fail, however busy the machine is.
+const patience = {
+  expect: { poll: { timeout: 30_000 } },
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+};
+
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patience,
           name: 'unit',
           include: ['{bridge,host,shared,lib,pages,service}/**/*.test.{ts,tsx}'],
           setupFiles: ['scripts/unitSetup.ts'],
-          // Far more than any of them takes, for machines that are busy with other things.
-          testTimeout: 20_000,
         },
       },
       {
-        test: {
-          name: 'window',
-          include: ['e2e/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          maxWorkers: 4,
-        },
+        test: { ...patience, name: 'window', include: ['e2e/**/*.test.ts'], maxWorkers: 4 },
       },
     ],
   },

@@ -1,7 +1,7 @@
 import { chromium, type Page } from 'playwright-core';
-import { keyTime } from '../e2e/keyTime';
 import { startWorkbench } from '../e2e/workbench';
 import type { Figure } from './index';
+import { keyTime } from './keyTime';
 import { medianOf } from './measure';
 
 const OPENINGS = 5;

@@ -4,6 +4,7 @@ import { documents } from './documents';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
 import { startup } from './startup';
+import { typing } from './typing';
 
 /** One measured figure: a ratio where there is something to compare with, else milliseconds. */
 export interface Figure {
@@ -17,6 +18,7 @@ export interface Figure {
 const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   startup,
   agentTurn,
+  typing,
   manuscript,
   documents,
   recount,

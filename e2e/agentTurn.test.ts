@@ -115,7 +115,7 @@ test('the next message goes on with the thread', async () => {
 
 test('a stop ends the running command, and the conversation answers again', async () => {
   // Told apart from the same test in another checkout.
-  const nap = `sleep 77.${process.pid}`;
+  const nap = `sleep ${77 + Math.random()}`;
   const stop = new AbortController();
   const stopped = say('跑起来', [run(`${nap} & ${nap}; echo 晚了 > 晚.md`)], {
     signal: stop.signal,
@@ -144,7 +144,7 @@ test('a model that cannot be reached fails the turn', async () => {
     token: 'none',
     model: 'm',
     prompt: [{ type: 'text', text: '写' }],
-    signal: AbortSignal.timeout(20_000),
+    signal: AbortSignal.timeout(60_000),
     onEvent: async () => {},
   });
   await expect(turn).rejects.toThrow(/error sending request|stream disconnected/i);

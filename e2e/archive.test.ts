@@ -34,7 +34,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await workbench?.stop();
-  rmSync(outside, { recursive: true, force: true });
+  rmSync(outside, { recursive: true, force: true, maxRetries: 10 });
 });
 
 test('a novel that was opened fills every page of its archive', async () => {

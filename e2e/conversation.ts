@@ -74,14 +74,14 @@ export function conversationIn(
         id,
       ),
     stop: (id: string) => page.evaluate((runId) => window.quenda?.cancelAgentRun(runId), id),
-    /** Settles an interrupted message as its author would, and lets the conversation go on. */
-    resume: (id: string, type: 'retry' | 'remove') =>
+    /** Settles the interrupted message, if there is one, and lets the conversation go on. */
+    resume: (interrupted?: { readonly type: 'retry' | 'remove'; readonly id: string }) =>
       page.evaluate(
         async ([conversation, command]) => {
-          await window.quenda?.conversationQueueCommand(command);
+          if (command) await window.quenda?.conversationQueueCommand(command);
           await window.quenda?.conversationQueueCommand({ type: 'resume', ...conversation });
         },
-        [place, { type, id }] as const,
+        [place, interrupted] as const,
       ),
     messages: () =>
       page.evaluate(

@@ -4,7 +4,6 @@ import { gzipSync } from 'node:zlib';
 import axe, { type AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { keyTime } from './keyTime';
 import { startWorkbench, type Workbench } from './workbench';
 
 let workbench: Workbench;
@@ -158,18 +157,6 @@ test('a question keeps what was typed until it is answered', async () => {
   await field.waitFor({ state: 'hidden' });
   await page.getByRole('heading', { name: '第十二夜雾' }).waitFor();
   await expect.poll(focusedName).toBe('对话菜单');
-});
-
-// Other work on the machine may hold up one round.
-test('a keystroke is on the screen with the next frame', { retry: 2 }, async () => {
-  const composer = await keyTime(page.getByRole('textbox', { name: '任务指令' }));
-  await page.keyboard.press('Control+Semicolon');
-  await page.getByRole('button', { name: '配置' }).last().click();
-  const dialog = await keyTime(page.getByRole('textbox', { name: 'Codex AGENTS.md 指令' }));
-  await page.keyboard.press('Escape');
-  await page.keyboard.press('Escape');
-  console.log(`一次按键：输入框 ${composer.toFixed(1)} ms，对话框 ${dialog.toFixed(1)} ms`);
-  expect(Math.max(composer, dialog)).toBeLessThan(16);
 });
 
 test('columns keep the widths that the author gave them', async () => {

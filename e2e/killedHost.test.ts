@@ -58,6 +58,6 @@ test('after a crash nothing works on, and the message can be sent again', async 
   const after = conversationIn(workbench, project, conversationId);
   await teachModel(workbench, '写开头', [{ text: '接着写。' }]);
   // The pages start what may run by themselves.
-  await after.resume(id, 'retry');
+  await after.resume({ type: 'retry', id });
   await until('the reply', async () => (await after.messages()).at(-1)?.content === '接着写。');
 });

@@ -87,30 +87,39 @@ test('the agent asks, the author answers, and the work goes on', async () => {
 test('a stop at any moment ends the work and leaves the conversation usable', async () => {
   const conversation = await openConversation(workbench, '归舟');
   const written = (name: string) => existsSync(join(conversation.project.folderPath, name));
-  await teachModel(workbench, '慢慢写', [
-    { tools: [runCommand('echo 1 > early.md; sleep 1; echo 2 > late.md')] },
+  const steps = (seconds: number) => [
+    { tools: [runCommand(`echo 1 > early.md; sleep ${seconds}; echo 2 > late.md`)] },
     { text: '写完了。' },
-  ]);
-  const heard = await listen();
+  ];
+  await teachModel(workbench, '慢慢写', steps(60));
+  await teachModel(workbench, '快快写', steps(0));
+
   const moments: [string, () => unknown][] = [
     ['at once', () => {}],
     ['while a command runs', () => until('the command', () => written('early.md'))],
-    ['at the very end', () => heard('generate')],
   ];
   for (const [moment, comes] of moments) {
     const id = await conversation.queue('慢慢写');
     const reply = conversation.run(id);
     await comes();
     expect(await conversation.stop(id), moment).toMatchObject({ cancelled: true });
-    const end = await reply;
-    if (moment !== 'at the very end') {
-      // Stopped at once, the message may not even have begun.
-      expect(end).toMatch(/RunCancelledError: Run cancelled: |消息已被处理/);
-      expect(written('late.md'), moment).toBe(false);
-    }
+    // Stopped at once, the message may not even have begun.
+    expect(await reply).toMatch(/RunCancelledError: Run cancelled: |消息已被处理/);
+    expect(written('late.md'), moment).toBe(false);
     expect((await readQueue(workbench)).messages).toMatchObject([{ id, status: 'interrupted' }]);
-    await conversation.resume(id, 'remove');
+    await conversation.resume({ type: 'remove', id });
   }
+
+  const heard = await listen();
+  const id = await conversation.queue('快快写');
+  const reply = conversation.run(id);
+  await heard('generate');
+  // The work may be over before the stop arrives.
+  const isStopped = (await conversation.stop(id))?.cancelled;
+  await reply;
+  const { messages } = await readQueue(workbench);
+  expect(messages).toMatchObject(isStopped ? [{ id, status: 'interrupted' }] : []);
+  await conversation.resume(isStopped ? { type: 'remove', id } : undefined);
   expect(await conversation.run(await conversation.queue('你好'))).toContain('练习章节');
 });
 

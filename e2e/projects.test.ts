@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await workbench?.stop();
-  rmSync(outside, { recursive: true, force: true });
+  rmSync(outside, { recursive: true, force: true, maxRetries: 10 });
 });
 
 test('a page keeps works, their files and conversations through the host', async () => {

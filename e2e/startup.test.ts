@@ -237,7 +237,7 @@ test('a workbench that was killed leaves its place to the next one', async () =>
   const second = await startWorkbench({ userData });
   expect(await second.page.evaluate(() => window.quenda?.apiVersion)).toBe(1);
   await second.stop();
-  rmSync(userData, { recursive: true, force: true });
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
 });
 
 test('an installed workbench shows its own page files', async () => {

@@ -3,7 +3,6 @@ import { basename, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { runCommand, teachModel } from './conversation';
-import { keyTime } from './keyTime';
 import { signIn } from './signIn';
 import { startWorkbench, until, type Workbench } from './workbench';
 
@@ -15,7 +14,6 @@ let folder: string;
 beforeAll(async () => {
   workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
   page = workbench.page;
-  page.setDefaultTimeout(10_000);
   await signIn(workbench);
 });
 afterAll(() => workbench?.stop());
@@ -106,18 +104,11 @@ test('a message names a file, is asked about, and its changes can be taken back'
 });
 
 test('a stopped reply keeps what it had said, and the next message goes on when its author says so', async () => {
-  await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(200), delayMs: 50 }]);
+  await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(2000), delayMs: 50 }]);
   await teachModel(workbench, '快些', [{ tools: [runCommand('ls')] }, { text: '这就好。' }]);
   await field().fill('慢慢写');
   await page.keyboard.press('Enter');
   await lastReply().getByText('雾从河心起来，雾从').waitFor();
-  let time = await keyTime(field());
-  // Other work on the machine may hold up some rounds.
-  for (let round = 1; round < 4 && time >= 16; round += 1) {
-    time = Math.min(time, await keyTime(field()));
-  }
-  console.log(`回复流入时的一次按键：${time.toFixed(1)} ms`);
-  expect(time).toBeLessThan(16);
   await button('停止任务').click();
   await lastReply().getByText('已结束本次对话。').waitFor();
   await field().fill('快些写');

@@ -52,12 +52,11 @@ async function installBrowser() {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   /** @type {import('node:child_process').StdioOptions} */
   const stdio = ['ignore', 'ignore', 'inherit'];
-  await run('apt-get', ['update', '-qq'], { env, stdio });
-  await run(
-    'apt-get',
-    ['install', '-y', '-qq', '--no-install-recommends', 'chromium', 'fonts-noto-cjk'],
-    { env, stdio },
-  );
+  // Another installation may be at work, and the network may falter.
+  const patience = ['-qq', '-o', 'DPkg::Lock::Timeout=600', '-o', 'Acquire::Retries=5'];
+  const packages = ['--no-install-recommends', 'chromium', 'fonts-noto-cjk'];
+  await run('apt-get', [...patience, 'update'], { env, stdio });
+  await run('apt-get', [...patience, 'install', '-y', ...packages], { env, stdio });
   const browser = findBrowser();
   if (!browser) throw new Error('chromium 没有安装成功。');
   return browser;

@@ -1,6 +1,6 @@
 // The one command to a tested checkout: `npm test`. Arguments choose test files by name; `--quick`
 // leaves out the tests that open windows.
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -8,76 +8,69 @@ import { build } from './build.mjs';
 import { findDesktopShell } from './desktopShell.mjs';
 import { ensurePackages } from './packages.mjs';
 import { run } from './run.mjs';
+import { readReport } from './testReport.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const isQuick = process.argv.includes('--quick');
 const chosen = process.argv.slice(2).filter((arg) => arg !== '--quick');
 const reports = mkdtempSync(join(tmpdir(), 'inkloom-report-'));
 
+/** @param {string} name */
+const tool = (name) => join(root, 'node_modules', '.bin', name);
+
 /**
- * @param {string} tool
+ * Runs a check whose words matter only when it fails: then they stand at the end.
+ * @param {string} name
+ * @param {string} program
  * @param {readonly string[]} args
- * @param {NodeJS.ProcessEnv} [env]
  */
-const runTool = (tool, args, env) =>
-  run(join(root, 'node_modules', '.bin', tool), args, {
-    cwd: root,
-    env: { ...process.env, ...env },
-  });
-
-/** @param {'unit' | 'window'} project */
-const runTests = (project, env = {}) =>
-  runTool(
-    'vitest',
-    [
-      'run',
-      '--project',
-      project,
-      '--passWithNoTests',
-      '--reporter=default',
-      '--reporter=json',
-      `--outputFile.json=${join(reports, project)}`,
-      ...chosen,
-    ],
-    env,
-  );
-
-/** @param {string} project */
-const countsOf = (project) => {
+async function runCheck(name, program, args) {
+  const file = join(reports, name);
+  const output = openSync(file, 'w');
   try {
-    return JSON.parse(readFileSync(join(reports, project), 'utf8'));
+    await run(program, args, { cwd: root, stdio: ['ignore', output, output] });
+    return { passed: 0, failures: [] };
   } catch {
-    return { numPassedTests: 0, numFailedTests: 0 };
+    return { passed: 0, failures: [`${name}\n${readFileSync(file, 'utf8').trim()}`] };
   }
-};
+}
+
+/**
+ * Runs the tests of one kind and answers what became of them.
+ * @param {'unit' | 'window'} project
+ */
+async function runTests(project, env = {}) {
+  const file = join(reports, project);
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${file}`];
+  const args = ['run', '--project', project, '--passWithNoTests', ...reporters, ...chosen];
+  const end = await run(tool('vitest'), args, { cwd: root, env: { ...process.env, ...env } }).catch(
+    (error) => error,
+  );
+  const { passed, failures } = readReport(file, root);
+  // Such as an error that no test was there to catch.
+  const isUnexplained = end instanceof Error && failures.length === 0;
+  return { passed, failures: isUnexplained ? [`${project}：测试之外出错，详见上文`] : failures };
+}
 
 async function test() {
   await ensurePackages(root);
   const [shell] = await Promise.all([findDesktopShell(root), build(root)]);
-  const isChosen = chosen.length > 0;
-  const checks = [
-    ...(isChosen
+  const checks =
+    chosen.length > 0
       ? []
       : [
-          runTool('biome', ['ci', '--colors=off']),
-          runTool('tsc', ['--noEmit', '-p', '.']),
-          run(process.execPath, [join(root, 'pages', 'styles', 'check-contrast.mjs')]),
-        ]),
-    runTests('unit'),
-  ];
-  const failures = (await Promise.allSettled(checks)).filter(
-    (check) => check.status === 'rejected',
-  );
+          runCheck('biome', tool('biome'), ['ci', '--colors=off']),
+          runCheck('tsc', tool('tsc'), ['--noEmit', '--pretty', 'false', '-p', '.']),
+          runCheck('contrast', process.execPath, [join('pages', 'styles', 'check-contrast.mjs')]),
+        ];
+  const results = await Promise.all([...checks, runTests('unit')]);
   if (shell.kind === 'browser' && !isQuick) {
-    await runTests('window', { INKLOOM_BROWSER: shell.program }).catch((reason) =>
-      failures.push({ status: 'rejected', reason }),
-    );
+    results.push(await runTests('window', { INKLOOM_BROWSER: shell.program }));
   }
-  const counts = ['unit', 'window'].map(countsOf);
-  const sum = (/** @type {string} */ field) =>
-    counts.reduce((total, report) => total + report[field], 0);
-  for (const { reason } of failures) console.error(reason.message);
-  console.log(`${sum('numPassedTests')} passed, ${sum('numFailedTests')} failed`);
+  const failures = results.flatMap((result) => result.failures);
+  const passed = results.reduce((sum, result) => sum + result.passed, 0);
+  for (const failure of failures) console.log(`✗ ${failure}`);
+  console.log(`${passed} passed, ${failures.length} failed`);
   return failures.length === 0;
 }
 

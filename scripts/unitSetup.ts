@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll } from 'vitest';
+import { afterAll, vi } from 'vitest';
 import { type Desktop, installDesktop } from '../host/desktop/port';
 
 // Host modules read the shell's paths while they load. Each test file gets folders of its own; what
@@ -19,4 +19,8 @@ installDesktop({
   BrowserWindow: { getAllWindows: () => [] },
 } as unknown as Desktop);
 
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+// Its own second is short on a busy machine, and no setting changes it.
+const { waitFor } = vi;
+vi.waitFor = (find, options = { timeout: 30_000 }) => waitFor(find, options);
+
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));

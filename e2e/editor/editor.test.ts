@@ -81,8 +81,15 @@ describe('a document comes back as it was, and with one letter more', () => {
 test('opening reports nothing, and typing reports once after a pause', async () => {
   await open('1) 甲\n2) 乙\n\n他说。\n');
   await placeCaret('last');
-  await page.keyboard.type('abc');
-  expect(await page.evaluate(() => editorPage.reports())).toBe(0);
+  // All in one turn of the page: between keys from outside, a busy machine makes pauses of its own.
+  const early = await page.evaluate(async () => {
+    for (const letter of 'abc') {
+      document.execCommand('insertText', false, letter);
+      await Promise.resolve();
+    }
+    return editorPage.reports();
+  });
+  expect(early).toBe(0);
   await page.waitForFunction(() => editorPage.reports() > 0);
   expect(await page.evaluate(() => editorPage.reports())).toBe(1);
   expect(await text()).toBe('1) 甲\n2) 乙\n\n他abc说。\n');
@@ -151,7 +158,8 @@ test('half-typed pinyin is never reported', async () => {
     });
   for (const typed of ['n', 'ni', "ni'hao"]) await compose(typed);
   expect(await text()).toBe('他说。\n');
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  // By the page's own clock, which may stand still while others work.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 300)));
   expect(await page.evaluate(() => editorPage.reports())).toBe(1);
   await input.send('Input.insertText', { text: '你好' });
   await page.waitForFunction(() => editorPage.reports() === 2);

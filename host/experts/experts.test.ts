@@ -119,6 +119,7 @@ describe('an expert of the author’s', () => {
       input: { skillNames: [], allowedSkillNames: [] },
       missing: ['推敲'],
     });
+    await rm(folder, { recursive: true, force: true });
   });
 
   test.each([

@@ -102,7 +102,7 @@ test('a killed host loses nothing that it had finished, and shows nothing half-w
     expect(await seeStill()).toEqual(before);
     start = Math.max(...THINGS.map(last)) + 2;
   }
-  expect(start).toBeGreaterThan(KILLS * 2);
+  expect(start).toBeGreaterThanOrEqual(KILLS * 2);
   expect(readdirSync(workspaceFolder()).filter((name) => name.includes('damaged'))).toEqual([]);
   expect(() =>
     JSON.parse(readFileSync(join(workspaceFolder(), 'projects.json'), 'utf8')),

@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 /** The project folder, with a moment's delay for each answer as the host has it. */
 const disk = vi.hoisted(() => new Map<string, string>());
 vi.mock('../bridge/bridge', () => {
-  const moment = () => new Promise((resolve) => setTimeout(resolve, 1));
+  const moment = () => new Promise((resolve) => setImmediate(resolve));
   return {
     bridge: {
       async readFile(_projectId: string, path: string) {
@@ -54,7 +54,10 @@ const reload = () => {
   endPage();
   useWorkspaceStore.setState({ ...useWorkspaceStore.getInitialState(), selectedProjectId: '雾渡' });
 };
-const quiet = () => new Promise((resolve) => setTimeout(resolve, 10));
+/** Lets everything come to its end: counted in turns, since clocks jump on a busy machine. */
+async function quiet() {
+  for (let turn = 0; turn < 50; turn += 1) await new Promise((resolve) => setImmediate(resolve));
+}
 
 beforeEach(async () => {
   workspace().setSelectedProjectId(null);

@@ -34,7 +34,7 @@ function startRun(name: string, onEvent: (event: Recorded) => unknown = () => {}
     events,
     turn,
     ask: (args: JsonRecord) => brokerCall(brokerRoot, caller, args, turn.signal),
-    asked: () => vi.waitFor(() => expect(events.length).toBeGreaterThan(0), { timeout: 3_000 }),
+    asked: () => vi.waitFor(() => expect(events.length).toBeGreaterThan(0)),
   };
 }
 
@@ -54,13 +54,21 @@ test.concurrent('an answer given at once reaches the agent as it is, the log cle
   await run.broker.stop();
 });
 
-test.concurrent('one card waits at a time; a wrong one is refused; a forgotten one ends', async () => {
+test.concurrent('one card waits at a time, and a wrong one is refused', async () => {
   const run = startRun('busy');
-  const first = run.ask({ ...TEXT, timeoutMs: 1_500 });
+  const first = run.ask(TEXT);
   await run.asked();
   expect(await run.ask(TEXT)).toMatchObject({ error: 'ask_user_busy' });
-  expect(await first).toMatchObject({ status: 'timeout' });
+  run.broker.answer(run.events[0]?.requestId ?? '', []);
+  expect(await first).toMatchObject({ status: 'answered' });
   expect(await run.ask({ questions: [] })).toMatchObject({ error: 'invalid_options' });
+  expect(run.events).toHaveLength(1);
+  await run.broker.stop();
+});
+
+test.concurrent('a forgotten card ends', async () => {
+  const run = startRun('forgotten');
+  expect(await run.ask({ ...TEXT, timeoutMs: 1_000 })).toMatchObject({ status: 'timeout' });
   expect(run.events.map(({ type }) => type)).toEqual(['ask-user', 'ask-user-timeout']);
   await run.broker.stop();
 });

@@ -1,0 +1,32 @@
+import { teachModel } from '../e2e/conversation';
+import { signIn } from '../e2e/signIn';
+import { startWorkbench } from '../e2e/workbench';
+import type { Figure } from './index';
+import { keyTime } from './keyTime';
+
+/** A key has to be on the screen with the next frame, also while a reply streams in beside it. */
+export async function typing(): Promise<readonly Figure[]> {
+  const workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
+  const { page, stop } = workbench;
+  await signIn(workbench);
+  const composer = page.getByRole('textbox', { name: '任务指令' });
+  const alone = await keyTime(composer);
+
+  await page.keyboard.press('Control+Semicolon');
+  await page.getByRole('button', { name: '配置' }).last().click();
+  const dialog = await keyTime(page.getByRole('textbox', { name: 'Codex AGENTS.md 指令' }));
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+
+  await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(400), delayMs: 50 }]);
+  await composer.fill('慢慢写');
+  await page.keyboard.press('Enter');
+  await page.locator('.msg-ai').getByText('雾从河心起来，雾从').waitFor();
+  const beside = await keyTime(composer);
+  await stop();
+  return [
+    { name: '在输入框里按一个键', figure: alone, goal: 16, unit: 'ms' },
+    { name: '在对话框里按一个键', figure: dialog, goal: 16, unit: 'ms' },
+    { name: '回复流入时按一个键', figure: beside, goal: 16, unit: 'ms' },
+  ];
+}
