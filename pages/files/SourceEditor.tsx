@@ -31,16 +31,19 @@ export const SourceEditor = memo(function SourceEditor({
   const change = useRef(onChange);
   change.current = onChange;
   const hasTyped = useRef(false);
+  const isComposing = useRef(false);
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
 
-  const report = () => {
-    if (!area.current || !hasTyped.current) return;
+  const report = (): boolean => {
+    if (!area.current || !hasTyped.current) return isComposing.current;
     hasTyped.current = false;
     clearTimeout(pause.current);
     const now = inSourceForm(source.current, area.current.value);
-    if (now === last.current) return;
-    last.current = now;
-    change.current(now);
+    if (now !== last.current) {
+      last.current = now;
+      change.current(now);
+    }
+    return isComposing.current;
   };
   const wait = () => {
     clearTimeout(pause.current);
@@ -82,8 +85,10 @@ export const SourceEditor = memo(function SourceEditor({
       onCompositionStart={() => {
         // What was typed before is reported without the half-typed word.
         report();
+        isComposing.current = true;
       }}
       onCompositionEnd={() => {
+        isComposing.current = false;
         hasTyped.current = true;
         wait();
       }}

@@ -55,12 +55,12 @@ export async function followDisk(): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
   if (!projectId || !opened || !canBeSaved(projectId, opened)) return;
   const file = await bridge.readFile(projectId, opened.path);
-  collectTyping();
+  const isComposing = collectTyping();
   if (!isShown(projectId, opened.path)) return;
   // Saved meanwhile: what was read is not the news.
   if (workspace().selectedFile !== opened) return followDisk();
   const isChanged = file.content !== opened.content;
-  const isTyped = hasUnsavedDraft(workspace());
+  const isTyped = isComposing || hasUnsavedDraft(workspace());
   if (isChanged && !isTyped) workspace().reloadOpenFile(file);
   workspace().setPendingDiskFilePath(isChanged && isTyped ? opened.path : null);
 }

@@ -42,6 +42,7 @@ vi.stubGlobal('window', {
 const { useWorkspaceStore } = await import('../stores/workspaceStore');
 const { flushEdits, followDisk, keepDraftsWhenPageEnds, loadFromDisk, saveDocument, showDocument } =
   await import('./openDocument');
+const { reportsTyping } = await import('./typing');
 keepDraftsWhenPageEnds();
 
 const CHAPTER = '正文/第一章.md';
@@ -195,6 +196,16 @@ test('one file in two tabs: what is saved from the one is saved for the other', 
   workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
   await quiet();
   disk.set(CHAPTER, '雾浓。');
+  await followDisk();
+  expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
+});
+
+test('another writer’s text does not break into a word that is half typed', async () => {
+  const stop = reportsTyping(() => true);
+  disk.set(CHAPTER, '雾浓。');
+  await followDisk();
+  stop();
+  expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: '雾。' });
   await followDisk();
   expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
 });

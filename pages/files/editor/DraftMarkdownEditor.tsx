@@ -66,7 +66,7 @@ function DraftEditorBody({
 
   // The last letters are asked for before the page around the editor is taken down.
   useLayoutEffect(() => {
-    const report = () => editor.current?.report();
+    const report = () => editor.current?.report() ?? false;
     const stop = reportsTyping(report);
     return () => {
       stop();

@@ -27,8 +27,8 @@ import { editableText, inSourceForm } from './sourceForm';
 export interface RichEditor {
   /** Puts another text in the place of the whole document. The editor's own last text is no other. */
   readonly show: (text: string) => void;
-  /** Reports at once what was typed since the last report. */
-  readonly report: () => void;
+  /** Reports at once what was typed since the last report; answers whether a word is half typed. */
+  readonly report: () => boolean;
   readonly destroy: () => void;
 }
 
@@ -184,13 +184,15 @@ export async function openRichEditor(
     opened = openedText(editableText(next), settled.children, spans);
   }
 
-  function report(): void {
-    if (!opened || look.readOnly) return;
+  function report(): boolean {
+    if (!opened || look.readOnly) return false;
     if (!view.composing) settled = view.state.doc;
     const now = inSourceForm(source, keepSource(opened, settled.children, kit));
-    if (now === last) return;
-    last = now;
-    onChange(now);
+    if (now !== last) {
+      last = now;
+      onChange(now);
+    }
+    return view.composing;
   }
 
   return {
