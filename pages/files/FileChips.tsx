@@ -1,5 +1,6 @@
 import { Check, Lock, TriangleAlert } from 'lucide-react';
 import { Button } from '../kit/Button';
+import { classes } from '../kit/classes';
 import { Icon, Spinner } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
 import style from './FileChips.module.css';
@@ -24,7 +25,10 @@ function SaveChip({ status }: { readonly status: SaveStatus }) {
   }
   const [label, explanation] = words[status.kind];
   return (
-    <span className="file-chip" title={explanation}>
+    <span
+      className={classes('file-chip', status.kind === 'saved' && style.saved)}
+      title={explanation}
+    >
       {status.kind === 'saved' ? <Icon of={Check} size={12} /> : <Spinner size={12} />}
       {label}
     </span>
