@@ -7,13 +7,8 @@ import {
   tryWriteEntry,
 } from '../stores/pageStorage';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
+import { forgetSaves, type OwnWords, pathsSavedMeanwhile } from './agentAtWork';
 import { canBeSaved } from './saveDraft';
-
-/** What the author typed into a document, and the text that it began with. */
-export interface KeptDraft {
-  readonly startedFrom: string;
-  readonly text: string;
-}
 
 const KEPT = 'inkloom.draft:';
 const prefixOf = (projectId: string) => `${KEPT}${projectId}:`;
@@ -33,7 +28,7 @@ export function keepDraft(projectId: string, draft: Draft): boolean {
     forgetDraft(projectId, selectedFile.path);
     return false;
   }
-  const kept: KeptDraft = { startedFrom: selectedFile.content, text };
+  const kept: OwnWords = { startedFrom: selectedFile.content, text };
   return tryWriteEntry(keyOf(projectId, selectedFile.path), JSON.stringify(kept));
 }
 
@@ -45,7 +40,7 @@ export function renewKeptDraft(projectId: string, draft: Draft): void {
   }
 }
 
-function readDraft(projectId: string, path: string): KeptDraft | undefined {
+function readDraft(projectId: string, path: string): OwnWords | undefined {
   const kept = readJsonEntry(keyOf(projectId, path));
   if (!isRecord(kept)) return undefined;
   const { startedFrom, text } = kept;
@@ -55,7 +50,7 @@ function readDraft(projectId: string, path: string): KeptDraft | undefined {
 }
 
 /** The text that was kept for a file, unless the file itself holds it. */
-export function keptDraft(projectId: string, file: OpenFile): KeptDraft | undefined {
+export function keptDraft(projectId: string, file: OpenFile): OwnWords | undefined {
   const kept = readDraft(projectId, file.path);
   return kept?.text === file.content ? undefined : kept;
 }
@@ -73,10 +68,12 @@ export function keptDrafts(projectId: string): readonly Draft[] {
     });
 }
 
-/** With a deleted file goes what was kept of it, or that would bring it back. */
-export function forgetDrafts(projectId: string, isGone: (path: string) => boolean): void {
-  for (const { selectedFile } of keptDrafts(projectId)) {
-    if (selectedFile && isGone(selectedFile.path)) forgetDraft(projectId, selectedFile.path);
+/** With a file that the author deletes goes what was kept of it, or that would bring it back. */
+export function forgetFiles(projectId: string, isGone: (path: string) => boolean): void {
+  const kept = keptDrafts(projectId).map(({ selectedFile }) => selectedFile?.path ?? '');
+  for (const path of [...kept, ...pathsSavedMeanwhile(projectId)].filter(isGone)) {
+    forgetDraft(projectId, path);
+    forgetSaves(projectId, path);
   }
 }
 

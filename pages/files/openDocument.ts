@@ -4,6 +4,13 @@ import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanel
 import { toast } from '../stores/toastStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import {
+  agentBegins,
+  forgetSaves,
+  type OwnWords,
+  overwrittenWords,
+  pathsSavedMeanwhile,
+} from './agentAtWork';
+import {
   forgetDraft,
   forgetSaved,
   keepDraft,
@@ -46,6 +53,7 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
   const file = await bridge.readFile(projectId, path);
   if (!isShown(projectId, path)) return;
   forgetDraft(projectId, path);
+  forgetSaves(projectId, path);
   workspace().reloadOpenFile(file);
   workspace().setPendingDiskFilePath(null);
 }
@@ -61,8 +69,45 @@ export async function followDisk(): Promise<void> {
   if (workspace().selectedFile !== opened) return followDisk();
   const isChanged = file.content !== opened.content;
   const isTyped = isComposing || hasUnsavedDraft(workspace());
-  if (isChanged && !isTyped) workspace().reloadOpenFile(file);
+  if (isChanged && !isTyped) {
+    const own = overwrittenWords(projectId, opened.path, file.content);
+    if (own) return offerBack(projectId, opened.path, own);
+    workspace().reloadOpenFile(file);
+  }
   workspace().setPendingDiskFilePath(isChanged && isTyped ? opened.path : null);
+}
+
+/** What the agent has written over is an unsaved text again, for the author to decide about. */
+function offerBack(projectId: string, path: string, { startedFrom, text }: OwnWords): void {
+  const draft = { selectedFile: { path, content: startedFrom }, draftFileContent: text };
+  keepDraft(projectId, draft);
+  if (workspace().selectedProjectId !== projectId) return;
+  workspace().reloadOpenFile(draft.selectedFile, text);
+  if (isShown(projectId, path)) workspace().setPendingDiskFilePath(path);
+}
+
+/** Lets the agent work. What the author saved meanwhile and it wrote over is offered back. */
+export async function whileAgentWorks<T>(projectId: string, work: () => Promise<T>): Promise<T> {
+  const end = agentBegins(projectId);
+  try {
+    return await work();
+  } finally {
+    await Promise.all(
+      pathsSavedMeanwhile(projectId).map(async (path) => {
+        const file = await bridge.readFile(projectId, path).catch(() => undefined);
+        const own = overwrittenWords(projectId, path, file?.content ?? '');
+        collectTyping();
+        // A text that is still being typed holds the words, and is not saved over others.
+        const isTyped = drafts().some(
+          (tab) => tab.selectedFile?.path === path && hasUnsavedDraft(tab),
+        );
+        if (own && !(isTyped && workspace().selectedProjectId === projectId)) {
+          offerBack(projectId, path, own);
+        }
+      }),
+    );
+    end();
+  }
 }
 
 async function save(

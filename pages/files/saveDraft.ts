@@ -3,6 +3,7 @@ import { inTurn } from '../../shared/inTurn';
 import { bridge } from '../bridge/bridge';
 import { projectCapabilities } from '../bridge/cloudIds';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
+import { noteSave } from './agentAtWork';
 
 export type SaveOutcome =
   | { readonly kind: 'nothing to save' }
@@ -49,6 +50,7 @@ export async function saveDraft(
     }
     const file = { path, content, updatedAt: new Date().toISOString() };
     savedAs.set(before, file);
+    noteSave(projectId, path, { startedFrom: before.content, text: content });
     return { kind: 'saved', file };
   });
 }

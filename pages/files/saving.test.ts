@@ -40,8 +40,16 @@ vi.stubGlobal('window', {
 });
 
 const { useWorkspaceStore } = await import('../stores/workspaceStore');
-const { flushEdits, followDisk, keepDraftsWhenPageEnds, loadFromDisk, saveDocument, showDocument } =
-  await import('./openDocument');
+const {
+  flushEdits,
+  followDisk,
+  keepDraftsWhenPageEnds,
+  loadFromDisk,
+  saveDocument,
+  showDocument,
+  whileAgentWorks,
+} = await import('./openDocument');
+const { forgetFiles } = await import('./keptDrafts');
 const { reportsTyping } = await import('./typing');
 keepDraftsWhenPageEnds();
 
@@ -198,6 +206,51 @@ test('one file in two tabs: what is saved from the one is saved for the other', 
   disk.set(CHAPTER, '雾浓。');
   await followDisk();
   expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
+});
+
+describe('the agent writes a chapter anew that the author is working on', () => {
+  const write = (text: string) =>
+    whileAgentWorks('雾渡', async () => {
+      type('雾。\n船来了。');
+      await saveDocument();
+      disk.set(CHAPTER, text);
+    });
+
+  test('what the author saved meanwhile is offered back, also to whoever has turned away', async () => {
+    await write('雾浓。');
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: CHAPTER,
+      draftFileContent: '雾。\n船来了。',
+    });
+    await flushEdits();
+    workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+    await quiet();
+    expect(disk.get(CHAPTER)).toBe('雾浓。');
+    workspace().setRightPanelTab('files');
+    await open();
+    expect(workspace().draftFileContent).toBe('雾。\n船来了。');
+  });
+
+  test('a chapter that the author deletes meanwhile does not come back', async () => {
+    await whileAgentWorks('雾渡', async () => {
+      type('雾。\n船来了。');
+      await saveDocument();
+      disk.delete(CHAPTER);
+      workspace().closeFiles(() => true);
+      forgetFiles('雾渡', () => true);
+    });
+    await flushEdits();
+    expect(disk.has(CHAPTER)).toBe(false);
+  });
+
+  test('a text that holds the author’s words is simply shown', async () => {
+    await write('雾浓。\n船来了。');
+    await followDisk();
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: null,
+      draftFileContent: '雾浓。\n船来了。',
+    });
+  });
 });
 
 test('another writer’s text does not break into a word that is half typed', async () => {

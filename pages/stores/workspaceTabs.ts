@@ -44,8 +44,11 @@ export interface TabActions {
   setSelectedFile(file: OpenFile | null): void;
   /** Documents were saved: the tabs that hold them go on from there. Their drafts stay. */
   followSaves(): void;
-  /** Shows a file as it is now in every tab that holds it, in the place of what was typed there. */
-  reloadOpenFile(file: OpenFile): void;
+  /**
+   * Shows a file as it is now in every tab that holds it, in the place of what was typed there; with a
+   * text, that one stands over it unsaved.
+   */
+  reloadOpenFile(file: OpenFile, text?: string): void;
   /** Takes files that are gone out of every tab. */
   closeFiles(isGone: (path: string) => boolean): void;
   /** One document has one draft, in however many tabs it is open. */
@@ -194,8 +197,8 @@ export function tabActions(
     },
     followSaves: () =>
       changeViews(({ selectedFile }) => selectedFile && { selectedFile: lastSaved(selectedFile) }),
-    reloadOpenFile: (file) =>
-      changeDocument(file.path, { selectedFile: file, draftFileContent: file.content }),
+    reloadOpenFile: (file, text = file.content) =>
+      changeDocument(file.path, { selectedFile: file, draftFileContent: text }),
     closeFiles: (isGone) =>
       changeViews(({ selectedFile }) =>
         selectedFile && isGone(selectedFile.path)

@@ -5,7 +5,7 @@ import type { ConfirmRequest } from '../../stores/dialogRequest';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-import { forgetDrafts } from '../keptDrafts';
+import { forgetFiles } from '../keptDrafts';
 import type { FileTree } from './useFileTree';
 
 /** Asks before a file or a folder goes for good, and takes it out of the tree and the tabs. */
@@ -29,7 +29,7 @@ export function deleteRequest(
         await bridge.deleteProjectFile(projectId, path);
         const isGone = (file: string) => file === path || file.startsWith(`${path}/`);
         useWorkspaceStore.getState().closeFiles(isGone);
-        forgetDrafts(projectId, isGone);
+        forgetFiles(projectId, isGone);
         forget(path);
         await refresh(parentPath(path));
         toast.success(`已删除${what}「${name}」`);

@@ -2,7 +2,7 @@ import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
-import { flushEdits } from '../../files/openDocument';
+import { flushEdits, whileAgentWorks } from '../../files/openDocument';
 import { track } from '../../stores/analytics';
 import { noteWarning } from '../../stores/noteWarning';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -116,7 +116,7 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
     try {
       // A message that has waited finds the documents as the author sees them by now.
       await flushEdits();
-      const artifact = await bridge.runQueuedMessage(message.id);
+      const artifact = await whileAgentWorks(projectId, () => bridge.runQueuedMessage(message.id));
       if (isCurrent(run)) {
         events = artifact.events;
         present(run, artifact);
