@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { ThreadEvent, ThreadOptions, UserInput } from '@openai/codex-sdk';
 import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
 import { truncateLog } from '../../redaction';
-import { endProcessTree, killAll, processTreeOf } from './processTree';
+import { endProcessTree, killAll, processTreeOf } from './processes';
 
 export type { ThreadEvent, ThreadItem, ThreadOptions, UserInput } from '@openai/codex-sdk';
 

@@ -1,7 +1,10 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { promisify } from 'node:util';
+import { profileRoot } from './instructions';
 
 const run = promisify(execFile);
+const MOST_OUTPUT = 64 * 1024 * 1024;
+
 /** Ends a program of Windows with all that it started, without a console window for the author. */
 const taskkill = (root: number) =>
   ['taskkill', ['/PID', `${root}`, '/T', '/F'], { windowsHide: true }] as const;
@@ -42,4 +45,28 @@ export function endWithHost(root: number): void {
   // There it would end alone, and leave its commands behind.
   if (process.platform === 'win32') spawnSync(...taskkill(root));
   else process.kill(root, 'SIGINT');
+}
+
+/** Whether a number is still that of the agent program: another one may have it by now. */
+export async function isAgentProgram(pid: number): Promise<boolean> {
+  const asked =
+    process.platform === 'win32'
+      ? run('tasklist', ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], { windowsHide: true })
+      : run('ps', ['-p', `${pid}`, '-o', 'comm=']);
+  const { stdout } = await asked.catch(() => ({ stdout: '' }));
+  return stdout.includes('codex');
+}
+
+/** Commands that lost their agent are known by the home that it gave them. */
+export async function findOrphans(): Promise<number[]> {
+  if (process.platform === 'win32') return [];
+  const options = process.platform === 'darwin' ? ['-axEww'] : ['axeww'];
+  const { stdout } = await run('ps', [...options, '-o', 'pid=,args='], {
+    maxBuffer: MOST_OUTPUT,
+  }).catch(() => ({ stdout: '' }));
+  const home = ` HOME=${profileRoot()}/`;
+  return stdout
+    .split('\n')
+    .filter((line) => line.includes(home))
+    .map((line) => Number.parseInt(line, 10));
 }
