@@ -145,6 +145,14 @@ test.each([
   expect(await text()).toBe(indented);
 });
 
+test('paragraphs behind four blanks, as text files have them, are no code', async () => {
+  await open('    雾起了。\n\n    船来了。\n');
+  expect(await page.locator('.ProseMirror > p').allTextContents()).toEqual([
+    '雾起了。',
+    '船来了。',
+  ]);
+});
+
 test('half-typed pinyin is never reported', async () => {
   await open('他。\n');
   await placeCaret('last');

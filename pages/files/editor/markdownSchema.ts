@@ -4,6 +4,7 @@ import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkFrontmatter from 'remark-frontmatter';
+import { indentedParagraphs } from '../indentedParagraphs';
 
 const asText = (value: unknown) => (typeof value === 'string' ? value : '');
 
@@ -79,6 +80,7 @@ const describedImageSchema = imageBlockSchema.extendSchema((base) => (ctx) => {
 export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   // Only for reading: its way of writing loses the ticks of task lists.
   $remark('cjkFriendly', () => remarkCjkFriendly),
+  $remark('indentedParagraphs', () => indentedParagraphs),
   $remark('frontmatter', () => remarkFrontmatter, ['yaml']),
   frontmatterSchema,
   emptyParagraphSchema,

@@ -1,4 +1,5 @@
 import type { Nodes, Parents, Root } from 'mdast';
+import { indentedParagraphs } from '../indentedParagraphs';
 
 const LINE_BREAK = /^<br\s*\/?>$/i;
 
@@ -12,4 +13,4 @@ function leaveOutHtml(parent: Parents): void {
   parent.children = children as typeof parent.children;
 }
 
-export const readingPlugins = [() => (tree: Root) => leaveOutHtml(tree)];
+export const readingPlugins = [indentedParagraphs, () => (tree: Root) => leaveOutHtml(tree)];
