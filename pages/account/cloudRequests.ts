@@ -1,3 +1,4 @@
+import { parseJson } from '../../shared/jsonValues';
 import type { ServiceRequest } from './serviceRequest';
 import { AccountServiceError, explanationOf, serviceAddress } from './serviceRequest';
 import { accountRequest, currentSession, requireSessionToken, sameSignIn } from './session';
@@ -32,13 +33,10 @@ export async function cloudFileRequest(path: string): Promise<Blob> {
   return requestForAuthor(path, { responseType: 'blob' }, '账号已切换');
 }
 
-const readError = (text: string): string | undefined => {
-  try {
-    return explanationOf(JSON.parse(text));
-  } catch {
-    return text || undefined;
-  }
-};
+function readError(text: string): string | undefined {
+  const answer = parseJson(text);
+  return answer === undefined ? text || undefined : explanationOf(answer);
+}
 
 /** The bytes of a cloud project, to be imported once. */
 export async function fetchDesktopProjectPackage(projectId: string): Promise<Uint8Array> {

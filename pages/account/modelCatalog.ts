@@ -1,7 +1,5 @@
-import { isRecord, listOf, textOf } from '../../shared/jsonValues';
+import { isRecord, listOf, rawTextOf, textOf } from '../../shared/jsonValues';
 import type { ChatModel, ModelCatalog } from '../../shared/records/aiAccess';
-
-const anyText = (value: unknown) => (typeof value === 'string' ? value : '');
 
 const positive = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0;
@@ -14,9 +12,9 @@ function toChatModel(entry: unknown): ChatModel | undefined {
   return {
     alias,
     name: textOf(entry.name) ?? alias,
-    priceHint: anyText(entry.priceHint),
+    priceHint: rawTextOf(entry.priceHint),
     isDefault: entry.isDefault === true,
-    introMarkdown: anyText(entry.introMarkdown),
+    introMarkdown: rawTextOf(entry.introMarkdown),
     imageInput: entry.imageInput === true,
     capabilities: isRecord(capabilities)
       ? {
@@ -42,9 +40,9 @@ export function toModelCatalog(answer: unknown): ModelCatalog {
     writingModels: toChatModels(lists.writingModels),
     imageModels: toChatModels(lists.imageModels),
     videoModels: toChatModels(lists.videoModels),
-    defaultAlias: anyText(lists.defaultAlias),
-    writingDefaultAlias: anyText(lists.writingDefaultAlias),
-    imageDefaultAlias: anyText(lists.imageDefaultAlias),
-    videoDefaultAlias: anyText(lists.videoDefaultAlias),
+    defaultAlias: rawTextOf(lists.defaultAlias),
+    writingDefaultAlias: rawTextOf(lists.writingDefaultAlias),
+    imageDefaultAlias: rawTextOf(lists.imageDefaultAlias),
+    videoDefaultAlias: rawTextOf(lists.videoDefaultAlias),
   };
 }

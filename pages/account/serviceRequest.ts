@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/jsonValues';
+import { isRecord, rawTextOf } from '../../shared/jsonValues';
 import { siteAddress } from '../bridge/siteAddress';
 
 const TIMEOUT_MS = 30_000;
@@ -29,8 +29,7 @@ export const serviceAddress = (): string => window.inkloomAccountHost?.siteBaseU
 
 export function explanationOf(answer: unknown): string | undefined {
   const error = isRecord(answer) ? answer.error : undefined;
-  const text = isRecord(error) ? error.message : error;
-  return typeof text === 'string' && text ? text : undefined;
+  return rawTextOf(isRecord(error) ? error.message : error) || undefined;
 }
 
 function headersOf(path: string, { body, token, contentType }: ServiceRequest): HeadersInit {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/jsonValues';
+import { isRecord, parseJson } from '../../shared/jsonValues';
 import type { AccountSecrets, AccountUser } from '../../shared/records/account';
 
 const KEY = 'inkloom.account.session.v1';
@@ -45,12 +45,8 @@ export async function saveSession(session: AccountSession): Promise<void> {
 function readRecord(): StoredSession | undefined {
   const text = localStorage.getItem(KEY);
   if (text === null) return undefined;
-  try {
-    const record: unknown = JSON.parse(text);
-    return isRecord(record) ? record : {};
-  } catch {
-    return {};
-  }
+  const record = parseJson(text);
+  return isRecord(record) ? record : {};
 }
 
 /** The session as it was left; none when there has never been one in these pages. */

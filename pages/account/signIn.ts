@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/messageOf';
 import type { AccountUser, DesktopAuthState, LoginMethod } from '../../shared/records/account';
 import { loginMethodBits } from './loginMethods';
 import { serviceAddress } from './serviceRequest';
@@ -117,8 +118,7 @@ async function exchangeAuthCallback(link: string): Promise<DesktopAuthState> {
   } catch (error) {
     if (!isCurrent()) return currentAuthState();
     await replaceSession({}).catch(() => {});
-    const message = error instanceof Error && error.message ? error.message : '桌面端登录失败';
-    return publishAuthState({ status: 'error', error: message });
+    return publishAuthState({ status: 'error', error: messageOf(error) || '桌面端登录失败' });
   }
 }
 

@@ -1,12 +1,11 @@
-import { isRecord } from '../../shared/jsonValues';
+import { isRecord, textOf } from '../../shared/jsonValues';
 import type { AppConfig, AppConfigValue } from '../../shared/records/shell';
 import { siteAddress } from './siteAddress';
 import { resolveDesktopBridge } from './targets';
 
 /** An address that a browser may open, else that of the service. */
 export function normalizeSiteUrl(value: unknown): string {
-  const text = typeof value === 'string' ? value.trim() : '';
-  const url = URL.parse(text);
+  const url = URL.parse(textOf(value) ?? '');
   return url && ['http:', 'https:'].includes(url.protocol) ? url.href : siteAddress();
 }
 

@@ -1,4 +1,5 @@
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
+import { errorText } from '../stores/errorText';
 import { toast } from '../stores/toastStore';
 import { cloudProjectBridge } from './cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
@@ -28,7 +29,7 @@ async function listProjects(): Promise<readonly ListedProject[]> {
     const cloud = (await cloudProjectBridge.listProjects?.()) ?? [];
     return [...local, ...cloud.map(inLocation('cloud'))];
   } catch (error) {
-    toast.error(`云项目加载失败：${error instanceof Error ? error.message : error}`);
+    toast.error(`云项目加载失败：${errorText(error)}`);
     return local;
   }
 }

@@ -1,5 +1,6 @@
 import { saveDraft } from '../files/saveDraft';
 import { collectTyping } from '../files/typing';
+import { errorText } from '../stores/errorText';
 import { isProjectSite, type RightPanelTab } from '../stores/rightPanelTabs';
 import { useSettingsStore } from '../stores/settingsStore';
 import { toast } from '../stores/toastStore';
@@ -13,8 +14,7 @@ async function canClose(tab: RightPanelTab): Promise<boolean> {
     await saveDraft(selectedProjectId, tab);
     return true;
   } catch (error) {
-    const reason = error instanceof Error ? error.message : error;
-    toast.error(`「${tab.title}」没有保存，标签页已保留：${reason}`);
+    toast.error(`「${tab.title}」没有保存，标签页已保留：${errorText(error)}`);
     return false;
   }
 }

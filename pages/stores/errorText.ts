@@ -1,7 +1,6 @@
+import { messageOf } from '../../shared/messageOf';
 import { stripIpcErrorPrefixes } from '../../shared/runFailure';
 
 /** What went wrong, in the words of whoever refused, without the marks of the way it came. */
-export function errorText(error: unknown, fallback = ''): string {
-  const text = error instanceof Error ? error.message : String(error ?? '');
-  return stripIpcErrorPrefixes(text) || fallback;
-}
+export const errorText = (error: unknown, fallback = ''): string =>
+  stripIpcErrorPrefixes(messageOf(error)) || fallback;

@@ -1,4 +1,4 @@
-import { isRecord, listOf } from '../../shared/jsonValues';
+import { isRecord, textsOf } from '../../shared/jsonValues';
 import type { ExpertRecord } from '../../shared/records/expert';
 import { bridge } from '../bridge/bridge';
 import { byExpertOrder } from '../workspace/run/runInput';
@@ -17,12 +17,7 @@ const unique = (ids: readonly string[]) => [...new Set(ids)].slice(0, maxPinnedE
 /** The stored pins; an empty list is a choice too, anything unreadable is none. */
 function normalizePinnedExpertIds(value: unknown): readonly string[] | undefined {
   if (!isRecord(value) || !Array.isArray(value.pinnedExpertIds)) return undefined;
-  return unique(
-    listOf(value.pinnedExpertIds)
-      .filter((id) => typeof id === 'string')
-      .map((id) => id.trim())
-      .filter(Boolean),
-  );
+  return unique(textsOf(value.pinnedExpertIds));
 }
 
 function defaultPinnedExpertIds(experts: readonly ExpertRecord[]): readonly string[] {

@@ -1,3 +1,5 @@
+import { parseJson } from '../../shared/jsonValues';
+
 /** Page storage as far as there is one; what it refuses is not worth a failure. */
 const storage = (): Storage | undefined => globalThis.window?.localStorage;
 
@@ -38,11 +40,5 @@ export function removeEntry(key: string): void {
   } catch {}
 }
 
-/** The value of a JSON entry; an absent or damaged one gives null. */
-export function readJsonEntry(key: string): unknown {
-  try {
-    return JSON.parse(readEntry(key) ?? 'null');
-  } catch {
-    return null;
-  }
-}
+/** The value of a JSON entry; undefined for an absent or damaged one. */
+export const readJsonEntry = (key: string): unknown => parseJson(readEntry(key) ?? '');

@@ -4,9 +4,9 @@ import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkFrontmatter from 'remark-frontmatter';
-import { indentedParagraphs } from '../indentedParagraphs';
 
-const asText = (value: unknown) => (typeof value === 'string' ? value : '');
+import { rawTextOf } from '../../../shared/jsonValues';
+import { indentedParagraphs } from '../indentedParagraphs';
 
 /** The data at the top of a document. It is selected and deleted as a whole, never typed into. */
 const frontmatterSchema = $nodeSchema('frontmatter', () => ({
@@ -26,7 +26,7 @@ const frontmatterSchema = $nodeSchema('frontmatter', () => ({
   parseMarkdown: {
     match: ({ type }) => type === 'yaml',
     runner: (state, node, type) => {
-      state.addNode(type, { value: asText(node.value) });
+      state.addNode(type, { value: rawTextOf(node.value) });
     },
   },
   toMarkdown: {
@@ -61,7 +61,7 @@ const describedImageSchema = imageBlockSchema.extendSchema((base) => (ctx) => {
     parseMarkdown: {
       ...schema.parseMarkdown,
       runner: (state, node, type) => {
-        const [src, caption, description] = [node.url, node.title, node.alt].map(asText);
+        const [src, caption, description] = [node.url, node.title, node.alt].map(rawTextOf);
         state.addNode(type, { src, caption, description });
       },
     },

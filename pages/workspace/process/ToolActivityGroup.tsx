@@ -7,7 +7,7 @@ import {
   SquareTerminal,
   Wrench,
 } from 'lucide-react';
-import { isRecord } from '../../../shared/jsonValues';
+import { isFilledText, isRecord, parseJson } from '../../../shared/jsonValues';
 import { Icon, Spinner } from '../../kit/Icon';
 import { MessageContent } from '../message/MessageContent';
 import { Expandable } from './Expandable';
@@ -42,27 +42,21 @@ function ActivityLabel({ label, status }: Pick<ToolActivity, 'label' | 'status'>
 }
 
 function parseFields(text: string) {
-  try {
-    const value: unknown = JSON.parse(text);
-    if (!isRecord(value)) return undefined;
-    const entries = Object.entries(value);
-    return {
-      texts: entries.flatMap(([name, entry]): [string, string][] =>
-        typeof entry === 'string' && entry.trim() ? [[name, entry]] : [],
-      ),
-      others: entries.filter(([, entry]) => typeof entry !== 'string'),
-    };
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
+  if (!isRecord(value)) return undefined;
+  const entries = Object.entries(value);
+  return {
+    texts: entries.flatMap(([name, entry]): [string, string][] =>
+      isFilledText(entry) ? [[name, entry]] : [],
+    ),
+    others: entries.filter(([, entry]) => typeof entry !== 'string'),
+  };
 }
 
+/** JSON over several lines, any other text as it is. */
 function prettyJson(text: string): string {
-  try {
-    return JSON.stringify(JSON.parse(text), null, 2);
-  } catch {
-    return text;
-  }
+  const value = parseJson(text);
+  return value === undefined ? text : JSON.stringify(value, null, 2);
 }
 
 const Labelled = ({ label, text }: { readonly label: string; readonly text: string }) => (

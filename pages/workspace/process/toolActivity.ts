@@ -1,4 +1,4 @@
-import { isRecord, listOf } from '../../../shared/jsonValues';
+import { isFilledText, isRecord, listOf, parseJson } from '../../../shared/jsonValues';
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
 import { classifyShellCommand } from './shellCommand';
 import { cutItem, summarizePaths, truncateToolText } from './summaries';
@@ -30,13 +30,9 @@ function kindOfTool(name: string): Action['kind'] {
   return /patch|read|write_file|edit/.test(name) ? 'file' : 'tool';
 }
 
-function parseInput(input = ''): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(input);
-    return isRecord(value) ? value : {};
-  } catch {
-    return {};
-  }
+function fieldsOf(input: string): Record<string, unknown> {
+  const value = parseJson(input);
+  return isRecord(value) ? value : {};
 }
 
 const CHANGE_VERBS: Readonly<Record<string, string>> = { add: '创建', delete: '删除' };
@@ -51,12 +47,10 @@ function changeAction(changes: readonly Record<string, unknown>[]): Action {
   };
 }
 
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
-
 function fileAction(name: string, input: Record<string, unknown>): Action | undefined {
   const changes = listOf(input.changes).filter(isRecord);
   if (changes.length > 0) return changeAction(changes);
-  const paths = [...listOf(input.paths), input.path].filter(isText);
+  const paths = [...listOf(input.paths), input.path].filter(isFilledText);
   if (paths.length === 0) return undefined;
   const byKind = { ...CHANGE_VERBS, update: '修改' }[String(input.changeKind)];
   const byName = /patch|write|edit/.test(name) ? '修改' : '读取';
@@ -69,11 +63,11 @@ function actionOf(name: string, input = ''): Action {
   }
   const kind = kindOfTool(name);
   const verb = toolLabel(name) ?? (kind === 'search' ? '搜索资料' : '调用工具');
-  const values = parseInput(input);
-  if (name === 'web_search' && isText(values.query)) {
+  const values = fieldsOf(input);
+  if (name === 'web_search' && isFilledText(values.query)) {
     return { verb, target: `「${cutItem(values.query)}」`, kind };
   }
-  if (name === 'web_fetch' && isText(values.url)) {
+  if (name === 'web_fetch' && isFilledText(values.url)) {
     return { verb, target: URL.parse(values.url)?.hostname ?? '', kind };
   }
   return (kind === 'file' ? fileAction(name, values) : undefined) ?? { verb, target: '', kind };

@@ -1,4 +1,4 @@
-import { isRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
 
 const ITEM_IDS = [
   'new-project',
@@ -90,10 +90,7 @@ function mergeSidebarMenuV2(items: unknown): SidebarMenuItem[] {
 
 /** The menu as the maker's configuration wants it; anything unreadable gives the built-in one. */
 export function parseSidebarMenuConfig(value: unknown): readonly SidebarMenuItem[] {
-  let config: unknown;
-  try {
-    config = typeof value === 'string' ? JSON.parse(value) : undefined;
-  } catch {}
+  const config = typeof value === 'string' ? parseJson(value) : undefined;
   if (!isRecord(config) || !Array.isArray(config.items)) return defaultSidebarMenuConfig;
   if (config.version === 1) return applySidebarMenuV1(config.items);
   return config.version === 2 ? mergeSidebarMenuV2(config.items) : defaultSidebarMenuConfig;
