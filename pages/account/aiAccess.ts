@@ -1,9 +1,13 @@
-import { isRecord, listOf, textOf } from '../../shared/jsonValues';
+import { isFilledText, isRecord, listOf, textOf } from '../../shared/jsonValues';
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import type { DesktopAiAccess } from '../../shared/records/aiAccess';
 import { toModelCatalog } from './modelCatalog';
 import { accountRequest, currentSession, requireSessionToken } from './session';
 import { sessionRequest, withJson } from './sessionRequest';
+
+const LONGEST_PROMPT = 2000;
+const LONGEST_ANSWER = 6000;
+const MOST_SUGGESTIONS = 2;
 
 type AiOperations = Pick<
   AccountOperations,
@@ -48,18 +52,22 @@ export const aiOperations: AiOperations = {
   },
 };
 
-/** At most two things that the author may want to ask next. */
-export async function fetchFollowUpSuggestions(
-  prompt: string,
-  answer: string,
-): Promise<readonly string[]> {
-  const body = { prompt: prompt.slice(0, 2000), answer: answer.slice(0, 6000) };
-  const { suggestions } = await sessionRequest<{ readonly suggestions?: unknown }>(
+/** What the author might ask next, as the AI service sees it. */
+export async function fetchFollowUpSuggestions({
+  prompt,
+  answer,
+}: {
+  readonly prompt: string;
+  readonly answer: string;
+}): Promise<readonly string[]> {
+  const reply: unknown = await sessionRequest(
     '/api/ai/runs/suggestions',
-    withJson('POST', body),
+    withJson('POST', {
+      prompt: prompt.slice(0, LONGEST_PROMPT),
+      answer: answer.slice(0, LONGEST_ANSWER),
+    }),
   );
-  return listOf(suggestions)
-    .filter((text) => typeof text === 'string')
-    .filter((text) => text.trim())
-    .slice(0, 2);
+  return listOf(isRecord(reply) ? reply.suggestions : undefined)
+    .filter(isFilledText)
+    .slice(0, MOST_SUGGESTIONS);
 }

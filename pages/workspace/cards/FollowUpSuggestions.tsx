@@ -1,10 +1,10 @@
 import { ArrowRight, TextCursorInput } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { fetchFollowUpSuggestions } from '../../account/aiAccess';
 import { IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-import { fetchFollowUpSuggestions } from './followUps';
 
 /** By run id, for the life of the page; a run without suggestions is not asked about again. */
 const cache = new Map<string, readonly string[]>();
