@@ -119,7 +119,7 @@ function deriveConversationView(state: StoredState): ConversationView {
 }
 
 /** The author's works and their conversations. */
-export const useConversationStore = create<ConversationStore>()((set, get) => {
+export const useConversationStore = create<ConversationStore>()((set, get, { subscribe }) => {
   const writeState = (change: Partial<StoredState>) =>
     set((state) => ({ ...change, ...deriveConversationView({ ...state, ...change }) }));
   const access: ConversationStoreAccess = { get, set, writeState };
@@ -168,6 +168,7 @@ export const useConversationStore = create<ConversationStore>()((set, get) => {
     initialize() {
       if (get().initialized) return;
       set({ initialized: true });
+      subscribe(road.pet.publish);
       startWorkspace(road);
     },
   };

@@ -6,7 +6,6 @@ import type { MessageRoad } from '../workspace/run/messageActions';
 import { signedInUserId } from '../workspace/run/messageQueue';
 import { isLocalExpert } from '../workspace/run/runInput';
 import { useAuthStore } from './authStore';
-import { useConversationStore } from './conversationStore';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
 import { isStale } from './staleness';
@@ -19,11 +18,10 @@ const ignored = () => {};
 
 /** Loads what the workspace begins with, and connects it to all that changes it from outside. */
 export function startWorkspace(road: MessageRoad): void {
-  const { get, set, queue, pet } = road;
+  const { get, set, queue } = road;
   const refreshQueue = () => void queue.refreshMessageQueue().catch(ignored);
   const refreshProjects = () => void get().refreshProjects().catch(ignored);
 
-  useConversationStore.subscribe(pet.publish);
   bridge.onConversationQueueChange(refreshQueue);
   bridge.onAgentRunEvent(road.onRunEvent);
   followAccount(road, refreshQueue, refreshProjects);
