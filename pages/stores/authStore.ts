@@ -166,3 +166,8 @@ export const useAuthStore = create<AuthStore>()((set, get) => {
     closeLoginPrompt: () => set({ loginPromptOpen: false }),
   };
 });
+
+export function signedInUserId(): string | undefined {
+  const { state } = useAuthStore.getState();
+  return state.status === 'signed-in' ? state.user.id : undefined;
+}

@@ -2,7 +2,7 @@ import { isRecord, textsOf } from '../../shared/jsonValues';
 import type { ExpertRecord } from '../../shared/records/expert';
 import { bridge } from '../bridge/bridge';
 import { byExpertOrder } from '../workspace/run/runInput';
-import { useAuthStore } from './authStore';
+import { signedInUserId } from './authStore';
 import type { ConversationStoreAccess } from './conversationStore';
 import { readJsonEntry, writeEntry } from './pageStorage';
 
@@ -30,7 +30,6 @@ function defaultPinnedExpertIds(experts: readonly ExpertRecord[]): readonly stri
   return unique([...official, ...own].map(({ id }) => id));
 }
 
-const isSignedIn = () => useAuthStore.getState().state.status === 'signed-in';
 const asRecord = (pinnedExpertIds: readonly string[]) => ({ pinnedExpertIds });
 const storeCopy = (ids: readonly string[]) =>
   writeEntry(STORAGE_KEY, JSON.stringify(asRecord(ids)));
@@ -51,7 +50,7 @@ export function expertPinActions({ get, set }: ConversationStoreAccess): ExpertP
     async refreshExpertPins() {
       const copy = normalizePinnedExpertIds(readJsonEntry(STORAGE_KEY));
       const fallback = copy ?? defaultPinnedExpertIds(get().experts);
-      if (!isSignedIn()) {
+      if (!signedInUserId()) {
         keep(fallback);
         return;
       }
@@ -78,7 +77,7 @@ export function expertPinActions({ get, set }: ConversationStoreAccess): ExpertP
       const ids = isPinned ? [...others, expertId] : others;
       keep(ids);
       storeCopy(ids);
-      if (isSignedIn()) await savePreference(ids);
+      if (signedInUserId()) await savePreference(ids);
     },
   };
 }

@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/records/messageQueue';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
-import { useAuthStore } from '../../stores/authStore';
+import { signedInUserId } from '../../stores/authStore';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import type { RunFlow } from './runFlow';
@@ -16,11 +16,6 @@ const COULD_NOT_START = '队列操作失败，已暂停，请检查后继续';
 
 export const messageKey = ({ input }: Pick<QueuedMessage, 'input'>): string =>
   conversationKey(input.projectId, input.conversationId);
-
-export function signedInUserId(): string | undefined {
-  const { state } = useAuthStore.getState();
-  return state.status === 'signed-in' ? state.user.id : undefined;
-}
 
 /** The entries that the queue panel lists: a message that starts at once is not among them. */
 export function waitingQueueMessages(
