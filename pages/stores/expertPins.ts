@@ -1,8 +1,8 @@
 import { isRecord, textsOf } from '../../shared/jsonValues';
 import type { ExpertRecord } from '../../shared/records/expert';
 import { bridge } from '../bridge/bridge';
-import { byExpertOrder } from '../workspace/run/runInput';
 import { signedInUserId } from './authStore';
+import { byExpertOrder } from './conversationModes';
 import type { ConversationStoreAccess } from './conversationStore';
 import { readJsonEntry, writeEntry } from './pageStorage';
 

@@ -1,14 +1,13 @@
-import { DEFAULT_EXPERT_ID } from '../../shared/builtInExperts';
 import { conversationKey } from '../../shared/conversationKey';
 import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
 import { bridge } from '../bridge/bridge';
 import type { MessageRoad } from '../workspace/run/messageActions';
-import { isLocalExpert } from '../workspace/run/runInput';
 import { signedInUserId, useAuthStore } from './authStore';
+import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
 import { isStale } from './staleness';
-import { FREE_MODE, useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
+import { useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
 
 const FOCUS_REFRESH_SPACING = 30_000;
 
@@ -70,7 +69,7 @@ async function loadExperts({ get, set }: MessageRoad): Promise<void> {
   const enabled = experts.filter((expert) => expert.enabled);
   const isKnown =
     mode === FREE_MODE || isLocalExpert(mode) || enabled.some(({ id }) => id === mode);
-  if (!isKnown) setConversationMode(enabled[0]?.id ?? DEFAULT_EXPERT_ID);
+  if (!isKnown) setConversationMode(enabled[0]?.id ?? DEFAULT_CONVERSATION_MODE);
 }
 
 const keyOf = ({ selectedProjectId, selectedConversationId }: WorkspaceStore) =>

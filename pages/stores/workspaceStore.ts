@@ -1,10 +1,10 @@
 import { create } from 'zustand';
-import { DEFAULT_EXPERT_ID } from '../../shared/builtInExperts';
 import { conversationKey } from '../../shared/conversationKey';
 import { isRecord } from '../../shared/jsonValues';
 import type { ProjectFileChange, ProjectSearchHit } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
 import { leaveDocument } from '../files/leaveDocument';
+import { DEFAULT_CONVERSATION_MODE } from './conversationModes';
 import { externalReferenceKey, withReferences } from './externalReferences';
 import { readJsonEntry, writeEntry } from './pageStorage';
 import { initialTabs, type TabActions, type TabState, tabActions } from './workspaceTabs';
@@ -17,10 +17,6 @@ export type ActivePage =
   | 'automation'
   | 'detect'
   | 'book-deconstruction';
-
-/** The conversation mode without an expert; every other mode is an expert's id. */
-export const FREE_MODE = 'free';
-export const DEFAULT_CONVERSATION_MODE = DEFAULT_EXPERT_ID;
 
 /** What stands in the composer of one conversation. */
 export interface ComposerState {

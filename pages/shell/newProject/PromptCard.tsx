@@ -3,10 +3,10 @@ import { type KeyboardEvent, useMemo } from 'react';
 import { DEFAULT_EXPERT_NAME } from '../../../shared/builtInExperts';
 import { Icon, Spinner } from '../../kit/Icon';
 import { Menu, MenuChoice } from '../../kit/Menu';
+import { buildExpertOptions } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-import { buildExpertOptions } from '../../workspace/run/runInput';
 import styles from './NewProjectScreen.module.css';
 
 /** The first sentence about a new work, with who shall write on it. */

@@ -2,10 +2,10 @@ import { ChevronDown } from 'lucide-react';
 import { projectCapabilities } from '../../bridge/cloudIds';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuChoice, MenuItem, MenuSeparator } from '../../kit/Menu';
+import { buildExpertOptions, FREE_MODE, isLocalExpert } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useSettingsStore } from '../../stores/settingsStore';
-import { FREE_MODE, useWorkspaceStore } from '../../stores/workspaceStore';
-import { buildExpertOptions, isLocalExpert } from '../run/runInput';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './Composer.module.css';
 
 /** Who answers: one of the experts that the author keeps at hand, or nobody in particular. */

@@ -4,6 +4,7 @@ import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
 import { flushEdits, whileAgentWorks } from '../../files/openDocument';
 import { track } from '../../stores/analytics';
+import { expertDisplayName } from '../../stores/conversationModes';
 import { noteWarning } from '../../stores/noteWarning';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import {
@@ -16,7 +17,6 @@ import { forgetLatencyMarks, markRendererLatency } from './latency';
 import { messageKey } from './messageQueue';
 import { buildPetRunContext } from './petState';
 import type { RunFlow } from './runFlow';
-import { expertDisplayName } from './runInput';
 import { changedPathsOf, type Run, runOutcome } from './runOutcome';
 
 const now = () => new Date().toISOString();

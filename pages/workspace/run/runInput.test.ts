@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ExpertRecord } from '../../../shared/records/expert';
-import { FREE_MODE } from '../../stores/workspaceStore';
-import { buildAgentRunInput, buildExpertOptions } from './runInput';
+import { buildExpertOptions, FREE_MODE } from '../../stores/conversationModes';
+import { buildAgentRunInput } from './runInput';
 
 const expert = (id: string, fields: Partial<ExpertRecord> = {}): ExpertRecord => ({
   id,

@@ -6,13 +6,14 @@ import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { flushEdits } from '../../files/openDocument';
 import { useAuthStore } from '../../stores/authStore';
+import { isLocalExpert } from '../../stores/conversationModes';
 import { errorText } from '../../stores/errorText';
 import { expandLibraryMentions } from '../../stores/libraryBooks';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import type { MessageQueue } from './messageQueue';
 import type { RunFlow } from './runFlow';
-import { buildAgentRunInput, isLocalExpert } from './runInput';
+import { buildAgentRunInput } from './runInput';
 
 const TITLE_LENGTH = 28;
 

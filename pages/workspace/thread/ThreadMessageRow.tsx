@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { BrandAvatar } from '../../kit/BrandMark';
 import { Spinner } from '../../kit/Icon';
 import { useAuthStore } from '../../stores/authStore';
+import { expertDisplayName } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { AnswerActions } from '../cards/AnswerActions';
@@ -12,7 +13,6 @@ import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
 import { MessageContent } from '../message/MessageContent';
 import { openProjectFile } from '../openProjectFile';
 import { ProcessPanel } from '../process/ProcessPanel';
-import { expertDisplayName } from '../run/runInput';
 import {
   isMessageSettled,
   isPlaceholder,

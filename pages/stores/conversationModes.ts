@@ -1,0 +1,81 @@
+import {
+  DEFAULT_EXPERT_ID,
+  DEFAULT_EXPERT_NAME,
+  DEFAULT_EXPERT_SKILL,
+  EXPERT_WRITER_SYSTEM_PROMPT,
+} from '../../shared/builtInExperts';
+import { textsOf } from '../../shared/jsonValues';
+import type { ExpertRecord } from '../../shared/records/expert';
+import type { AgentRunInput } from '../../shared/records/run';
+
+/** The conversation mode without an expert; every other mode is an expert's id. */
+export const FREE_MODE = 'free';
+export const DEFAULT_CONVERSATION_MODE = DEFAULT_EXPERT_ID;
+
+/** One conversation mode on offer. */
+export interface ExpertOption {
+  readonly value: string;
+  readonly label: string;
+  readonly description?: string;
+  readonly skillNames?: readonly string[];
+  readonly systemPrompt?: string;
+}
+
+export const isLocalExpert = (mode: string): boolean => mode.startsWith('local-expert-');
+
+export const byExpertOrder = (a: ExpertRecord, b: ExpertRecord): number =>
+  (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || a.name.localeCompare(b.name, 'zh-CN');
+
+export const buildExpertOptions = (experts: readonly ExpertRecord[]): ExpertOption[] => [
+  ...experts
+    .filter(({ enabled }) => enabled)
+    .toSorted(byExpertOrder)
+    .map(({ id, name, description, skillNames, systemPrompt }) => ({
+      value: id,
+      label: name,
+      skillNames,
+      ...(description && { description }),
+      ...(systemPrompt && { systemPrompt }),
+    })),
+  { value: FREE_MODE, label: '自由模式' },
+];
+
+/** Who answers in this mode, by name; nobody in particular in free mode. */
+export function expertDisplayName(
+  mode: string | undefined,
+  experts: readonly ExpertRecord[],
+): string | undefined {
+  if (!mode || mode === FREE_MODE) return undefined;
+  const name = experts.find(({ id }) => id === mode)?.name.trim();
+  return name || (mode === DEFAULT_EXPERT_ID ? DEFAULT_EXPERT_NAME : undefined);
+}
+
+const enabledExpert = (mode: string, experts: readonly ExpertRecord[]) =>
+  experts.find(({ id, enabled }) => id === mode && enabled);
+
+/** The skills that a mode allows; absent means all of them, an empty list none. */
+export function expertSkillNames(
+  mode: string,
+  experts: readonly ExpertRecord[],
+): readonly string[] | undefined {
+  if (!mode || mode === FREE_MODE) return undefined;
+  const expert = enabledExpert(mode, experts);
+  if (expert) return [...new Set(textsOf(expert.skillNames))];
+  return mode === DEFAULT_EXPERT_ID ? [DEFAULT_EXPERT_SKILL] : [];
+}
+
+/** Whom the agent is to be in this mode. */
+export function expertPromptFields(
+  mode: string,
+  experts: readonly ExpertRecord[],
+): Pick<AgentRunInput, 'expertSystemPrompt' | 'expertPromptMode'> {
+  if (mode === FREE_MODE) return {};
+  const expert = enabledExpert(mode, experts);
+  const prompt =
+    expert?.systemPrompt?.trim() ||
+    (mode === DEFAULT_EXPERT_ID ? EXPERT_WRITER_SYSTEM_PROMPT : undefined);
+  return {
+    ...(prompt && { expertSystemPrompt: prompt }),
+    expertPromptMode: expert?.promptMode === 'replace' ? 'replace' : 'append',
+  };
+}
