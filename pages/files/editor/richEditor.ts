@@ -72,9 +72,7 @@ const watchTyping = ({ onDocument, onPause }: Typing) =>
           let pause: ReturnType<typeof setTimeout>;
           const wait = () => {
             clearTimeout(pause);
-            pause = setTimeout(() => {
-              if (!view.composing) onPause();
-            }, QUIET_MS);
+            pause = setTimeout(onPause, QUIET_MS);
           };
           view.dom.addEventListener('compositionend', wait);
           return {
