@@ -1,9 +1,9 @@
 import { baseName } from '../../shared/paths';
-import { errorText } from '../stores/errorText';
 import type { Draft } from '../stores/rightPanelTabs';
 import { toast } from '../stores/toastStore';
 import { forgetSaved, keepDraft } from './keptDrafts';
 import { type SaveOutcome, saveDraft } from './saveDraft';
+import { dismissUnsaved, tellUnsaved } from './unsavedNotice';
 
 /**
  * Saves what was typed into a document that is no longer open. Where the file has been moved or deleted
@@ -35,10 +35,10 @@ export async function leaveDocument(
     const outcome = await saveLeftDraft(projectId, draft);
     if (outcome.kind !== 'saved') return;
     forgetSaved(projectId, outcome.file);
+    dismissUnsaved(outcome.file.path);
     onSaved();
   } catch (error) {
-    const name = baseName(draft.selectedFile?.path ?? '');
-    const consolation = isKept ? '你的修改会在下次打开它时恢复。' : '';
-    toast.error(`「${name}」没有保存：${errorText(error)}${consolation}`, 0);
+    const consolation = isKept ? '，你的修改会在下次打开它时恢复' : '';
+    tellUnsaved(draft.selectedFile?.path ?? '', error, consolation);
   }
 }

@@ -1,7 +1,5 @@
 import { bridge } from '../bridge/bridge';
-import { errorText } from '../stores/errorText';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
-import { toast } from '../stores/toastStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import {
   agentBegins,
@@ -21,6 +19,7 @@ import {
 import { saveLeftDraft } from './leaveDocument';
 import { canBeSaved, type SaveOutcome, saveDraft } from './saveDraft';
 import { collectTyping } from './typing';
+import { dismissUnsaved, tellUnsaved } from './unsavedNotice';
 
 const workspace = () => useWorkspaceStore.getState();
 
@@ -121,6 +120,7 @@ async function save(
   if (outcome.kind === 'saved') {
     workspace().followSaves();
     forgetSaved(projectId, outcome.file);
+    dismissUnsaved(path);
   }
   if (outcome.kind === 'changed on disk' && workspace().selectedProjectId === projectId) {
     // It may stand unsaved for hours, and the power may fail.
@@ -164,9 +164,7 @@ export async function flushEdits(): Promise<void> {
   await Promise.all([
     saveLeftDrafts(projectId),
     ...drafts().map((tab) =>
-      save(projectId, tab).catch((error) =>
-        toast.error(`「${tab.title}」没有保存：${errorText(error)}`, 0),
-      ),
+      save(projectId, tab).catch((error) => tellUnsaved(tab.selectedFile?.path ?? '', error)),
     ),
   ]);
 }
