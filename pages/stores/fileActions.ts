@@ -4,6 +4,7 @@ import type {
   ProjectFileEntry,
   SkippedFileChange,
 } from '../../shared/records/file';
+import { withMember } from '../../shared/withMember';
 import { bridge } from '../bridge/bridge';
 import { isCloudId } from '../bridge/cloudIds';
 import {
@@ -132,10 +133,13 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
         tell(words.partly, text);
         return;
       }
-      const reverted = new Set(get().revertedFileChangeBatchKeys);
-      if (direction === 'revert') reverted.add(fileChangeBatchKey(changes));
-      else reverted.delete(fileChangeBatchKey(changes));
-      set({ revertedFileChangeBatchKeys: reverted });
+      set({
+        revertedFileChangeBatchKeys: withMember(
+          get().revertedFileChangeBatchKeys,
+          fileChangeBatchKey(changes),
+          direction === 'revert',
+        ),
+      });
       workspace().bumpFileTreeRefresh();
       track(words.event, { changeCount: outcome.done.length, result: 'success' });
       tell(words.completely, text);

@@ -4,7 +4,6 @@ import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkFrontmatter from 'remark-frontmatter';
-
 import { rawTextOf } from '../../../shared/jsonValues';
 import { indentedParagraphs } from '../indentedParagraphs';
 

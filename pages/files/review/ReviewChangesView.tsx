@@ -1,6 +1,7 @@
 import { ChevronDown, FileDiff, SquareArrowOutUpRight } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ProjectFileChange } from '../../../shared/records/file';
+import { withMember } from '../../../shared/withMember';
 import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
@@ -41,9 +42,7 @@ export function ReviewChangesView({
 
   useEffect(() => {
     if (focusPath === null) return;
-    setCollapsed((paths) =>
-      paths.has(focusPath) ? new Set([...paths].filter((path) => path !== focusPath)) : paths,
-    );
+    setCollapsed((paths) => withMember(paths, focusPath, false));
     // The group has its full height by then.
     const frame = requestAnimationFrame(() =>
       sections.current.get(focusPath)?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
@@ -60,12 +59,7 @@ export function ReviewChangesView({
     );
   }
   const open = files.filter(({ path }) => !collapsed.has(path));
-  const toggle = (path: string) =>
-    setCollapsed((paths) => {
-      const next = new Set(paths);
-      if (!next.delete(path)) next.add(path);
-      return next;
-    });
+  const toggle = (path: string) => setCollapsed((paths) => withMember(paths, path));
   return (
     <>
       <div className="review-head">

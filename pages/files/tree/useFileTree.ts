@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { ancestorDirectories } from '../../../shared/paths';
+import { withMember } from '../../../shared/withMember';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../bridge/cloudIds';
 import { errorText } from '../../stores/errorText';
@@ -20,10 +21,6 @@ const emptyTree: FileTreeState = {
   loading: new Set(),
   errors: new Map(),
 };
-
-const withItem = <T>(set: ReadonlySet<T>, item: T) => new Set(set).add(item);
-const withoutItem = <T>(set: ReadonlySet<T>, item: T) =>
-  new Set([...set].filter((other) => other !== item));
 
 /** Takes over new listings; where nothing is new, the tree is not drawn again. */
 function withListings(tree: FileTreeState, listed: Listings): FileTreeState {
@@ -84,14 +81,14 @@ export function useFileTree(projectId: string): FileTree {
       const settle = (message?: string) =>
         change((before) => ({
           ...before,
-          loading: withoutItem(before.loading, folder),
+          loading: withMember(before.loading, folder, false),
           errors: new Map(
             [...before.errors]
               .filter(([path]) => path !== folder)
               .concat(message ? [[folder, message]] : []),
           ),
         }));
-      change((before) => ({ ...before, loading: withItem(before.loading, folder) }));
+      change((before) => ({ ...before, loading: withMember(before.loading, folder, true) }));
       try {
         await refresh(folder);
         settle();
@@ -151,7 +148,8 @@ export function useFileTree(projectId: string): FileTree {
       refresh,
       toggle: (folder) => {
         if (!latest.current.expanded.has(folder)) reveal([folder]);
-        else change((before) => ({ ...before, expanded: withoutItem(before.expanded, folder) }));
+        else
+          change((before) => ({ ...before, expanded: withMember(before.expanded, folder, false) }));
       },
       forget: (path) =>
         change((before) => ({

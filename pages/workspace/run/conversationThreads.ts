@@ -1,6 +1,7 @@
 import { sortConversations } from '../../../shared/conversationOrder';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { RunFailureRecord } from '../../../shared/records/run';
+import { withMember } from '../../../shared/withMember';
 import type { ConversationStoreAccess } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import type { ThreadMessage } from '../threadMessage';
@@ -9,14 +10,6 @@ type Messages = readonly ThreadMessage[];
 
 /** Runs that have ended are remembered this long, for steps that arrive late. */
 const REMEMBERED_RUNS = 32;
-
-const with_ = (keys: ReadonlySet<string>, key: string, isIn: boolean): ReadonlySet<string> => {
-  if (keys.has(key) === isIn) return keys;
-  const changed = new Set(keys);
-  if (isIn) changed.add(key);
-  else changed.delete(key);
-  return changed;
-};
 
 const without = <V>(
   record: Readonly<Record<string, V>>,
@@ -41,7 +34,7 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
     key: string,
     isIn: boolean,
   ) => {
-    const keys = with_(get()[field], key, isIn);
+    const keys = withMember(get()[field], key, isIn);
     if (keys !== get()[field]) writeState({ [field]: keys });
   };
 
@@ -59,7 +52,7 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
         runId === undefined
           ? {
               runningRunTokens: without(runningRunTokens, key),
-              askUserPendingRunKeys: with_(askUserPendingRunKeys, key, false),
+              askUserPendingRunKeys: withMember(askUserPendingRunKeys, key, false),
             }
           : { runningRunTokens: { ...runningRunTokens, [key]: runId } },
       );
@@ -136,8 +129,8 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
         conversationMessagesByKey: without(state.conversationMessagesByKey, key),
         runningRunTokens: without(state.runningRunTokens, key),
         petRunContextsByKey: without(state.petRunContextsByKey, key),
-        unreadCompletedRunKeys: with_(state.unreadCompletedRunKeys, key, false),
-        askUserPendingRunKeys: with_(state.askUserPendingRunKeys, key, false),
+        unreadCompletedRunKeys: withMember(state.unreadCompletedRunKeys, key, false),
+        askUserPendingRunKeys: withMember(state.askUserPendingRunKeys, key, false),
       });
     },
 

@@ -1,6 +1,7 @@
 import { ChevronDown, ListChecks, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { ConversationRecord } from '../../../shared/records/conversation';
+import { withMember } from '../../../shared/withMember';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
@@ -29,13 +30,6 @@ function useMinute(): number {
   return now;
 }
 
-const toggled = (ids: ReadonlySet<string>, id: string, isIn = !ids.has(id)) => {
-  const changed = new Set(ids);
-  if (isIn) changed.add(id);
-  else changed.delete(id);
-  return changed;
-};
-
 /** Which works are folded. The one that the author turns to unfolds. */
 function useCollapsedProjects() {
   const selectedId = useConversationStore(({ selectedProject }) => selectedProject?.id);
@@ -47,9 +41,9 @@ function useCollapsedProjects() {
   };
   if (selectedId !== seenId) {
     setSeenId(selectedId);
-    if (selectedId && ids.has(selectedId)) change(toggled(ids, selectedId, false));
+    if (selectedId && ids.has(selectedId)) change(withMember(ids, selectedId, false));
   }
-  return { ids, toggle: (id: string) => change(toggled(ids, id)) };
+  return { ids, toggle: (id: string) => change(withMember(ids, id)) };
 }
 
 const pairKey = (projectId: string, conversationId: string) => `${projectId}\0${conversationId}`;
@@ -101,7 +95,7 @@ export function ProjectList() {
         key={conversation.id}
         conversation={conversation}
         isSelected={picked.has(key)}
-        onChange={(isIn) => setPicked(toggled(picked, key, isIn))}
+        onChange={(isIn) => setPicked(withMember(picked, key, isIn))}
       />
     ) : (
       <ConversationRow
