@@ -12,6 +12,13 @@ export interface TouchedFile extends LineCounts {
 const fileChangeEvents = (events: readonly RunEvent[] = []) =>
   events.flatMap((event) => (event.type === 'file-change' ? [event] : []));
 
+/** Every change of a file that a run has reported. */
+export const changesOf = (events?: readonly RunEvent[]): ProjectFileChange[] =>
+  fileChangeEvents(events).flatMap(({ changes }) => changes);
+
+export const changedPathsOf = (events?: readonly RunEvent[]): string[] =>
+  changesOf(events).map(({ path }) => path);
+
 export function groupChangesByPath(changes: readonly ProjectFileChange[]): TouchedFile[] {
   const files = new Map<string, TouchedFile>();
   for (const change of changes) {
@@ -29,11 +36,7 @@ export function groupChangesByPath(changes: readonly ProjectFileChange[]): Touch
 
 /** The documents that a reply changed. Pictures have a place of their own. */
 export const summarizeFileChanges = (events?: readonly RunEvent[]): TouchedFile[] =>
-  groupChangesByPath(
-    fileChangeEvents(events)
-      .flatMap(({ changes }) => changes)
-      .filter(({ path }) => !isImagePath(path)),
-  );
+  groupChangesByPath(changesOf(events).filter(({ path }) => !isImagePath(path)));
 
 /** Files that changed while the run worked, without anyone knowing whose change it was. */
 export const unattributedChangeCount = (events?: readonly RunEvent[]): number =>

@@ -4,6 +4,7 @@ import { isImagePath } from '../../../shared/fileKinds';
 import { baseName } from '../../../shared/paths';
 import type { GeneratedImageFile, RunEvent } from '../../../shared/records/runEvent';
 import { Icon } from '../../kit/Icon';
+import { changesOf } from '../diff/fileChanges';
 import { extractImagePaths, formatByteSize, imagePathKey } from './imagePaths';
 import style from './images.module.css';
 import { useProjectImage } from './ProjectImage';
@@ -15,11 +16,9 @@ function collectImages(text: string, events: readonly RunEvent[]): GeneratedImag
     if (event.type !== 'generated-image') continue;
     for (const file of event.files) images.set(imagePathKey(file.path), file);
   }
-  const changed = events.flatMap((event) =>
-    event.type === 'file-change'
-      ? event.changes.filter(({ action }) => action !== 'delete').map(({ path }) => path)
-      : [],
-  );
+  const changed = changesOf(events)
+    .filter(({ action }) => action !== 'delete')
+    .map(({ path }) => path);
   for (const path of [...changed.filter(isImagePath), ...extractImagePaths(text)]) {
     const key = imagePathKey(path);
     if (!images.has(key)) images.set(key, { path, name: baseName(path) });

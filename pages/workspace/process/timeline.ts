@@ -1,4 +1,5 @@
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/records/runEvent';
+import { changedPathsOf } from '../diff/fileChanges';
 import { traceItemsOf } from '../run/traceEvents';
 import { describeToolActivity, type ToolActivity } from './toolActivity';
 import { isAskingTool, isShellTool, knownToolName } from './toolLabels';
@@ -134,10 +135,8 @@ const countPaths = (paths: readonly string[]) => new Set(paths).size;
 
 /** The run in figures; what it did not do is left out. */
 export function summarizeRunActivity(events: readonly RunEvent[]): string[] {
-  const edited = events.flatMap((event) =>
-    event.type === 'file-change' ? event.changes.map(({ path }) => path) : [],
-  );
-  const read = events.flatMap((event) => (event.type === 'read' ? event.paths : []));
+  const edited = countPaths(changedPathsOf(events));
+  const read = countPaths(events.flatMap((event) => (event.type === 'read' ? event.paths : [])));
   const calls = new Map(
     traceItemsOf(events)
       .filter(isTool)
@@ -145,8 +144,8 @@ export function summarizeRunActivity(events: readonly RunEvent[]): string[] {
   );
   const commands = [...calls.values()].filter(isShellTool).length;
   const counts: readonly (readonly [number, string])[] = [
-    [countPaths(edited), `编辑 ${countPaths(edited)} 个文件`],
-    [countPaths(read), `读取 ${countPaths(read)} 个文件`],
+    [edited, `编辑 ${edited} 个文件`],
+    [read, `读取 ${read} 个文件`],
     [commands, `执行 ${commands} 条命令`],
     [calls.size - commands, `调用 ${calls.size - commands} 次工具`],
   ];

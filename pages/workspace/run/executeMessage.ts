@@ -7,6 +7,7 @@ import { track } from '../../stores/analytics';
 import { expertDisplayName } from '../../stores/conversationModes';
 import { noteWarning } from '../../stores/noteWarning';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { changedPathsOf } from '../diff/fileChanges';
 import {
   isPlaceholder,
   PLACEHOLDER_ID,
@@ -17,7 +18,7 @@ import { forgetLatencyMarks, markRendererLatency } from './latency';
 import { messageKey } from './messageQueue';
 import { buildPetRunContext } from './petState';
 import type { RunFlow } from './runFlow';
-import { changedPathsOf, type Run, runOutcome } from './runOutcome';
+import { type Run, runOutcome } from './runOutcome';
 
 const now = () => new Date().toISOString();
 

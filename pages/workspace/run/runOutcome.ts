@@ -1,5 +1,4 @@
 import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
-import type { RunEvent } from '../../../shared/records/runEvent';
 import {
   conversationFailureFrom,
   describeRunFailure,
@@ -10,6 +9,7 @@ import type { ListedProject } from '../../bridge/projectOperations';
 import { track } from '../../stores/analytics';
 import { useAuthStore } from '../../stores/authStore';
 import { errorText } from '../../stores/errorText';
+import { changedPathsOf } from '../diff/fileChanges';
 import { isPlaceholder, type ThreadMessage } from '../threadMessage';
 import { markRendererLatency } from './latency';
 import { buildPetRunContext } from './petState';
@@ -28,11 +28,6 @@ export interface Run {
   readonly input: AgentRunInput;
   readonly startedAt: number;
 }
-
-export const changedPathsOf = (events: readonly RunEvent[] = []) =>
-  events.flatMap((event) =>
-    event.type === 'file-change' ? event.changes.map(({ path }) => path) : [],
-  );
 
 /** Brings what became of a run into the thread: its reply, or why there is none. */
 export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => void) {
