@@ -6,6 +6,9 @@ const ATTACHABLE: ReadonlySet<RunReference['kind']> = new Set([
   'image',
 ]);
 
+/** What an author attaches to a message, beside what the words themselves name. */
+export const isAttachment = ({ kind }: RunReference): boolean => ATTACHABLE.has(kind);
+
 const start = (text = '') => text.slice(0, 120);
 
 /** Two references with one key are the same thing, attached twice. */
@@ -25,7 +28,7 @@ export function withReferences(
   const byKey = new Map(attached.map((reference) => [externalReferenceKey(reference), reference]));
   for (const reference of added) {
     const key = externalReferenceKey(reference);
-    if (ATTACHABLE.has(reference.kind) && !byKey.has(key)) byKey.set(key, reference);
+    if (isAttachment(reference) && !byKey.has(key)) byKey.set(key, reference);
   }
   return [...byKey.values()];
 }

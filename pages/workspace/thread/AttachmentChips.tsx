@@ -4,16 +4,10 @@ import type { RunReference } from '../../../shared/records/run';
 import { FileKindIcon } from '../../files/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 import { useConversationStore } from '../../stores/conversationStore';
-import { externalReferenceKey } from '../../stores/externalReferences';
+import { externalReferenceKey, isAttachment } from '../../stores/externalReferences';
 import { lineRangeLabel } from '../composer/labels';
 import { ProjectImage } from '../message/ProjectImage';
 import style from './AttachmentChips.module.css';
-
-const ATTACHED: ReadonlySet<RunReference['kind']> = new Set([
-  'external-file',
-  'selection',
-  'image',
-]);
 
 function Chip({ reference }: { readonly reference: RunReference }) {
   const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id ?? '');
@@ -56,7 +50,7 @@ export function AttachmentChips({
 }: {
   readonly references?: readonly RunReference[];
 }) {
-  const attached = references.filter(({ kind }) => ATTACHED.has(kind));
+  const attached = references.filter(isAttachment);
   if (attached.length === 0) return null;
   return (
     <div className={style.chips}>
