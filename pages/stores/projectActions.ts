@@ -1,4 +1,4 @@
-import { conversationKey } from '../../shared/conversationKey';
+import { conversationKey, isKeyOfProject } from '../../shared/conversationKey';
 import { sortConversations } from '../../shared/conversationOrder';
 import { baseName } from '../../shared/paths';
 import type { ProjectScene } from '../../shared/records/project';
@@ -39,7 +39,7 @@ export interface ProjectActions {
 /** The runs of one project that are at work, as one text to compare. */
 const runsOf = (tokens: Readonly<Record<string, string>>, projectId: string): string =>
   Object.entries(tokens)
-    .filter(([key]) => key.startsWith(`${projectId}:`))
+    .filter(([key]) => isKeyOfProject(key, projectId))
     .join();
 
 /** Shows the work's overview beside the conversation, unless the author has switched it off. */

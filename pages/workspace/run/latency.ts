@@ -1,3 +1,4 @@
+import { conversationOfKey } from '../../../shared/conversationKey';
 import { bridge } from '../../bridge/bridge';
 
 const LATENCY_SCOPE = 'agent-run';
@@ -20,14 +21,12 @@ export function markRendererLatency(
   const mark = `${runId}:${phase}`;
   if (sentMarks.has(mark)) return;
   sentMarks.add(mark);
-  const [projectId, conversationId] = splitKey(key);
   bridge
     .markLatency({
       scope: LATENCY_SCOPE,
       phase,
       runId,
-      projectId,
-      ...(conversationId !== '__draft__' && { conversationId }),
+      ...conversationOfKey(key),
       data,
     })
     .catch(() => {});
@@ -35,9 +34,4 @@ export function markRendererLatency(
 
 export function forgetLatencyMarks(runId: string): void {
   for (const mark of sentMarks) if (mark.startsWith(`${runId}:`)) sentMarks.delete(mark);
-}
-
-function splitKey(key: string): [string, string] {
-  const at = key.lastIndexOf(':');
-  return [key.slice(0, at), key.slice(at + 1)];
 }

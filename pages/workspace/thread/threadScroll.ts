@@ -1,3 +1,4 @@
+import { isKeyOfProject } from '../../../shared/conversationKey';
 import { isRecord } from '../../../shared/jsonValues';
 import { placeOf, scrollToPlace } from './turnElements';
 
@@ -188,7 +189,7 @@ export function createThreadScroll(host: ThreadScrollHost) {
     },
     removeScrollPositionsForProject(projectId: string) {
       for (const key of [...positions.keys()]) {
-        if (key.startsWith(`${projectId}:`)) savePlace(key, undefined);
+        if (isKeyOfProject(key, projectId)) savePlace(key, undefined);
       }
     },
     forget(key: string) {
