@@ -4,7 +4,7 @@ import type { ExpertRecord } from '../../shared/records/expert';
 import { byFirstId, operations } from './operations';
 import { bridgeFor } from './targets';
 
-const DEFAULT_LOCAL_SKILL_PATH = '~/.quenda/skills';
+export const localSkillsDefaultPath = '~/.quenda/skills';
 
 const previewShortcut = {
   kind: 'suggestion',
@@ -54,7 +54,7 @@ export const catalogueOperations = {
           installed: true,
         },
       ],
-      getSkillConfig: () => ({ localSkillPath: DEFAULT_LOCAL_SKILL_PATH }),
+      getSkillConfig: () => ({ localSkillPath: localSkillsDefaultPath }),
       installRemoteSkill: (_projectId, skillId, version) => ({
         skill: {
           id: skillId,
@@ -66,7 +66,7 @@ export const catalogueOperations = {
           installed: true,
         },
         config: {
-          localSkillPath: DEFAULT_LOCAL_SKILL_PATH,
+          localSkillPath: localSkillsDefaultPath,
           ...(version && { lockedVersions: { [skillId]: version } }),
         },
       }),
@@ -76,9 +76,9 @@ export const catalogueOperations = {
         updatedCount: 0,
         failed: [],
       }),
-      chooseLocalSkillsFolder: () => ({ localSkillPath: DEFAULT_LOCAL_SKILL_PATH }),
+      chooseLocalSkillsFolder: () => ({ localSkillPath: localSkillsDefaultPath }),
       setLocalSkillsPath: (_projectId, path) => ({
-        localSkillPath: path || DEFAULT_LOCAL_SKILL_PATH,
+        localSkillPath: path || localSkillsDefaultPath,
       }),
     },
     byFirstId,

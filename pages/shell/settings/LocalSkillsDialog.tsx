@@ -1,9 +1,8 @@
+import { localSkillsDefaultPath } from '../../bridge/catalogueOperations';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { useConversationStore } from '../../stores/conversationStore';
 import styles from './settings.module.css';
-
-const localSkillsDefaultPath = '~/.quenda/skills';
 
 /** Where the selected project finds the author's own skills. */
 export function LocalSkillsDialog({
@@ -13,8 +12,10 @@ export function LocalSkillsDialog({
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }) {
-  const { selectedProject, skillConfig, skills, chooseLocalSkillsFolder, resetLocalSkillsPath } =
-    useConversationStore();
+  const hasProject = useConversationStore(({ selectedProject }) => selectedProject !== null);
+  const skillConfig = useConversationStore((store) => store.skillConfig);
+  const skills = useConversationStore((store) => store.skills);
+  const { chooseLocalSkillsFolder, resetLocalSkillsPath } = useConversationStore.getState();
   const path = skillConfig?.localSkillPath || localSkillsDefaultPath;
   const count = skills.filter(({ source }) => source === 'local').length;
   return (
@@ -25,12 +26,12 @@ export function LocalSkillsDialog({
       description="管理当前项目用于读取本地 Skill 的文件夹。"
       footer={
         <>
-          <Button disabled={!selectedProject} onClick={() => void resetLocalSkillsPath()}>
+          <Button disabled={!hasProject} onClick={() => void resetLocalSkillsPath()}>
             恢复默认
           </Button>
           <Button
             tone="primary"
-            disabled={!selectedProject}
+            disabled={!hasProject}
             onClick={() => void chooseLocalSkillsFolder()}
           >
             选择文件夹
@@ -39,7 +40,7 @@ export function LocalSkillsDialog({
       }
     >
       <p className="setting-note">当前文件夹</p>
-      <p className={styles.path}>{selectedProject ? path : '未选择项目'}</p>
+      <p className={styles.path}>{hasProject ? path : '未选择项目'}</p>
       <p>已读取 {count} 个本地 Skill</p>
       <p className="setting-note">更换文件夹后会重新扫描当前项目可用的本地 Skill。</p>
     </Dialog>
