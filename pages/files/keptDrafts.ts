@@ -9,6 +9,7 @@ import {
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
 import { forgetSaves, type OwnWords, pathsSavedMeanwhile } from './agentAtWork';
 import { canBeSaved } from './saveDraft';
+import { dismissUnsaved } from './unsavedNotice';
 
 const KEPT = 'inkloom.draft:';
 const prefixOf = (projectId: string) => `${KEPT}${projectId}:`;
@@ -79,5 +80,6 @@ export function forgetFiles(projectId: string, isGone: (path: string) => boolean
 
 /** Once a file is saved, only a still newer text of it need be kept. */
 export function forgetSaved(projectId: string, saved: OpenFile): void {
+  dismissUnsaved(saved.path);
   if (!keptDraft(projectId, saved)) forgetDraft(projectId, saved.path);
 }

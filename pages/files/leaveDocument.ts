@@ -3,7 +3,7 @@ import type { Draft } from '../stores/rightPanelTabs';
 import { toast } from '../stores/toastStore';
 import { forgetSaved, keepDraft } from './keptDrafts';
 import { type SaveOutcome, saveDraft } from './saveDraft';
-import { dismissUnsaved, tellUnsaved } from './unsavedNotice';
+import { tellUnsaved } from './unsavedNotice';
 
 /**
  * Saves what was typed into a document that is no longer open. Where the file has been moved or deleted
@@ -35,7 +35,6 @@ export async function leaveDocument(
     const outcome = await saveLeftDraft(projectId, draft);
     if (outcome.kind !== 'saved') return;
     forgetSaved(projectId, outcome.file);
-    dismissUnsaved(outcome.file.path);
     onSaved();
   } catch (error) {
     const consolation = isKept ? '，你的修改会在下次打开它时恢复' : '';

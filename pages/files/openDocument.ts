@@ -19,7 +19,7 @@ import {
 import { saveLeftDraft } from './leaveDocument';
 import { canBeSaved, type SaveOutcome, saveDraft } from './saveDraft';
 import { collectTyping } from './typing';
-import { dismissUnsaved, tellUnsaved } from './unsavedNotice';
+import { tellUnsaved } from './unsavedNotice';
 
 const workspace = () => useWorkspaceStore.getState();
 
@@ -120,7 +120,6 @@ async function save(
   if (outcome.kind === 'saved') {
     workspace().followSaves();
     forgetSaved(projectId, outcome.file);
-    dismissUnsaved(path);
   }
   if (outcome.kind === 'changed on disk' && workspace().selectedProjectId === projectId) {
     // It may stand unsaved for hours, and the power may fail.
