@@ -15,6 +15,7 @@ import { type ConversationActions, conversationActions } from './conversationAct
 import type { DialogRequest } from './dialogRequest';
 import { type ExpertPinActions, expertPinActions } from './expertPins';
 import { type FileActions, fileActions } from './fileActions';
+import { type FileChangeActions, fileChangeActions } from './fileChangeActions';
 import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
 import { type ProjectSiteActions, projectSiteActions } from './projectSiteActions';
@@ -79,6 +80,7 @@ export interface ConversationStore
     ConversationActions,
     MessageActions,
     FileActions,
+    FileChangeActions,
     SkillActions,
     ExpertPinActions,
     ProjectSiteActions,
@@ -160,6 +162,7 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     ...conversationActions(access, road),
     ...road.actions,
     ...fileActions(access),
+    ...fileChangeActions(access),
     ...skillActions(access),
     ...expertPinActions(access),
     ...projectSiteActions(access),

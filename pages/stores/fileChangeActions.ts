@@ -1,0 +1,145 @@
+import type { ProjectFileChange, SkippedFileChange } from '../../shared/records/file';
+import { withMember } from '../../shared/withMember';
+import { bridge } from '../bridge/bridge';
+import { followDisk } from '../files/openDocument';
+import { fileChangeBatchKey } from '../workspace/diff/fileChanges';
+import { track } from './analytics';
+import type { ConversationStoreAccess } from './conversationStore';
+import { errorText } from './errorText';
+import { useWorkspaceStore } from './workspaceStore';
+
+type FileChangeBatch = readonly ProjectFileChange[];
+
+/** What an author does with the changes that a reply has made. */
+export interface FileChangeActions {
+  reviewChangedFiles(changes: FileChangeBatch, focusPath?: string): void;
+  revertChangedFiles(changes: FileChangeBatch): void;
+  applyChangedFiles(changes: FileChangeBatch): void;
+}
+
+interface ChangeOutcome {
+  readonly done: readonly string[];
+  readonly skipped: readonly SkippedFileChange[];
+}
+
+/** The two ways of one road: what a reply changed is taken back, or put in again. */
+const directions = {
+  revert: {
+    title: '撤销本次文件变更',
+    question: (count: number) =>
+      `将尝试撤销这条回复对 ${count} 个文件的本地修改。若文件已被之后的操作改动，会自动跳过以避免覆盖新内容。`,
+    verb: '撤销',
+    event: 'file_change_reverted',
+    partly: '无法撤销全部变更',
+    completely: '撤销完成',
+    failed: '无法撤销变更',
+    run: async (projectId: string, changes: FileChangeBatch): Promise<ChangeOutcome> => {
+      const { reverted, skipped } = await bridge.revertFileChanges(projectId, changes);
+      return { done: reverted, skipped };
+    },
+  },
+  apply: {
+    title: '重新应用文件变更',
+    question: (count: number) =>
+      `将尝试重新应用这条回复对 ${count} 个文件的本地修改。若文件已在撤销后被改动，会自动跳过以避免覆盖新内容。`,
+    verb: '重新应用',
+    event: 'file_change_applied',
+    partly: '无法重新应用全部变更',
+    completely: '重新应用完成',
+    failed: '无法重新应用变更',
+    run: async (projectId: string, changes: FileChangeBatch): Promise<ChangeOutcome> => {
+      const { applied, skipped } = await bridge.applyFileChanges(projectId, changes);
+      return { done: applied, skipped };
+    },
+  },
+} as const;
+
+const LISTED_SKIPS = 3;
+
+function outcomeText(verb: string, { done, skipped }: ChangeOutcome): string {
+  const sentence = `已${verb} ${done.length} 个文件。`;
+  if (skipped.length === 0) return sentence;
+  const listed = skipped
+    .slice(0, LISTED_SKIPS)
+    .map(({ path, reason }) => `${path}（${reason}）`)
+    .join('；');
+  const more = skipped.length > LISTED_SKIPS ? '。' : '';
+  return `${sentence}\n跳过 ${skipped.length} 个文件：${listed}${more}`;
+}
+
+export function fileChangeActions({ get, set }: ConversationStoreAccess): FileChangeActions {
+  const workspace = () => useWorkspaceStore.getState();
+
+  /** The open file follows; one that is gone by now is closed. */
+  const followChanges = async (projectId: string, paths: readonly string[]) => {
+    const { selectedProjectId, selectedFile } = workspace();
+    const path = selectedFile?.path;
+    if (path === undefined || selectedProjectId !== projectId || !paths.includes(path)) return;
+    await followDisk().catch(() => {
+      if (workspace().selectedFile?.path === path) workspace().setSelectedFile(null);
+    });
+  };
+
+  const change = async (
+    direction: keyof typeof directions,
+    projectId: string,
+    changes: FileChangeBatch,
+  ) => {
+    const words = directions[direction];
+    // The dialog that asked closes first; what is raised before that would go with it.
+    const tell = (title: string, text: string) => setTimeout(() => get().showNotice(title, text));
+    try {
+      const outcome = await words.run(projectId, changes);
+      await followChanges(projectId, outcome.done);
+      const text = outcomeText(words.verb, outcome);
+      if (outcome.skipped.length > 0 || outcome.done.length === 0) {
+        tell(words.partly, text);
+        return;
+      }
+      set({
+        revertedFileChangeBatchKeys: withMember(
+          get().revertedFileChangeBatchKeys,
+          fileChangeBatchKey(changes),
+          direction === 'revert',
+        ),
+      });
+      workspace().bumpFileTreeRefresh();
+      track(words.event, { changeCount: outcome.done.length, result: 'success' });
+      tell(words.completely, text);
+      await get()
+        .refreshProjectData(projectId)
+        .catch(() => {});
+    } catch (error) {
+      tell(words.failed, errorText(error));
+    }
+  };
+
+  const ask = (direction: keyof typeof directions) => (changes: FileChangeBatch) => {
+    const { selectedProject } = get();
+    if (!selectedProject || changes.length === 0) return;
+    const { title, question, verb } = directions[direction];
+    set({
+      dialogRequest: {
+        id: `${direction}-file-changes-${crypto.randomUUID()}`,
+        kind: 'confirm',
+        title,
+        description: question(new Set(changes.map(({ path }) => path)).size),
+        confirmText: verb,
+        destructive: direction === 'revert',
+        onConfirm: () => change(direction, selectedProject.id, changes),
+      },
+    });
+  };
+
+  return {
+    reviewChangedFiles(changes, focusPath) {
+      if (!get().selectedProject || changes.length === 0) return;
+      get().openRightPanel();
+      workspace().setFileReviewChanges(changes);
+      workspace().setFileReviewFocusPath(focusPath ?? null);
+      workspace().openRightPanelReviewTab();
+    },
+    revertChangedFiles: ask('revert'),
+    applyChangedFiles: ask('apply'),
+  };
+}
