@@ -120,11 +120,7 @@ export function conversationActions(
       useSettingsStore.getState().setRightPanelCollapsed(true);
       workspace().setActivePage('workspace');
       selectProject(project);
-      // First the selection, then the sheet: the text of the conversation left behind stays there.
-      workspace().setSelectedConversationId(null);
-      workspace().setSelectedFile(null);
-      workspace().setInstruction('');
-      workspace().clearExternalReferences();
+      workspace().openNewSheet();
       writeState({
         conversationMessagesByKey: {
           ...get().conversationMessagesByKey,

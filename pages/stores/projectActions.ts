@@ -147,14 +147,9 @@ export function projectActions(
           [conversationKey(project.id)]: [],
         },
       });
-      const view = workspace();
-      view.setSelectedProjectId(project.id);
-      // First the selection, then the sheet: the text of the conversation left behind stays there.
-      view.setSelectedConversationId(null);
+      workspace().setSelectedProjectId(project.id);
+      workspace().openNewSheet();
       openProjectOnSiteTab();
-      view.setSelectedFile(null);
-      view.setInstruction('');
-      view.clearExternalReferences();
     },
 
     openCreateProjectDialog: () => useSettingsStore.getState().setCreationPageOpen(true),

@@ -49,6 +49,8 @@ interface ViewActions extends TabActions {
   /** Leaves the documents of the project before, with their text saved. */
   setSelectedProjectId(id: string | null): void;
   setSelectedConversationId(id: string | null): void;
+  /** Begins a new conversation of the selected project, with nothing left on the desk. */
+  openNewSheet(): void;
   setConversationMode(mode: string): void;
   setConversationComposerState(conversationId: string | null, state: ComposerState): void;
   setInstruction(text: string): void;
@@ -143,6 +145,13 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
         // A new conversation always begins with an empty sheet.
         instruction: selectedConversationId === null ? '' : (state?.instruction ?? ''),
       });
+    },
+    openNewSheet() {
+      // First the selection, then the sheet: the text of the conversation left behind stays there.
+      get().setSelectedConversationId(null);
+      get().setSelectedFile(null);
+      get().setInstruction('');
+      get().clearExternalReferences();
     },
     setConversationMode(conversationMode) {
       set({ lastConversationMode: conversationMode });
