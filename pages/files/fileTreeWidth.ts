@@ -1,5 +1,8 @@
+import { FILE_TREE_WIDTH } from '../stores/columnLimits';
 import { clamp } from '../stores/settingFields';
 
 /** The tree floats over the document: it never gets wider than the panel leaves room for. */
-export const clampFileTreeWidth = (width: number, panelWidth: number): number =>
-  clamp(width, 200, Math.max(200, Math.min(420, panelWidth - 16)));
+export function clampFileTreeWidth(width: number, panelWidth: number): number {
+  const { min, max } = FILE_TREE_WIDTH;
+  return clamp(width, min, Math.max(min, Math.min(max, panelWidth - 16)));
+}

@@ -1,12 +1,10 @@
+import { RIGHT_PANEL_WIDTH, SIDEBAR_WIDTH } from '../stores/columnLimits';
 import { clamp } from '../stores/settingFields';
 
-/** In pixels; what the stores allow is the same. */
-const SIDEBAR = { min: 180, max: 360 };
-const PANEL = { min: 380, max: 880 };
-/** Kept free for the conversation. */
+/** Kept free for the conversation, in pixels. */
 const CONVERSATION = 430;
 /** Where there is no window to measure, as narrow as all three columns can stand. */
-export const LEAST_WINDOW_WIDTH = SIDEBAR.min + CONVERSATION + PANEL.min;
+export const LEAST_WINDOW_WIDTH = SIDEBAR_WIDTH.min + CONVERSATION + RIGHT_PANEL_WIDTH.min;
 
 export interface ColumnState {
   readonly windowWidth: number;
@@ -26,13 +24,13 @@ export interface Columns {
 export function columnsFor(state: ColumnState): Columns {
   const sidebar = state.isSidebarCollapsed ? 0 : state.sidebarWidth;
   const content = Math.max(0, state.windowWidth - sidebar);
-  const reserve = clamp(content - PANEL.min, 0, CONVERSATION);
+  const reserve = clamp(content - RIGHT_PANEL_WIDTH.min, 0, CONVERSATION);
   if (state.isPanelCollapsed) return { sidebar, panel: 0 };
   if (state.isPreviewMaximized) return { sidebar, panel: content };
   return { sidebar, panel: Math.min(state.panelWidth, Math.max(0, content - reserve)) };
 }
 
-const within = (width: number, { min, max }: typeof SIDEBAR, limit: number): number =>
+const within = (width: number, { min, max }: typeof SIDEBAR_WIDTH, limit: number): number =>
   clamp(width, min, Math.max(min, Math.min(max, limit)));
 
 /** The stored width of a column after its handle was dragged by some pixels to the right. */
@@ -40,8 +38,8 @@ export function draggedWidth(column: keyof Columns, start: ColumnState, distance
   const { windowWidth, sidebarWidth, panelWidth, isSidebarCollapsed, isPanelCollapsed } = start;
   if (column === 'sidebar') {
     const others = CONVERSATION + (isPanelCollapsed ? 0 : panelWidth);
-    return within(sidebarWidth + distance, SIDEBAR, windowWidth - others);
+    return within(sidebarWidth + distance, SIDEBAR_WIDTH, windowWidth - others);
   }
   const others = CONVERSATION + (isSidebarCollapsed ? 0 : sidebarWidth);
-  return within(panelWidth - distance, PANEL, windowWidth - others);
+  return within(panelWidth - distance, RIGHT_PANEL_WIDTH, windowWidth - others);
 }

@@ -27,7 +27,10 @@ export const flag = (fallback: boolean): SettingField<boolean> => ({
 export const clamp = (value: number, min: number, max: number): number =>
   Math.max(min, Math.min(max, value));
 
-export const range = (min: number, max: number, fallback: number): SettingField<number> => ({
+export const range = (
+  { min, max }: { readonly min: number; readonly max: number },
+  fallback: number,
+): SettingField<number> => ({
   fallback,
   parse: (text) => {
     const value = Number(text);

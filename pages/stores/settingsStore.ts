@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { bridge } from '../bridge/bridge';
+import { FILE_TREE_WIDTH, RIGHT_PANEL_WIDTH, SIDEBAR_WIDTH } from './columnLimits';
 import {
   type ChatModel,
   cacheModelCatalog,
@@ -20,14 +21,14 @@ const fields = {
   interfaceDensity: choice(['comfortable', 'compact'], 'comfortable'),
   appFont: choice(['geist', 'system', 'serif'], 'geist'),
   editorFont: choice(['serif', 'sans', 'mono'], 'sans'),
-  editorFontSize: range(12, 22, 14),
-  editorLineHeight: range(1, 2.4, 2),
+  editorFontSize: range({ min: 12, max: 22 }, 14),
+  editorLineHeight: range({ min: 1, max: 2.4 }, 2),
   reduceMotion: flag(false),
   showHiddenDirectories: flag(false),
   isLeftSidebarCollapsed: flag(false),
-  leftSidebarWidth: range(180, 360, 220),
-  rightPanelWidth: range(380, 880, 560),
-  fileTreeWidth: range(200, 420, 250),
+  leftSidebarWidth: range(SIDEBAR_WIDTH, 220),
+  rightPanelWidth: range(RIGHT_PANEL_WIDTH, 560),
+  fileTreeWidth: range(FILE_TREE_WIDTH, 250),
   imageGenerationEnabled: flag(true),
   projectSiteEnabled: flag(true),
   showComposerModelSelector: flag(true),
