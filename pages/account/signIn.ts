@@ -12,6 +12,7 @@ import {
   restoreSession,
   sameSignIn,
 } from './session';
+import { withJson } from './sessionRequest';
 import type { PendingSignIn } from './sessionStorage';
 
 const LOGOUT_TIMEOUT_MS = 10_000;
@@ -30,7 +31,7 @@ const digestOf = async (text: string) =>
   );
 
 const postJson = <Answer>(path: string, body: object) =>
-  accountRequest<Answer>(path, { method: 'POST', body: JSON.stringify(body) });
+  accountRequest<Answer>(path, withJson('POST', body));
 
 /** The sign-in page for a method: only path and query are the service's to say. */
 export function signInAddress(authorizeUrl: string, base: string, method: LoginMethod): string {
