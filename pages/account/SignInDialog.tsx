@@ -5,8 +5,8 @@ import { BrandAvatar } from '../kit/BrandMark';
 import { Button } from '../kit/Button';
 import { Dialog } from '../kit/Dialog';
 import { Icon, Spinner } from '../kit/Icon';
-import { useDialogAnalytics } from '../shell/useDialogAnalytics';
 import { useAuthStore } from '../stores/authStore';
+import { useDialogAnalytics } from '../stores/useDialogAnalytics';
 import styles from './SignInDialog.module.css';
 import { useLoginMethods } from './useLoginMethods';
 

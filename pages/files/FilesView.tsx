@@ -3,13 +3,13 @@ import { type CSSProperties, useCallback, useEffect, useRef, useState } from 're
 import { projectCapabilities } from '../bridge/cloudIds';
 import type { ListedProject } from '../bridge/projectOperations';
 import { IconButton } from '../kit/Button';
+import { FileKindIcon } from '../kit/FileKindIcon';
 import type { OpenFile } from '../stores/rightPanelTabs';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { isHtmlPath, isMarkdownPath } from './addresses';
 import { FileBody } from './FileBody';
 import { FileChips, ReadOnlyChip } from './FileChips';
-import { FileKindIcon } from './FileKindIcon';
 import { clampFileTreeWidth } from './fileTreeWidth';
 import { flushEdits, followDisk } from './openDocument';
 import { canBeSaved } from './saveDraft';

@@ -5,8 +5,8 @@ import { Button } from '../kit/Button';
 import { Dialog } from '../kit/Dialog';
 import { Icon } from '../kit/Icon';
 import type { DialogRequest, ProjectCreateRequest, PromptRequest } from '../stores/dialogRequest';
+import { useDialogAnalytics } from '../stores/useDialogAnalytics';
 import { ProjectTypeCards } from './ProjectTypeCards';
-import { useDialogAnalytics } from './useDialogAnalytics';
 
 export interface DialogRequestHostProps {
   readonly request: DialogRequest | null;

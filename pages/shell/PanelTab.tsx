@@ -1,7 +1,7 @@
 import { File, FileDiff, Globe, LayoutDashboard, X } from 'lucide-react';
 import type { CSSProperties, KeyboardEvent, PointerEvent } from 'react';
-import { FileKindIcon } from '../files/FileKindIcon';
 import { classes } from '../kit/classes';
+import { FileKindIcon } from '../kit/FileKindIcon';
 import { Icon } from '../kit/Icon';
 import { ContextMenu, MenuItem } from '../kit/Menu';
 import { isProjectSite, type RightPanelTab } from '../stores/rightPanelTabs';

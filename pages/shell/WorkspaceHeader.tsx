@@ -19,13 +19,13 @@ import { Button, IconButton } from '../kit/Button';
 import { classes } from '../kit/classes';
 import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
 import { HoverCard } from '../kit/Popover';
+import { withShortcutHint } from '../kit/shortcuts';
 import { useCloudErrorStore } from '../stores/cloudErrorStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { SidebarQuickActions } from '../workspace/SidebarQuickActions';
 import { PanelTabs } from './PanelTabs';
-import { withShortcutHint } from './shortcuts';
 import { WindowsAppMenu } from './WindowsAppMenu';
 
 /** The line above the conversation and the right panel: two cells of the workspace's grid. */

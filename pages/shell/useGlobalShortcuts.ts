@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import { isImagePath } from '../../shared/fileKinds';
+import { matchesDigitShortcut, matchesShortcut } from '../kit/shortcuts';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
-import { matchesDigitShortcut, matchesShortcut } from './shortcuts';
 
 interface Shortcut {
   readonly matches: (event: KeyboardEvent) => boolean;

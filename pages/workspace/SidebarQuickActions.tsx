@@ -1,6 +1,6 @@
 import { PanelLeft, Search } from 'lucide-react';
 import { IconButton } from '../kit/Button';
-import { withShortcutHint } from '../shell/shortcuts';
+import { withShortcutHint } from '../kit/shortcuts';
 import { useSettingsStore } from '../stores/settingsStore';
 
 /** Stands in the sidebar's head, and in the header of the page while the sidebar is away. */

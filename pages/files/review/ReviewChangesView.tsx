@@ -4,6 +4,7 @@ import type { ProjectFileChange } from '../../../shared/records/file';
 import { withMember } from '../../../shared/withMember';
 import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
+import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 import {
   fileActionLabel,
@@ -11,7 +12,6 @@ import {
   type TouchedFile,
 } from '../../workspace/diff/fileChanges';
 import { SideBySideDiff } from '../../workspace/diff/SideBySideDiff';
-import { FileKindIcon } from '../FileKindIcon';
 import style from './ReviewChangesView.module.css';
 
 function LineCounts({ additions, deletions }: Pick<TouchedFile, 'additions' | 'deletions'>) {

@@ -2,8 +2,8 @@ import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, memo } from 'react';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { classes } from '../../kit/classes';
+import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon, Spinner } from '../../kit/Icon';
-import { FileKindIcon } from '../FileKindIcon';
 import { MiddleTruncatedName } from '../MiddleTruncatedName';
 
 /** One row of the tree. What it does is the list's to know: there may be thousands. */

@@ -1,6 +1,6 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import type { CSSProperties } from 'react';
-import { FileKindIcon } from '../../files/FileKindIcon';
+import { FileKindIcon } from '../FileKindIcon';
 import { Icon } from '../Icon';
 import { Specimen } from './Specimen';
 import styles from './specimens.module.css';

@@ -5,7 +5,7 @@ import { Switch } from '../../kit/Choice';
 import { Dialog } from '../../kit/Dialog';
 import { SettingRow } from '../../kit/SettingRow';
 import { useSettingsStore } from '../../stores/settingsStore';
-import { useDialogAnalytics } from '../useDialogAnalytics';
+import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import { AgentInstructionsEditor } from './AgentInstructionsEditor';
 import { LocalSkillsDialog } from './LocalSkillsDialog';
 import { ModelGatewayDialog } from './ModelGatewayDialog';

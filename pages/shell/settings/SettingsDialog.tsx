@@ -13,7 +13,7 @@ import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
 import { useSettingsStore } from '../../stores/settingsStore';
-import { useDialogAnalytics } from '../useDialogAnalytics';
+import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import { AppearanceSection } from './AppearanceSection';
 import { FontsSection } from './FontsSection';
 import { ModelSection, StorageSection, UpdatesSection, WorkflowSection } from './sections';

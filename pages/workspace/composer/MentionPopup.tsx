@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
-import { FileKindIcon } from '../../files/FileKindIcon';
 import { classes } from '../../kit/classes';
+import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 import style from './Composer.module.css';
 import {

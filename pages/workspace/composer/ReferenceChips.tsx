@@ -1,8 +1,8 @@
 import { Image, X } from 'lucide-react';
 import { baseName, parentPath } from '../../../shared/paths';
 import type { RunReference } from '../../../shared/records/run';
-import { FileKindIcon } from '../../files/FileKindIcon';
 import { IconButton } from '../../kit/Button';
+import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 import { externalReferenceKey } from '../../stores/externalReferences';
 import { useWorkspaceStore } from '../../stores/workspaceStore';

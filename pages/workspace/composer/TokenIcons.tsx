@@ -1,6 +1,6 @@
 import { Book, Package } from 'lucide-react';
 import { type RefObject, useCallback, useRef } from 'react';
-import { FileKindIcon } from '../../files/FileKindIcon';
+import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 
 /** One path for each kind of file that has a picture of its own. */

@@ -4,7 +4,7 @@ import { fileKindOf } from '../../../shared/fileKinds';
 import { splitLibraryMentions } from '../../../shared/libraryMentions';
 import { findMentions, type Mention } from '../../../shared/mentions';
 import { baseName } from '../../../shared/paths';
-import { FileKindIcon } from '../../files/FileKindIcon';
+import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 import { useConversationStore } from '../../stores/conversationStore';
 import { skillOfDirective } from '../composer/skills';

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useState } from 'react';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { Icon } from '../../kit/Icon';
 import { useReturnedFocus } from '../../kit/returnedFocus';
-import { modifierKeyLabel } from '../../shell/shortcuts';
+import { modifierKeyLabel } from '../../kit/shortcuts';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';

@@ -17,7 +17,7 @@ import { Fragment, type ReactElement, type ReactNode, useState } from 'react';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuItem } from '../../kit/Menu';
-import { withShortcutHint } from '../../shell/shortcuts';
+import { withShortcutHint } from '../../kit/shortcuts';
 import { prefetchPage, type SidePageId } from '../../shell/sidePages';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';

@@ -1,7 +1,7 @@
 import { Paperclip } from 'lucide-react';
 import { baseName, parentPath } from '../../../shared/paths';
 import type { RunReference } from '../../../shared/records/run';
-import { FileKindIcon } from '../../files/FileKindIcon';
+import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 import { useConversationStore } from '../../stores/conversationStore';
 import { externalReferenceKey, isAttachment } from '../../stores/externalReferences';

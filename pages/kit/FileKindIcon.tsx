@@ -13,8 +13,8 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { type FileKind, fileKindLabel, fileKindOf } from '../../shared/fileKinds';
-import { classes } from '../kit/classes';
-import { Icon, type IconSize } from '../kit/Icon';
+import { classes } from './classes';
+import { Icon, type IconSize } from './Icon';
 
 const fileKindIcons: Readonly<Record<FileKind, LucideIcon>> = {
   archive: FileArchive,

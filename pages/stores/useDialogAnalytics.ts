@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { track } from '../stores/analytics';
+import { track } from './analytics';
 
 /** Reports that a dialog of some kind was opened, and after how long it was gone again. */
 export function useDialogAnalytics(dialogKind: string | undefined, isOpen: boolean): void {
