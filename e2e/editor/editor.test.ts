@@ -99,7 +99,13 @@ test('new text has no escapes, tags or lost marks', async () => {
   await open('他说：站住！然后走了。\n');
   await placeCaret('last');
   await page.keyboard.press('End');
-  for (const line of ['【系统】[获得经验+100]', '', '价格10~20元，30~40元', '#标签 $100']) {
+  for (const line of [
+    '【系统】[获得经验+100]',
+    '',
+    '价格10~20元，30~40元',
+    '#标签 $100',
+    '见https://a.cn/b 页',
+  ]) {
     await page.keyboard.press('Enter');
     await page.keyboard.insertText(line);
   }
@@ -109,6 +115,7 @@ test('new text has no escapes, tags or lost marks', async () => {
     '【系统】[获得经验+100]',
     '价格10~20元，30~40元',
     '#标签 $100',
+    '见https://a.cn/b 页',
     '',
   ]);
 });

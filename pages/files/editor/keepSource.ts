@@ -153,9 +153,36 @@ function says(text: string, blocks: readonly Node[], kit: MarkdownKit): boolean 
 /** What a block is written with, not what it says. */
 const MANNER = new Set(['id', 'label', 'listType', 'spread', 'marker']);
 
+interface Words {
+  readonly text?: string;
+  readonly marks?: readonly {
+    readonly type: string;
+    readonly attrs?: { readonly href?: string };
+  }[];
+}
+
+/** An address that stands in a text is read as a link, whether the author made one of it or not. */
+function withoutOwnLinks(children: readonly Words[]): readonly Words[] {
+  const joined: Words[] = [];
+  for (const { text, marks = [], ...rest } of children) {
+    const others = marks.filter(
+      ({ type, attrs }) => type !== 'link' || attrs?.href?.replace(/^mailto:/, '') !== text,
+    );
+    const last = joined.at(-1);
+    const goesOn = last?.text !== undefined && text !== undefined;
+    if (goesOn && JSON.stringify(last.marks) === JSON.stringify(others)) {
+      joined.splice(-1, 1, { ...last, text: last.text + text });
+    } else joined.push({ text, marks: others, ...rest });
+  }
+  return joined;
+}
+
 /** Empty paragraphs are only space on the page, and Markdown keeps none. */
 const meaningOf = (blocks: readonly Node[]): string =>
   JSON.stringify(
     blocks.filter((block) => block.type.name !== 'paragraph' || block.childCount > 0),
-    (key, value) => (MANNER.has(key) ? undefined : value),
+    (key, value) => {
+      if (MANNER.has(key)) return undefined;
+      return key === 'content' ? withoutOwnLinks(value) : value;
+    },
   );
