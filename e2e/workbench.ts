@@ -23,8 +23,11 @@ export interface StartOptions {
   readonly userData?: string;
 }
 
+/** Far longer than anything takes on a machine that is not busy with other things. */
+const PATIENCE = 60_000;
+
 export async function until<T>(what: string, find: () => T | undefined | Promise<T | undefined>) {
-  const deadline = Date.now() + 30_000;
+  const deadline = Date.now() + PATIENCE;
   while (Date.now() < deadline) {
     const found = await find();
     if (found !== undefined && found !== false) return found as NonNullable<T>;
@@ -97,6 +100,7 @@ async function attach(portFile: string): Promise<Pick<Workbench, 'browser' | 'pa
       ?.pages()
       .find((candidate) => /^(http:\/\/127\.0\.0\.1:5178|file:)/.test(candidate.url())),
   );
+  page.context().setDefaultTimeout(PATIENCE);
   await page.waitForFunction(() => !document.getElementById('boot'));
   return { browser, page };
 }

@@ -5,15 +5,15 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { run } from './run.mjs';
 
-/** A folder for what npm downloads: its usual one, unless that cannot be written to. */
-function downloadFolder() {
-  const usual = process.env.npm_config_cache ?? join(homedir(), '.npm');
+/** Whether npm has a place for what it downloads. */
+function hasDownloadFolder() {
+  const folder = process.env.npm_config_cache ?? join(homedir(), '.npm');
   try {
-    mkdirSync(usual, { recursive: true });
-    rmSync(mkdtempSync(join(usual, 'inkloom-')), { recursive: true });
-    return usual;
+    mkdirSync(folder, { recursive: true });
+    rmSync(mkdtempSync(join(folder, 'inkloom-')), { recursive: true });
+    return true;
   } catch {
-    return join(tmpdir(), 'inkloom-npm');
+    return false;
   }
 }
 
@@ -29,7 +29,10 @@ export async function ensurePackages(root) {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   console.log('正在安装依赖…');
   const options = ['--no-audit', '--no-fund', '--loglevel=error', '--fetch-retries=5'];
-  const env = { ...process.env, npm_config_cache: downloadFolder() };
-  await run('npm', ['ci', ...options], { cwd: root, env });
+  const spare = hasDownloadFolder() ? undefined : mkdtempSync(join(tmpdir(), 'inkloom-npm-'));
+  const env = spare ? { ...process.env, npm_config_cache: spare } : process.env;
+  await run('npm', ['ci', ...options], { cwd: root, env }).finally(() => {
+    if (spare) rmSync(spare, { recursive: true, force: true });
+  });
   writeFileSync(stamp, lock);
 }

@@ -1,9 +1,9 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import type { LocalExpertInput } from '../../shared/records/expert';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
+import { desktop } from '../desktop/port';
 import { createProject } from '../projects/newProject';
 import { setLocalSkillsPath } from '../skills/skillConfig';
 import { listSkills } from '../skills/skillList';
@@ -99,8 +99,8 @@ describe('an expert of the author’s', () => {
   });
 
   test('keeps a skill that has gone, and works without it', async () => {
-    const folder = await mkdtemp(join(tmpdir(), 'inkloom-experts-'));
-    await mkdir(join(folder, '推敲'));
+    const folder = desktop.app.getPath('temp');
+    await mkdir(join(folder, '推敲'), { recursive: true });
     await writeFile(join(folder, '推敲', 'SKILL.md'), '推敲每一句。');
     await setLocalSkillsPath(projectId, folder);
     const own = (await listSkills(projectId)).find(({ source }) => source === 'local');
@@ -119,7 +119,6 @@ describe('an expert of the author’s', () => {
       input: { skillNames: [], allowedSkillNames: [] },
       missing: ['推敲'],
     });
-    await rm(folder, { recursive: true, force: true });
   });
 
   test.each([

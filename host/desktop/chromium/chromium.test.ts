@@ -9,8 +9,8 @@ import { handOver, holdInstance } from './singleInstance.mjs';
 import { systemShell } from './systemShell';
 import { decode, encode } from './wire';
 
-const folder = mkdtempSync(join(tmpdir(), 'inkloom-shell-'));
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+const root = mkdtempSync(join(tmpdir(), 'inkloom-shell-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 test('values cross the bridge as they are', () => {
   const value = {
@@ -25,16 +25,20 @@ test('values cross the bridge as they are', () => {
   expect(() => encode({ call: () => {} })).toThrow('could not be cloned');
 });
 
-test('a second start hands its arguments to the first', async () => {
-  const given: string[][] = [];
-  expect(await handOver(folder, ['x'])).toBe(false);
-  const release = await holdInstance(folder, [], (args) => given.push(args));
-  expect(await holdInstance(folder, ['inkloom://a'], () => {})).toBeUndefined();
-  expect(await handOver(folder, ['雾'])).toBe(true);
-  expect(given).toEqual([['inkloom://a'], ['雾']]);
-  release?.();
-  expect(await handOver(folder, ['x'])).toBe(false);
-});
+test.each(['', '雾'.repeat(40)])(
+  'a second start hands its arguments to the first, in “%s”',
+  async (name) => {
+    const folder = join(root, name);
+    const given: string[][] = [];
+    expect(await handOver(folder, ['x'])).toBe(false);
+    const release = await holdInstance(folder, [], (args) => given.push(args));
+    expect(await holdInstance(folder, ['inkloom://a'], () => {})).toBeUndefined();
+    expect(await handOver(folder, ['雾'])).toBe(true);
+    expect(given).toEqual([['inkloom://a'], ['雾']]);
+    release?.();
+    expect(await handOver(folder, ['x'])).toBe(false);
+  },
+);
 
 test.each([
   [['/usr/bin/node', '/home/作者/start.mjs'], '/usr/bin/node /home/作者/start.mjs'],
@@ -51,8 +55,8 @@ describe('a link for the system', () => {
     ['opens there', 0, false],
     ['opens in a window of ours when the system has no browser', 4, true],
   ])('%s', async (_what, code, isOurs) => {
-    writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nexit ${code}\n`, { mode: 0o755 });
-    vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+    writeFileSync(join(root, 'xdg-open'), `#!/bin/sh\nexit ${code}\n`, { mode: 0o755 });
+    vi.stubEnv('PATH', `${root}:${process.env.PATH}`);
     vi.stubEnv('DISPLAY', ':0');
     const opened = shell.openExternal('https://a.cn/');
     await (isOurs ? expect(opened).rejects.toThrow('own window') : opened);
@@ -61,8 +65,8 @@ describe('a link for the system', () => {
 });
 
 test('secrets read back after a restart, and a changed one does not', () => {
-  const secret = safeStorage(folder).encryptString('令牌');
-  expect(safeStorage(folder).decryptString(secret)).toBe('令牌');
+  const secret = safeStorage(root).encryptString('令牌');
+  expect(safeStorage(root).decryptString(secret)).toBe('令牌');
   secret[secret.length - 1] = (secret.at(-1) ?? 0) ^ 1;
-  expect(() => safeStorage(folder).decryptString(secret)).toThrow();
+  expect(() => safeStorage(root).decryptString(secret)).toThrow();
 });

@@ -26,8 +26,8 @@ function socketPath(folder) {
   const short = `inkloom-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
   if (process.platform === 'win32') return `\\\\.\\pipe\\${short}`;
   const own = join(folder, 'instance.sock');
-  // The system cuts longer names of sockets.
-  return own.length < 100 ? own : join(tmpdir(), `${short}.sock`);
+  // The system cuts longer names of sockets. It counts bytes, and a Chinese character has three.
+  return Buffer.byteLength(own) < 100 ? own : join(tmpdir(), `${short}.sock`);
 }
 
 /**
