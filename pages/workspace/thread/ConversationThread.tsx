@@ -9,7 +9,7 @@ import { ThreadMessageRow } from './ThreadMessageRow';
 import { TurnNavigator } from './TurnNavigator';
 import { dayLabel } from './times';
 import { glideToTurn } from './turnElements';
-import { type ConversationTurn, groupTurns, keepSameTurns } from './turns';
+import { type ConversationTurn, groupTurns } from './turns';
 import { useActiveTurn } from './useActiveTurn';
 import { useRunUsage } from './useRunUsage';
 import { useTurnWindow } from './useTurnWindow';
@@ -38,7 +38,7 @@ function useFileLinks(): FileLinks {
 function useTurns(messages: readonly ThreadMessage[]): readonly ConversationTurn[] {
   const turns = useRef<readonly ConversationTurn[]>([]);
   return useMemo(() => {
-    turns.current = keepSameTurns(turns.current, groupTurns(messages));
+    turns.current = groupTurns(messages, turns.current);
     return turns.current;
   }, [messages]);
 }

@@ -31,6 +31,14 @@ test('every message of the author opens a turn; what comes before the first has 
   ]);
 });
 
+test('a growing reply leaves the other turns as they are', () => {
+  const thread = [message('a', 'user'), message('a1', 'assistant'), message('b', 'user')];
+  const before = groupTurns(thread);
+  const [first, second] = groupTurns([...thread, message('b1', 'assistant')], before);
+  expect(first).toBe(before[0]);
+  expect(second?.messages).toHaveLength(2);
+});
+
 test('times are told as people say them', () => {
   const afternoon = new Date(2026, 4, 3, 14, 5).toISOString();
   expect(turnTimeLabel(afternoon, new Date(2026, 4, 3, 23))).toBe('14:05');

@@ -16,35 +16,32 @@ export interface TurnMessage {
   readonly messageIndex: number;
 }
 
-/** Messages before the author's first one belong to no turn. */
-export function groupTurns(messages: readonly ThreadMessage[]): ConversationTurn[] {
-  const turns: (ConversationTurn & { readonly messages: TurnMessage[] })[] = [];
+const isSame = (old: readonly TurnMessage[], messages: readonly TurnMessage[]) =>
+  old.length === messages.length &&
+  old.every(({ message }, index) => message === messages[index]?.message);
+
+/**
+ * Messages before the author's first one belong to no turn. Turns from before that have not changed
+ * are taken over, so that a growing reply costs only its own turn.
+ */
+export function groupTurns(
+  messages: readonly ThreadMessage[],
+  before: readonly ConversationTurn[] = [],
+): readonly ConversationTurn[] {
+  const groups: { readonly question: ThreadMessage; readonly messages: TurnMessage[] }[] = [];
   messages.forEach((message, messageIndex) => {
-    if (message.role === 'user') {
-      turns.push({
-        id: message.id,
-        index: turns.length,
-        startedAt: message.createdAt,
-        summary: libraryMentionPlainText(message.content) || '空消息',
-        messages: [],
-      });
-    }
-    turns.at(-1)?.messages.push({ message, messageIndex });
+    if (message.role === 'user') groups.push({ question: message, messages: [] });
+    groups.at(-1)?.messages.push({ message, messageIndex });
   });
-  return turns;
-}
-
-const isSameTurn = (a: ConversationTurn, b: ConversationTurn) =>
-  a.index === b.index &&
-  a.messages.length === b.messages.length &&
-  a.messages.every(({ message }, i) => message === b.messages[i]?.message);
-
-/** Takes over the turns that have not changed, so that they need not be drawn again. */
-export const keepSameTurns = (
-  before: readonly ConversationTurn[],
-  turns: readonly ConversationTurn[],
-): readonly ConversationTurn[] =>
-  turns.map((turn, index) => {
+  return groups.map(({ question, messages }, index) => {
     const old = before[index];
-    return old && isSameTurn(old, turn) ? old : turn;
+    if (old && isSame(old.messages, messages)) return old;
+    return {
+      id: question.id,
+      index,
+      startedAt: question.createdAt,
+      summary: libraryMentionPlainText(question.content) || '空消息',
+      messages,
+    };
   });
+}
