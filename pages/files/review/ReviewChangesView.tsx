@@ -6,6 +6,7 @@ import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
+import { ChangeCounts } from '../../workspace/diff/ChangeCounts';
 import {
   fileActionLabel,
   groupChangesByPath,
@@ -13,18 +14,6 @@ import {
 } from '../../workspace/diff/fileChanges';
 import { SideBySideDiff } from '../../workspace/diff/SideBySideDiff';
 import style from './ReviewChangesView.module.css';
-
-function LineCounts({ additions, deletions }: Pick<TouchedFile, 'additions' | 'deletions'>) {
-  return (
-    <>
-      <span className={classes('add', additions === 0 && 'is-zero')}>+{additions}</span>
-      <span className={classes('del', deletions === 0 && 'is-zero')}>−{deletions}</span>
-    </>
-  );
-}
-
-const sum = (files: readonly TouchedFile[], side: 'additions' | 'deletions') =>
-  files.reduce((total, file) => total + file[side], 0);
 
 /** What one reply changed, file by file, to be read before deciding about it. */
 export function ReviewChangesView({
@@ -64,7 +53,7 @@ export function ReviewChangesView({
     <>
       <div className="review-head">
         <b>本次更改</b>
-        <LineCounts additions={sum(files, 'additions')} deletions={sum(files, 'deletions')} />
+        <ChangeCounts files={files} />
       </div>
       <div className={classes('review-list', open.length === 1 && style.filled)}>
         {files.map((file) => (
@@ -125,7 +114,7 @@ function FileChanges({
         <span className="cut" title={path}>
           {path}
         </span>
-        <LineCounts {...file} />
+        <ChangeCounts files={[file]} />
         <span className="grow" />
         {changes.some(({ action }) => action !== 'delete') && (
           <IconButton

@@ -1,9 +1,8 @@
 import { useMemo } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
-import { classes } from '../../kit/classes';
 import { useConversationStore } from '../../stores/conversationStore';
-import type { LineCounts } from '../diff/diffText';
+import { ChangeCounts } from '../diff/ChangeCounts';
 import {
   changeActionLabel,
   fileChangeBatchKey,
@@ -11,16 +10,6 @@ import {
   unattributedChangeCount,
 } from '../diff/fileChanges';
 import { openProjectFile } from '../openProjectFile';
-
-/** "+9 −5": how many lines came and went. */
-function ChangeCounts({ additions, deletions }: LineCounts) {
-  return (
-    <>
-      <span className={classes('add', additions === 0 && 'is-zero')}>+{additions}</span>
-      <span className={classes('del', deletions === 0 && 'is-zero')}>−{deletions}</span>
-    </>
-  );
-}
 
 /** The files that a reply has changed, with the way back. */
 export function FilesTouchedCard({ events }: { readonly events: readonly RunEvent[] }) {
@@ -34,7 +23,6 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
   const { applyChangedFiles, revertChangedFiles, reviewChangedFiles } =
     useConversationStore.getState();
   if (files.length === 0 && unattributed === 0) return null;
-  const sum = (count: keyof LineCounts) => files.reduce((total, file) => total + file[count], 0);
   return (
     <section className="card files-card" aria-label="本次涉及的文件">
       <header>
@@ -43,7 +31,7 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
         ) : (
           <>
             <h3>已编辑 {files.length} 个文件</h3>
-            <ChangeCounts additions={sum('additions')} deletions={sum('deletions')} />
+            <ChangeCounts files={files} />
             <span className="grow" />
             {isReverted ? (
               <Button tone="quiet" isSmall onClick={() => applyChangedFiles(batch)}>
@@ -70,7 +58,7 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
         >
           <span className="what">{changeActionLabel(file)}</span>
           <span className="cut grow">{file.path}</span>
-          <ChangeCounts additions={file.additions} deletions={file.deletions} />
+          <ChangeCounts files={[file]} />
         </button>
       ))}
       {unattributed > 0 && (
