@@ -41,9 +41,8 @@ export interface ProjectCreateRequest extends CommonFields {
 }
 
 /**
- * Something that only the author can answer. Whoever needs it puts a request into the store; the
- * dialog host shows it. When `onConfirm` fails, the dialog stays with what the author typed, and
- * telling why is the task of whoever asked.
+ * Something that only the author can answer. When `onConfirm` fails, the dialog stays with what the
+ * author typed, and telling why is the task of whoever asked.
  */
 export type DialogRequest = ConfirmRequest | PromptRequest | ProjectCreateRequest;
 

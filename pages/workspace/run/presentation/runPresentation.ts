@@ -19,9 +19,8 @@ export interface FinalReply {
 const isThought = ({ kind, text }: ModelTraceItem) => kind === 'thinking' && Boolean(text);
 
 /**
- * Turns the stream of a run into the reply that the thread shows. Answer, thoughts and steps grow
- * side by side; once the result is there and all of them have been shown, the finished reply takes
- * their place. Only then is the conversation reported complete, so that its next message can start.
+ * Lets answer, thoughts and steps of a run grow side by side in the thread. Once all of them have
+ * been shown, the finished reply takes their place and the conversation's next message may start.
  */
 export function createRunPresentation(host: PresentationHost) {
   const finals = new Map<string, FinalReply>();

@@ -27,9 +27,8 @@ const isRepeat = (known: string, incoming: string, isAuthoritative: boolean) =>
   ((isAuthoritative || incoming.length >= SHORTEST_CONTAINED) && known.includes(incoming));
 
 /**
- * What of an incoming piece is new. Streams repeat themselves after a reconnection, send the whole
- * text so far, or start over; none of this may show twice. After a snapshot the known text is
- * authoritative: whatever it contains is a repeat.
+ * What of an incoming piece is new: streams repeat themselves after a reconnection, send the whole
+ * text so far, or start over. Of a text that a snapshot has told, whatever it contains is a repeat.
  */
 export function dedupeStreamDelta(
   known: string,
