@@ -4,7 +4,7 @@ import { track } from '../stores/analytics';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
-import { isStale } from '../stores/staleness';
+import { onWindowReturn } from '../stores/staleness';
 import { interfaceReloadGuard } from './interfaceReloadGuard';
 import { loadLaterParts } from './laterParts';
 
@@ -36,14 +36,7 @@ function reportHiding(): () => void {
 function followModels(): () => void {
   const { refreshChatModels } = useSettingsStore.getState();
   void refreshChatModels();
-  let refreshedAt: number | null = null;
-  const refresh = () => {
-    if (!isStale(refreshedAt, Date.now(), MODEL_REFRESH_SPACING)) return;
-    refreshedAt = Date.now();
-    void refreshChatModels();
-  };
-  window.addEventListener('focus', refresh);
-  return () => window.removeEventListener('focus', refresh);
+  return onWindowReturn(refreshChatModels, MODEL_REFRESH_SPACING);
 }
 
 /** Sets the stores of the pages going, and keeps them in step with the shell and the account. */

@@ -3,3 +3,15 @@ export function isStale(time: number | null, now: number, limit = 300_000): bool
   if (time === null || !Number.isFinite(time)) return true;
   return Number.isFinite(now) && Number.isFinite(limit) && now - time >= limit;
 }
+
+/** Acts when the author comes back to the window, at most once in the spacing. */
+export function onWindowReturn(action: () => void, spacing: number): () => void {
+  let actedAt: number | null = null;
+  const onFocus = () => {
+    if (!isStale(actedAt, Date.now(), spacing)) return;
+    actedAt = Date.now();
+    action();
+  };
+  window.addEventListener('focus', onFocus);
+  return () => window.removeEventListener('focus', onFocus);
+}

@@ -6,10 +6,10 @@ import { signedInUserId, useAuthStore } from './authStore';
 import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
-import { isStale } from './staleness';
+import { onWindowReturn } from './staleness';
 import { useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
 
-const FOCUS_REFRESH_SPACING = 30_000;
+const PROJECT_REFRESH_SPACING = 30_000;
 
 /** What fails here leaves things as they were, and is tried again at the next occasion. */
 const ignored = () => {};
@@ -25,7 +25,10 @@ export function startWorkspace(road: MessageRoad): void {
   followAccount(road, refreshQueue, refreshProjects);
   followSelection(road);
   followSettings(road);
-  refreshProjectsOnFocus(refreshProjects);
+  // Another program may have changed the works while the window was away.
+  onWindowReturn(() => {
+    if (signedInUserId()) refreshProjects();
+  }, PROJECT_REFRESH_SPACING);
 
   refreshQueue();
   refreshProjects();
@@ -129,15 +132,5 @@ function followSettings({ get, queue }: MessageRoad): void {
     }
     const projectId = workspace.selectedProjectId;
     if (projectId) void get().refreshProjectData(projectId).catch(ignored);
-  });
-}
-
-/** Another program may have changed the works while the window was away. */
-function refreshProjectsOnFocus(refreshProjects: () => void): void {
-  let refreshedAt: number | null = null;
-  window.addEventListener('focus', () => {
-    if (!signedInUserId() || !isStale(refreshedAt, Date.now(), FOCUS_REFRESH_SPACING)) return;
-    refreshedAt = Date.now();
-    refreshProjects();
   });
 }
