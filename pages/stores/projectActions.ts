@@ -4,6 +4,8 @@ import { baseName } from '../../shared/paths';
 import type { ProjectScene } from '../../shared/records/project';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject, ProjectLocation } from '../bridge/projectOperations';
+import { forgetFiles } from '../files/keptDrafts';
+import { flushEdits } from '../files/openDocument';
 import type { MessageRoad } from '../workspace/run/messageActions';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationStore';
@@ -137,6 +139,8 @@ export function projectActions(
 
     async createProject(input) {
       const project = await bridge.createProject(input);
+      // It may have the name of a work that was deleted, whose unsaved texts are not for this one.
+      forgetFiles(project.id, () => true);
       track('project_created', { source: 'workspace' });
       writeState({
         projects: [project, ...get().projects.filter(({ id }) => id !== project.id)],
@@ -235,6 +239,8 @@ export function projectActions(
           description: `确定删除「${name}」吗？工作区内创建的项目会删除本地项目文件夹，外部打开的文件夹只会从列表移除。`,
           confirmText: '删除',
           onConfirm: tellFailure(async () => {
+            // A folder of the author's own stays, and with it what was typed last.
+            await flushEdits();
             await bridge.deleteProject(id);
             track('project_deleted', { source: 'workspace' });
             const projects = get().projects.filter((project) => project.id !== id);
