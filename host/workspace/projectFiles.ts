@@ -3,7 +3,7 @@ import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
-import { readIfPresent } from '../jsonFiles';
+import { isMissing, readIfPresent } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
 import {
   changingDocuments,
@@ -18,7 +18,11 @@ export async function readProjectFile(
   filePath: string,
 ): Promise<ProjectFileContent> {
   const path = await resolveProjectPath(await requireProject(projectId), filePath);
-  const details = await stat(path);
+  const details = await stat(path).catch((error) => {
+    throw isMissing(error)
+      ? new Error(`找不到文件，它可能已被移走或删除：${filePath}`, { cause: error })
+      : error;
+  });
   if (!details.isFile()) throw new Error(`Not a file: ${filePath}`);
   if (details.size > MAX_EDITABLE_BYTES) {
     throw new Error(`File is too large to open in the editor: ${filePath}`);
