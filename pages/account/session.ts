@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/jsonValues';
 import type { AccountUser, DesktopAuthState } from '../../shared/records/account';
 import { AccountServiceError, requestService, type ServiceRequest } from './serviceRequest';
-import { type AccountSession, loadSession, saveSession } from './sessionStorage';
+import { type AccountSession, loadSession, saveSession } from './storedSession';
 
 const SESSION_ENDED = '登录状态已失效，请重新登录';
 const MAX_BUNDLED_LENGTH = 64 * 1024;

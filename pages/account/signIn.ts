@@ -13,7 +13,7 @@ import {
   sameSignIn,
 } from './session';
 import { withJson } from './sessionRequest';
-import type { PendingSignIn } from './sessionStorage';
+import type { PendingSignIn } from './storedSession';
 
 const LOGOUT_TIMEOUT_MS = 10_000;
 
