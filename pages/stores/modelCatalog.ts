@@ -2,8 +2,6 @@ import type { ChatModel, ModelCatalog } from '../../shared/records/aiAccess';
 import { toModelCatalog } from '../account/modelCatalog';
 import { readJsonEntry, writeEntry } from './pageStorage';
 
-export type { ChatModel, ModelCatalog } from '../../shared/records/aiAccess';
-
 const CACHE_KEY = 'quenda:chatModelCatalog';
 
 export const STANDARD_MODEL: ChatModel = {

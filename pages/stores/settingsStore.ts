@@ -1,12 +1,11 @@
 import { create } from 'zustand';
+import type { ChatModel, ModelCatalog } from '../../shared/records/aiAccess';
 import { bridge } from '../bridge/bridge';
 import { FILE_TREE_WIDTH, RIGHT_PANEL_WIDTH, SIDEBAR_WIDTH } from './columnLimits';
 import {
-  type ChatModel,
   cacheModelCatalog,
   defaultAliasOf,
   hasModel,
-  type ModelCatalog,
   parseModelCatalog,
   readCachedModelCatalog,
   STANDARD_MODEL,
