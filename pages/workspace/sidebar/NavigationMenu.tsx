@@ -2,43 +2,25 @@ import {
   CalendarClock,
   ChevronDown,
   ChevronRight,
-  FolderOpen,
   Library,
   type LucideIcon,
   Newspaper,
   Package,
-  Plus,
   ScanText,
   ScissorsLineDashed,
   SquarePen,
   Toolbox,
 } from 'lucide-react';
-import { Fragment, type ReactElement, type ReactNode, useState } from 'react';
+import { Fragment, type ReactNode, useState } from 'react';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
-import { Menu, MenuItem } from '../../kit/Menu';
 import { withShortcutHint } from '../../kit/shortcuts';
 import { prefetchPage, type SidePageId } from '../../shell/sidePages';
-import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { isDailyNoticeUnread, markDailyNoticeSeen } from './dailyNotice';
 import type { AiToolItem, SidebarItemId } from './menuConfig';
+import { NewProjectMenu } from './NewProjectMenu';
 import { useSidebarMenu } from './useSidebarMenu';
-
-/** The two ways to a new work. */
-export function NewProjectMenu({ trigger }: { readonly trigger: ReactElement }) {
-  const { openCreateProjectDialog, openProjectFromFolderDialog } = useConversationStore.getState();
-  return (
-    <Menu trigger={trigger}>
-      <MenuItem icon={Plus} onSelect={openCreateProjectDialog}>
-        新建空白项目
-      </MenuItem>
-      <MenuItem icon={FolderOpen} onSelect={openProjectFromFolderDialog}>
-        使用现有文件夹
-      </MenuItem>
-    </Menu>
-  );
-}
 
 /** A way to a side page, whose code begins to load as soon as the author points at it. */
 function PageRow({

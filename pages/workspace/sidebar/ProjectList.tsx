@@ -9,7 +9,7 @@ import { Menu, MenuChoice } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
 import { ConversationRow, SelectableConversationRow } from './ConversationRow';
 import { readCollapsedProjectIds, storeCollapsedProjectIds } from './collapsedProjects';
-import { NewProjectMenu } from './NavigationMenu';
+import { NewProjectMenu } from './NewProjectMenu';
 import { ProjectSection } from './ProjectSection';
 import style from './sidebar.module.css';
 

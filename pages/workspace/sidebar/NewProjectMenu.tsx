@@ -1,0 +1,19 @@
+import { FolderOpen, Plus } from 'lucide-react';
+import type { ReactElement } from 'react';
+import { Menu, MenuItem } from '../../kit/Menu';
+import { useConversationStore } from '../../stores/conversationStore';
+
+/** The two ways to a new work. */
+export function NewProjectMenu({ trigger }: { readonly trigger: ReactElement }) {
+  const { openCreateProjectDialog, openProjectFromFolderDialog } = useConversationStore.getState();
+  return (
+    <Menu trigger={trigger}>
+      <MenuItem icon={Plus} onSelect={openCreateProjectDialog}>
+        新建空白项目
+      </MenuItem>
+      <MenuItem icon={FolderOpen} onSelect={openProjectFromFolderDialog}>
+        使用现有文件夹
+      </MenuItem>
+    </Menu>
+  );
+}
