@@ -13,7 +13,6 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { type FileKind, fileKindLabel, fileKindOf } from '../../shared/fileKinds';
-import { classes } from './classes';
 import { Icon, type IconSize } from './Icon';
 
 const fileKindIcons: Readonly<Record<FileKind, LucideIcon>> = {
@@ -36,19 +35,17 @@ export function FileKindIcon({
   kind = 'file',
   path = '',
   size = 15,
-  className,
 }: {
   readonly kind?: 'file' | 'directory';
   readonly path?: string;
   readonly size?: IconSize;
-  readonly className?: string;
 }) {
   const fileKind = fileKindOf(path, kind);
   return (
     <Icon
       of={fileKindIcons[fileKind]}
       size={size}
-      className={classes(`k-${fileKind}`, className)}
+      className={`k-${fileKind}`}
       label={fileKindLabel(fileKind)}
     />
   );

@@ -1,3 +1,4 @@
+import type { ChatModel } from '../../../shared/records/aiAccess';
 import type { RunReference } from '../../../shared/records/run';
 
 /** "在读 3.2万": how many people read a book of the library. */
@@ -15,11 +16,10 @@ export function lineRangeLabel({ range }: Pick<RunReference, 'range'>): string {
   return startLine === endLine ? `L${startLine}` : `L${startLine}-L${endLine}`;
 }
 
-export interface ModelCapabilities {
-  readonly image: boolean;
-  readonly contextWindow: number;
-  readonly reasoning: boolean;
-}
+type ModelCapabilities = Pick<
+  NonNullable<ChatModel['capabilities']>,
+  'image' | 'contextWindow' | 'reasoning'
+>;
 
 export function modelCapabilityTags(capabilities: ModelCapabilities | null | undefined): string[] {
   if (!capabilities) return [];

@@ -1,18 +1,15 @@
 import { type ReactNode, useState } from 'react';
-import { classes } from '../../kit/classes';
 import style from './process.module.css';
 
 /** A line that shows more of itself on request. */
 export function Expandable({
   label,
   isOpenAtFirst = false,
-  className,
   summary,
   children,
 }: {
   readonly label?: string;
   readonly isOpenAtFirst?: boolean;
-  readonly className?: string;
   readonly summary: ReactNode;
   readonly children: ReactNode;
 }) {
@@ -21,7 +18,7 @@ export function Expandable({
     <>
       <button
         type="button"
-        className={classes(style.more, className)}
+        className={style.more}
         aria-expanded={isOpen}
         aria-label={label}
         onClick={() => setIsOpen(!isOpen)}
