@@ -26,7 +26,10 @@ export function askUserQuestionsOf(event: RunEventOf<'ask-user'>): readonly AskU
   return question ? [{ id: ONLY_QUESTION, question, type: 'single', options, allowFreeform }] : [];
 }
 
-function answersOf({ answers, answer }: RunEventOf<'ask-user-answer'>): readonly QuestionAnswer[] {
+export function answersOf({
+  answers,
+  answer,
+}: RunEventOf<'ask-user-answer'>): readonly QuestionAnswer[] {
   if (answers?.length) return answers;
   return answer ? [{ questionId: ONLY_QUESTION, answer }] : [];
 }

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
-import { answerLabels, askUserAnswersFor, askUserQuestionsOf } from '../cards/questions';
+import { answerLabels, answersOf, askUserQuestionsOf } from '../cards/questions';
 import { MessageContent } from '../message/MessageContent';
 import { Expandable } from './Expandable';
 import style from './process.module.css';
@@ -40,18 +40,12 @@ const askTitles = {
   cancelled: '提问已取消',
 } as const;
 
-function Questions({
-  entry,
-  events,
-}: {
-  readonly entry: EntryOf<'ask'>;
-  readonly events: readonly RunEvent[];
-}) {
-  const answers = askUserAnswersFor(events, entry.id) ?? [];
+function Questions({ entry: { event, status, outcome } }: { readonly entry: EntryOf<'ask'> }) {
+  const answers = outcome?.type === 'ask-user-answer' ? answersOf(outcome) : [];
   return (
-    <Expandable isOpenAtFirst={entry.status === 'answered'} summary={askTitles[entry.status]}>
+    <Expandable isOpenAtFirst={status === 'answered'} summary={askTitles[status]}>
       <dl className={style.questions}>
-        {askUserQuestionsOf(entry.event).map((question) => {
+        {askUserQuestionsOf(event).map((question) => {
           const answer = answers.find(({ questionId }) => questionId === question.id)?.answer;
           return (
             <div key={question.id}>
@@ -67,11 +61,9 @@ function Questions({
 
 function Entry({
   entry,
-  events,
   isRunning,
 }: {
   readonly entry: ProcessTimelineEntry;
-  readonly events: readonly RunEvent[];
   readonly isRunning: boolean;
 }) {
   switch (entry.kind) {
@@ -99,7 +91,7 @@ function Entry({
           ) : (
             <Icon of={MessageCircleQuestionMark} />
           )}
-          <Questions entry={entry} events={events} />
+          <Questions entry={entry} />
         </li>
       );
     case 'notice':
@@ -160,7 +152,7 @@ export function ProcessTimeline({
   return (
     <ol className="timeline">
       {entries.map((entry, index) => (
-        <Entry key={keys[index]} entry={entry} events={events} isRunning={isRunning} />
+        <Entry key={keys[index]} entry={entry} isRunning={isRunning} />
       ))}
       {isRunning && !isAsking && <LiveStatus entries={entries} events={events} />}
     </ol>
