@@ -103,6 +103,27 @@ test('a message names a file, is asked about, and its changes can be taken back'
   await page.getByRole('tab', { name: '审查', selected: true }).waitFor();
 });
 
+test('a chapter that the agent writes anew gives the author’s words of the meantime back', async () => {
+  const anew =
+    "until grep -q 船来了 正文/第1章.md; do sleep 0.1; done; printf '全新的一章。' > 正文/第1章.md";
+  await teachModel(workbench, '重写', [{ tools: [runCommand(anew)] }, { text: '重写好了。' }]);
+  await page.locator('.msg-ai').getByText('正文/第1章.md').last().click();
+  await button('退出阅读视图').click();
+  await page.locator('.ProseMirror p').last().waitFor();
+  await field().fill('重写第1章');
+  await page.keyboard.press('Enter');
+  await button('停止').first().waitFor();
+  await page.locator('.ProseMirror p').last().click();
+  await page.keyboard.press('End');
+  await page.keyboard.insertText('船来了。');
+  await lastReply().getByText('重写好了。').waitFor();
+  await page.getByText('磁盘文件已更新').waitFor();
+  expect(chapter()).toBe('全新的一章。');
+  expect(await page.locator('.ProseMirror').innerText()).toContain('船来了。');
+  await button('载入').click();
+  await page.locator('.ProseMirror').getByText('全新的一章。').waitFor();
+});
+
 test('a stopped reply keeps what it had said, and the next message goes on when its author says so', async () => {
   await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(2000), delayMs: 50 }]);
   await teachModel(workbench, '快些', [{ tools: [runCommand('ls')] }, { text: '这就好。' }]);
