@@ -1,5 +1,4 @@
 import { conversationKey } from '../../shared/conversationKey';
-import { sortConversations } from '../../shared/conversationOrder';
 import type { ConversationRecord } from '../../shared/records/conversation';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject } from '../bridge/projectOperations';
@@ -49,19 +48,8 @@ export function conversationActions(
 ): ConversationActions {
   const workspace = () => useWorkspaceStore.getState();
 
-  const writeConversations = (
-    projectId: string,
-    change: (list: readonly ConversationRecord[]) => readonly ConversationRecord[],
-  ) => {
-    const list = sortConversations(change(get().projectConversations[projectId] ?? []));
-    writeState({
-      projectConversations: { ...get().projectConversations, [projectId]: list },
-      ...(workspace().selectedProjectId === projectId && { conversations: list }),
-    });
-    return list;
-  };
   const replace = (projectId: string, conversation: ConversationRecord) =>
-    writeConversations(projectId, (list) =>
+    threads.changeConversations(projectId, (list) =>
       list.map((old) => (old.id === conversation.id ? conversation : old)),
     );
 
@@ -70,11 +58,12 @@ export function conversationActions(
     for (const id of ids) {
       const key = conversationKey(projectId, id);
       presentation.clearRunStreamState(key);
-      threads.forgetRuns(key);
       threads.forget(key);
       scroll.forget(key);
     }
-    const left = writeConversations(projectId, (list) => list.filter(({ id }) => !ids.has(id)));
+    const left = threads.changeConversations(projectId, (list) =>
+      list.filter(({ id }) => !ids.has(id)),
+    );
     const { selectedProjectId, selectedConversationId } = workspace();
     if (selectedProjectId === projectId && ids.has(selectedConversationId ?? '')) {
       workspace().setSelectedConversationId(left[0]?.id ?? null);
@@ -121,12 +110,7 @@ export function conversationActions(
       workspace().setActivePage('workspace');
       selectProject(project);
       workspace().openNewSheet();
-      writeState({
-        conversationMessagesByKey: {
-          ...get().conversationMessagesByKey,
-          [conversationKey(project.id)]: [],
-        },
-      });
+      threads.setMessages(conversationKey(project.id), []);
       workspace().incrementComposerFocusSignal();
       track('conversation_created', { source: 'new_conversation' });
     },

@@ -89,20 +89,22 @@ export function projectActions(
 
     async refreshAllConversations() {
       const tokens = get().runningRunTokens;
-      const lists = await Promise.all(
+      const read = await Promise.all(
         get().projects.map(async ({ id }) => {
           const list = await bridge.listConversations(id).catch(() => []);
           return [id, sortConversations(list)] as const;
         }),
       );
+      const lists = new Map(read);
       const { projects, projectConversations: before, runningRunTokens } = get();
-      // A run that began or ended meanwhile has set the status that its list shows.
-      const current = lists.map(([id, list]) => {
-        const isCurrent = runsOf(tokens, id) === runsOf(runningRunTokens, id);
-        return [id, isCurrent ? list : (before[id] ?? list)] as const;
-      });
-      const isListed = new Set(projects.map(({ id }) => id));
-      const projectConversations = Object.fromEntries(current.filter(([id]) => isListed.has(id)));
+      const projectConversations = Object.fromEntries(
+        projects.map(({ id }) => {
+          // A run that began or ended meanwhile has set the status that its list shows.
+          const isCurrent = runsOf(tokens, id) === runsOf(runningRunTokens, id);
+          const list = lists.get(id);
+          return [id, (isCurrent && list) || (before[id] ?? list ?? [])];
+        }),
+      );
       const selected = projectConversations[workspace().selectedProjectId ?? ''];
       writeState({ projectConversations, ...(selected && { conversations: selected }) });
     },
@@ -146,11 +148,8 @@ export function projectActions(
         projects: [project, ...get().projects.filter(({ id }) => id !== project.id)],
         projectConversations: { ...get().projectConversations, [project.id]: [] },
         conversations: [],
-        conversationMessagesByKey: {
-          ...get().conversationMessagesByKey,
-          [conversationKey(project.id)]: [],
-        },
       });
+      threads.setMessages(conversationKey(project.id), []);
       workspace().setSelectedProjectId(project.id);
       workspace().openNewSheet();
       openProjectOnSiteTab();
@@ -257,7 +256,6 @@ export function projectActions(
             for (const conversation of [null, ...conversations]) {
               const key = conversationKey(id, conversation?.id);
               presentation.clearRunStreamState(key);
-              threads.forgetRuns(key);
               threads.forget(key);
             }
             scroll.removeScrollPositionsForProject(id);

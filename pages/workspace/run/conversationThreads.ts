@@ -29,6 +29,32 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
     });
   const messagesOf = (key: string): Messages | undefined => get().conversationMessagesByKey[key];
 
+  const isSelected = (projectId: string, conversationId?: string | null) => {
+    const { selectedProjectId, selectedConversationId } = useWorkspaceStore.getState();
+    return (
+      selectedProjectId === projectId &&
+      (conversationId === undefined || selectedConversationId === conversationId)
+    );
+  };
+
+  /** Changes the list of a project's conversations, and answers it in its order. */
+  const changeConversations = (
+    projectId: string,
+    change: (list: readonly ConversationRecord[]) => readonly ConversationRecord[],
+  ) => {
+    const { projectConversations } = get();
+    const list = sortConversations(change(projectConversations[projectId] ?? []));
+    writeState({
+      projectConversations: { ...projectConversations, [projectId]: list },
+      ...(isSelected(projectId) && { conversations: list }),
+    });
+    return list;
+  };
+
+  const forgetRuns = (key: string) => {
+    for (const [id, known] of keysByRunId) if (known === key) keysByRunId.delete(id);
+  };
+
   const mark = (
     field: 'unreadCompletedRunKeys' | 'askUserPendingRunKeys',
     key: string,
@@ -39,6 +65,8 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
   };
 
   return {
+    isSelected,
+    changeConversations,
     messagesOf,
     setMessages,
     updateMessages: (key: string, change: (messages: Messages) => Messages) =>
@@ -60,36 +88,25 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
 
     /** Remembers where the steps of a run belong; a new run takes the place of the old ones. */
     rememberRun(runId: string, key: string, { isNew = false } = {}) {
-      if (isNew) for (const [id, known] of keysByRunId) if (known === key) keysByRunId.delete(id);
+      if (isNew) forgetRuns(key);
       keysByRunId.set(runId, key);
       for (const id of keysByRunId.keys()) {
         if (keysByRunId.size <= REMEMBERED_RUNS) break;
         keysByRunId.delete(id);
       }
     },
-    forgetRuns(key: string) {
-      for (const [id, known] of keysByRunId) if (known === key) keysByRunId.delete(id);
-    },
+    forgetRuns,
     keyOfRun: (runId: string) => keysByRunId.get(runId),
 
     setStatus(projectId: string, conversationId: string, status: ConversationRecord['status']) {
       const updatedAt = new Date().toISOString();
-      const change = (list: readonly ConversationRecord[] = []) =>
-        sortConversations(
-          list.map((conversation) =>
-            conversation.id === conversationId
-              ? { ...conversation, status, updatedAt }
-              : conversation,
-          ),
-        );
-      const { conversations, projectConversations } = get();
-      writeState({
-        conversations: change(conversations),
-        projectConversations: {
-          ...projectConversations,
-          [projectId]: change(projectConversations[projectId]),
-        },
-      });
+      changeConversations(projectId, (list) =>
+        list.map((conversation) =>
+          conversation.id === conversationId
+            ? { ...conversation, status, updatedAt }
+            : conversation,
+        ),
+      );
     },
 
     markUnread(key: string, currentKey: string | null) {
@@ -124,6 +141,7 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
 
     /** Forgets a deleted conversation. */
     forget(key: string) {
+      forgetRuns(key);
       const state = get();
       writeState({
         conversationMessagesByKey: without(state.conversationMessagesByKey, key),
@@ -132,14 +150,6 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
         unreadCompletedRunKeys: withMember(state.unreadCompletedRunKeys, key, false),
         askUserPendingRunKeys: withMember(state.askUserPendingRunKeys, key, false),
       });
-    },
-
-    isSelected: (projectId: string, conversationId?: string | null) => {
-      const { selectedProjectId, selectedConversationId } = useWorkspaceStore.getState();
-      return (
-        selectedProjectId === projectId &&
-        (conversationId === undefined || selectedConversationId === conversationId)
-      );
     },
   };
 }

@@ -104,7 +104,11 @@ beforeEach(() => {
   useWorkspaceStore.getState().setSelectedProjectId('w');
   useWorkspaceStore.getState().setSelectedConversationId(`c${round}`);
   host.conversations = [{ id: `c${round}`, projectId: 'w', title: '' } as never];
-  useConversationStore.setState({ projects: [project], conversations: host.conversations });
+  useConversationStore.setState({
+    projects: [project],
+    projectConversations: { w: host.conversations },
+    conversations: host.conversations,
+  });
   store().updateMessageQueue({ type: 'list' });
 });
 

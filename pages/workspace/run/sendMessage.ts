@@ -1,5 +1,4 @@
 import { conversationKey } from '../../../shared/conversationKey';
-import { sortConversations } from '../../../shared/conversationOrder';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import { bridge } from '../../bridge/bridge';
@@ -20,22 +19,14 @@ const TITLE_LENGTH = 28;
 const titleOf = (text: string) => libraryMentionPlainText(text).slice(0, TITLE_LENGTH) || '新对话';
 
 /** Takes what stands in the composer, or the given text, and puts it into the queue. */
-export function messageSending({ get, writeState, threads }: RunFlow, queue: MessageQueue) {
+export function messageSending({ get, threads }: RunFlow, queue: MessageQueue) {
   const submittingKeys = new Set<string>();
   const workspace = () => useWorkspaceStore.getState();
 
   const createConversation = async (project: ListedProject, text: string) => {
     const conversation = await bridge.createConversation(project.id, { title: titleOf(text) });
-    const others = get().projectConversations[project.id] ?? [];
-    const list = sortConversations([conversation, ...others]);
-    writeState({
-      projectConversations: { ...get().projectConversations, [project.id]: list },
-      conversationMessagesByKey: {
-        ...get().conversationMessagesByKey,
-        [conversationKey(project.id, conversation.id)]: [],
-      },
-      ...(threads.isSelected(project.id) && { conversations: list }),
-    });
+    threads.changeConversations(project.id, (others) => [conversation, ...others]);
+    threads.setMessages(conversationKey(project.id, conversation.id), []);
     return conversation;
   };
 
