@@ -40,7 +40,8 @@ describe('a running workbench', () => {
     });
     await new Promise<void>((resolve) => outside.listen(0, '127.0.0.1', resolve));
     outsideAddress = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
-    workbench = await startWorkbench();
+    // As on a machine that was never told a language.
+    workbench = await startWorkbench({ env: { LC_ALL: 'C' } });
   });
   afterAll(async () => {
     await workbench?.stop();

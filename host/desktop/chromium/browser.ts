@@ -16,6 +16,13 @@ export interface BrowserOptions {
   readonly args: readonly string[];
 }
 
+/** The browser reads the names of files in the system's character set, and they are UTF-8. */
+function browserEnvironment(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return isUtf8 ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
+}
+
 export interface PageTarget {
   readonly info: TargetInfo;
   readonly session: DevToolsSession;
@@ -39,6 +46,7 @@ export class Browser {
     const firstAddress = `data:text/html,<title>Inkloom</title><style>html{background:${encodeURIComponent(options.background)}}</style>`;
     this.#process = spawn(options.program, browserArguments(options, firstAddress), {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: browserEnvironment(),
       // Ctrl-C in the terminal is the host's to handle: it closes the windows in order.
       detached: true,
     });
