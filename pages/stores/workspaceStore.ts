@@ -94,15 +94,16 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     const { selectedProjectId } = get();
     return selectedProjectId && conversationKey(selectedProjectId, conversationId);
   };
+  /** In one step, so that whoever watches the store hears of each letter once. */
   const setComposer = (change: Partial<ComposerState>) => {
-    set(change);
-    const { conversationMode, instruction, selectedConversationId } = get();
-    get().setConversationComposerState(selectedConversationId, {
-      conversationMode,
-      instruction,
-      ...get().conversationComposerStateByKey[keyOf(selectedConversationId) ?? ''],
-      ...change,
-    });
+    const { conversationMode, instruction, conversationComposerStateByKey: states } = get();
+    const key = keyOf(get().selectedConversationId);
+    if (!key) {
+      set(change);
+      return;
+    }
+    const state = { conversationMode, instruction, ...states[key], ...change };
+    set({ ...change, conversationComposerStateByKey: { ...states, [key]: state } });
   };
 
   return {
