@@ -28,10 +28,11 @@ export async function ensurePackages(root) {
   const stamp = join(root, 'node_modules', '.inkloom-lock');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   console.log('正在安装依赖…');
-  const options = ['--no-audit', '--no-fund', '--loglevel=error', '--fetch-retries=5'];
+  // Without being told, npm leaves out what builds and tests need where NODE_ENV is "production".
+  const options = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
   const spare = hasDownloadFolder() ? undefined : mkdtempSync(join(tmpdir(), 'inkloom-npm-'));
   const env = spare ? { ...process.env, npm_config_cache: spare } : process.env;
-  await run('npm', ['ci', ...options], { cwd: root, env }).finally(() => {
+  await run('npm', ['ci', '--fetch-retries=5', ...options], { cwd: root, env }).finally(() => {
     if (spare) rmSync(spare, { recursive: true, force: true });
   });
   writeFileSync(stamp, lock);
