@@ -1,10 +1,8 @@
-const inChinese = (options: Intl.DateTimeFormatOptions) =>
-  new Intl.DateTimeFormat('zh-CN', options);
+// Written out: the browser's own formats for dates cost a noticeable part of the start.
+const WEEKDAYS = '日一二三四五六';
 
-const clock = inChinese({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
-const longWeekday = inChinese({ weekday: 'long' });
-const shortWeekday = inChinese({ weekday: 'short' });
-const monthAndDay = inChinese({ month: 'long', day: 'numeric' });
+const weekdayOf = (date: Date): string => WEEKDAYS.charAt(date.getDay());
+const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
 const parse = (time: string): Date | undefined => {
   const date = new Date(time);
@@ -16,10 +14,11 @@ export function turnTimeLabel(time: string, now = new Date()): string {
   const date = parse(time);
   if (!date) return '';
   const isToday = date.toDateString() === now.toDateString();
-  return `${isToday ? '' : longWeekday.format(date)}${clock.format(date)}`.replace(/\s/g, '');
+  const clock = `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+  return isToday ? clock : `星期${weekdayOf(date)}${clock}`;
 }
 
 export function dayLabel(time: string): string {
   const date = parse(time);
-  return date ? `${shortWeekday.format(date)}，${monthAndDay.format(date)}` : '';
+  return date ? `周${weekdayOf(date)}，${date.getMonth() + 1}月${date.getDate()}日` : '';
 }
