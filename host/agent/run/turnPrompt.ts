@@ -1,8 +1,9 @@
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
 import { readConversation } from '../../projects/conversations';
+import { readProjectDomain } from '../../projects/domain/archiveFile';
 import { buildArchiveAuditHint } from '../../projects/domain/auditHint';
-import { readSitemapText } from '../../projects/domain/siteTools';
+import { projectSiteSitemapText } from '../../projects/domain/sitemap';
 import {
   listInstalledSkillNames,
   resolveSkillInstructions,
@@ -47,13 +48,16 @@ export async function writeTurnPrompt(
   { appConfig, tools, isResumed, goalDirective }: TurnFacts,
 ): Promise<string> {
   const { project, conversationId } = run;
+  const archive = readProjectDomain(project.id);
   const [{ allowed, ...skills }, referenceDetails, history, sitemap, auditHint, ...instructions] =
     await Promise.all([
       readSkills(input, run),
       readReferenceSummaries(input, project),
       isResumed ? [] : readConversation(project.id, conversationId),
-      readSitemapText(project.id).catch(() => ''),
-      buildArchiveAuditHint(project.id, project.folderPath).catch(() => ''),
+      archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
+      archive
+        .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
+        .catch(() => ''),
       readCodexInstructions(),
       readProjectInstructions(project.folderPath),
     ]);

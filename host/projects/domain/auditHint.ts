@@ -1,9 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ArchiveRole } from '../../../shared/records/archive';
+import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
 import { decodeDocument } from '../../workspace/documents';
-import { readProjectDomain } from './archiveFile';
 import { parseCharacters } from './people';
 import { scanProjectFiles } from './projectScan';
 
@@ -70,8 +69,10 @@ async function readPeople(root: string): Promise<ArchiveRole[]> {
 }
 
 /** Empty while the archive knows nobody: a new project needs no reminder. */
-export async function buildArchiveAuditHint(projectId: string, root: string): Promise<string> {
-  const { domain } = await readProjectDomain(projectId);
+export async function buildArchiveAuditHint(
+  domain: ProjectDomain | null,
+  root: string,
+): Promise<string> {
   const archived = listOf(domain?.archive.characters?.roles).filter(isRecord);
   return archived.length > 0 ? formatArchiveAuditHint(await readPeople(root), archived) : '';
 }

@@ -88,8 +88,9 @@ test('a run is reminded of people whom the archive lacks or takes for others', a
     '人物库/旧人.txt': '',
     '正文/人物对话.md': '# 路人',
   });
-  const hint = await buildArchiveAuditHint(project.id, project.folderPath);
-  expect(hint).toMatch(/档案缺少：卡恩、新人、薇拉。本轮/);
+  const hintFor = async ({ id }: ProjectRecord) =>
+    buildArchiveAuditHint((await readProjectDomain(id)).domain, project.folderPath);
+  expect(await hintFor(project)).toMatch(/档案缺少：卡恩、新人、薇拉。本轮/);
   const other = await createProject({ name: '新书' });
-  expect(await buildArchiveAuditHint(other.id, project.folderPath)).toBe('');
+  expect(await hintFor(other)).toBe('');
 });

@@ -55,10 +55,6 @@ export async function readProjectSite(
   return value;
 }
 
-/** The map of the archive as a run's prompt shows it. */
-export const readSitemapText = async (projectId: string): Promise<string> =>
-  projectSiteSitemapText((await readProjectDomain(projectId)).domain);
-
 /** Ends a round: stores what the agent reported and answers the reply without its reports. */
 export async function applyPendingProjectSiteUpdate(
   projectId: string,
