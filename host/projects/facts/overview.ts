@@ -32,6 +32,7 @@ import {
   readRunLedger,
   readStateActivityTime,
   readStateEntryCounts,
+  type StateEntries,
 } from './runLedger';
 import { buildStages } from './stages';
 import { readStateFile, type StateFileFields } from './stateFile';
@@ -115,14 +116,21 @@ function readAlternates(
   ];
 }
 
-/** When the work was last touched, and for how long it has rested if that is worth a word. */
+/**
+ * How much is recorded of the work, when its files or records were last touched, and for how long it
+ * has rested if that is worth a word.
+ */
 export function describeActivity(
-  latest: number | undefined,
+  entries: StateEntries,
+  filesTouchedAt: number | undefined,
   today: string,
-): Pick<OverviewRecent, 'lastActiveAt' | 'daysSinceLastWrite'> {
-  if (latest === undefined) return {};
+): Omit<OverviewRecent, 'streakDays' | 'longestStreakDays' | 'milestones'> {
+  const counts = readStateEntryCounts(entries);
+  const latest = latestOf([filesTouchedAt, readStateActivityTime(entries)]);
+  if (latest === undefined) return counts;
   const idleDays = daysBetweenBeijingDates(beijingDateOf(latest), today);
   return {
+    ...counts,
     lastActiveAt: new Date(latest).toISOString(),
     ...(idleDays >= IDLE_NOTICE_DAYS && { daysSinceLastWrite: idleDays }),
   };
@@ -143,7 +151,7 @@ export async function computeProjectOverview(
   const count = await countManuscriptFiles(files);
   const table = buildDayTable(files, count.wordsByFile, snapshot.days, today);
   const entries = await listStateEntries(project.id);
-  const [ledger, sections, book] = await Promise.all([
+  const [{ runCountsByDate, ...runs }, sections, book] = await Promise.all([
     readRunLedger(entries, today),
     buildCategorySections(scene, files),
     resolveBookName(project.name, files, state),
@@ -151,18 +159,15 @@ export async function computeProjectOverview(
 
   const heatmap = listBeijingMonthDates(today).map((date) => ({
     ...(table.days.get(date) ?? { date, words: 0, settingsOnly: false }),
-    runs: ledger.runCountsByDate.get(date) ?? 0,
+    runs: runCountsByDate.get(date) ?? 0,
   }));
-  const streaks = countStreaks([...table.days.keys(), ...ledger.runCountsByDate.keys()]);
+  const streaks = countStreaks([...table.days.keys(), ...runCountsByDate.keys()]);
   const { milestones } = recordMilestones(
     snapshot.milestones ?? [],
     reachedMilestones({ chapters: table.chapters, words: table.words, volumes: 0 }),
     today,
   );
-  const latest = latestOf([
-    ...files.map(({ modifiedAt }) => modifiedAt),
-    readStateActivityTime(entries),
-  ]);
+  const filesTouchedAt = latestOf(files.map(({ modifiedAt }) => modifiedAt));
   const { stages, todos } = buildStages(files, table.chapters);
   const { targets } = scene;
 
@@ -175,9 +180,7 @@ export async function computeProjectOverview(
     developmentDaysAlternates: readAlternates(files, state, today),
     stages,
     todos,
-    recentRuns: ledger.recentRuns,
-    today: ledger.today,
-    hourBuckets: ledger.hourBuckets,
+    ...runs,
     progress: {
       chapters: table.chapters,
       words: table.words,
@@ -187,8 +190,7 @@ export async function computeProjectOverview(
     },
     heatmap,
     recent: {
-      ...describeActivity(latest, today),
-      ...readStateEntryCounts(entries),
+      ...describeActivity(entries, filesTouchedAt, today),
       streakDays: streaks.current,
       longestStreakDays: streaks.longest,
       milestones,

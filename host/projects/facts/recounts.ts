@@ -15,13 +15,7 @@ import { computeDramaFacts } from './dramaFacts';
 import { FACTS_SCHEMA_VERSION, factsPath, writeFacts, writeProjectFacts } from './factsRecord';
 import { MAX_READ_CONCURRENCY } from './folderScan';
 import { computeProjectOverview, describeActivity, type ProjectOverview } from './overview';
-import {
-  latestOf,
-  listStateEntries,
-  readRunLedger,
-  readStateActivityTime,
-  readStateEntryCounts,
-} from './runLedger';
+import { latestOf, listStateEntries, readRunLedger } from './runLedger';
 import { storeCount } from './storeCount';
 
 /** The last overview of each novel, with the day on which it was made. */
@@ -134,22 +128,19 @@ async function refresh(project: ProjectRecord, base: ProjectOverview): Promise<P
     readTopLevelTouch(project.folderPath, today),
     listStateEntries(project.id),
   ]);
-  const ledger = await readRunLedger(entries, today);
+  const { runCountsByDate, ...runs } = await readRunLedger(entries, today);
   const { daysSinceLastWrite: _, ...recent } = base.recent;
   const overview: ProjectOverview = {
     ...base,
     countedAt: now.toISOString(),
-    recentRuns: ledger.recentRuns,
-    today: ledger.today,
-    hourBuckets: ledger.hourBuckets,
+    ...runs,
     heatmap: base.heatmap.map((day) => ({
       ...day,
-      runs: ledger.runCountsByDate.get(day.date) ?? 0,
+      runs: runCountsByDate.get(day.date) ?? 0,
     })),
     recent: {
       ...recent,
-      ...describeActivity(latestOf([touch.latest, readStateActivityTime(entries)]), today),
-      ...readStateEntryCounts(entries),
+      ...describeActivity(entries, touch.latest, today),
     },
   };
   overviews.set(project.id, { date: today, overview });
