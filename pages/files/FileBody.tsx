@@ -11,6 +11,7 @@ import { isHtmlPath, isMarkdownPath } from './addresses';
 import { editableText } from './editor/sourceForm';
 import style from './FileBody.module.css';
 import { LazyDraftMarkdownEditor } from './LazyDraftMarkdownEditor';
+import { isShown } from './openDocument';
 import { documentImageUrl } from './preview/documentImageUrl';
 import { HtmlPreview } from './preview/HtmlPreview';
 import { ImageFilePreview } from './preview/ImageFilePreview';
@@ -74,10 +75,8 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
   const edit = useCallback(
     (text: string) => {
       hide();
-      const { selectedProjectId, selectedFile, setDraftFileContent } = useWorkspaceStore.getState();
       // An editor on its way out must not write into the document that comes after.
-      const isShown = selectedProjectId === projectId && selectedFile?.path === path;
-      if (isShown) setDraftFileContent(text);
+      if (isShown(projectId, path)) useWorkspaceStore.getState().setDraftFileContent(text);
     },
     [hide, projectId, path],
   );

@@ -23,7 +23,7 @@ import { tellUnsaved } from './unsavedNotice';
 
 const workspace = () => useWorkspaceStore.getState();
 
-const isShown = (projectId: string, path: string) =>
+export const isShown = (projectId: string, path: string) =>
   workspace().selectedProjectId === projectId && workspace().selectedFile?.path === path;
 
 const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
