@@ -28,6 +28,10 @@ export const isShown = (projectId: string, path: string) =>
 
 const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
 
+/** The tab in which the author has typed into a document and not saved it. */
+const typedDraft = (path: string) =>
+  drafts().find((tab) => tab.selectedFile?.path === path && hasUnsavedDraft(tab));
+
 /**
  * Shows a file as it is on disk, or with the text that the author has not saved in it: in another
  * tab, or the last time.
@@ -36,9 +40,7 @@ export function showDocument(projectId: string, file: OpenFile): void {
   // It may be this very file that the author is typing into.
   collectTyping();
   const kept = keptDraft(projectId, file);
-  const typed = drafts().find(
-    (tab) => tab.selectedFile?.path === file.path && hasUnsavedDraft(tab),
-  );
+  const typed = typedDraft(file.path);
   const startedFrom = typed?.selectedFile ?? (kept ? { ...file, content: kept.startedFrom } : file);
   const text = typed?.draftFileContent ?? kept?.text;
   workspace().setSelectedFile(startedFrom);
@@ -97,9 +99,7 @@ export async function whileAgentWorks<T>(projectId: string, work: () => Promise<
         const own = overwrittenWords(projectId, path, file?.content ?? '');
         collectTyping();
         // A text that is still being typed holds the words, and is not saved over others.
-        const isTyped = drafts().some(
-          (tab) => tab.selectedFile?.path === path && hasUnsavedDraft(tab),
-        );
+        const isTyped = typedDraft(path) !== undefined;
         if (own && !(isTyped && workspace().selectedProjectId === projectId)) {
           offerBack(projectId, path, own);
         }
