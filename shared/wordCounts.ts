@@ -1,4 +1,4 @@
-import { normalizeRelativePath } from './paths';
+import { pathParts } from './paths';
 
 /**
  * What counts as a written word, as the platforms of web novels count: every character but blanks,
@@ -45,7 +45,7 @@ const SETTINGS_NAME =
 
 /** What a document of the project is to the counts. A chapter stays one wherever it lies. */
 export function classifyProjectFile(path: string): ProjectFileKind {
-  const segments = normalizeRelativePath(path).split('/').filter(Boolean);
+  const segments = pathParts(path);
   const name = segments.at(-1) ?? '';
   const folders = segments.slice(0, -1);
   if (segments[0] === STATE_FOLDER) return 'state';
