@@ -9,8 +9,7 @@ import type {
   Untimed,
 } from '../../../shared/records/runEvent';
 import { note } from '../../devLog';
-import { readJsonFile } from '../../jsonFiles';
-import { replaceFile } from '../../replaceFile';
+import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
 import {
   cleanAnswers,
   cleanQuestions,
@@ -81,9 +80,7 @@ export function startAskUserToolBroker(input: AskUserBrokerInput): AskUserBroker
     note({ scope: 'agent.askUser', message, runId, data });
 
   const respond = (requestId: string, response: object) =>
-    replaceFile(join(responses, `${requestId}.json`), JSON.stringify(response, null, 2), {
-      temporary: join(responses, `${requestId}.${process.pid}.tmp`),
-    });
+    writeJsonFileAtomically(join(responses, `${requestId}.json`), response);
 
   /** Answer, time-out and stop race for this: only the first of them counts. */
   const endWait = (requestId: string, outcome: Outcome): boolean => {

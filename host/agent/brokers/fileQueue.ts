@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { JsonRecord } from '../../../shared/jsonValues';
-import { readJsonFile } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
 
 const POLL_INTERVAL_MS = 100;
 
@@ -28,14 +27,8 @@ export async function brokerCall(
   signal: AbortSignal,
 ): Promise<unknown> {
   const requestId = randomUUID();
-  await Promise.all(
-    [requestsFolder(root), responsesFolder(root)].map((folder) =>
-      mkdir(folder, { recursive: true }),
-    ),
-  );
-  const path = join(requestsFolder(root), `${requestId}.json`);
-  await writeFile(`${path}.tmp`, JSON.stringify({ ...args, requestId, ...caller }));
-  await rename(`${path}.tmp`, path);
+  const request = { ...args, requestId, ...caller };
+  await writeJsonFileAtomically(join(requestsFolder(root), `${requestId}.json`), request);
   for (;;) {
     signal.throwIfAborted();
     const answer = await readJsonFile(join(responsesFolder(root), `${requestId}.json`));

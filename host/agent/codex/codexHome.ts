@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
-import { readJsonFile } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
 
 /** The version of the agent program that the workbench ships. */
 export const CODEX_VERSION = '0.155.0';
@@ -20,11 +20,8 @@ export const codexHome = (
 
 const threadFile = (home: string) => join(home, 'thread.json');
 
-export async function saveThread(home: string, threadId: string): Promise<void> {
-  const path = threadFile(home);
-  await writeFile(`${path}.tmp`, JSON.stringify({ version: CODEX_VERSION, threadId }));
-  await rename(`${path}.tmp`, path);
-}
+export const saveThread = (home: string, threadId: string): Promise<void> =>
+  writeJsonFileAtomically(threadFile(home), { version: CODEX_VERSION, threadId });
 
 /**
  * The thread that the next turn of the conversation can go on with. A turn that was stopped early
