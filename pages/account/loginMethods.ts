@@ -1,5 +1,5 @@
 import { EMAIL_LOGIN } from '../../shared/loginMethods';
-import { readEntry } from '../stores/pageStorage';
+import { readEntry, tryWriteEntry } from '../stores/pageStorage';
 
 const KEY = 'inkloom:internalLoginSettings';
 const LEGACY_KEYS = ['inkloom:loginMethodsVisible', 'quenda:loginMethodsVisible'];
@@ -18,12 +18,7 @@ export function loginMethodBits(): number {
 
 export function setEmailLoginVisible(isVisible: boolean): void {
   const bits = isVisible ? EMAIL_LOGIN : 0;
-  try {
-    localStorage.setItem(KEY, String(bits));
-    unstored = undefined;
-  } catch {
-    unstored = bits;
-  }
+  unstored = tryWriteEntry(KEY, String(bits)) ? undefined : bits;
   window.dispatchEvent(new Event(CHANGED));
 }
 
