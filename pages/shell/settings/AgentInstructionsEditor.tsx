@@ -1,12 +1,12 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { AgentInstructions } from '../../../shared/records/agentRuntime';
 import { bridge } from '../../bridge/bridge';
 import { openOutside } from '../../bridge/siteAddress';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { useConversationStore } from '../../stores/conversationStore';
-import { errorText } from '../../stores/errorText';
 import styles from './settings.module.css';
+import { useLatestWork } from './useLatestWork';
 
 const MAX_BYTES = 64_000;
 const GUIDE = 'https://agents.md/';
@@ -24,53 +24,34 @@ export function AgentInstructionsEditor({
 }) {
   const [record, setRecord] = useState<AgentInstructions>();
   const [text, setText] = useState('');
-  const [message, setMessage] = useState('');
-  const [busy, setBusy] = useState<'loading' | 'saving'>();
+  const { busy, message, setMessage, work, drop } = useLatestWork<'loading' | 'saving'>();
   const isBusy = busy !== undefined;
 
-  const take = (answer: AgentInstructions) => {
+  const take = useCallback((answer: AgentInstructions) => {
     setRecord(answer);
     setText(answer.content);
-  };
+  }, []);
 
   useEffect(() => {
     if (!open) return;
-    let isShown = true;
-    setBusy('loading');
-    setMessage('');
-    bridge
-      .getOpenClawAgentsConfigOverride()
-      .then((answer) => {
-        if (!isShown) return;
-        setRecord(answer);
-        setText(answer.content);
-      })
-      .catch((error) => isShown && setMessage(errorText(error)))
-      .finally(() => isShown && setBusy(undefined));
-    return () => {
-      isShown = false;
-      setBusy(undefined);
-    };
-  }, [open]);
+    void work('loading', bridge.getOpenClawAgentsConfigOverride, take);
+    return drop;
+  }, [open, work, take, drop]);
 
-  const change = async (
-    call: () => Promise<AgentInstructions>,
-    done: string,
-    noticeTitle: string,
-  ) => {
-    setBusy('saving');
-    setMessage('');
-    try {
-      const answer = await call();
-      take(answer);
-      setMessage(done);
-      useConversationStore.getState().showNotice(noticeTitle, answer.configPath);
-    } catch (error) {
-      setMessage(errorText(error));
-    } finally {
-      setBusy(undefined);
-    }
-  };
+  const change = (call: () => Promise<AgentInstructions>, done: string, noticeTitle: string) =>
+    work(
+      'saving',
+      async () => {
+        const answer = await call();
+        // Also to an author who has closed the dialog meanwhile.
+        useConversationStore.getState().showNotice(noticeTitle, answer.configPath);
+        return answer;
+      },
+      (answer) => {
+        take(answer);
+        setMessage(done);
+      },
+    );
 
   const save = async () => {
     const sizeError = agentInstructionSizeError(text);

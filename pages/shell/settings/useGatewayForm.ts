@@ -1,9 +1,9 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { ModelGatewayInput, ModelGatewayStatus } from '../../../shared/records/modelGateway';
 import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
-import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
+import { useLatestWork } from './useLatestWork';
 
 const emptyForm: ModelGatewayInput = { mode: 'managed', baseUrl: '', model: '', apiKey: '' };
 
@@ -30,9 +30,8 @@ export interface GatewayForm {
 export function useGatewayForm(isDialogOpen: boolean, isGatewayOpen: boolean): GatewayForm {
   const [status, setStatus] = useState<ModelGatewayStatus>();
   const [form, setForm] = useState(emptyForm);
-  const [message, setMessage] = useState('');
-  const [busy, setBusy] = useState<GatewayForm['busy']>();
-  const latestWork = useRef(0);
+  const { busy, message, setMessage, work, drop } =
+    useLatestWork<NonNullable<GatewayForm['busy']>>();
 
   const take = useCallback((answer: ModelGatewayStatus) => {
     setStatus(answer);
@@ -41,39 +40,11 @@ export function useGatewayForm(isDialogOpen: boolean, isGatewayOpen: boolean): G
     if (answer.mode === 'custom') useSettingsStore.getState().setShowComposerModelSelector(false);
   }, []);
 
-  /** Runs one call; its answer counts only while no other has begun. */
-  const work = useCallback(
-    async <Answer>(
-      kind: NonNullable<GatewayForm['busy']>,
-      call: () => Promise<Answer>,
-      onAnswer: (answer: Answer) => void,
-    ) => {
-      latestWork.current += 1;
-      const id = latestWork.current;
-      const isLatest = () => id === latestWork.current;
-      setBusy(kind);
-      setMessage('');
-      try {
-        const answer = await call();
-        if (isLatest()) onAnswer(answer);
-      } catch (error) {
-        if (isLatest()) setMessage(errorText(error));
-      } finally {
-        if (isLatest()) setBusy(undefined);
-      }
-    },
-    [],
-  );
-
   // biome-ignore lint/correctness/useExhaustiveDependencies: each dialog that opens asks anew.
   useEffect(() => {
     if (!isDialogOpen && !isGatewayOpen) return;
     void work('loading', bridge.getModelGatewayConfig, take);
-    return () => {
-      // What is still on its way was asked for another dialog.
-      latestWork.current += 1;
-      setBusy(undefined);
-    };
+    return drop;
   }, [isDialogOpen, isGatewayOpen]);
 
   const { showNotice } = useConversationStore.getState();
