@@ -4,6 +4,7 @@ import type { AppConfig, AppConfigValue } from '../shared/records/shell';
 import { ACCOUNT_BASE_URL } from './addresses';
 import { desktop } from './desktop/port';
 import { isDev } from './paths';
+import { readSiteJson } from './publicSite';
 
 /** Every agent turn reads the configuration: a silent service must not hold it up. */
 const TIMEOUT_MS = 10_000;
@@ -40,18 +41,11 @@ export function normalizeAppConfig(answer: unknown, development: boolean): AppCo
   };
 }
 
-async function fetchAppConfig(): Promise<unknown> {
-  const response = await fetch(configAddress, {
-    headers: { Accept: 'application/json' },
-    signal: AbortSignal.timeout(TIMEOUT_MS),
-  });
-  if (!response.ok) throw new Error(`应用配置请求失败（${response.status}）`);
-  return response.json();
-}
-
 /** The maker's settings for this application; an empty table when they cannot be had. */
 export async function getAppConfig(): Promise<AppConfig> {
-  const answer = configAddress ? await fetchAppConfig().catch(() => undefined) : undefined;
+  const answer =
+    configAddress &&
+    (await readSiteJson(configAddress, '应用配置', TIMEOUT_MS).catch(() => undefined));
   return normalizeAppConfig(answer, isDev);
 }
 
