@@ -3,6 +3,7 @@ import { Hono } from 'hono';
 import { createMiddleware } from 'hono/factory';
 import { type JsonRecord, textOf } from '../shared/jsonValues';
 import { RUN_TOKEN_PREFIX } from '../shared/records/aiAccess';
+import { isRunMessageSource } from '../shared/runMessage';
 import { askLanguageModel, type LanguageModel } from './languageModel';
 import { chargeRun, pointsOf } from './ledger';
 import { accessFor, modelCatalog } from './models';
@@ -12,7 +13,6 @@ import { bearerToken, requireSession, type SignedIn } from './sessions';
 import type { Account, ServiceRun, Store } from './store';
 
 const RUN_ID = /^[\w-]{1,128}$/;
-const SOURCES = ['manual', 'auto-follow-up', 'subagent'] as const;
 
 interface Lease {
   readonly account: Account;
@@ -39,13 +39,14 @@ export const requireLease = (leases: Leases) =>
   });
 
 function openRun(account: Account, runId: string, request: JsonRecord): ServiceRun {
+  const { messageSource } = request;
   const parentRunId = textOf(request.parentRunId);
   const run: ServiceRun = {
     runId,
     startedAt: new Date().toISOString(),
     userMessage: textOf(request.userMessage) ?? null,
     userMessageTruncated: request.userMessageTruncated === true,
-    messageSource: SOURCES.find((source) => source === request.messageSource) ?? 'manual',
+    messageSource: isRunMessageSource(messageSource) ? messageSource : 'manual',
     ...(parentRunId && { parentRunId }),
     tokens: 0,
     images: 0,

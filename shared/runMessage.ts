@@ -8,7 +8,8 @@ export const RUN_MESSAGE_MAX_CHARACTERS = 4000;
 
 const SOURCES: readonly unknown[] = ['manual', 'auto-follow-up', 'subagent'];
 
-const isSource = (value: unknown): value is RunMessageSource => SOURCES.includes(value);
+export const isRunMessageSource = (value: unknown): value is RunMessageSource =>
+  SOURCES.includes(value);
 
 /** A character that no other program can be trusted with becomes the replacement character. */
 const toSafeCharacter = (character: string) =>
@@ -43,7 +44,7 @@ export function normalizeRunMessageSnapshot(value: unknown): RunMessageSnapshot 
   if (!isRecord(value)) return undefined;
   const { userMessage, userMessageTruncated, messageSource, parentRunId } = value;
   if (userMessage !== null && typeof userMessage !== 'string') return undefined;
-  if (!isSource(messageSource)) return undefined;
+  if (!isRunMessageSource(messageSource)) return undefined;
   return createRunMessageSnapshot(
     userMessage,
     messageSource,
