@@ -30,7 +30,7 @@ export function deleteRequest(
         const isGone = (file: string) => file === path || file.startsWith(`${path}/`);
         useWorkspaceStore.getState().closeFiles(isGone);
         forgetFiles(projectId, isGone);
-        forget(path);
+        forget(isGone);
         await refresh(parentPath(path));
         toast.success(`已删除${what}「${name}」`);
       } catch (error) {

@@ -36,8 +36,8 @@ export interface FileTree {
   readonly toggle: (folder: string) => void;
   /** Lists a folder again; fails with the host's reason. */
   readonly refresh: (folder: string) => Promise<void>;
-  /** A deleted folder is no longer open. */
-  readonly forget: (path: string) => void;
+  /** Deleted folders are no longer open. */
+  readonly forget: (isGone: (path: string) => boolean) => void;
 }
 
 /** The project's folders as the author opens them, kept as fresh as the disk. */
@@ -151,14 +151,10 @@ export function useFileTree(projectId: string): FileTree {
         else
           change((before) => ({ ...before, expanded: withMember(before.expanded, folder, false) }));
       },
-      forget: (path) =>
+      forget: (isGone) =>
         change((before) => ({
           ...before,
-          expanded: new Set(
-            [...before.expanded].filter(
-              (folder) => folder !== path && !folder.startsWith(`${path}/`),
-            ),
-          ),
+          expanded: new Set([...before.expanded].filter((folder) => !isGone(folder))),
         })),
     }),
     [current, refresh, reveal, change],
