@@ -1,3 +1,4 @@
+import { pathParts } from '../../../shared/paths';
 import { isExternalUrl } from '../addresses';
 
 const decoded = (text: string): string => {
@@ -25,6 +26,5 @@ export function resolveHtmlAssetPath(documentPath: string, reference: string): s
   const path = decoded(cut.replaceAll('\\', '/'));
   if (DRIVE.test(path)) return path;
   if (path.startsWith('/')) return path.replace(/^\/+/, '');
-  const folders = documentPath.split(/[/\\]/).filter(Boolean).slice(0, -1);
-  return [...folders, path].join('/');
+  return [...pathParts(documentPath).slice(0, -1), path].join('/');
 }
