@@ -49,15 +49,13 @@ export const resolveSkill = async (
 /** One answer for each name, in order. A key without a skill is passed over, a plain name is not. */
 async function resolveEach<T>(
   names: readonly string[],
-  project: ProjectRecord,
+  installed: SkillCollection,
   found: (skill: ResolvedSkill) => T | Promise<T>,
   missing: (name: string) => T,
 ): Promise<T[]> {
-  if (names.length === 0) return [];
-  const collection = await collectSkills(project);
   return Promise.all(
     names.flatMap((name) => {
-      const skill = findSkill(collection, name);
+      const skill = findSkill(installed, name);
       if (skill) return [found(skill)];
       return isSkillKey(name.trim()) ? [] : [missing(name)];
     }),
@@ -68,11 +66,11 @@ const expectedFolder = (name: string) => join(appRootPath(), 'skills', name);
 
 export const resolveSkillInstructions = (
   names: readonly string[],
-  project: ProjectRecord,
+  installed: SkillCollection,
 ): Promise<SkillInstruction[]> =>
   resolveEach(
     names,
-    project,
+    installed,
     async ({ name, rootPath, entryPath }) => ({
       name,
       path: rootPath,
@@ -87,11 +85,11 @@ export const resolveSkillInstructions = (
 
 export const resolveSkillMetadata = (
   names: readonly string[],
-  project: ProjectRecord,
+  installed: SkillCollection,
 ): Promise<SkillMetadata[]> =>
   resolveEach(
     names,
-    project,
+    installed,
     ({ name, entryPath, manifest }) => ({
       name,
       path: entryPath,
@@ -105,10 +103,9 @@ export const resolveSkillMetadata = (
   );
 
 /** The keys of all skills that a run may be offered when its expert sets no scope. */
-export async function listInstalledSkillNames(project: ProjectRecord): Promise<string[]> {
-  const { skills } = await collectSkills(project);
-  return [...new Set(skills.map(resolvedSkillKey))];
-}
+export const listInstalledSkillNames = ({ skills }: SkillCollection): string[] => [
+  ...new Set(skills.map(resolvedSkillKey)),
+];
 
 /** Where the host's own workflows find a skill that they rely on. */
 export async function resolveSkillRootById(id: string): Promise<string | undefined> {

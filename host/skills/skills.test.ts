@@ -13,6 +13,7 @@ import {
 import { getSkillConfig, setLocalSkillsPath } from './skillConfig';
 import { parseSkillFrontmatter, readSkillFromDirectory } from './skillFolder';
 import { listSkills } from './skillList';
+import { collectSkills } from './skillSources';
 
 let folder: string;
 let project: ProjectRecord;
@@ -112,7 +113,7 @@ describe('a project with a skills folder of its own', () => {
     ).toEqual(['local', 'system']);
     expect(new Set(skills.map(({ skillKey }) => skillKey)).size).toBe(skills.length);
     expect((await listSkills()).every(({ source }) => source === 'system')).toBe(true);
-    expect(await listInstalledSkillNames(project)).toEqual(
+    expect(listInstalledSkillNames(await collectSkills(project))).toEqual(
       expect.arrayContaining(skills.map(({ skillKey }) => skillKey)),
     );
   });
@@ -123,14 +124,17 @@ describe('a project with a skills folder of its own', () => {
     ['大纲', '新'],
     ['expert-writer', '自己的'],
   ])('the name %s finds the author’s newest', async (name, text) => {
-    const [instruction] = await resolveSkillInstructions([name], project);
+    const [instruction] = await resolveSkillInstructions([name], await collectSkills(project));
     expect(instruction?.text).toContain(text);
   });
 
   test('a key finds exactly its skill; what is missing is told only for plain names', async () => {
     expect((await resolveSkill(project, 'builtin/expert-writer'))?.source).toBe('builtin');
     expect(await resolveSkillRootById('expert-writer')).toBe(resolve('skills/expert-writer'));
-    const answers = await resolveSkillInstructions(['local/none', 'nothing', 'user/x'], project);
+    const answers = await resolveSkillInstructions(
+      ['local/none', 'nothing', 'user/x'],
+      await collectSkills(project),
+    );
     expect(answers).toMatchObject([
       { name: 'nothing', text: expect.stringContaining('no system or local SKILL.md') },
     ]);

@@ -9,6 +9,7 @@ import {
   resolveSkillInstructions,
   resolveSkillMetadata,
 } from '../../skills/resolveSkills';
+import { collectSkills } from '../../skills/skillSources';
 import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
 import { conversationHistoryBlock } from '../prompts/history';
 import { buildOpenClawPrompt } from '../prompts/openClawPrompt';
@@ -32,11 +33,15 @@ interface TurnFacts {
 
 async function readSkills({ allowedSkillNames, skillNames }: AgentRunInput, run: AgentRun) {
   const { allowed } = splitSkillNamesByAllowedScope(skillNames, allowedSkillNames);
-  const installed = allowedSkillNames ? [] : await listInstalledSkillNames(run.project);
-  const optional = optionalSkillNamesForExpertScope(allowedSkillNames, allowed, installed);
+  const installed = await collectSkills(run.project);
+  const optional = optionalSkillNamesForExpertScope(
+    allowedSkillNames,
+    allowed,
+    listInstalledSkillNames(installed),
+  );
   const [skills, availableSkills] = await Promise.all([
-    resolveSkillInstructions(allowed, run.project),
-    resolveSkillMetadata(optional, run.project),
+    resolveSkillInstructions(allowed, installed),
+    resolveSkillMetadata(optional, installed),
   ]);
   return { allowed, skills, availableSkills };
 }
