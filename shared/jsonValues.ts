@@ -29,3 +29,6 @@ export const rawTextOf = (value: unknown): string => (typeof value === 'string' 
 /** The texts of a list, without blank ones and other values. */
 export const textsOf = (value: unknown): string[] =>
   listOf(value).flatMap((entry) => textOf(entry) ?? []);
+
+/** The same, each text once. */
+export const uniqueTextsOf = (value: unknown): string[] => [...new Set(textsOf(value))];

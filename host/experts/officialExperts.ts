@@ -1,5 +1,5 @@
 import { fallbackExperts } from '../../shared/builtInExperts';
-import { isRecord, type JsonRecord, listOf, textOf, textsOf } from '../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf, textOf, uniqueTextsOf } from '../../shared/jsonValues';
 import type { ExpertRecord } from '../../shared/records/expert';
 import { ACCOUNT_BASE_URL } from '../addresses';
 
@@ -12,12 +12,10 @@ const address = (
   `${ACCOUNT_BASE_URL}/api/experts`
 ).trim();
 
-const uniqueTexts = (value: unknown) => [...new Set(textsOf(value))];
-
 function toExpert(record: JsonRecord): ExpertRecord | undefined {
   const name = textOf(record.name);
   if (!name) return undefined;
-  const skillNames = uniqueTexts(record.skillNames ?? record.skill_names);
+  const skillNames = uniqueTextsOf(record.skillNames ?? record.skill_names);
   const onlySkill = textOf(record.skillName ?? record.skill_name);
   const sortOrder = record.sortOrder ?? record.sort_order;
   const hasOrder = sortOrder !== undefined && sortOrder !== null && sortOrder !== '';
@@ -31,7 +29,7 @@ function toExpert(record: JsonRecord): ExpertRecord | undefined {
     promptMode: (record.promptMode ?? record.prompt_mode) === 'replace' ? 'replace' : 'append',
     enabled: Boolean(record.enabled ?? record.is_enabled),
     sortOrder: hasOrder && Number.isFinite(Number(sortOrder)) ? Number(sortOrder) : undefined,
-    samplePrompts: uniqueTexts(record.samplePrompts ?? record.sample_prompts).slice(
+    samplePrompts: uniqueTextsOf(record.samplePrompts ?? record.sample_prompts).slice(
       0,
       MAX_SAMPLE_PROMPTS,
     ),

@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { basename, join, win32 } from 'node:path';
-import { isRecord, textsOf } from '../../shared/jsonValues';
+import { isRecord, uniqueTextsOf } from '../../shared/jsonValues';
 import { fileExists, readJsonFile } from '../jsonFiles';
 
 export type SkillSource = 'builtin' | 'local';
@@ -46,8 +46,6 @@ export function parseSkillFrontmatter(text: string): Readonly<Record<string, str
 
 const stringOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
-const uniqueTexts = (value: unknown) => [...new Set(textsOf(value))];
-
 const positiveWhole = (value: unknown) => {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
   return Number.isInteger(number) && Number(number) > 0 ? Number(number) : undefined;
@@ -64,10 +62,10 @@ function fromManifestFile(value: unknown): SkillManifest | undefined {
     summary: stringOf(value.summary),
     description: stringOf(value.description),
     entry: stringOf(value.entry) ?? ENTRY,
-    tags: uniqueTexts(value.tags),
+    tags: uniqueTextsOf(value.tags),
     featured: positiveWhole(value.featured),
     hidden: value.hidden === true || undefined,
-    slashCommands: isRecord(value.activation) ? uniqueTexts(value.activation.slashCommands) : [],
+    slashCommands: isRecord(value.activation) ? uniqueTextsOf(value.activation.slashCommands) : [],
   };
 }
 
