@@ -36,10 +36,8 @@ export function skillActions({ get, set }: ConversationStoreAccess): SkillAction
     chooseLocalSkillsFolder: () =>
       act('设置本地 Skills 文件夹失败', async (projectId) => {
         const config = await bridge.chooseLocalSkillsFolder(projectId);
-        return (
-          (config && ['本地 Skills 文件夹已更新', config.localSkillPath || '已恢复默认位置。']) ??
-          undefined
-        );
+        if (!config) return undefined;
+        return ['本地 Skills 文件夹已更新', config.localSkillPath || '已恢复默认位置。'];
       }),
     resetLocalSkillsPath: () =>
       act('恢复默认 Skills 文件夹失败', async (projectId) => {
