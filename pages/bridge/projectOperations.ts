@@ -1,3 +1,4 @@
+import { baseName } from '../../shared/paths';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { errorText } from '../stores/errorText';
 import { toast } from '../stores/toastStore';
@@ -86,12 +87,7 @@ export const projectOperations = {
 
       listFiles: (_projectId, _directoryPath, _includeHidden, recursive = false) =>
         ['README.md', ...(recursive ? ['src/main.ts', 'src/styles/theme.css'] : [])].map(
-          (path) => ({
-            name: path.slice(path.lastIndexOf('/') + 1),
-            path,
-            kind: 'file',
-            updatedAt: now(),
-          }),
+          (path) => ({ name: baseName(path), path, kind: 'file', updatedAt: now() }),
         ),
       copyExternalFiles: refuses('浏览器预览模式不支持复制本地文件。'),
       deleteProjectFile: refuses('浏览器预览模式不支持删除本地文件。'),
