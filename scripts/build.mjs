@@ -4,12 +4,30 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { programPackage } from '../host/agent/codex/programPackage.mjs';
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/**
+ * Every build of the host gives its bundles new names. What earlier ones left goes after a day: until
+ * then a workbench may still be loading what it was started from.
+ * @param {string} root
+ * @param {import('esbuild').Metafile} built
+ */
+function removeOldBundles(root, { outputs }) {
+  for (const name of readdirSync(join(root, 'out', 'host'))) {
+    const path = join(root, 'out', 'host', name);
+    const status = statSync(path, { throwIfNoEntry: false });
+    const isOld = status?.isFile() && status.mtimeMs < Date.now() - DAY_MS;
+    if (isOld && !(`out/host/${name}` in outputs)) rmSync(path, { force: true });
+  }
+}
 
 /**
  * Host, bridge and service are bundled by esbuild, the pages by Vite; each only when one of its
@@ -28,7 +46,7 @@ const parts = {
         target: 'node20',
         logLevel: /** @type {const} */ ('warning'),
       };
-      await Promise.all([
+      const [{ metafile }] = await Promise.all([
         build({
           ...common,
           // The second one runs in threads of its own.
@@ -41,6 +59,7 @@ const parts = {
           packages: 'external',
           splitting: true,
           sourcemap: true,
+          metafile: true,
         }),
         build({
           ...common,
@@ -57,6 +76,7 @@ const parts = {
           globalName: 'pageScript',
         }),
       ]);
+      removeOldBundles(root, metafile);
       // Where an installed program keeps the files that other programs read.
       mkdirSync(join(root, 'out', 'resources'), { recursive: true });
       const unpacked = join(root, 'out', 'resources', 'app.asar.unpacked');
