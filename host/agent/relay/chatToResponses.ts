@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../../shared/jsonValues';
 import { collectCalls } from './calledTools';
-import { createFrameReader } from './eventFrames';
+import { createFrameReader, toEvent } from './eventFrames';
 import { toolDefinitions } from './toolDefinitions';
 
 /** Hears a model think and speak; every call is awaited. */
@@ -13,9 +13,6 @@ export interface ReasoningHooks {
 
 /** The agent program gives up a stream that says nothing for five minutes. */
 const LONGEST_SILENCE_MS = 15_000;
-
-const toEvent = (type: string, fields: JsonRecord) =>
-  `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
 
 const toUsage = (usage: JsonRecord) => {
   const { prompt_tokens_details: input, completion_tokens_details: output } = usage;

@@ -7,6 +7,7 @@ import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import { readBody } from '../loopbackServer';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
+import { toEvent } from './eventFrames';
 import { responsesToChat } from './responsesToChat';
 import type { FetchUpstream } from './upstream';
 
@@ -147,7 +148,7 @@ function streamFailed(response: ServerResponse, route: string, reason: string): 
   const failed = { id: `resp_${randomUUID()}`, object: 'response', status: 'failed', output: [] };
   response.end(
     route === RESPONSES_ROUTE
-      ? `event: response.failed\ndata: ${JSON.stringify({ type: 'response.failed', response: { ...failed, error } })}\n\n`
+      ? toEvent('response.failed', { response: { ...failed, error } })
       : `data: ${JSON.stringify({ error })}\n\n`,
   );
 }
