@@ -11,8 +11,8 @@ import type { ThreadEvent, ThreadItem } from '../host/agent/codex/codexProgram';
 import { executeCodex } from '../host/agent/codex/executeCodex';
 import { localAiBridge } from '../host/agent/relay/localAiBridge';
 import { startService } from '../scripts/service.mjs';
+import type { ModelStep } from '../service/testModel';
 import { type AgentTurn, openAgent } from './agentTurn';
-import type { ModelStep } from './conversation';
 
 // The agent program itself, with everything between it and a scripted model. What the workbench takes
 // for granted of the program is held fast here: it passes over settings that it no longer knows.

@@ -1,11 +1,6 @@
+import type { ModelStep } from '../service/testModel';
 import type { ProjectRecord } from '../shared/records/project';
 import type { Workbench } from './workbench';
-
-export interface ModelStep {
-  readonly text?: string;
-  readonly tools?: readonly { readonly name: string; readonly arguments: object }[];
-  readonly delayMs?: number;
-}
 
 /** Says what the test model does when a message holds the given words. */
 export async function teachModel(
