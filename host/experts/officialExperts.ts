@@ -2,6 +2,7 @@ import { fallbackExperts } from '../../shared/builtInExperts';
 import { isRecord, type JsonRecord, listOf, textOf, uniqueTextsOf } from '../../shared/jsonValues';
 import type { ExpertRecord } from '../../shared/records/expert';
 import { ACCOUNT_BASE_URL } from '../addresses';
+import { readSiteJson } from '../publicSite';
 
 const TIMEOUT_MS = 8000;
 const MAX_SAMPLE_PROMPTS = 5;
@@ -47,14 +48,8 @@ export function normalizeExperts(answer: unknown): ExpertRecord[] {
     .sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || a.name.localeCompare(b.name));
 }
 
-async function fetchExperts(): Promise<ExpertRecord[]> {
-  if (!address) return [];
-  const response = await fetch(address, {
-    headers: { Accept: 'application/json' },
-    signal: AbortSignal.timeout(TIMEOUT_MS),
-  });
-  return response.ok ? normalizeExperts(await response.json()) : [];
-}
+const fetchExperts = async (): Promise<ExpertRecord[]> =>
+  address ? normalizeExperts(await readSiteJson(address, '专家', TIMEOUT_MS)) : [];
 
 /** Never empty: the built-in expert stands in for a service that names none. */
 export async function listOfficialExperts(): Promise<ExpertRecord[]> {
