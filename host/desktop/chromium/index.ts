@@ -133,7 +133,7 @@ export const chromiumDesktop: Desktop = {
   clipboard: {
     writeText: async (text) => {
       const page = (focused ?? [...windows][0])?.webContents;
-      await page?.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`, true);
+      await page?.executeJavaScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`, true);
     },
   },
   nativeTheme: {

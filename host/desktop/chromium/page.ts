@@ -103,7 +103,7 @@ export class ChromiumPage extends EventEmitter implements Page {
   };
 
   /** Runs an expression in the page and answers its value. */
-  async evaluate(expression: string, userGesture = false): Promise<unknown> {
+  async executeJavaScript(expression: string, userGesture = false): Promise<unknown> {
     const session = await this.ready;
     const { result } = await session.send('Runtime.evaluate', {
       expression,
@@ -113,8 +113,6 @@ export class ChromiumPage extends EventEmitter implements Page {
     });
     return result.value;
   }
-
-  executeJavaScript = (code: string, userGesture?: boolean) => this.evaluate(code, userGesture);
 
   async load(address: string): Promise<void> {
     const session = await this.ready;
@@ -289,7 +287,7 @@ export class ChromiumPage extends EventEmitter implements Page {
     if (!this.#committed) return;
     this.#committed = false;
     this.#loading = false;
-    this.#title = String((await this.evaluate('document.title').catch(() => '')) ?? '');
+    this.#title = String((await this.executeJavaScript('document.title').catch(() => '')) ?? '');
     if (this.#zoomLevel !== 0) this.setZoomLevel(this.#zoomLevel);
     this.emit('did-finish-load', {});
   }
