@@ -1,74 +1,73 @@
 import { ChevronDown } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { ChatModel } from '../../../shared/records/aiAccess';
+import { useShallow } from 'zustand/react/shallow';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuChoice, MenuLabel } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
-import { modelOptionsIncluding, useSettingsStore } from '../../stores/settingsStore';
+import {
+  modelOptionsIncluding,
+  type SettingsStore,
+  useSettingsStore,
+} from '../../stores/settingsStore';
 import style from './Composer.module.css';
 import { ModelIntro } from './ModelIntro';
 
-type Role = 'chat' | 'writing' | 'image' | 'video';
+/** Each role has a model of its own. */
+const ROLES = [
+  {
+    role: 'chat',
+    label: '主 Agent',
+    options: 'modelOptions',
+    selected: 'selectedModel',
+    select: 'setSelectedModel',
+  },
+  {
+    role: 'writing',
+    label: '写作场景',
+    options: 'writingModelOptions',
+    selected: 'selectedWritingModel',
+    select: 'setSelectedWritingModel',
+  },
+  {
+    role: 'image',
+    label: '图像模型',
+    options: 'imageModelOptions',
+    selected: 'selectedImageModel',
+    select: 'setSelectedImageModel',
+  },
+  {
+    role: 'video',
+    label: '视频模型',
+    options: 'videoModelOptions',
+    selected: 'selectedVideoModel',
+    select: 'setSelectedVideoModel',
+  },
+] as const;
 
-interface RoleChoice {
-  readonly role: Role;
-  readonly label: string;
-  readonly models: readonly ChatModel[];
-  readonly selected: string;
-  readonly select: (alias: string) => void;
-}
+type Role = (typeof ROLES)[number]['role'];
 
-/** Each role has a model of its own; only the agent itself always has a choice. */
-function useModelRoles(): readonly RoleChoice[] {
-  const settings = useSettingsStore();
-  const roles: readonly RoleChoice[] = [
-    {
-      role: 'chat',
-      label: '主 Agent',
-      models: modelOptionsIncluding(settings.selectedModel),
-      selected: settings.selectedModel,
-      select: settings.setSelectedModel,
-    },
-    {
-      role: 'writing',
-      label: '写作场景',
-      models: settings.writingModelOptions,
-      selected: settings.selectedWritingModel,
-      select: settings.setSelectedWritingModel,
-    },
-    {
-      role: 'image',
-      label: '图像模型',
-      models: settings.imageModelOptions,
-      selected: settings.selectedImageModel,
-      select: settings.setSelectedImageModel,
-    },
-    {
-      role: 'video',
-      label: '视频模型',
-      models: settings.videoModelOptions,
-      selected: settings.selectedVideoModel,
-      select: settings.setSelectedVideoModel,
-    },
-  ];
-  return roles.filter(({ role, models }) => role === 'chat' || models.length > 0);
-}
+/** Only the agent itself always has a choice. */
+const offeredRoles = (settings: SettingsStore) =>
+  ROLES.filter(({ role, options }) => role === 'chat' || settings[options].length > 0);
 
 export function ModelMenu() {
   const isGenerating = useConversationStore((store) => store.isGenerating);
   const isCatalogAvailable = useSettingsStore((store) => store.isChatModelCatalogAvailable);
   const refreshChatModels = useSettingsStore((store) => store.refreshChatModels);
   const [tab, setTab] = useState<Role>('writing');
-  const roles = useModelRoles();
+  const roles = useSettingsStore(useShallow(offeredRoles));
   const active =
     roles.find(({ role }) => role === tab) ??
     roles.find(({ role }) => role === 'writing') ??
-    roles[0];
+    ROLES[0];
+  const { role } = active;
+  const options = useSettingsStore((store) => store[active.options]);
+  const selected = useSettingsStore((store) => store[active.selected]);
+  const select = useSettingsStore((store) => store[active.select]);
+  const models = role === 'chat' ? modelOptionsIncluding(selected) : options;
   useEffect(() => {
     refreshChatModels().catch(() => {});
   }, [refreshChatModels]);
-  if (!active) return null;
-  const { role, models, selected, select } = active;
   const name = models.find(({ alias }) => alias === selected)?.name ?? selected;
   return (
     <Menu
