@@ -103,10 +103,13 @@ export function ConversationThread({
     measure();
   }, [ids, isRestoring, isRead]);
 
-  const selectTurn = (index: number) => {
-    reveal(index);
-    requestAnimationFrame(() => element.current && glideToTurn(element.current, index));
-  };
+  const selectTurn = useCallback(
+    (index: number) => {
+      reveal(index);
+      requestAnimationFrame(() => element.current && glideToTurn(element.current, index));
+    },
+    [reveal],
+  );
   const day = dayLabel(messages[0]?.createdAt ?? '');
 
   return (

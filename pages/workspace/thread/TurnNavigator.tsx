@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import style from './TurnNavigator.module.css';
 import { turnTimeLabel } from './times';
 import type { ConversationTurn } from './turns';
@@ -17,6 +17,43 @@ function marked(turns: readonly ConversationTurn[], activeTurnId: string | undef
   return turns.slice(start, start + MOST_MARKS);
 }
 
+/** Drawn anew only when its own turn changes or the pointer comes near: there are many of them. */
+const TurnMark = memo(function TurnMark({
+  turn: { index, startedAt, summary },
+  length,
+  isActive,
+  isHovered,
+  onHover,
+  onSelect,
+}: {
+  readonly turn: ConversationTurn;
+  readonly length: number;
+  readonly isActive: boolean;
+  readonly isHovered: boolean;
+  readonly onHover: (index: number | undefined) => void;
+  readonly onSelect: (index: number) => void;
+}) {
+  return (
+    <button
+      type="button"
+      aria-current={isActive ? 'true' : undefined}
+      aria-label={`第 ${index + 1} 轮对话，${summary}`}
+      className={isHovered ? style.hovered : undefined}
+      style={{ '--length': `${length}px` } as React.CSSProperties}
+      onPointerEnter={() => onHover(index)}
+      onPointerLeave={() => onHover(undefined)}
+      onClick={() => onSelect(index)}
+    >
+      {isHovered && (
+        <span className={`menu ${style.card}`} aria-hidden>
+          <small className="faint num">{turnTimeLabel(startedAt)}</small>
+          <span>{summary}</span>
+        </span>
+      )}
+    </button>
+  );
+});
+
 /** One mark for each turn, at the edge of the conversation. */
 export function TurnNavigator({
   turns,
@@ -28,30 +65,20 @@ export function TurnNavigator({
   readonly onSelect: (index: number) => void;
 }) {
   const [hovered, setHovered] = useState<number>();
-  const hoveredTurn = hovered === undefined ? undefined : turns[hovered];
   const lengthOf = (index: number) =>
     hovered === undefined ? REST_LENGTH : (LENGTHS[Math.abs(index - hovered)] ?? REST_LENGTH);
   return (
     <nav className={`turn-nav ${style.nav}`} aria-label="对话进度">
-      {marked(turns, activeTurnId).map(({ id, index, summary }) => (
-        <button
-          type="button"
-          key={id}
-          aria-current={id === activeTurnId ? 'true' : undefined}
-          aria-label={`第 ${index + 1} 轮对话，${summary}`}
-          className={index === hovered ? style.hovered : undefined}
-          style={{ '--length': `${lengthOf(index)}px` } as React.CSSProperties}
-          onPointerEnter={() => setHovered(index)}
-          onPointerLeave={() => setHovered(undefined)}
-          onClick={() => onSelect(index)}
-        >
-          {index === hovered && hoveredTurn && (
-            <span className={`menu ${style.card}`} aria-hidden>
-              <small className="faint num">{turnTimeLabel(hoveredTurn.startedAt)}</small>
-              <span>{hoveredTurn.summary}</span>
-            </span>
-          )}
-        </button>
+      {marked(turns, activeTurnId).map((turn) => (
+        <TurnMark
+          key={turn.id}
+          turn={turn}
+          length={lengthOf(turn.index)}
+          isActive={turn.id === activeTurnId}
+          isHovered={turn.index === hovered}
+          onHover={setHovered}
+          onSelect={onSelect}
+        />
       ))}
     </nav>
   );

@@ -82,6 +82,17 @@ export function useTurnWindow(
     waiting.current = requestIdleCallback(draw, { timeout: 100 });
   }, [element]);
 
+  /** Draws the place of this turn at once. */
+  const reveal = useCallback(
+    (index: number) =>
+      setState((current) =>
+        index >= current.from && index < current.to
+          ? current
+          : { ...current, ...windowAt(current.count, index) },
+      ),
+    [],
+  );
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: every turn asks for the next one.
   useEffect(fill, [fill, shown.from, shown.to, shown.count]);
   useEffect(
@@ -92,16 +103,5 @@ export function useTurnWindow(
     [],
   );
 
-  return {
-    from: shown.from,
-    to: shown.to,
-    fill,
-    /** Draws the place of this turn at once. */
-    reveal: (index: number) =>
-      setState((current) =>
-        index >= current.from && index < current.to
-          ? current
-          : { ...current, ...windowAt(current.count, index) },
-      ),
-  };
+  return { from: shown.from, to: shown.to, fill, reveal };
 }
