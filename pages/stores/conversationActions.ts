@@ -4,17 +4,16 @@ import { bridge } from '../bridge/bridge';
 import type { ListedProject } from '../bridge/projectOperations';
 import type { MessageRoad } from '../workspace/run/messageActions';
 import { track } from './analytics';
-import type { ConversationStoreAccess } from './conversationStore';
+import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
 import { tellFailure } from './tellFailure';
 import { useWorkspaceStore } from './workspaceStore';
 
-export interface ConversationActions {
+export interface ConversationActions extends Pick<SharedActions, 'createConversationForProject'> {
   selectConversation(project: ListedProject, conversationId: string | null): void;
   /** A new sheet in the selected project. Its record is made with the first message. */
   createConversation(): void;
-  createConversationForProject(project: ListedProject): void;
   toggleConversationPin(project: ListedProject, conversation: ConversationRecord): Promise<void>;
   renameConversation(project: ListedProject, conversation: ConversationRecord): void;
   deleteConversation(project: ListedProject, conversation: ConversationRecord): void;

@@ -3,7 +3,7 @@ import type { ExpertRecord } from '../../shared/records/expert';
 import { bridge } from '../bridge/bridge';
 import { signedInUserId } from './authStore';
 import { byExpertOrder } from './conversationModes';
-import type { ConversationStoreAccess } from './conversationStore';
+import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { readJsonEntry, writeEntry } from './pageStorage';
 
 const maxPinnedExperts = 8;
@@ -36,8 +36,7 @@ const storeCopy = (ids: readonly string[]) =>
 const savePreference = (ids: readonly string[]) =>
   bridge.saveUserPreference(PREFERENCE, asRecord(ids)).catch(() => {});
 
-export interface ExpertPinActions {
-  refreshExpertPins(): Promise<void>;
+export interface ExpertPinActions extends Pick<SharedActions, 'refreshExpertPins'> {
   setExpertPinned(expertId: string, isPinned: boolean): Promise<void>;
 }
 

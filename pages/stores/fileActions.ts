@@ -11,7 +11,7 @@ import {
 } from '../files/openDocument';
 import { OTHER_ENCODING } from '../files/saveDraft';
 import { track } from './analytics';
-import type { ConversationStoreAccess } from './conversationStore';
+import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
 import type { OpenFile } from './rightPanelTabs';
 import { toast } from './toastStore';
@@ -21,14 +21,12 @@ import { useWorkspaceStore } from './workspaceStore';
 export type FileTarget = Pick<ProjectFileEntry, 'kind' | 'path'> &
   Partial<Pick<ProjectFileEntry, 'name' | 'updatedAt'>>;
 
-export interface FileActions {
+export interface FileActions extends Pick<SharedActions, 'reloadOpenFile'> {
   /** Shows a file in the files view, or the folder. Fails when the file cannot be read. */
   openFile(target: FileTarget): Promise<void>;
   /** Takes over what is on disk, in the place of the author's unsaved text. */
   adoptPendingDiskFile(): Promise<void>;
   saveSelectedFile(options?: { readonly showNotice?: boolean }): Promise<void>;
-  /** After a run: the open file follows, unless it holds unsaved text. */
-  reloadOpenFile(projectId: string, changedPaths: readonly string[]): Promise<void>;
 }
 
 const normalizeChangePath = (path: string) => path.replaceAll('\\', '/').replace(/^(?:\.?\/)+/, '');

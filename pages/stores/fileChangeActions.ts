@@ -4,7 +4,7 @@ import { bridge } from '../bridge/bridge';
 import { followDisk } from '../files/openDocument';
 import { fileChangeBatchKey } from '../workspace/diff/fileChanges';
 import { track } from './analytics';
-import type { ConversationStoreAccess } from './conversationStore';
+import type { ConversationStoreAccess } from './conversationState';
 import { errorText } from './errorText';
 import { useWorkspaceStore } from './workspaceStore';
 

@@ -1,15 +1,13 @@
-import type { ConversationStoreAccess } from './conversationStore';
+import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { type DeconstructionFocus, useDeconstructionRunsStore } from './deconstructionRunsStore';
 import { noticeRequest } from './dialogRequest';
 import { useSettingsStore } from './settingsStore';
 import { type ActivePage, useWorkspaceStore } from './workspaceStore';
 
 /** Moves between the parts of the window, and asks or tells the author something. */
-export interface NavigationActions {
-  showNotice(title: string, text: string): void;
+export interface NavigationActions extends Pick<SharedActions, 'showNotice' | 'openRightPanel'> {
   handleDialogOpenChange(isOpen: boolean): void;
   openSettings(): void;
-  openRightPanel(): void;
   toggleRightPanel(): void;
   openFileSearch(): void;
   openSkillsPage(): void;

@@ -8,7 +8,7 @@ import { forgetFiles } from '../files/keptDrafts';
 import { flushEdits } from '../files/openDocument';
 import type { MessageRoad } from '../workspace/run/messageActions';
 import { track } from './analytics';
-import type { ConversationStoreAccess } from './conversationStore';
+import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
 import { useProjectSiteStore } from './projectSiteStore';
 import { useSettingsStore } from './settingsStore';
@@ -23,15 +23,18 @@ export interface NewProject {
   readonly description: string;
 }
 
-export interface ProjectActions {
-  refreshProjects(): Promise<void>;
-  refreshAllConversations(): Promise<void>;
-  refreshProjectData(projectId: string): Promise<void>;
+export interface ProjectActions
+  extends Pick<
+    SharedActions,
+    | 'refreshProjects'
+    | 'refreshAllConversations'
+    | 'refreshProjectData'
+    | 'openFolder'
+    | 'openProject'
+  > {
   createProject(input: NewProject): Promise<void>;
   openCreateProjectDialog(): void;
   openProjectFromFolderDialog(): void;
-  openFolder(scene: ProjectScene): Promise<void>;
-  openProject(project: ListedProject): void;
   openProjectDirectory(project: ListedProject): Promise<void>;
   exportProjectLog(project: ListedProject): Promise<void>;
   renameProject(project: ListedProject): void;

@@ -1,7 +1,7 @@
 import type { RecountScope } from '../../shared/records/facts';
 import { bridge } from '../bridge/bridge';
 import { isCloudId } from '../bridge/cloudIds';
-import type { ConversationStoreAccess } from './conversationStore';
+import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { noteWarning } from './noteWarning';
 import { useProjectSiteStore } from './projectSiteStore';
 import { PROJECT_SITE_TAB_ID } from './rightPanelTabs';
@@ -9,13 +9,12 @@ import { isStale } from './staleness';
 import { useWorkspaceStore } from './workspaceStore';
 
 /** What keeps the overview of the selected work up to date. */
-export interface ProjectSiteActions {
+export interface ProjectSiteActions extends Pick<SharedActions, 'refreshProjectSiteAfterRun'> {
   openProjectSite(projectId: string): Promise<void>;
   refreshProjectSite(scope?: RecountScope): Promise<void>;
   /** Reads the archive anew from the documents. */
   rescanProjectSite(): Promise<void>;
   refreshProjectSiteOnFocus(): Promise<void>;
-  refreshProjectSiteAfterRun(projectId: string): Promise<void>;
 }
 
 const isOverviewVisible = () => {

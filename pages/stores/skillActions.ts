@@ -1,5 +1,5 @@
 import { bridge } from '../bridge/bridge';
-import type { ConversationStoreAccess } from './conversationStore';
+import type { ConversationStoreAccess } from './conversationState';
 import { errorText } from './errorText';
 
 export interface SkillActions {

@@ -2,7 +2,7 @@ import { sortConversations } from '../../../shared/conversationOrder';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { RunFailureRecord } from '../../../shared/records/run';
 import { withMember } from '../../../shared/withMember';
-import type { ConversationStoreAccess } from '../../stores/conversationStore';
+import type { ConversationStoreAccess } from '../../stores/conversationState';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import type { ThreadMessage } from '../threadMessage';
 

@@ -2,7 +2,7 @@ import { conversationKey } from '../../../shared/conversationKey';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import type { QuestionAnswer } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
-import type { ConversationStoreAccess } from '../../stores/conversationStore';
+import type { ConversationStoreAccess } from '../../stores/conversationState';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { createThreadScroll } from '../thread/threadScroll';
 import { conversationThreads } from './conversationThreads';

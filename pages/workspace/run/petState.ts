@@ -1,7 +1,7 @@
 import type { PetAnimation, PetRunContext } from '../../../shared/records/pet';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
-import type { ConversationStoreAccess } from '../../stores/conversationStore';
+import type { ConversationStoreAccess } from '../../stores/conversationState';
 
 const JOY_MS = 1200;
 

@@ -1,4 +1,4 @@
-import type { ConversationStoreAccess } from '../../stores/conversationStore';
+import type { ConversationStoreAccess } from '../../stores/conversationState';
 import type { ThreadScrollController } from '../thread/threadScroll';
 import type { ConversationThreads } from './conversationThreads';
 import type { PetState } from './petState';
