@@ -1,5 +1,5 @@
-import { Switch } from '../kit/Choice';
 import { SettingRow } from '../kit/SettingRow';
+import { Switch } from '../kit/Toggle';
 import { setEmailLoginVisible } from './loginMethods';
 import { useLoginMethodSettings } from './useLoginMethods';
 

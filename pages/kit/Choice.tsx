@@ -1,11 +1,5 @@
 import { Check, ChevronDown, type LucideIcon } from 'lucide-react';
-import {
-  RadioGroup,
-  Checkbox as RadixCheckbox,
-  Select as RadixSelect,
-  Slider as RadixSlider,
-  Switch as RadixSwitch,
-} from 'radix-ui';
+import { RadioGroup, Select as RadixSelect, Slider as RadixSlider } from 'radix-ui';
 import type { CSSProperties, ReactNode } from 'react';
 import { classes } from './classes';
 import { Icon } from './Icon';
@@ -101,41 +95,6 @@ export function Select<V extends string>({
         </RadixSelect.Content>
       </RadixSelect.Portal>
     </RadixSelect.Root>
-  );
-}
-
-interface ToggleProps {
-  readonly isOn: boolean;
-  readonly onChange: (isOn: boolean) => void;
-  readonly label: string;
-  readonly disabled?: boolean;
-}
-
-export function Switch({ isOn, onChange, label, disabled }: ToggleProps) {
-  return (
-    <RadixSwitch.Root
-      className={classes('switch', disabled && 'is-disabled')}
-      checked={isOn}
-      onCheckedChange={onChange}
-      aria-label={label}
-      disabled={disabled}
-    />
-  );
-}
-
-export function Checkbox({ isOn, onChange, label, disabled }: ToggleProps) {
-  return (
-    <RadixCheckbox.Root
-      className={classes('check', disabled && 'is-disabled')}
-      checked={isOn}
-      onCheckedChange={(next) => onChange(next === true)}
-      aria-label={label}
-      disabled={disabled}
-    >
-      <RadixCheckbox.Indicator asChild>
-        <Icon of={Check} size={12} />
-      </RadixCheckbox.Indicator>
-    </RadixCheckbox.Root>
   );
 }
 

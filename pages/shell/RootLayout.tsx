@@ -1,7 +1,6 @@
 import { type CSSProperties, memo, Suspense, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { projectCapabilities } from '../bridge/cloudIds';
-import { RightPanel } from '../files/RightPanel';
 import { BrandMark } from '../kit/BrandMark';
 import { classes } from '../kit/classes';
 import { ResizeHandle } from '../kit/ResizeHandle';
@@ -11,7 +10,7 @@ import { useWorkspaceStore } from '../stores/workspaceStore';
 import { ConversationPanel } from '../workspace/ConversationPanel';
 import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
 import { type ColumnState, type Columns, columnsFor, draggedWidth } from './columnWidths';
-import { NewProjectScreen } from './laterParts';
+import { NewProjectScreen, RightPanel } from './laterParts';
 import { RuntimePreparation } from './RuntimePreparation';
 import { SidePage } from './SidePage';
 import { isSidePage } from './sidePages';
@@ -101,7 +100,9 @@ export function RootLayout() {
             aria-label="右侧面板"
             inert={isPanelCollapsed}
           >
-            <RightPanel panelWidth={columns.panel} />
+            <Suspense>
+              <RightPanel panelWidth={columns.panel} />
+            </Suspense>
           </section>
           <ResizeHandle
             label="调整右侧边栏宽度"

@@ -1,9 +1,13 @@
 import { lazy } from 'react';
 
+const loadRightPanel = () => import('../files/RightPanel');
 const loadSettings = () => import('./settings/SettingsDialogs');
 const loadNewProject = () => import('./newProject/NewProjectScreen');
 
 // The workspace opens without these; they are there by the time that someone asks for them.
+export const RightPanel = lazy(async () => ({
+  default: (await loadRightPanel()).RightPanel,
+}));
 export const SettingsDialogs = lazy(async () => ({
   default: (await loadSettings()).SettingsDialogs,
 }));
@@ -13,6 +17,6 @@ export const NewProjectScreen = lazy(async () => ({
 
 export function loadLaterParts(): void {
   requestIdleCallback(() => {
-    for (const load of [loadSettings, loadNewProject]) load().catch(() => {});
+    for (const load of [loadRightPanel, loadSettings, loadNewProject]) load().catch(() => {});
   });
 }

@@ -2,10 +2,11 @@ import { Book, Check, Monitor, Moon, RefreshCw, Search, Sun, X } from 'lucide-re
 import { useState } from 'react';
 import { BrandAvatar } from '../BrandMark';
 import { Button, type ButtonProps, IconButton } from '../Button';
-import { Checkbox, Segmented, Select, Slider, Switch } from '../Choice';
+import { Segmented, Select, Slider } from '../Choice';
 import { Icon, Spinner } from '../Icon';
 import { SettingRow } from '../SettingRow';
 import { Tabs } from '../Tabs';
+import { Checkbox, Switch } from '../Toggle';
 import { Specimen } from './Specimen';
 import styles from './specimens.module.css';
 

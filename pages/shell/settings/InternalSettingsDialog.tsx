@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { EmailLoginSwitch } from '../../account/EmailLoginSwitch';
 import { Button } from '../../kit/Button';
-import { Switch } from '../../kit/Choice';
 import { Dialog } from '../../kit/Dialog';
 import { SettingRow } from '../../kit/SettingRow';
+import { Switch } from '../../kit/Toggle';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import { AgentInstructionsEditor } from './AgentInstructionsEditor';
