@@ -1,7 +1,5 @@
 import { baseName } from '../../shared/paths';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
-import { errorText } from '../stores/errorText';
-import { toast } from '../stores/toastStore';
 import { cloudProjectBridge } from './cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
 import { previewConversations, previewProjects } from './preview';
@@ -20,8 +18,13 @@ const inLocation =
   (location: ProjectLocation) =>
   (project: ProjectRecord): ListedProject => ({ ...project, location });
 
-/** The author's works on this machine, followed by those in the cloud. */
-async function listProjects(): Promise<readonly ListedProject[]> {
+/**
+ * The author's works on this machine, followed by those in the cloud. Where the cloud does not
+ * answer, the others are listed all the same.
+ */
+async function listProjects(
+  onCloudFailure: (error: unknown) => void,
+): Promise<readonly ListedProject[]> {
   const found = await (resolveDesktopBridge()?.listProjects?.() ?? previewProjects.list());
   const local = found.map(inLocation('local'));
   const account = await pageAccountClient()?.getDesktopAuthState();
@@ -30,7 +33,7 @@ async function listProjects(): Promise<readonly ListedProject[]> {
     const cloud = (await cloudProjectBridge.listProjects?.()) ?? [];
     return [...local, ...cloud.map(inLocation('cloud'))];
   } catch (error) {
-    toast.error(`云项目加载失败：${errorText(error)}`);
+    onCloudFailure(error);
     return local;
   }
 }

@@ -77,7 +77,9 @@ export function projectActions(
     async refreshProjects() {
       set({ isLoadingProjects: true });
       try {
-        const projects = await bridge.listProjects();
+        const projects = await bridge.listProjects((error) => {
+          toast.error(`云项目加载失败：${errorText(error)}`);
+        });
         writeState({ projects });
         await get().refreshAllConversations();
         const isSelected = projects.some(({ id }) => id === workspace().selectedProjectId);

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
-import { countDiffLines } from './diffText';
+import { countDiffLines } from '../../stores/diffLines';
 import { changeActionLabel, fileChangeBatchKey, groupChangesByPath } from './fileChanges';
 import { type SideBySideRow, sideBySideRows } from './sideBySide';
 

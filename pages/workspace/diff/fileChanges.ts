@@ -1,7 +1,7 @@
 import { isImagePath } from '../../../shared/fileKinds';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import { countDiffLines, type LineCounts } from './diffText';
+import { countDiffLines, type LineCounts } from '../../stores/diffLines';
 
 /** Everything that one reply changed in one file. */
 export interface TouchedFile extends LineCounts {
