@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -6,13 +6,14 @@ import { startWorkbench, type Workbench } from './workbench';
 
 let workbench: Workbench;
 let outside: string;
+let picker: string;
 
 beforeAll(async () => {
   outside = mkdtempSync(join(tmpdir(), 'inkloom-outside-'));
   mkdirSync(join(outside, '旧书', '05-剧本'), { recursive: true });
   writeFileSync(join(outside, '札记.md'), '雨');
   // A picker that chooses the folder when it is asked for one, else the file.
-  const picker = join(outside, 'picker');
+  picker = join(outside, 'picker');
   const script = `#!/bin/sh\ncase "$*" in *--directory*) echo '${outside}/旧书';; *) echo '${outside}/札记.md';; esac\n`;
   writeFileSync(picker, script, { mode: 0o755 });
   workbench = await startWorkbench({ env: { INKLOOM_PICKER: picker } });
@@ -88,4 +89,23 @@ test('a page keeps works, their files and conversations through the host', async
     isRenamed: true,
     root: 'legacy',
   });
+});
+
+test('a folder that cannot be opened says why, and its dialog waits for another try', async () => {
+  const { page } = workbench;
+  renameSync(picker, `${picker}.away`);
+  await page.getByRole('button', { name: '新建项目' }).first().click();
+  await page.getByRole('menuitem', { name: '使用现有文件夹' }).click();
+  const dialog = page.getByRole('dialog', { name: '打开本地文件夹' });
+  const choose = dialog.getByRole('button', { name: '选择文件夹' });
+  await choose.click();
+  await page
+    .getByRole('status')
+    .getByText('系统没有文件选择程序，请安装 zenity 后重试。')
+    .waitFor();
+
+  renameSync(`${picker}.away`, picker);
+  await choose.click();
+  await dialog.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: '旧书' }).first().waitFor();
 });

@@ -5,6 +5,8 @@ import { Button } from '../kit/Button';
 import { Dialog } from '../kit/Dialog';
 import { Icon } from '../kit/Icon';
 import type { DialogRequest, ProjectCreateRequest, PromptRequest } from '../stores/dialogRequest';
+import { errorText } from '../stores/errorText';
+import { toast } from '../stores/toastStore';
 import { useDialogAnalytics } from '../stores/useDialogAnalytics';
 import { ProjectTypeCards } from './ProjectTypeCards';
 
@@ -89,8 +91,8 @@ function RequestDialog({
     try {
       await act();
       onDone();
-    } catch {
-      // The dialog stays with what was typed; whoever asked tells what went wrong.
+    } catch (error) {
+      toast.error(errorText(error, '没有成功，请稍后重试。'));
     } finally {
       setIsBusy(false);
     }

@@ -7,7 +7,6 @@ import { track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
 import { useSettingsStore } from './settingsStore';
-import { tellFailure } from './tellFailure';
 import { useWorkspaceStore } from './workspaceStore';
 
 export interface ConversationActions extends Pick<SharedActions, 'createConversationForProject'> {
@@ -142,7 +141,7 @@ export function conversationActions(
           label: '对话名称',
           value: conversation.title,
           confirmText: '保存',
-          onConfirm: tellFailure(async (title: string) => {
+          onConfirm: async (title) => {
             if (title === conversation.title) return;
             await bridge.renameConversation(project.id, conversation.id, title);
             replace(project.id, {
@@ -150,7 +149,7 @@ export function conversationActions(
               title,
               updatedAt: new Date().toISOString(),
             });
-          }),
+          },
         },
       }),
 
@@ -163,10 +162,10 @@ export function conversationActions(
           title: '删除对话',
           description: `确定删除「${conversation.title}」吗？删除后这个对话将不再显示在当前项目中。`,
           confirmText: '删除',
-          onConfirm: tellFailure(async () => {
+          onConfirm: async () => {
             await bridge.deleteConversation(project.id, conversation.id);
             forget(project.id, new Set([conversation.id]));
-          }),
+          },
         },
       }),
 
@@ -185,7 +184,7 @@ export function conversationActions(
           title,
           description: deletionText(conversations),
           confirmText: title,
-          onConfirm: tellFailure(async () => {
+          onConfirm: async () => {
             let isComplete = true;
             for (const projectId of new Set(selection.map(({ project }) => project.id))) {
               const ids = selection
@@ -194,7 +193,7 @@ export function conversationActions(
               if (!(await deleteGroup(projectId, ids))) isComplete = false;
             }
             if (isComplete) onDone?.();
-          }),
+          },
         },
       });
     },

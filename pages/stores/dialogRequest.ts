@@ -41,8 +41,8 @@ export interface ProjectCreateRequest extends CommonFields {
 }
 
 /**
- * Something that only the author can answer. When `onConfirm` fails, the dialog stays with what the
- * author typed, and telling why is the task of whoever asked.
+ * Something that only the author can answer. When `onConfirm` fails, the dialog says why and stays
+ * with what the author typed.
  */
 export type DialogRequest = ConfirmRequest | PromptRequest | ProjectCreateRequest;
 

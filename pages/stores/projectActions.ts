@@ -12,7 +12,6 @@ import type { ConversationStoreAccess, SharedActions } from './conversationState
 import { errorText } from './errorText';
 import { useProjectSiteStore } from './projectSiteStore';
 import { useSettingsStore } from './settingsStore';
-import { tellFailure } from './tellFailure';
 import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
 
@@ -223,13 +222,13 @@ export function projectActions(
           label: '项目名称',
           value: oldName,
           confirmText: '保存',
-          onConfirm: tellFailure(async (name: string) => {
+          onConfirm: async (name) => {
             if (name === oldName) return;
             const renamed = { ...(await bridge.renameProject(id, name)), location };
             writeState({
               projects: get().projects.map((project) => (project.id === id ? renamed : project)),
             });
-          }),
+          },
         },
       }),
 
@@ -242,7 +241,7 @@ export function projectActions(
           title: '删除项目',
           description: `确定删除「${name}」吗？工作区内创建的项目会删除本地项目文件夹，外部打开的文件夹只会从列表移除。`,
           confirmText: '删除',
-          onConfirm: tellFailure(async () => {
+          onConfirm: async () => {
             // A folder of the author's own stays, and with it what was typed last.
             await flushEdits();
             await bridge.deleteProject(id);
@@ -265,7 +264,7 @@ export function projectActions(
             }
             scroll.removeScrollPositionsForProject(id);
             writeState({ projects, projectConversations });
-          }),
+          },
         },
       }),
   };

@@ -1,5 +1,4 @@
 import type { Desktop } from '../port';
-import { findOnPath } from './findOnPath.mjs';
 import { runProgram } from './runProgram';
 
 /**
@@ -8,18 +7,16 @@ import { runProgram } from './runProgram';
  */
 export const dialog: Desktop['dialog'] = {
   showOpenDialog: async ({ title, defaultPath, properties = [] }) => {
-    const picker = process.env.INKLOOM_PICKER || 'zenity';
-    if (!process.env.INKLOOM_PICKER && !findOnPath(picker)) {
-      throw new Error('系统没有文件选择程序，请安装 zenity 后重试。');
-    }
-    const { code, output } = await runProgram(picker, [
+    const { code, output } = await runProgram(process.env.INKLOOM_PICKER || 'zenity', [
       '--file-selection',
       '--separator=\n',
       ...(title ? [`--title=${title}`] : []),
       ...(defaultPath ? [`--filename=${defaultPath}`] : []),
       ...(properties.includes('openDirectory') ? ['--directory'] : []),
       ...(properties.includes('multiSelections') ? ['--multiple'] : []),
-    ]);
+    ]).catch((cause) => {
+      throw new Error('系统没有文件选择程序，请安装 zenity 后重试。', { cause });
+    });
     const filePaths = code === 0 ? output.split('\n').filter(Boolean) : [];
     return { canceled: filePaths.length === 0, filePaths };
   },
