@@ -13,32 +13,37 @@ export const authChannels = {
   onDesktopAuthStateChange: push<DesktopAuthState>('auth:stateChanged'),
 };
 
-const work = <Name extends keyof AccountOperations>(channel: string) =>
-  request<AccountOperations[Name]>(channel);
+const work = <Name extends keyof AccountOperations>(clientName: Name, channel: string) => ({
+  ...request<AccountOperations[Name]>(channel),
+  clientName,
+});
 
-/** Work that the host passes by name to the account client in the main window's pages. */
+/**
+ * Work that the host passes on to the account client in the main window's pages. Each row also says
+ * under which name the client does it; both sides make their functions from these rows.
+ */
 export const accountWorkChannels = {
-  startDesktopAuthLogin: work<'startDesktopAuthLogin'>('auth:startLogin'),
-  signOutDesktopAuth: work<'signOutDesktopAuth'>('auth:signOut'),
-  updateDesktopProfile: work<'updateDesktopProfile'>('profile:update'),
-  uploadDesktopAvatar: work<'uploadDesktopAvatar'>('profile:uploadAvatar'),
-  removeDesktopAvatar: work<'removeDesktopAvatar'>('profile:removeAvatar'),
-  getCreditBalance: work<'getDesktopCreditBalance'>('credits:balance'),
-  listCreditLedger: work<'listDesktopCreditLedger'>('credits:ledger'),
-  getRunUsage: work<'getDesktopRunUsage'>('credits:run-usage'),
-  listCreditRuns: work<'listDesktopCreditRuns'>('credits:runs'),
-  getAiChatModels: work<'getDesktopAiChatModels'>('ai:chatModels'),
-  claimDailyCheckin: work<'claimDesktopDailyCheckin'>('dailyCheckin:claim'),
-  getDailyCheckinStatus: work<'getDesktopDailyCheckinStatus'>('dailyCheckin:status'),
-  claimFirstReward: work<'claimDesktopFirstReward'>('firstReward:claim'),
-  getRewardTasks: work<'getDesktopRewardTasks'>('rewards:tasks'),
-  recordInvitationMessage: work<'recordDesktopInvitationMessage'>('invitations:message'),
-  recordInvitationPrompt: work<'recordDesktopInvitationPrompt'>('invitations:prompt'),
-  redeemInvitationCode: work<'redeemDesktopInvitationCode'>('invitations:redeem'),
-  getInvitationStatus: work<'getDesktopInvitationStatus'>('invitations:status'),
-  getUserPreference: work<'getDesktopUserPreference'>('preferences:get'),
-  saveUserPreference: work<'saveDesktopUserPreference'>('preferences:set'),
-  runDetect: work<'runDesktopDetect'>('detect:run'),
+  startDesktopAuthLogin: work('startDesktopAuthLogin', 'auth:startLogin'),
+  signOutDesktopAuth: work('signOutDesktopAuth', 'auth:signOut'),
+  updateDesktopProfile: work('updateDesktopProfile', 'profile:update'),
+  uploadDesktopAvatar: work('uploadDesktopAvatar', 'profile:uploadAvatar'),
+  removeDesktopAvatar: work('removeDesktopAvatar', 'profile:removeAvatar'),
+  getCreditBalance: work('getDesktopCreditBalance', 'credits:balance'),
+  listCreditLedger: work('listDesktopCreditLedger', 'credits:ledger'),
+  getRunUsage: work('getDesktopRunUsage', 'credits:run-usage'),
+  listCreditRuns: work('listDesktopCreditRuns', 'credits:runs'),
+  getAiChatModels: work('getDesktopAiChatModels', 'ai:chatModels'),
+  claimDailyCheckin: work('claimDesktopDailyCheckin', 'dailyCheckin:claim'),
+  getDailyCheckinStatus: work('getDesktopDailyCheckinStatus', 'dailyCheckin:status'),
+  claimFirstReward: work('claimDesktopFirstReward', 'firstReward:claim'),
+  getRewardTasks: work('getDesktopRewardTasks', 'rewards:tasks'),
+  recordInvitationMessage: work('recordDesktopInvitationMessage', 'invitations:message'),
+  recordInvitationPrompt: work('recordDesktopInvitationPrompt', 'invitations:prompt'),
+  redeemInvitationCode: work('redeemDesktopInvitationCode', 'invitations:redeem'),
+  getInvitationStatus: work('getDesktopInvitationStatus', 'invitations:status'),
+  getUserPreference: work('getDesktopUserPreference', 'preferences:get'),
+  saveUserPreference: work('saveDesktopUserPreference', 'preferences:set'),
+  runDetect: work('runDesktopDetect', 'detect:run'),
 };
 
 /** The methods of `inkloomAccountHost`, for the account client. The host asks it things, too. */

@@ -1,35 +1,21 @@
+import { accountWorkChannels } from '../../bridge/channels/account';
 import { type PageAccountClient, provideAccountClient } from '../bridge/targets';
 import { accountOperations } from './accountOperations';
 import { onDesktopAuthStateChange, restoreSession } from './session';
 import { handleAccountCallback } from './signIn';
 
 /** The same operations under the names by which the pages know them. */
-const pageClient: PageAccountClient = {
+const pageClient = {
+  ...Object.fromEntries(
+    Object.entries(accountWorkChannels).map(([method, row]) => [
+      method,
+      accountOperations[row.clientName],
+    ]),
+  ),
   onDesktopAuthStateChange,
   getDesktopAuthState: accountOperations.getDesktopAuthState,
-  startDesktopAuthLogin: accountOperations.startDesktopAuthLogin,
-  signOutDesktopAuth: accountOperations.signOutDesktopAuth,
-  updateDesktopProfile: accountOperations.updateDesktopProfile,
-  uploadDesktopAvatar: accountOperations.uploadDesktopAvatar,
-  removeDesktopAvatar: accountOperations.removeDesktopAvatar,
   getFeatureUpdates: accountOperations.getDesktopFeatureUpdates,
-  getAiChatModels: accountOperations.getDesktopAiChatModels,
-  getUserPreference: accountOperations.getDesktopUserPreference,
-  saveUserPreference: accountOperations.saveDesktopUserPreference,
-  runDetect: accountOperations.runDesktopDetect,
-  getCreditBalance: accountOperations.getDesktopCreditBalance,
-  listCreditLedger: accountOperations.listDesktopCreditLedger,
-  listCreditRuns: accountOperations.listDesktopCreditRuns,
-  getRunUsage: accountOperations.getDesktopRunUsage,
-  getDailyCheckinStatus: accountOperations.getDesktopDailyCheckinStatus,
-  claimDailyCheckin: accountOperations.claimDesktopDailyCheckin,
-  claimFirstReward: accountOperations.claimDesktopFirstReward,
-  getRewardTasks: accountOperations.getDesktopRewardTasks,
-  getInvitationStatus: accountOperations.getDesktopInvitationStatus,
-  redeemInvitationCode: accountOperations.redeemDesktopInvitationCode,
-  recordInvitationMessage: accountOperations.recordDesktopInvitationMessage,
-  recordInvitationPrompt: accountOperations.recordDesktopInvitationPrompt,
-};
+} as PageAccountClient;
 
 /** Does one of the operations for the host, by its exact name. */
 export async function serveHost(name: string, args: readonly unknown[]): Promise<unknown> {

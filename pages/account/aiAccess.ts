@@ -9,12 +9,7 @@ const LONGEST_PROMPT = 2000;
 const LONGEST_ANSWER = 6000;
 const MOST_SUGGESTIONS = 2;
 
-type AiOperations = Pick<
-  AccountOperations,
-  'createDesktopAiAccess' | 'getDesktopAiChatModels' | 'getDesktopRunUsage'
->;
-
-export const aiOperations: AiOperations = {
+export const aiOperations = {
   async createDesktopAiAccess(runId, message, model, writingModel, expert, imageModel) {
     const token = await requireSessionToken();
     const body = {
@@ -50,7 +45,7 @@ export const aiOperations: AiOperations = {
       .filter(([runId, points]) => typeof runId === 'string' && Number.isFinite(points));
     return Object.fromEntries(charges);
   },
-};
+} satisfies Partial<AccountOperations>;
 
 /** What the author might ask next, as the AI service sees it. */
 export async function fetchFollowUpSuggestions({

@@ -1,25 +1,10 @@
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import { post, sessionRequest, withJson } from './sessionRequest';
 
-type CreditOperations = Pick<
-  AccountOperations,
-  | 'getDesktopCreditBalance'
-  | 'listDesktopCreditLedger'
-  | 'listDesktopCreditRuns'
-  | 'getDesktopDailyCheckinStatus'
-  | 'claimDesktopDailyCheckin'
-  | 'claimDesktopFirstReward'
-  | 'getDesktopRewardTasks'
-  | 'getDesktopInvitationStatus'
-  | 'redeemDesktopInvitationCode'
-  | 'recordDesktopInvitationMessage'
-  | 'recordDesktopInvitationPrompt'
->;
-
 const queryOf = (fields: Readonly<Record<string, string | number>>) =>
   new URLSearchParams(Object.entries(fields).map(([name, value]) => [name, String(value)]));
 
-export const creditOperations: CreditOperations = {
+export const creditOperations = {
   getDesktopCreditBalance: () => sessionRequest('/api/credits/balance'),
   listDesktopCreditLedger: (page = 1, pageSize = 20, filter = 'all', scope = 'all') =>
     sessionRequest(`/api/credits/ledger?${queryOf({ page, pageSize, filter, scope })}`),
@@ -35,4 +20,4 @@ export const creditOperations: CreditOperations = {
   recordDesktopInvitationMessage: () => sessionRequest('/api/invitations/complete', post),
   recordDesktopInvitationPrompt: (input) =>
     sessionRequest('/api/invitations/prompt', withJson('POST', input)),
-};
+} satisfies Partial<AccountOperations>;

@@ -9,16 +9,7 @@ async function changeUser(path: string, request: ServiceRequest): Promise<Accoun
   return applyAccountUser(user);
 }
 
-type ProfileOperations = Pick<
-  AccountOperations,
-  | 'updateDesktopProfile'
-  | 'uploadDesktopAvatar'
-  | 'removeDesktopAvatar'
-  | 'getDesktopUserPreference'
-  | 'saveDesktopUserPreference'
->;
-
-export const profileOperations: ProfileOperations = {
+export const profileOperations = {
   updateDesktopProfile: (patch) => changeUser('/api/account/profile', withJson('PATCH', patch)),
   uploadDesktopAvatar(bytes, mimeType) {
     const body = new FormData();
@@ -30,4 +21,4 @@ export const profileOperations: ProfileOperations = {
     sessionRequest(`/api/account/preferences?key=${encodeURIComponent(key)}`),
   saveDesktopUserPreference: (key, value) =>
     sessionRequest('/api/account/preferences', withJson('PUT', { key, value })),
-};
+} satisfies Partial<AccountOperations>;

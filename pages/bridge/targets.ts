@@ -1,35 +1,12 @@
+import type { accountWorkChannels, authChannels } from '../../bridge/channels/account';
+import type { PageObject } from '../../bridge/contract';
 import type { Quenda } from '../../bridge/objects';
 import { isCloudId } from './cloudIds';
 import { cloudProjectBridge } from './cloudProjects';
 
-const ACCOUNT_OPERATIONS = [
-  'getDesktopAuthState',
-  'startDesktopAuthLogin',
-  'signOutDesktopAuth',
-  'onDesktopAuthStateChange',
-  'updateDesktopProfile',
-  'uploadDesktopAvatar',
-  'removeDesktopAvatar',
-  'getCreditBalance',
-  'listCreditLedger',
-  'listCreditRuns',
-  'getRunUsage',
-  'getAiChatModels',
-  'getDailyCheckinStatus',
-  'claimDailyCheckin',
-  'claimFirstReward',
-  'runDetect',
-  'getInvitationStatus',
-  'getRewardTasks',
-  'redeemInvitationCode',
-  'recordInvitationMessage',
-  'recordInvitationPrompt',
-  'getUserPreference',
-  'saveUserPreference',
-] as const satisfies readonly (keyof Quenda)[];
-
 /** The account's operations under the bridge's names, as the client in these pages serves them. */
-export interface PageAccountClient extends Pick<Quenda, (typeof ACCOUNT_OPERATIONS)[number]> {
+export interface PageAccountClient
+  extends PageObject<typeof authChannels & typeof accountWorkChannels> {
   /** The host has no such operation. */
   getFeatureUpdates(): Promise<readonly unknown[]>;
 }
