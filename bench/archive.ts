@@ -2,8 +2,8 @@ import { novelDocuments, writeDocuments } from '../e2e/sampleWorks';
 import {
   applyProjectSiteUpdateFromRun,
   rescanProjectDomain,
-} from '../host/projects/domain/archive';
-import { readProjectDomain } from '../host/projects/domain/archiveFile';
+} from '../host/projects/archive/archive';
+import { readProjectDomain } from '../host/projects/archive/archiveFile';
 import { createProject } from '../host/projects/newProject';
 import './home';
 import type { Figure } from './index';

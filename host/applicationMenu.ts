@@ -1,8 +1,8 @@
 import type { MenuItemConstructorOptions } from 'electron';
 import { desktopUiChannels } from '../bridge/channels/shell';
+import { pushTo } from './channels';
 import { desktop, type Page } from './desktop/port';
 import { showMainWindow } from './mainWindow';
-import { pushTo } from './pages';
 import { isDev } from './paths';
 
 const separator: MenuItemConstructorOptions = { type: 'separator' };

@@ -1,10 +1,10 @@
 import { bootstrapChannel, desktopUiChannels } from '../bridge/channels/shell';
 import { DEVELOPMENT_ORIGIN } from '../shared/addresses';
 import type { DesktopUiBootstrapInfo } from '../shared/records/shell';
+import { serve } from './channels';
 import { desktop, type PageCall, type Window } from './desktop/port';
 import { note, originAndPath } from './devLog';
 import { isTrustedPage, remoteDirectory } from './pageDirectory';
-import { serve } from './pages';
 import { isDev, localPageFile } from './paths';
 
 export const BRIDGE_VERSION = 1;

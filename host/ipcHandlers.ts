@@ -1,7 +1,7 @@
 import { quendaTable } from '../bridge/channels';
 import type { Served } from '../bridge/contract';
+import { type Page, serve } from './channels';
 import { desktop } from './desktop/port';
-import { type Page, serve } from './pages';
 
 /** Binds the whole table. What pages may send carelessly is put right here, once for all services. */
 export function registerIpcHandlers(handlers: Served<typeof quendaTable, Page>): void {

@@ -4,10 +4,10 @@ import { MAKER_ACCOUNT_URL } from '../shared/addresses';
 import { ACCOUNT_BASE_URL } from './addresses';
 import { getAppConfig, openFeedback, openTutorial } from './appConfig';
 import { executeApplicationMenuAction } from './applicationMenu';
+import type { Page } from './channels';
 import { desktop } from './desktop/port';
 import { getDevLogStatus, logDevEvent, markLatency } from './devLog';
 import { setWindowsTitleBarTheme } from './mainWindow';
-import type { Page } from './pages';
 
 const APPEARANCE_MODES: readonly unknown[] = ['system', 'light', 'dark'];
 

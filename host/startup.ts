@@ -27,14 +27,14 @@ import {
 } from './auth/authService';
 import { registerDeepLinkLifecycle } from './auth/deepLink';
 import { publishFrontendAccountCallback } from './auth/frontendAccountHost';
+import { notYet } from './channels';
 import { desktop } from './desktop/port';
 import { note } from './devLog';
 import { expertHandlers } from './experts/handlers';
 import { registerIpcHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { modelGatewayHandlers } from './modelGateway/handlers';
-import { notYet } from './pages';
-import { projectSiteHandlers } from './projects/domain/handlers';
+import { projectSiteHandlers } from './projects/archive/handlers';
 import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';

@@ -1,7 +1,7 @@
 import { accountWorkChannels } from '../../bridge/channels/account';
 import type { Served } from '../../bridge/contract';
 import type { AccountOperations } from '../../shared/records/accountOperations';
-import type { Page } from '../pages';
+import type { Page } from '../channels';
 import { callFrontendAccount } from './frontendAccountHost';
 
 const forward =

@@ -4,7 +4,7 @@ import type { AccountOperations } from '../../shared/records/accountOperations';
 import { type DesktopAiAccess, RUN_TOKEN_PREFIX } from '../../shared/records/aiAccess';
 import { ACCOUNT_BASE_URL, AI_BASE_URL } from '../addresses';
 import { localAiBridge } from '../agent/relay/localAiBridge';
-import { pushToAll } from '../pages';
+import { pushToAll } from '../channels';
 import { readAccountSecrets, saveAccountSecrets } from './accountSecrets';
 import { callFrontendAccount, registerAccountHost } from './frontendAccountHost';
 import {

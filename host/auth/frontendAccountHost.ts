@@ -3,9 +3,9 @@ import { accountHostChannels } from '../../bridge/channels/account';
 import type { Served } from '../../bridge/contract';
 import type { AccountReply } from '../../shared/records/account';
 import type { AccountOperations } from '../../shared/records/accountOperations';
+import { pushTo, serve } from '../channels';
 import type { Page, PageCall } from '../desktop/port';
 import { isTrustedPage } from '../pageDirectory';
-import { pushTo, serve } from '../pages';
 import { openAccountLogin } from './signInPage';
 
 const TIMEOUT_MS = 45_000;

@@ -1,6 +1,6 @@
 import type { expertChannels } from '../../bridge/channels/catalogues';
 import type { Served } from '../../bridge/contract';
-import type { Page } from '../pages';
+import type { Page } from '../channels';
 import { deleteLocalExpert, listLocalExperts, saveLocalExpert } from './localExperts';
 import { listOfficialExperts } from './officialExperts';
 

@@ -1,6 +1,6 @@
 import type { modelGatewayChannels } from '../../bridge/channels/agent';
 import type { Served } from '../../bridge/contract';
-import type { Page } from '../pages';
+import type { Page } from '../channels';
 import {
   clearModelGatewayConfig,
   getModelGatewayConfig,

@@ -1,6 +1,6 @@
 import type { projectChannels } from '../../bridge/channels/projects';
 import type { Served } from '../../bridge/contract';
-import type { Page } from '../pages';
+import type { Page } from '../channels';
 import { chooseExternalFiles, copyExternalFiles } from '../workspace/externalFiles';
 import { listFiles } from '../workspace/fileListing';
 import { readImageDataUrl } from '../workspace/imagePreviews';

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RunArtifact } from '../../shared/records/run';
 import type { RunEvent } from '../../shared/records/runEvent';
-import type { Page } from '../pages';
+import type { Page } from '../channels';
 import { normalizeOpenClawYieldedArtifactContent } from './handOffNotice';
 import { createProject } from './newProject';
 import { listProjects } from './projectList';

@@ -6,13 +6,13 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { RunArtifact } from '../../shared/records/run';
 import type { PushedRunEvent, RunEvent } from '../../shared/records/runEvent';
 import { newestFirst } from '../../shared/sorting';
+import { type Page, pushTo } from '../channels';
 import {
   appendJsonLine,
   readIntactJsonLines,
   readJsonFile,
   writeJsonFileAtomically,
 } from '../jsonFiles';
-import { type Page, pushTo } from '../pages';
 import { normalizeOpenClawYieldedArtifactContent } from './handOffNotice';
 import { isPathSegment, requirePathSegment } from './projectId';
 import { initializeProjectIndex } from './projectIndex';

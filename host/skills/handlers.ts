@@ -1,6 +1,6 @@
 import type { skillChannels } from '../../bridge/channels/skills';
 import type { Served } from '../../bridge/contract';
-import type { Page } from '../pages';
+import type { Page } from '../channels';
 import { chooseLocalSkillsFolder, getSkillConfig, setLocalSkillsPath } from './skillConfig';
 import { listSkills } from './skillList';
 

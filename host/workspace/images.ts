@@ -5,7 +5,7 @@ import type { imageAttachmentChannels } from '../../bridge/channels/agent';
 import type { Served } from '../../bridge/contract';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunReference, StagedImageInput } from '../../shared/records/run';
-import type { Page } from '../pages';
+import type { Page } from '../channels';
 import { isPathSegment } from '../projects/projectId';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';

@@ -1,7 +1,7 @@
 import type { feedChannels } from '../../bridge/channels/catalogues';
 import type { Served } from '../../bridge/contract';
+import type { Page } from '../channels';
 import { searchLibraryBooks } from '../library/searchBooks';
-import type { Page } from '../pages';
 import { listPromptShortcuts } from '../promptShortcuts/listShortcuts';
 import { listDramaPitch } from './dramaPitch';
 import { getZeroStateExamples, getZeroStateLabels } from './zeroState';

@@ -1,8 +1,8 @@
 import { listOf } from '../../shared/jsonValues';
 import type { FeatureRelease } from '../../shared/records/account';
 import type { AccountOperations } from '../../shared/records/accountOperations';
+import { fetchDesktopProjectPackage } from '../cloud/cloudRequests';
 import { aiOperations } from './aiAccess';
-import { fetchDesktopProjectPackage } from './cloudRequests';
 import { creditOperations } from './credits';
 import { profileOperations } from './profile';
 import { accountRequest, currentSession, getDesktopAuthState } from './session';

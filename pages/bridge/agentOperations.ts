@@ -1,6 +1,6 @@
 import type { ModelGatewayStatus } from '../../shared/records/modelGateway';
 import type { AgentRunInput } from '../../shared/records/run';
-import { onCloudRunEvent } from './cloudProjects';
+import { onCloudRunEvent } from '../cloud/cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
 import { previewRun } from './preview';
 import { previewInstructions, previewRuntimeStatus, previewSetupStatus } from './previewRuntime';

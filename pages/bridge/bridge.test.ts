@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { isCloudId, parseCloudId, projectCapabilities } from '../cloud/cloudIds';
 import { appConfigFrom } from './appConfig';
 import { bridge } from './bridge';
-import { isCloudId, parseCloudId, projectCapabilities } from './cloudIds';
 import { type PageAccountClient, provideAccountClient } from './targets';
 
 const CLOUD = 'cloud:u1:p1';

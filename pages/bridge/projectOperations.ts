@@ -1,6 +1,6 @@
 import { baseName } from '../../shared/paths';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
-import { cloudProjectBridge } from './cloudProjects';
+import { cloudProjectBridge } from '../cloud/cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
 import { previewConversations, previewProjects } from './preview';
 import { bridgeFor, pageAccountClient, resolveDesktopBridge } from './targets';

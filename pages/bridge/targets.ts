@@ -1,8 +1,8 @@
 import type { accountWorkChannels, authChannels } from '../../bridge/channels/account';
 import type { PageObject } from '../../bridge/contract';
 import type { Quenda } from '../../bridge/objects';
-import { isCloudId } from './cloudIds';
-import { cloudProjectBridge } from './cloudProjects';
+import { isCloudId } from '../cloud/cloudIds';
+import { cloudProjectBridge } from '../cloud/cloudProjects';
 
 /** The account's operations under the bridge's names, as the client in these pages serves them. */
 export interface PageAccountClient

@@ -1,7 +1,7 @@
 import { BookOpen, CodeXml, Eye, FolderTree } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
-import { projectCapabilities } from '../bridge/cloudIds';
 import type { ListedProject } from '../bridge/projectOperations';
+import { projectCapabilities } from '../cloud/cloudIds';
 import { IconButton } from '../kit/Button';
 import { FileKindIcon } from '../kit/FileKindIcon';
 import type { OpenFile } from '../stores/rightPanelTabs';

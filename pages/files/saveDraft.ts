@@ -1,7 +1,7 @@
 import { isEditableTextPath } from '../../shared/fileKinds';
 import { inTurn } from '../../shared/inTurn';
 import { bridge } from '../bridge/bridge';
-import { projectCapabilities } from '../bridge/cloudIds';
+import { projectCapabilities } from '../cloud/cloudIds';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
 import { noteSave } from './agentAtWork';
 

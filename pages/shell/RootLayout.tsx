@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, Suspense, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { projectCapabilities } from '../bridge/cloudIds';
+import { projectCapabilities } from '../cloud/cloudIds';
 import { BrandMark } from '../kit/BrandMark';
 import { classes } from '../kit/classes';
 import { ResizeHandle } from '../kit/ResizeHandle';

@@ -13,14 +13,14 @@ import {
   Trash2,
 } from 'lucide-react';
 import { useEffect } from 'react';
-import { projectCapabilities } from '../bridge/cloudIds';
 import type { ListedProject } from '../bridge/projectOperations';
+import { useCloudErrorStore } from '../cloud/cloudErrorStore';
+import { projectCapabilities } from '../cloud/cloudIds';
 import { Button, IconButton } from '../kit/Button';
 import { classes } from '../kit/classes';
 import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
 import { HoverCard } from '../kit/Popover';
 import { withShortcutHint } from '../kit/shortcuts';
-import { useCloudErrorStore } from '../stores/cloudErrorStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';

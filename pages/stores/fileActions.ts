@@ -1,7 +1,7 @@
 import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
-import { isCloudId } from '../bridge/cloudIds';
+import { isCloudId } from '../cloud/cloudIds';
 import {
   flushEdits,
   followDisk,

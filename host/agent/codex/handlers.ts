@@ -2,8 +2,8 @@ import type { runtimeChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
 import { messageOf } from '../../../shared/messageOf';
 import type { DevLogLevel } from '../../../shared/records/shell';
+import type { Page } from '../../channels';
 import { note } from '../../devLog';
-import type { Page } from '../../pages';
 import { readInstructionsRecord, resetInstructions, saveInstructions } from './instructions';
 import { openClawRuntimeStatus, openClawSetupStatus } from './runtimeStatus';
 

@@ -1,7 +1,7 @@
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
-import { buildProjectSiteUpdateGuidance } from '../../projects/domain/updateGuidance';
+import { buildProjectSiteUpdateGuidance } from '../../projects/archive/updateGuidance';
 import type { SkillInstruction, SkillMetadata } from '../../skills/resolveSkills';
 import { isHiddenBranch } from '../run/runInput';
 import { libraryRules } from './library';

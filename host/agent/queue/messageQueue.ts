@@ -10,9 +10,9 @@ import type {
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunCancellation, RunReference } from '../../../shared/records/run';
 import { getDesktopAuthState } from '../../auth/authService';
+import { type Page, pushToAll } from '../../channels';
 import { desktop } from '../../desktop/port';
 import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
-import { type Page, pushToAll } from '../../pages';
 import { listConversations } from '../../projects/conversations';
 import { readProject } from '../../projects/projectStore';
 import { listFiles } from '../../workspace/fileListing';

@@ -1,7 +1,7 @@
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { RunEvent, RunStreamEvent, Untimed } from '../../../shared/records/runEvent';
-import type { Page } from '../../pages';
+import type { Page } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { ActiveAgentRun } from '../activeRuns';
 

@@ -1,6 +1,6 @@
 import type { runChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
-import type { Page } from '../../pages';
+import type { Page } from '../../channels';
 import { answerAskUserQuestion } from '../activeRuns';
 import { cancelQueuedAgentRun } from '../queue/messageQueue';
 import { startAgentRun } from './startAgentRun';

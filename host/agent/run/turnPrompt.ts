@@ -1,9 +1,9 @@
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
+import { readProjectDomain } from '../../projects/archive/archiveFile';
+import { buildArchiveAuditHint } from '../../projects/archive/auditHint';
+import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { readConversation } from '../../projects/conversations';
-import { readProjectDomain } from '../../projects/domain/archiveFile';
-import { buildArchiveAuditHint } from '../../projects/domain/auditHint';
-import { projectSiteSitemapText } from '../../projects/domain/sitemap';
 import {
   listInstalledSkillNames,
   resolveSkillInstructions,

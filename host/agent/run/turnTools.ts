@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput } from '../../../shared/records/run';
-import { readProjectSite, updateProjectSite } from '../../projects/domain/siteTools';
+import { readProjectSite, updateProjectSite } from '../../projects/archive/siteTools';
 import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';

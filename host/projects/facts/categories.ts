@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { SceneDefinition } from '../../../shared/scenes';
-import { pageFolder } from '../domain/bindings';
+import { pageFolder } from '../archive/bindings';
 import { MAX_READ_CONCURRENCY, readTextFile, type ScannedFile } from './folderScan';
 
 /** Categories of documents that have no page of their own. */

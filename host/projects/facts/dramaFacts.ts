@@ -16,8 +16,8 @@ import {
 } from '../../../shared/dramaRoles';
 import type { DramaFacts, ProjectFacts } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { scanProjectFiles } from '../domain/projectScan';
-import { readDramaRoleConfig } from '../domain/skeleton';
+import { scanProjectFiles } from '../archive/projectScan';
+import { readDramaRoleConfig } from '../archive/skeleton';
 import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
 import { buildDramaStages } from './dramaStages';
 import { countShotRows, estimateDialogueChars } from './dramaTexts';

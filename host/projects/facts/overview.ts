@@ -20,7 +20,7 @@ import type {
 } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { fileExists } from '../../jsonFiles';
-import { readSceneDefinition } from '../domain/sceneFile';
+import { readSceneDefinition } from '../archive/sceneFile';
 import { type OverviewBook, resolveBookName } from './bookName';
 import { buildCategorySections, type CategorySection } from './categories';
 import { readDailySnapshot } from './dailySnapshot';

@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs
 import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord, ProjectScene } from '../../../shared/records/project';
-import { getProjectScene } from '../domain/sceneFile';
+import { getProjectScene } from '../archive/sceneFile';
 import { createProject } from '../newProject';
 import { deleteProject } from '../projectStore';
 import { projectStateRoot } from '../stateRoots';

@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { parentPath } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
-import { projectCapabilities } from '../../bridge/cloudIds';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';

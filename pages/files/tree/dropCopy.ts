@@ -1,6 +1,6 @@
 import { type DragEvent, useRef, useState } from 'react';
 import { bridge } from '../../bridge/bridge';
-import { projectCapabilities } from '../../bridge/cloudIds';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 

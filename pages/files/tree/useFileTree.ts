@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { ancestorDirectories } from '../../../shared/paths';
 import { withMember } from '../../../shared/withMember';
 import { bridge } from '../../bridge/bridge';
-import { projectCapabilities } from '../../bridge/cloudIds';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';

@@ -1,6 +1,6 @@
 import { ArrowUp, AtSign, Package, Paperclip, Square } from 'lucide-react';
 import { type FocusEvent, type FormEvent, useMemo, useRef } from 'react';
-import { projectCapabilities } from '../../bridge/cloudIds';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import { projectCapabilities } from '../../bridge/cloudIds';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuChoice, MenuItem, MenuSeparator } from '../../kit/Menu';
 import { buildExpertOptions, FREE_MODE, isLocalExpert } from '../../stores/conversationModes';

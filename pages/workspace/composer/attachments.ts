@@ -1,7 +1,7 @@
 import { baseName } from '../../../shared/paths';
 import type { RunReference } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
-import { projectCapabilities } from '../../bridge/cloudIds';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { useWorkspaceStore } from '../../stores/workspaceStore';

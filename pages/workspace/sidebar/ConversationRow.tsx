@@ -1,8 +1,8 @@
 import { Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
 import { conversationKey } from '../../../shared/conversationKey';
 import type { ConversationRecord } from '../../../shared/records/conversation';
-import { projectCapabilities } from '../../bridge/cloudIds';
 import type { ListedProject } from '../../bridge/projectOperations';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { classes } from '../../kit/classes';
 import { Icon, Spinner } from '../../kit/Icon';
 import { ContextMenu, MenuItem, MenuSeparator } from '../../kit/Menu';

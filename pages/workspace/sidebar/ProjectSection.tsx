@@ -1,8 +1,8 @@
 import { Ellipsis, FileArchive, Folder, Pencil, Plus, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { ConversationRecord } from '../../../shared/records/conversation';
-import { projectCapabilities } from '../../bridge/cloudIds';
 import type { ListedProject } from '../../bridge/projectOperations';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';

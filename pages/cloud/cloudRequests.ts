@@ -1,7 +1,12 @@
 import { parseJson } from '../../shared/jsonValues';
-import type { ServiceRequest } from './serviceRequest';
-import { AccountServiceError, explanationOf, serviceAddress } from './serviceRequest';
-import { accountRequest, currentSession, requireSessionToken, sameSignIn } from './session';
+import type { ServiceRequest } from '../account/serviceRequest';
+import { AccountServiceError, explanationOf, serviceAddress } from '../account/serviceRequest';
+import {
+  accountRequest,
+  currentSession,
+  requireSessionToken,
+  sameSignIn,
+} from '../account/session';
 
 const PACKAGE_TIMEOUT_MS = 30_000;
 

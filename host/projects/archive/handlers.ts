@@ -1,6 +1,6 @@
 import type { projectSiteChannels } from '../../../bridge/channels/projects';
 import type { Served } from '../../../bridge/contract';
-import type { Page } from '../../pages';
+import type { Page } from '../../channels';
 import { refreshProjectDomain, rescanProjectDomain } from './archive';
 import { readProjectDomain } from './archiveFile';
 import { getProjectScene } from './sceneFile';

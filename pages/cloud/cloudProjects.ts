@@ -1,5 +1,5 @@
 import type { RunEventPayload } from '../../shared/records/run';
-import type { BridgeTarget } from './targets';
+import type { BridgeTarget } from '../bridge/targets';
 
 /** What the service of cloud projects offers so far: nothing but to say so. */
 const cloudProjectService: BridgeTarget = {
