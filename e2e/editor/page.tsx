@@ -2,7 +2,7 @@ import { createElement, StrictMode, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { DraftMarkdownEditor } from '../../pages/files/editor/DraftMarkdownEditor';
-import { collectTyping } from '../../pages/files/typing';
+import { collectTyping } from '../../pages/stores/documents/typing';
 
 /** What the test calls in the page: one document in the editor, whose text its owner keeps. */
 export interface EditorPage {

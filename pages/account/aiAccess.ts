@@ -1,7 +1,7 @@
 import { isFilledText, isRecord, listOf, textOf } from '../../shared/jsonValues';
+import { toModelCatalog } from '../../shared/modelCatalog';
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import type { DesktopAiAccess } from '../../shared/records/aiAccess';
-import { toModelCatalog } from './modelCatalog';
 import { accountRequest, currentSession, requireSessionToken } from './session';
 import { sessionRequest, withJson } from './sessionRequest';
 

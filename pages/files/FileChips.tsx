@@ -3,8 +3,8 @@ import { Button } from '../kit/Button';
 import { classes } from '../kit/classes';
 import { Icon, Spinner } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
+import { OTHER_ENCODING } from '../stores/documents/saveDraft';
 import style from './FileChips.module.css';
-import { OTHER_ENCODING } from './saveDraft';
 import type { SaveStatus } from './useAutosave';
 
 const words = {

@@ -1,7 +1,7 @@
 import { memo, useEffect, useLayoutEffect, useRef } from 'react';
+import { reportsTyping } from '../stores/documents/typing';
 import { editableText, inSourceForm } from './editor/sourceForm';
 import style from './SourceEditor.module.css';
-import { reportsTyping } from './typing';
 
 const QUIET_MS = 200;
 

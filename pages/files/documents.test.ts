@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { isExternalUrl, normalizeWebUrl } from './addresses';
+import { isExternalUrl, normalizeWebUrl } from '../reading/document/addresses';
 import {
   formatWanCount,
   markdownCharacterCount,
@@ -7,7 +7,7 @@ import {
   readingMinutes,
   stripFirstHeading,
   stripFrontMatter,
-} from './documentText';
+} from '../reading/document/documentText';
 import { splitName } from './MiddleTruncatedName';
 
 test.each([

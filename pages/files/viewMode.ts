@@ -1,4 +1,4 @@
-import { isHtmlPath, isMarkdownPath } from './addresses';
+import { isHtmlPath, isMarkdownPath } from '../reading/document/addresses';
 
 /** To read a document, to see or edit it as it will look, or to edit its plain text. */
 export type ViewMode = 'read' | 'preview' | 'source';

@@ -1,6 +1,6 @@
 import { lazy } from 'react';
 
-const loadRightPanel = () => import('../files/RightPanel');
+const loadRightPanel = () => import('./RightPanel');
 const loadSettings = () => import('./settings/SettingsDialogs');
 const loadNewProject = () => import('./newProject/NewProjectScreen');
 

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
-import { keepDraftsWhenPageEnds } from '../files/openDocument';
 import { track } from '../stores/analytics';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
+import { keepDraftsWhenPageEnds } from '../stores/documents/openDocument';
 import { useSettingsStore } from '../stores/settingsStore';
 import { onWindowReturn } from '../stores/staleness';
 import { interfaceReloadGuard } from './interfaceReloadGuard';

@@ -1,5 +1,5 @@
-import { saveDraft } from '../files/saveDraft';
-import { collectTyping } from '../files/typing';
+import { saveDraft } from '../stores/documents/saveDraft';
+import { collectTyping } from '../stores/documents/typing';
 import { errorText } from '../stores/errorText';
 import { isProjectSite, type RightPanelTab } from '../stores/rightPanelTabs';
 import { useSettingsStore } from '../stores/settingsStore';

@@ -2,10 +2,10 @@ import { conversationKey } from '../../shared/conversationKey';
 import type { ConversationRecord } from '../../shared/records/conversation';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject } from '../bridge/projectOperations';
-import type { MessageRoad } from '../workspace/run/messageActions';
 import { track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
+import type { MessageRoad } from './messages/messageActions';
 import { useSettingsStore } from './settingsStore';
 import { useWorkspaceStore } from './workspaceStore';
 

@@ -7,8 +7,8 @@ import type { PetRunContext } from '../../shared/records/pet';
 import type { ProjectScene } from '../../shared/records/project';
 import type { SkillRecord, SkillSettings } from '../../shared/records/skill';
 import type { ListedProject } from '../bridge/projectOperations';
-import type { ThreadMessage } from '../workspace/threadMessage';
 import type { DialogRequest } from './dialogRequest';
+import type { ThreadMessage } from './messages/threadMessage';
 
 export interface StoredState {
   /** Works on this machine, followed by those in the cloud. */

@@ -1,8 +1,6 @@
 import { create } from 'zustand';
 import { conversationKey } from '../../shared/conversationKey';
 import { emptyConversationQueue } from '../../shared/messageQueue';
-import { type MessageActions, messageRoad } from '../workspace/run/messageActions';
-import { type ThreadMessage, welcomeMessage } from '../workspace/threadMessage';
 import { type ConversationActions, conversationActions } from './conversationActions';
 import type {
   ConversationStoreAccess,
@@ -13,6 +11,8 @@ import type {
 import { type ExpertPinActions, expertPinActions } from './expertPins';
 import { type FileActions, fileActions } from './fileActions';
 import { type FileChangeActions, fileChangeActions } from './fileChangeActions';
+import { type MessageActions, messageRoad } from './messages/messageActions';
+import { type ThreadMessage, welcomeMessage } from './messages/threadMessage';
 import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
 import { type ProjectSiteActions, projectSiteActions } from './projectSiteActions';

@@ -2,16 +2,16 @@ import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { isCloudId } from '../cloud/cloudIds';
+import { track } from './analytics';
+import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import {
   flushEdits,
   followDisk,
   loadFromDisk,
   saveDocument,
   showDocument,
-} from '../files/openDocument';
-import { OTHER_ENCODING } from '../files/saveDraft';
-import { track } from './analytics';
-import type { ConversationStoreAccess, SharedActions } from './conversationState';
+} from './documents/openDocument';
+import { OTHER_ENCODING } from './documents/saveDraft';
 import { errorText } from './errorText';
 import type { OpenFile } from './rightPanelTabs';
 import { toast } from './toastStore';

@@ -1,11 +1,11 @@
 import type { ProjectFileChange, SkippedFileChange } from '../../shared/records/file';
 import { withMember } from '../../shared/withMember';
 import { bridge } from '../bridge/bridge';
-import { followDisk } from '../files/openDocument';
-import { fileChangeBatchKey } from '../workspace/diff/fileChanges';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationState';
+import { followDisk } from './documents/openDocument';
 import { errorText } from './errorText';
+import { fileChangeBatchKey } from './fileChanges';
 import { useWorkspaceStore } from './workspaceStore';
 
 type FileChangeBatch = readonly ProjectFileChange[];

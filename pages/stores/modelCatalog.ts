@@ -1,5 +1,5 @@
+import { toModelCatalog } from '../../shared/modelCatalog';
 import type { ChatModel, ModelCatalog } from '../../shared/records/aiAccess';
-import { toModelCatalog } from '../account/modelCatalog';
 import { readJsonEntry, writeEntry } from './pageStorage';
 
 const CACHE_KEY = 'quenda:chatModelCatalog';

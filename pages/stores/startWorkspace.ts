@@ -1,10 +1,10 @@
 import { conversationKey } from '../../shared/conversationKey';
 import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
 import { bridge } from '../bridge/bridge';
-import type { MessageRoad } from '../workspace/run/messageActions';
 import { signedInUserId, useAuthStore } from './authStore';
 import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
 import { errorText } from './errorText';
+import type { MessageRoad } from './messages/messageActions';
 import { useSettingsStore } from './settingsStore';
 import { onWindowReturn } from './staleness';
 import { useWorkspaceStore, type WorkspaceStore } from './workspaceStore';

@@ -1,5 +1,5 @@
-import { lastSaved } from '../files/saveDraft';
-import { collectTyping } from '../files/typing';
+import { lastSaved } from './documents/saveDraft';
+import { collectTyping } from './documents/typing';
 import {
   type BrowserTab,
   type Draft,

@@ -3,6 +3,7 @@ import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
 import { useConversationStore } from '../stores/conversationStore';
+import { isPlaceholder } from '../stores/messages/threadMessage';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './ConversationPanel.module.css';
 import { AskUserCard } from './cards/AskUserCard';
@@ -12,7 +13,6 @@ import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
 import { ProjectPicker } from './ProjectPicker';
 import { ConversationThread } from './thread/ConversationThread';
-import { isPlaceholder } from './threadMessage';
 
 export interface ConversationPanelProps {
   /** Set while the right panel is away: the thread then stands in the middle. */

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { reportsTyping } from '../typing';
+import { reportsTyping } from '../../stores/documents/typing';
 import './editor.css';
 import type { EditorLook } from './features';
 import { openRichEditor, type RichEditor } from './richEditor';

@@ -5,7 +5,7 @@ import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkFrontmatter from 'remark-frontmatter';
 import { rawTextOf } from '../../../shared/jsonValues';
-import { indentedParagraphs } from '../indentedParagraphs';
+import { indentedParagraphs } from '../../reading/document/indentedParagraphs';
 
 /** The data at the top of a document. It is selected and deleted as a whole, never typed into. */
 const frontmatterSchema = $nodeSchema('frontmatter', () => ({

@@ -1,5 +1,5 @@
 import { bridge } from '../../bridge/bridge';
-import { resolveHtmlAssetPath } from './assetPaths';
+import { resolveHtmlAssetPath } from '../../reading/document/assetPaths';
 
 /** The address under which the page can show a picture that a document names. */
 export async function documentImageUrl(

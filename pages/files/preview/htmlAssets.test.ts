@@ -17,7 +17,7 @@ vi.mock('../../bridge/bridge', () => ({
 }));
 
 const { injectViewportMeta, prepareHtmlPage } = await import('./htmlAssets');
-const { resolveHtmlAssetPath } = await import('./assetPaths');
+const { resolveHtmlAssetPath } = await import('../../reading/document/assetPaths');
 
 test.each([
   ['img/a.png?v=2', '页/img/a.png'],

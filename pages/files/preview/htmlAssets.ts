@@ -1,5 +1,5 @@
 import { bridge } from '../../bridge/bridge';
-import { resolveHtmlAssetPath } from './assetPaths';
+import { resolveHtmlAssetPath } from '../../reading/document/assetPaths';
 
 /** A reference where it stands in a page or a stylesheet. */
 interface FoundReference {

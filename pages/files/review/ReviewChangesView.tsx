@@ -6,13 +6,9 @@ import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
-import { ChangeCounts } from '../../workspace/diff/ChangeCounts';
-import {
-  fileActionLabel,
-  groupChangesByPath,
-  type TouchedFile,
-} from '../../workspace/diff/fileChanges';
-import { SideBySideDiff } from '../../workspace/diff/SideBySideDiff';
+import { ChangeCounts } from '../../reading/diff/ChangeCounts';
+import { SideBySideDiff } from '../../reading/diff/SideBySideDiff';
+import { fileActionLabel, groupChangesByPath, type TouchedFile } from '../../stores/fileChanges';
 import style from './ReviewChangesView.module.css';
 
 /** What one reply changed, file by file, to be read before deciding about it. */

@@ -2,10 +2,10 @@ import { parentPath } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { bridge } from '../../bridge/bridge';
 import type { ConfirmRequest } from '../../stores/dialogRequest';
+import { forgetFiles } from '../../stores/documents/keptDrafts';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-import { forgetFiles } from '../keptDrafts';
 import type { FileTree } from './useFileTree';
 
 /** Asks before a file or a folder goes for good, and takes it out of the tree and the tabs. */

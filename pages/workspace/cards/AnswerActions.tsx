@@ -5,8 +5,8 @@ import { Icon } from '../../kit/Icon';
 import { track } from '../../stores/analytics';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
+import type { ThreadMessage } from '../../stores/messages/threadMessage';
 import { toast } from '../../stores/toastStore';
-import type { ThreadMessage } from '../threadMessage';
 import { copyTextToClipboard } from './clipboard';
 
 const COPIED_MS = 1400;

@@ -1,15 +1,15 @@
 import { useMemo } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
+import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { useConversationStore } from '../../stores/conversationStore';
-import { ChangeCounts } from '../diff/ChangeCounts';
 import {
   changeActionLabel,
   fileChangeBatchKey,
   summarizeFileChanges,
   unattributedChangeCount,
-} from '../diff/fileChanges';
-import { openProjectFile } from '../openProjectFile';
+} from '../../stores/fileChanges';
+import { openProjectFile } from '../../stores/openProjectFile';
 
 /** The files that a reply has changed, with the way back. */
 export function FilesTouchedCard({ events }: { readonly events: readonly RunEvent[] }) {

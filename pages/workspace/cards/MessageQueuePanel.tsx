@@ -5,7 +5,7 @@ import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuItem } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
-import { messageKey, waitingQueueMessages } from '../run/messageQueue';
+import { messageKey, waitingQueueMessages } from '../../stores/messages/messageQueue';
 
 const LISTED = 2;
 

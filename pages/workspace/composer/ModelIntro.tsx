@@ -1,6 +1,6 @@
 import type { Components } from 'react-markdown';
 import type { ChatModel } from '../../../shared/records/aiAccess';
-import { MarkdownText } from '../message/MarkdownText';
+import { MarkdownText } from '../../reading/MarkdownText';
 import style from './Composer.module.css';
 import { modelCapabilityTags } from './labels';
 

@@ -4,9 +4,9 @@ import type { RunReference } from '../../../shared/records/run';
 import { IconButton } from '../../kit/Button';
 import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
+import { useProjectImage } from '../../reading/ProjectImage';
 import { externalReferenceKey } from '../../stores/externalReferences';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-import { useProjectImage } from '../message/ProjectImage';
 import { lineRangeLabel } from './labels';
 
 function Thumbnail({ projectId, path }: { readonly projectId: string; readonly path?: string }) {

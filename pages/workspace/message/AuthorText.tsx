@@ -6,9 +6,9 @@ import { findMentions, type Mention } from '../../../shared/mentions';
 import { baseName } from '../../../shared/paths';
 import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
+import { FileLinksContext } from '../../reading/fileLinksContext';
 import { useConversationStore } from '../../stores/conversationStore';
 import { skillOfDirective } from '../composer/skills';
-import { FileLinksContext } from './fileLinksContext';
 
 function FileToken({ path, onOpen }: { readonly path: string; readonly onOpen?: () => void }) {
   return (

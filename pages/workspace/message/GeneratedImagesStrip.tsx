@@ -4,10 +4,10 @@ import { isImagePath } from '../../../shared/fileKinds';
 import { baseName } from '../../../shared/paths';
 import type { GeneratedImageFile, RunEvent } from '../../../shared/records/runEvent';
 import { Icon } from '../../kit/Icon';
-import { changesOf } from '../diff/fileChanges';
+import style from '../../reading/images.module.css';
+import { useProjectImage } from '../../reading/ProjectImage';
+import { changesOf } from '../../stores/fileChanges';
 import { extractImagePaths, formatByteSize, imagePathKey } from './imagePaths';
-import style from './images.module.css';
-import { useProjectImage } from './ProjectImage';
 
 /** Every picture that a reply has made or names, each once. */
 function collectImages(text: string, events: readonly RunEvent[]): GeneratedImageFile[] {

@@ -1,9 +1,9 @@
 import { memo, type ReactNode, use, useMemo } from 'react';
 import type { Components } from 'react-markdown';
 import { classes } from '../../kit/classes';
-import { resolveProjectFileLink, resolveProjectLink } from './fileLinks';
-import { type FileLinks, FileLinksContext } from './fileLinksContext';
-import { MarkdownText } from './MarkdownText';
+import { resolveProjectFileLink, resolveProjectLink } from '../../reading/fileLinks';
+import { type FileLinks, FileLinksContext } from '../../reading/fileLinksContext';
+import { MarkdownText } from '../../reading/MarkdownText';
 import style from './MessageContent.module.css';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
 import { splitStreamingMarkdown } from './streamingBlocks';

@@ -1,5 +1,5 @@
 import type { Nodes, Parents, PhrasingContent, Root, Text } from 'mdast';
-import { type FileAliases, findFirstAlias, projectFileHref } from './fileLinks';
+import { type FileAliases, findFirstAlias, projectFileHref } from '../../reading/fileLinks';
 import { findImagePaths } from './imagePaths';
 
 /** Their text never becomes a link. */

@@ -3,7 +3,11 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import Markdown, { type Options } from 'react-markdown';
 import { describe, expect, test } from 'vitest';
 import type { ProjectFileEntry } from '../../../shared/records/file';
-import { buildProjectFileAliases, resolveProjectFileLink, resolveProjectLink } from './fileLinks';
+import {
+  buildProjectFileAliases,
+  resolveProjectFileLink,
+  resolveProjectLink,
+} from '../../reading/fileLinks';
 import { cleanPathToken, extractImagePaths, formatByteSize, imagePathKey } from './imagePaths';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
 import { splitStreamingMarkdown } from './streamingBlocks';

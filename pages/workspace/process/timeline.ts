@@ -1,6 +1,6 @@
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/records/runEvent';
-import { changedPathsOf } from '../diff/fileChanges';
-import { traceItemsOf } from '../run/traceEvents';
+import { changedPathsOf } from '../../stores/fileChanges';
+import { traceItemsOf } from '../../stores/messages/traceEvents';
 import { describeToolActivity, type ToolActivity } from './toolActivity';
 import { isAskingTool, isShellTool, knownToolName } from './toolLabels';
 

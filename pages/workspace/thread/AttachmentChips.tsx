@@ -3,10 +3,10 @@ import { baseName, parentPath } from '../../../shared/paths';
 import type { RunReference } from '../../../shared/records/run';
 import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
+import { ProjectImage } from '../../reading/ProjectImage';
 import { useConversationStore } from '../../stores/conversationStore';
 import { externalReferenceKey, isAttachment } from '../../stores/externalReferences';
 import { lineRangeLabel } from '../composer/labels';
-import { ProjectImage } from '../message/ProjectImage';
 import style from './AttachmentChips.module.css';
 
 function Chip({ reference }: { readonly reference: RunReference }) {

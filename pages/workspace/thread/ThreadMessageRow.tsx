@@ -4,6 +4,14 @@ import { Spinner } from '../../kit/Icon';
 import { useAuthStore } from '../../stores/authStore';
 import { expertDisplayName } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
+import {
+  isMessageSettled,
+  isPlaceholder,
+  messagePhase,
+  PLACEHOLDER_TEXT,
+  type ThreadMessage,
+} from '../../stores/messages/threadMessage';
+import { openProjectFile } from '../../stores/openProjectFile';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { AnswerActions } from '../cards/AnswerActions';
 import { FilesTouchedCard } from '../cards/FilesTouchedCard';
@@ -11,15 +19,7 @@ import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
 import { AuthorText } from '../message/AuthorText';
 import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
 import { MessageContent } from '../message/MessageContent';
-import { openProjectFile } from '../openProjectFile';
 import { ProcessPanel } from '../process/ProcessPanel';
-import {
-  isMessageSettled,
-  isPlaceholder,
-  messagePhase,
-  PLACEHOLDER_TEXT,
-  type ThreadMessage,
-} from '../threadMessage';
 import { AttachmentChips } from './AttachmentChips';
 
 const noEvents = [] as const;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ThreadMessage } from '../threadMessage';
+import type { ThreadMessage } from '../../stores/messages/threadMessage';
 import { dayLabel, turnTimeLabel } from './times';
 import { groupTurns } from './turns';
 

@@ -1,5 +1,5 @@
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
-import type { ThreadMessage } from '../threadMessage';
+import type { ThreadMessage } from '../../stores/messages/threadMessage';
 
 /** One message of the author with everything that was said up to the next one. */
 export interface ConversationTurn {

@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
-import { firstTurnBelow } from './turnElements';
+import { firstTurnBelow } from '../../stores/messages/turnElements';
 
 /** The line of the view at which people read. */
 const READING_LINE = 0.28;

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
+import type { ThreadMessage } from '../../stores/messages/threadMessage';
 import { noteWarning } from '../../stores/noteWarning';
-import type { ThreadMessage } from '../threadMessage';
 
 /** The service books a run shortly after its end. */
 const BOOKING_MS = 1500;

@@ -1,0 +1,91 @@
+import { describe, expect, test } from 'vitest';
+import type { ProjectFileChange } from '../../../shared/records/file';
+import { countDiffLines } from '../../stores/diffLines';
+import {
+  changeActionLabel,
+  fileChangeBatchKey,
+  groupChangesByPath,
+} from '../../stores/fileChanges';
+import { type SideBySideRow, sideBySideRows } from './sideBySide';
+
+const numbered = (count: number, mark = '行') =>
+  Array.from({ length: count }, (_, i) => `${mark}${i + 1}`);
+const compare = (previous: readonly string[], next: readonly string[]) =>
+  sideBySideRows({ previousContent: previous.join('\n'), nextContent: next.join('\n') });
+
+/** "=2/3" is an equal row of old line 2 and new line 3. */
+const inShort = (row: SideBySideRow) => {
+  if (row.kind === 'fold') return `…${row.hiddenLines}`;
+  const mark = { equal: '=', replace: '~', delete: '-', insert: '+' }[row.kind];
+  return `${mark}${row.oldLine ?? ''}/${row.newLine ?? ''}`;
+};
+
+describe('two texts side by side', () => {
+  const chapter = numbered(21);
+  test.each([
+    ['equal texts are one fold', chapter, chapter, ['…21']],
+    [
+      'a change keeps three lines around it',
+      chapter,
+      chapter.with(10, '改'),
+      ['…7', '=8/8', '=9/9', '=10/10', '~11/11', '=12/12', '=13/13', '=14/14', '…7'],
+    ],
+    ['removed at the end', ['a', 'b', 'c'], ['a', 'b'], ['=1/1', '=2/2', '-3/']],
+    [
+      'the tail has its own numbers',
+      ['a', 'z'],
+      ['a', 'b', 'c', 'z'],
+      ['=1/1', '+/2', '+/3', '=2/4'],
+    ],
+    ['of two ways, the old line goes first', ['a', 'b'], ['b', 'a'], ['-1/', '=2/1', '+/2']],
+    ['a new file', [], ['a'], ['+/1']],
+  ])('%s', (_, previous, next, expected) => {
+    expect(compare(previous, next).map(inShort)).toEqual(expected);
+  });
+
+  test('texts too far apart are not matched', () => {
+    const rows = compare([...numbered(1500), '同'], ['同', ...numbered(1500, '新')]);
+    expect(rows).toHaveLength(1501);
+    expect(rows.every(({ kind }) => kind === 'replace')).toBe(true);
+  });
+
+  test('given texts win over those of the diff', () => {
+    const diff = '--- before\n+++ after\n-旧\n+新';
+    expect(sideBySideRows({ diff }).map(inShort)).toEqual(['~1/1']);
+    expect(sideBySideRows({ diff, previousContent: '' }).map(inShort)).toEqual(['+/1']);
+  });
+});
+
+const change = (
+  path: string,
+  action: ProjectFileChange['action'],
+  diff = '',
+): ProjectFileChange => ({
+  id: `${path}-${action}`,
+  path,
+  action,
+  diff,
+  status: 'applied',
+});
+
+test('a removed scene break counts as a line', () => {
+  expect(countDiffLines('--- before\n+++ after\n-雾\n----\n+雾起\n++1')).toEqual({
+    additions: 2,
+    deletions: 2,
+  });
+});
+
+test('changes are told file by file, and named as a whole', () => {
+  const changes = [
+    change('a.md', 'create', '+一\n+二'),
+    change('b.md', 'delete', '-一'),
+    change('a.md', 'modify', '-一'),
+  ];
+  const files = groupChangesByPath(changes);
+  expect(files).toMatchObject([
+    { path: 'a.md', additions: 2, deletions: 1 },
+    { path: 'b.md', additions: 0, deletions: 1 },
+  ]);
+  expect(files.map(changeActionLabel)).toEqual(['新增', '删除']);
+  expect(fileChangeBatchKey(changes)).toBe(fileChangeBatchKey(changes.toReversed()));
+});

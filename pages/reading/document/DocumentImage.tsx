@@ -1,0 +1,23 @@
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { useProjectImage } from '../ProjectImage';
+import { isExternalUrl } from './addresses';
+import { resolveHtmlAssetPath } from './assetPaths';
+import style from './DocumentReader.module.css';
+
+/** A picture of a document: the project's own are named relative to the document's folder. */
+export function DocumentImage({
+  reference,
+  alt,
+  documentPath,
+}: {
+  readonly reference: string;
+  readonly alt: string;
+  readonly documentPath: string;
+}) {
+  const projectId = useWorkspaceStore(({ selectedProjectId }) => selectedProjectId) ?? '';
+  const path = resolveHtmlAssetPath(documentPath, reference);
+  const { url, hasFailed } = useProjectImage(projectId, path);
+  if (isExternalUrl(reference)) return <img src={reference} alt={alt} />;
+  if (url) return <img src={url} alt={alt} />;
+  return <span className={style.noPicture}>{hasFailed ? `无法预览图片：${reference}` : ''}</span>;
+}

@@ -1,0 +1,185 @@
+import {
+  type MouseEvent,
+  type RefObject,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+} from 'react';
+import type { Components } from 'react-markdown';
+import { classes } from '../../kit/classes';
+import { track } from '../../stores/analytics';
+import { MarkdownText } from '../MarkdownText';
+import { DocumentImage } from './DocumentImage';
+import style from './DocumentReader.module.css';
+import {
+  formatWanCount,
+  markdownCharacterCount,
+  markdownTitle,
+  readingMinutes,
+  scrollProgressPercent,
+  stripFirstHeading,
+  stripFrontMatter,
+} from './documentText';
+import { formatDramaScript } from './dramaScript';
+import { proseClass } from './proseClass';
+import { readingPlugins } from './readingPlugins';
+import { readingSections } from './sections';
+
+export interface DocumentReaderProps {
+  readonly text: string;
+  readonly path?: string;
+  readonly className?: string;
+  /** What scrolls the reader, where that is not the reader itself; null until it stands. */
+  readonly scroller?: HTMLElement | null;
+  /** Answers whether it has opened the link. */
+  readonly onOpenLink?: (target: string) => boolean;
+}
+
+const withoutEnding = (path: string) => path.replace(/\.md$/i, '');
+
+function describe(text: string, path: string) {
+  const body = formatDramaScript(text);
+  const isScript = body !== stripFrontMatter(text);
+  const count = markdownCharacterCount(text);
+  const parts = withoutEnding(path).split('/').filter(Boolean);
+  return {
+    title: markdownTitle(text) || parts.at(-1) || '文档',
+    place: parts.join(' / '),
+    figures: `约 ${formatWanCount(count)} 字 · 阅读 ${readingMinutes(text)} 分钟`,
+    sections: readingSections(stripFirstHeading(body)),
+    setting: isScript ? 'prose' : proseClass(path, text),
+  };
+}
+
+interface Scrolling {
+  readonly own: RefObject<HTMLElement | null>;
+  readonly scroller: HTMLElement | null | undefined;
+}
+
+const scrolledIn = ({ own, scroller }: Scrolling) =>
+  scroller === undefined ? own.current : scroller;
+
+/** How far the author has scrolled, drawn without drawing the document anew. */
+function useProgress({ own, scroller }: Scrolling) {
+  const bar = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const scrolled = scrolledIn({ own, scroller });
+    if (!scrolled) return;
+    let frame = 0;
+    const draw = () => {
+      frame = 0;
+      const room = scrolled.scrollHeight - scrolled.clientHeight;
+      const share = room > 0 ? Math.min(100, Math.max(0, (scrolled.scrollTop / room) * 100)) : 100;
+      bar.current?.style.setProperty('--at', `${share}%`);
+    };
+    const onScroll = () => {
+      frame ||= requestAnimationFrame(draw);
+    };
+    const resizing = new ResizeObserver(onScroll);
+    resizing.observe(scrolled);
+    if (scrolled.firstElementChild) resizing.observe(scrolled.firstElementChild);
+    scrolled.addEventListener('scroll', onScroll, { passive: true });
+    draw();
+    return () => {
+      cancelAnimationFrame(frame);
+      resizing.disconnect();
+      scrolled.removeEventListener('scroll', onScroll);
+    };
+  }, [own, scroller]);
+  return bar;
+}
+
+/** Tells, once a document is left, how much of it was read. */
+function useReadingReport({ own, scroller }: Scrolling, text: string, path: string) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another reading.
+  useEffect(() => {
+    const scrolled = scrolledIn({ own, scroller });
+    if (!scrolled) return;
+    const shownAt = Date.now();
+    let visiblePercent = 0;
+    const look = () => {
+      visiblePercent = Math.max(visiblePercent, scrollProgressPercent(scrolled));
+    };
+    look();
+    scrolled.addEventListener('scroll', look, { passive: true });
+    return () => {
+      scrolled.removeEventListener('scroll', look);
+      track('document_read', {
+        fileExt: /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? 'md',
+        visiblePercent,
+        durationMs: Date.now() - shownAt,
+        source: 'document_view',
+        resultKind: 'document',
+      });
+    };
+  }, [own, scroller, text, path]);
+}
+
+/** A document to read: its title, its length, and a body set like a page. */
+export function DocumentReader({
+  text,
+  path = '',
+  className,
+  scroller,
+  onOpenLink,
+}: DocumentReaderProps) {
+  const own = useRef<HTMLDivElement>(null);
+  const bar = useProgress({ own, scroller });
+  useReadingReport({ own, scroller }, text, path);
+  const { title, place, figures, sections, setting } = useMemo(
+    () => describe(text, path),
+    [text, path],
+  );
+  // The first section stands at once; the others follow while the author begins to read.
+  const shown = useDeferredValue(sections, sections.slice(0, 1));
+
+  const openLink = useRef(onOpenLink);
+  openLink.current = onOpenLink;
+  const components = useMemo<Components>(() => {
+    const open = (event: MouseEvent, href: string) => {
+      const isWeb = /^https?:/i.test(href);
+      if (openLink.current?.(href) || !(isWeb || href.startsWith('#'))) event.preventDefault();
+    };
+    return {
+      a: ({ href = '', children, title: hint }) => (
+        <a
+          href={href}
+          title={hint}
+          target="_blank"
+          rel="noreferrer"
+          onClick={(event) => open(event, href)}
+        >
+          {children}
+        </a>
+      ),
+      img: ({ src, alt }) => (
+        <DocumentImage reference={String(src ?? '')} alt={alt ?? ''} documentPath={path} />
+      ),
+    };
+  }, [path]);
+
+  return (
+    <div
+      className={classes(scroller === undefined && 'file-scroll', style.reader, className)}
+      ref={own}
+    >
+      <div className={classes('progress', style.progress)}>
+        <i ref={bar} />
+      </div>
+      <article className={classes(setting, style.body)}>
+        <header className={style.head}>
+          {place && <p>{place}</p>}
+          <h1>{title}</h1>
+          <p className="num">{figures}</p>
+        </header>
+        {shown.map((section, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: sections never change places.
+          <section key={index}>
+            <MarkdownText text={section} plugins={readingPlugins} components={components} />
+          </section>
+        ))}
+      </article>
+    </div>
+  );
+}

@@ -1,0 +1,153 @@
+import type { ProjectFileEntry } from '../../shared/records/file';
+
+/** The private scheme under which a project's file is linked in a reply. */
+const projectFileLinkScheme = 'quenda-file:';
+
+export const projectFileHref = (path: string): string =>
+  projectFileLinkScheme + encodeURIComponent(path);
+
+const decode = (text: string): string | undefined => {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return undefined;
+  }
+};
+
+const withSlashes = (path: string) => path.replaceAll('\\', '/');
+const normalizeSlashes = (path: string) => withSlashes(path).replace(/^\.\/+/, '');
+const trimTrailingSlashes = (path: string) => withSlashes(path).replace(/\/+$/, '');
+
+const DRIVE_PATH = /^[a-z]:(?:[\\/]|%5c|%2f)/i;
+const URL_SCHEME = /^[a-z][a-z\d+.-]*:/i;
+
+/** Characters beside which a name is only a part of a longer one. Chinese text may touch it. */
+const NAME_CHARACTER = /[\w./\\@-]/;
+
+/** The ways in which a reply may name the files of a project. */
+export interface FileAliases {
+  readonly byPath: ReadonlyMap<string, ProjectFileEntry>;
+  readonly byLabel: ReadonlyMap<string, ProjectFileEntry>;
+  readonly rootPath: string;
+  /**
+   * How long the names are that begin with these two characters, the longest first. A long reply in
+   * a project of thousands of files is searched by looking up what could be a name.
+   */
+  readonly lengthsByStart: ReadonlyMap<string, readonly number[]>;
+}
+
+const startOf = (text: string, from = 0) => text.slice(from, from + 2);
+
+function labelsOf(path: string, root: string): string[] {
+  const withBackslashes = path.replaceAll('/', '\\');
+  const inside = path.includes('/') ? [path, `./${path}`, withBackslashes] : [path, `./${path}`];
+  if (!root) return inside;
+  return [
+    ...inside,
+    `${root}/${path}`,
+    `${root.replaceAll('/', '\\')}\\${withBackslashes}`,
+    `file:///${root.replace(/^\//, '')}/${path}`,
+  ];
+}
+
+export function buildProjectFileAliases(
+  entries: readonly ProjectFileEntry[],
+  projectRootPath = '',
+): FileAliases {
+  const rootPath = trimTrailingSlashes(projectRootPath);
+  const files = entries.filter(({ kind }) => kind === 'file');
+  const byPath = new Map(files.map((entry) => [normalizeSlashes(entry.path), entry]));
+  const nameCounts = new Map<string, number>();
+  for (const { name } of files) nameCounts.set(name, (nameCounts.get(name) ?? 0) + 1);
+
+  const byLabel = new Map<string, ProjectFileEntry>();
+  const add = (label: string, entry: ProjectFileEntry) => {
+    if (label && !byLabel.has(label)) byLabel.set(label, entry);
+  };
+  for (const [path, entry] of byPath) {
+    for (const label of labelsOf(path, rootPath)) add(label, entry);
+  }
+  for (const entry of files) if (nameCounts.get(entry.name) === 1) add(entry.name, entry);
+  return { byPath, byLabel, rootPath, lengthsByStart: lengthsByStart(byLabel.keys()) };
+}
+
+function lengthsByStart(labels: Iterable<string>): FileAliases['lengthsByStart'] {
+  const lengths = new Map<string, Set<number>>();
+  for (const label of labels) {
+    const known = lengths.get(startOf(label)) ?? new Set();
+    lengths.set(startOf(label), known.add(label.length));
+  }
+  return new Map([...lengths].map(([start, known]) => [start, [...known].sort((a, b) => b - a)]));
+}
+
+const isNameCharacter = (character: string | undefined) =>
+  character !== undefined && NAME_CHARACTER.test(character);
+
+/** The first name of a file at or after a position; where several begin, the longest. */
+export function findFirstAlias(
+  text: string,
+  from: number,
+  { byLabel, lengthsByStart }: FileAliases,
+):
+  | { readonly index: number; readonly label: string; readonly entry: ProjectFileEntry }
+  | undefined {
+  for (let index = from; index < text.length; index += 1) {
+    const lengths = lengthsByStart.get(startOf(text, index));
+    if (!lengths || isNameCharacter(text[index - 1])) continue;
+    for (const length of lengths) {
+      const label = text.slice(index, index + length);
+      const entry = byLabel.get(label);
+      if (entry && !isNameCharacter(text[index + length])) return { index, label, entry };
+    }
+  }
+  return undefined;
+}
+
+function pathOfFileAddress(text: string): string {
+  if (!/^file:/i.test(text)) return text;
+  const url = URL.parse(text);
+  const path = url ? (decode(url.pathname) ?? url.pathname) : text.replace(/^file:\/\/\/?/i, '');
+  return path.replace(/^\/(?=[a-z]:[\\/])/i, '');
+}
+
+function targetPath(href: string): string {
+  const [target = ''] = href.split(/[?#]/);
+  return normalizeSlashes(pathOfFileAddress(decode(target) ?? target));
+}
+
+/** The project's file that a link in a reply means. */
+export function resolveProjectLink(
+  aliases: FileAliases,
+  href: string,
+): ProjectFileEntry | undefined {
+  if (href.startsWith(projectFileLinkScheme)) {
+    return aliases.byPath.get(decode(href.slice(projectFileLinkScheme.length)) ?? '');
+  }
+  const isOutside = URL_SCHEME.test(href) && !DRIVE_PATH.test(href) && !/^file:/i.test(href);
+  if (!href || isOutside) return undefined;
+  const path = targetPath(href);
+  const root = `${aliases.rootPath}/`.toLowerCase();
+  const isUnderRoot = root !== '/' && path.toLowerCase().startsWith(root);
+  return aliases.byPath.get(isUnderRoot ? path.slice(root.length) : path);
+}
+
+const OPENABLE = /\.(?:md|markdown|txt|json|csv|ya?ml)$/i;
+
+/** Where a relative link inside a document leads; nothing for what lies outside the project. */
+export function resolveProjectFileLink(basePath: string, target: string): string | undefined {
+  if (!target || /^(?:#|\/\/)/.test(target) || URL_SCHEME.test(target)) return undefined;
+  const [cut = ''] = target.split(/[?#]/);
+  const path = decode(cut) ?? cut;
+  const parts = path.startsWith('/') ? [] : basePath.split('/').slice(0, -1).filter(Boolean);
+  for (const part of path.split('/')) {
+    if (part === '..') {
+      if (parts.pop() === undefined) return undefined;
+    } else if (part && part !== '.') parts.push(part);
+  }
+  const resolved = parts.join('/');
+  return OPENABLE.test(resolved) ? resolved : undefined;
+}
+
+/** The addresses that a reply may hold beyond those of the web, which the renderer lets through. */
+export const isFileAddress = (href: string): boolean =>
+  href.startsWith(projectFileLinkScheme) || /^file:/i.test(href) || DRIVE_PATH.test(href);

@@ -1,0 +1,56 @@
+import { isEditableTextPath } from '../../../shared/fileKinds';
+import { inTurn } from '../../../shared/inTurn';
+import { bridge } from '../../bridge/bridge';
+import { projectCapabilities } from '../../cloud/cloudIds';
+import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
+import { noteSave } from './agentAtWork';
+
+export type SaveOutcome =
+  | { readonly kind: 'nothing to save' }
+  /** Someone else has written to the file since the author's editor opened it. */
+  | { readonly kind: 'changed on disk' }
+  | { readonly kind: 'saved'; readonly file: OpenFile };
+
+/** Why an old manuscript can be read and not written. */
+export const OTHER_ENCODING =
+  '这个文件不是 UTF-8 编码，保存会毁掉原有的文字。把它另存为 UTF-8 编码以后就能编辑。';
+
+/** What a document became when the author's text was saved over it. */
+const savedAs = new WeakMap<OpenFile, OpenFile>();
+
+/** The document as its last save left it; that save may have begun after this one was asked for. */
+export function lastSaved(file: OpenFile): OpenFile {
+  const next = savedAs.get(file);
+  return next ? lastSaved(next) : file;
+}
+
+export const canBeSaved = (projectId: string, file: OpenFile): boolean =>
+  projectCapabilities(projectId).editFiles && isEditableTextPath(file.path) && !file.isReadOnly;
+
+/**
+ * Writes what the author typed to the file that it belongs to. The newer text of someone else stays,
+ * unless the author has asked to save over it. Saves of one file take turns.
+ */
+export async function saveDraft(
+  projectId: string,
+  draft: Draft,
+  { overwrites = false } = {},
+): Promise<SaveOutcome> {
+  const { selectedFile, draftFileContent: content } = draft;
+  if (!selectedFile || !canBeSaved(projectId, selectedFile) || !hasUnsavedDraft(draft)) {
+    return { kind: 'nothing to save' };
+  }
+  const { path } = selectedFile;
+  return inTurn(`${projectId}:${path}`, async () => {
+    const before = lastSaved(selectedFile);
+    if (before.content === content) return { kind: 'saved', file: before };
+    const started = overwrites ? [] : [before.content];
+    if (!(await bridge.writeFile(projectId, path, content, ...started))) {
+      return { kind: 'changed on disk' };
+    }
+    const file = { path, content, updatedAt: new Date().toISOString() };
+    savedAs.set(before, file);
+    noteSave(projectId, path, { startedFrom: before.content, text: content });
+    return { kind: 'saved', file };
+  });
+}

@@ -1,0 +1,340 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+
+/** The project folder, with a moment's delay for each answer as the host has it. */
+const disk = vi.hoisted(() => new Map<string, string>());
+vi.mock('../../bridge/bridge', () => {
+  const moment = () => new Promise((resolve) => setImmediate(resolve));
+  return {
+    bridge: {
+      async readFile(_projectId: string, path: string) {
+        await moment();
+        return { path, content: disk.get(path) ?? '', updatedAt: '' };
+      },
+      async writeFile(_projectId: string, path: string, content: string, startedFrom?: string) {
+        await moment();
+        const isOthers = startedFrom !== undefined && (disk.get(path) ?? '') !== startedFrom;
+        if (isOthers && disk.get(path) !== content) return false;
+        disk.set(path, content);
+        return true;
+      },
+      analyticsTrack: async () => {},
+    },
+  };
+});
+
+const entries = new Map<string, string>();
+let endPage = () => {};
+vi.stubGlobal('window', {
+  addEventListener: (_event: string, listener: () => void) => {
+    endPage = listener;
+  },
+  localStorage: {
+    get length() {
+      return entries.size;
+    },
+    key: (index: number) => [...entries.keys()][index] ?? null,
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem: (key: string, text: string) => void entries.set(key, text),
+    removeItem: (key: string) => void entries.delete(key),
+  },
+});
+
+const { useWorkspaceStore } = await import('../workspaceStore');
+const {
+  flushEdits,
+  followDisk,
+  keepDraftsWhenPageEnds,
+  loadFromDisk,
+  saveDocument,
+  showDocument,
+  whileAgentWorks,
+} = await import('./openDocument');
+const { forgetFiles } = await import('./keptDrafts');
+const { reportsTyping } = await import('./typing');
+keepDraftsWhenPageEnds();
+
+const CHAPTER = '正文/第一章.md';
+const workspace = () => useWorkspaceStore.getState();
+const type = (text: string) => workspace().setDraftFileContent(text);
+const open = async (path = CHAPTER) =>
+  showDocument('雾渡', { path, content: disk.get(path) ?? '' });
+/** The window is closed, and opened with the same project. */
+const reload = () => {
+  endPage();
+  useWorkspaceStore.setState({ ...useWorkspaceStore.getInitialState(), selectedProjectId: '雾渡' });
+};
+/** Lets everything come to its end: counted in turns, since clocks jump on a busy machine. */
+async function quiet() {
+  for (let turn = 0; turn < 50; turn += 1) await new Promise((resolve) => setImmediate(resolve));
+}
+
+beforeEach(async () => {
+  workspace().setSelectedProjectId(null);
+  await quiet();
+  disk.clear();
+  entries.clear();
+  disk.set(CHAPTER, '雾。').set('正文/第二章.md', '船。');
+  workspace().setSelectedProjectId('雾渡');
+  workspace().addRightPanelFileTab();
+  await open();
+});
+
+test('saves that overlap end with the newest text, and none takes the other for a stranger', async () => {
+  type('雾起。');
+  const first = saveDocument();
+  type('雾起了。');
+  const second = saveDocument();
+  expect((await first).kind).toBe('saved');
+  expect((await second).kind).toBe('saved');
+  type('雾起了，船来。');
+  expect((await saveDocument()).kind).toBe('saved');
+  expect(disk.get(CHAPTER)).toBe('雾起了，船来。');
+  expect(workspace().pendingDiskFilePath).toBe(null);
+});
+
+describe('while the author types, the agent writes to the same file', () => {
+  beforeEach(async () => {
+    type('雾散。');
+    disk.set(CHAPTER, '雾浓。');
+    expect((await saveDocument()).kind).toBe('changed on disk');
+  });
+
+  test('the timed save leaves the agent’s text, marks it, and keeps the draft', () => {
+    expect(disk.get(CHAPTER)).toBe('雾浓。');
+    expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: '雾散。' });
+  });
+
+  test('the author may take the one or the other', async () => {
+    await loadFromDisk('雾渡', CHAPTER);
+    expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
+    type('雾散。');
+    disk.set(CHAPTER, '雾又浓。');
+    await saveDocument({ overwrites: true });
+    expect(disk.get(CHAPTER)).toBe('雾散。');
+    expect(workspace().pendingDiskFilePath).toBe(null);
+  });
+
+  test('a draft that may not be saved comes back when its file is opened again', async () => {
+    for (const leave of [
+      () => open('正文/第二章.md'),
+      () => workspace().setSelectedProjectId('别的'),
+      () => workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? ''),
+    ]) {
+      await leave();
+      await quiet();
+      expect(disk.get(CHAPTER)).toBe('雾浓。');
+      workspace().setSelectedProjectId('雾渡');
+      workspace().setRightPanelTab('files');
+      await open();
+      expect(workspace()).toMatchObject({
+        pendingDiskFilePath: CHAPTER,
+        draftFileContent: '雾散。',
+      });
+    }
+    await loadFromDisk('雾渡', CHAPTER);
+    expect(entries.size).toBe(0);
+  });
+});
+
+describe('the window closes on an unsaved text', () => {
+  beforeEach(() => {
+    type('雾起。');
+    reload();
+  });
+
+  test('which comes back, and does not come back once more after it was written on', async () => {
+    await open();
+    expect(workspace().draftFileContent).toBe('雾起。');
+    type('雾起。船来。');
+    await saveDocument();
+    reload();
+    await open();
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: null,
+      draftFileContent: '雾起。船来。',
+    });
+  });
+
+  test('which is in the file before the agent reads it', async () => {
+    await flushEdits();
+    expect(disk.get(CHAPTER)).toBe('雾起。');
+    expect(entries.size).toBe(0);
+  });
+
+  test('which is written anew where the file has been moved meanwhile', async () => {
+    disk.delete(CHAPTER);
+    await flushEdits();
+    expect(disk.get(CHAPTER)).toBe('雾起。');
+  });
+});
+
+test.each([
+  ['another file', () => open('正文/第二章.md')],
+  ['another project', () => workspace().setSelectedProjectId('别的')],
+  ['a folder', () => workspace().setFileDirectory('正文')],
+  ['another conversation', () => workspace().setSelectedFile(null)],
+])('what was just typed is saved when the author turns to %s', async (_what, turn) => {
+  type('雾散。');
+  await turn();
+  await quiet();
+  expect([...disk]).toEqual([
+    [CHAPTER, '雾散。'],
+    ['正文/第二章.md', '船。'],
+  ]);
+});
+
+test('one file in two tabs: the older tab takes the newer text before it is typed into', async () => {
+  const older = workspace().activeRightPanelTabId ?? '';
+  workspace().addRightPanelFileTab();
+  await open();
+  type('雾散。');
+  await flushEdits();
+  workspace().setActiveRightPanelTab(older);
+  await followDisk();
+  expect(workspace().draftFileContent).toBe('雾散。');
+  type('雾散。天亮。');
+  await flushEdits();
+  expect(disk.get(CHAPTER)).toBe('雾散。天亮。');
+});
+
+test('one file in two tabs: what is saved from the one is saved for the other', async () => {
+  workspace().addRightPanelFileTab();
+  await open();
+  type('雾散。');
+  workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+  await quiet();
+  disk.set(CHAPTER, '雾浓。');
+  await followDisk();
+  expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
+});
+
+describe('the agent writes a chapter anew that the author is working on', () => {
+  const write = (text: string) =>
+    whileAgentWorks('雾渡', async () => {
+      type('雾。\n船来了。');
+      await saveDocument();
+      disk.set(CHAPTER, text);
+    });
+
+  test('what the author saved meanwhile is offered back, also to whoever has turned away', async () => {
+    await write('雾浓。');
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: CHAPTER,
+      draftFileContent: '雾。\n船来了。',
+    });
+    await flushEdits();
+    workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+    await quiet();
+    expect(disk.get(CHAPTER)).toBe('雾浓。');
+    workspace().setRightPanelTab('files');
+    await open();
+    expect(workspace().draftFileContent).toBe('雾。\n船来了。');
+  });
+
+  test('a chapter that the author deletes meanwhile does not come back', async () => {
+    await whileAgentWorks('雾渡', async () => {
+      type('雾。\n船来了。');
+      await saveDocument();
+      disk.delete(CHAPTER);
+      workspace().closeFiles(() => true);
+      forgetFiles('雾渡', () => true);
+    });
+    await flushEdits();
+    expect(disk.has(CHAPTER)).toBe(false);
+  });
+
+  test('a text that holds the author’s words is simply shown', async () => {
+    await write('雾浓。\n船来了。');
+    await followDisk();
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: null,
+      draftFileContent: '雾浓。\n船来了。',
+    });
+  });
+});
+
+test('another writer’s text does not break into a word that is half typed', async () => {
+  const stop = reportsTyping(() => true);
+  disk.set(CHAPTER, '雾浓。');
+  await followDisk();
+  stop();
+  expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: '雾。' });
+  await followDisk();
+  expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
+});
+
+test('a deleted file leaves every tab and is not written again', async () => {
+  type('雾散。');
+  disk.delete(CHAPTER);
+  workspace().closeFiles((path) => path === CHAPTER);
+  workspace().setSelectedProjectId('别的');
+  await quiet();
+  expect(disk.has(CHAPTER)).toBe(false);
+});
+
+test('whatever the author and the agent do, no word of either is lost', async () => {
+  const authors: string[] = [];
+  const agents: string[] = [];
+  for (let seed = 1; seed <= 15; seed += 1) {
+    let state = seed * 7919;
+    const pick = (count: number) => {
+      state = (state * 1103515245 + 12345) % 2147483648;
+      return Math.floor((state / 2147483648) * count);
+    };
+    const paths = [CHAPTER, '正文/第二章.md'];
+    const history: string[] = [];
+    const steps = [
+      () => {
+        const { rightPanelTab, selectedFile, draftFileContent } = workspace();
+        if (rightPanelTab !== 'files' || !selectedFile) return;
+        authors.push(`我${authors.length}。`);
+        type(draftFileContent + authors.at(-1));
+      },
+      () => {
+        const path = paths[pick(2)] ?? '';
+        agents.push(`它${agents.length}。`);
+        disk.set(path, `${disk.get(path)}${agents.at(-1)}`);
+      },
+      () => void saveDocument(),
+      () => void followDisk(),
+      () => void workspace().addRightPanelFileTab(),
+      () => {
+        const tabs = workspace().rightPanelTabs;
+        workspace().setActiveRightPanelTab(tabs[pick(tabs.length)]?.id ?? '');
+      },
+      () => workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? ''),
+      async () => {
+        // As the store opens a file: what has been typed is saved first.
+        const path = paths[pick(2)] ?? '';
+        await flushEdits();
+        const file = { path, content: disk.get(path) ?? '' };
+        await quiet();
+        if (workspace().selectedProjectId === '雾渡') showDocument('雾渡', file);
+      },
+      () => workspace().setSelectedProjectId(pick(2) ? '雾渡' : '别的'),
+      reload,
+      quiet,
+    ];
+    for (let step = 0; step < 40; step += 1) {
+      const chosen = pick(steps.length);
+      history.push(String(chosen));
+      await steps[chosen]?.();
+    }
+    await quiet();
+    const drafts = workspace().rightPanelTabs.map((tab) =>
+      tab.kind === 'files' ? tab.draftFileContent : '',
+    );
+    const files = [...disk.values()].join();
+    const everywhere = [files, ...entries.values(), ...drafts].join();
+    const lost = [
+      ...agents.filter((word) => !files.includes(word)),
+      ...authors.filter((word) => !everywhere.includes(word)),
+    ];
+    expect(lost, `seed ${seed}: ${history.join(' ')}`).toEqual([]);
+    // What is offered back is more than the file has, or it would only hide the newer text.
+    const idle = [...entries.values()].filter((entry) =>
+      authors.every((word) => files.includes(word) || !entry.includes(word)),
+    );
+    expect(idle, `seed ${seed}: ${history.join(' ')}`).toEqual([]);
+  }
+});

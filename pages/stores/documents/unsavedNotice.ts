@@ -1,0 +1,18 @@
+import { baseName } from '../../../shared/paths';
+import { errorText } from '../errorText';
+import { toast } from '../toastStore';
+
+/** The notice that stands for each document, until it is saved after all. */
+const notices = new Map<string, number>();
+
+export function dismissUnsaved(path: string): void {
+  toast.dismiss(notices.get(path) ?? 0);
+  notices.delete(path);
+}
+
+/** Says once for each document that it could not be saved, and why. */
+export function tellUnsaved(path: string, error: unknown, consolation = ''): void {
+  dismissUnsaved(path);
+  const text = `「${baseName(path)}」没有保存${consolation}：${errorText(error)}`;
+  notices.set(path, toast.error(text, 0));
+}

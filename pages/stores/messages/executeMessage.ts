@@ -1,0 +1,136 @@
+import type { QueuedMessage } from '../../../shared/records/messageQueue';
+import type { AgentRunInput } from '../../../shared/records/run';
+import type { RunEvent } from '../../../shared/records/runEvent';
+import { bridge } from '../../bridge/bridge';
+import { track } from '../analytics';
+import { expertDisplayName } from '../conversationModes';
+import { flushEdits, whileAgentWorks } from '../documents/openDocument';
+import { changedPathsOf } from '../fileChanges';
+import { noteWarning } from '../noteWarning';
+import { useWorkspaceStore } from '../workspaceStore';
+import { forgetLatencyMarks, markRendererLatency } from './latency';
+import { messageKey } from './messageQueue';
+import { buildPetRunContext } from './petState';
+import type { RunFlow } from './runFlow';
+import { type Run, runOutcome } from './runOutcome';
+import {
+  isPlaceholder,
+  PLACEHOLDER_ID,
+  PLACEHOLDER_TEXT,
+  type ThreadMessage,
+} from './threadMessage';
+
+const now = () => new Date().toISOString();
+
+/** Carries one message from the queue to its reply in the thread. */
+export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput) => void) {
+  const { get, threads, presentation, scroll, pet } = flow;
+  const { isCurrent, present, fail } = runOutcome(flow, pauseHost);
+
+  const writeMessages = ({ id, key, input }: Run) => {
+    const { localExpertId, expertId, instruction, references } = input;
+    const expertName = expertDisplayName(localExpertId ?? expertId, get().experts);
+    const author: ThreadMessage = {
+      type: 'message',
+      id: crypto.randomUUID(),
+      role: 'user',
+      createdAt: now(),
+      content: instruction,
+      attachments: references,
+    };
+    const placeholder: ThreadMessage = {
+      type: 'message',
+      id: PLACEHOLDER_ID,
+      role: 'assistant',
+      createdAt: now(),
+      content: PLACEHOLDER_TEXT,
+      runId: id,
+      presentationPhase: 'processing',
+      events: [{ type: 'accepted', at: now(), summary: '任务已发送。' }],
+      ...(expertName && { expertName }),
+    };
+    threads.updateMessages(key, (messages) => [
+      ...messages.filter((message) => !isPlaceholder(message)),
+      author,
+      placeholder,
+    ]);
+  };
+
+  const begin = (run: Run) => {
+    const { id, key, project, conversationId, input } = run;
+    threads.markRead(key);
+    pet.setContext(buildPetRunContext(project, key, id, input.instruction));
+    markRendererLatency(key, id, 'renderer.run.submit', {
+      source: 'manual',
+      instructionLength: input.instruction.length,
+    });
+    presentation.clearRunStreamState(key);
+    threads.rememberRun(id, key, { isNew: true });
+    scroll.follow(key);
+    scroll.clearThreadScrollPosition(key);
+    threads.setRunToken(key, id);
+    threads.setStatus(project.id, conversationId, 'running');
+    pet.set('running', 'agent-run-started');
+    track(
+      'run_started',
+      {
+        source: 'manual',
+        model: input.model ?? '',
+        skillCount: input.skillNames.length,
+        referenceCount: input.references.length,
+      },
+      id,
+    );
+    writeMessages(run);
+    bridge.recordInvitationMessage().catch(() => {});
+    scroll.requestThreadScrollToBottom(key);
+  };
+
+  /** What a run changes beyond its conversation is read again; the author need not wait for it. */
+  const refreshViews = ({ project }: Run, events?: readonly RunEvent[]) => {
+    const report = (message: string) => (error: unknown) =>
+      noteWarning(message, error, { projectId: project.id });
+    bridge.refreshProjectDomain(project.id).catch(report('projectSite.domain.failed'));
+    Promise.all([
+      threads.isSelected(project.id) && get().refreshProjectData(project.id),
+      get().refreshAllConversations(),
+      get().reloadOpenFile(project.id, changedPathsOf(events)),
+      get().refreshProjectSiteAfterRun(project.id),
+    ]).catch(report('run.views.refresh.failed'));
+    useWorkspaceStore.getState().bumpFileTreeRefresh();
+  };
+
+  /** Fails only before the run has begun; every later failure becomes a reply. */
+  return async function executeQueuedMessage(message: QueuedMessage): Promise<void> {
+    const { input } = message;
+    const { projectId, conversationId = '', clientRunId: id = message.id } = input;
+    const project = get().projects.find((candidate) => candidate.id === projectId);
+    if (!project) throw new Error('目标项目已不存在');
+    const key = messageKey(message);
+    if (!threads.messagesOf(key)) {
+      threads.setMessages(key, await bridge.readConversation(projectId, conversationId));
+    }
+    if (threads.runTokenOf(key) !== undefined) return;
+    const run: Run = { id, key, project, conversationId, input, startedAt: Date.now() };
+    begin(run);
+    let events: readonly RunEvent[] | undefined;
+    try {
+      // A message that has waited finds the documents as the author sees them by now.
+      await flushEdits();
+      const artifact = await whileAgentWorks(projectId, () => bridge.runQueuedMessage(message.id));
+      if (isCurrent(run)) {
+        events = artifact.events;
+        present(run, artifact);
+      }
+    } catch (error) {
+      await fail(run, error);
+    } finally {
+      if (isCurrent(run)) {
+        threads.setRunToken(key);
+        presentation.finishRunPresentation(key);
+        refreshViews(run, events);
+      }
+      forgetLatencyMarks(id);
+    }
+  };
+}

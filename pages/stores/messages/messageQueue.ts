@@ -1,0 +1,224 @@
+import { conversationKey } from '../../../shared/conversationKey';
+import { emptyConversationQueue } from '../../../shared/messageQueue';
+import type {
+  ConversationQueueCommand,
+  ConversationQueueSnapshot,
+  QueuedMessage,
+} from '../../../shared/records/messageQueue';
+import type { AgentRunInput } from '../../../shared/records/run';
+import { bridge } from '../../bridge/bridge';
+import { signedInUserId } from '../authStore';
+import { errorText } from '../errorText';
+import { useSettingsStore } from '../settingsStore';
+import type { RunFlow } from './runFlow';
+
+const COULD_NOT_START = '队列操作失败，已暂停，请检查后继续';
+
+export const messageKey = ({ input }: Pick<QueuedMessage, 'input'>): string =>
+  conversationKey(input.projectId, input.conversationId);
+
+/** The entries that the queue panel lists: a message that starts at once is not among them. */
+export function waitingQueueMessages(
+  { messages, paused }: ConversationQueueSnapshot,
+  directRunIds: ReadonlySet<string>,
+  projectId: string,
+  conversationId: string,
+): readonly QueuedMessage[] {
+  const key = conversationKey(projectId, conversationId);
+  return messages.filter(
+    (message) =>
+      messageKey(message) === key &&
+      message.status !== 'running' &&
+      (message.status === 'interrupted' ||
+        key in paused ||
+        !directRunIds.has(message.input.clientRunId ?? '')),
+  );
+}
+
+const selectedModels = (): Pick<AgentRunInput, 'model' | 'writingModel' | 'imageModel'> => {
+  const { selectedModel, selectedWritingModel, selectedImageModel } = useSettingsStore.getState();
+  return {
+    ...(selectedModel && { model: selectedModel }),
+    ...(selectedWritingModel && { writingModel: selectedWritingModel }),
+    ...(selectedImageModel && { imageModel: selectedImageModel }),
+  };
+};
+
+/**
+ * The page's copy of the host's queue, and the hand that starts the next message. The host keeps
+ * the order; the page asks for a message only once the reply before it is complete.
+ */
+export function messageQueue(
+  flow: RunFlow,
+  executeQueuedMessage: (message: QueuedMessage) => Promise<void>,
+) {
+  const { get, writeState, threads, presentation, pauseReasons } = flow;
+  /** Conversations whose next message is on its way; until its run has ended, they start no other. */
+  const startingKeys = new Set<string>();
+  /** Runs whose reply this page has seen through; the host's log has nothing new to say of them. */
+  const ownRunIds = new Set<string>();
+  /** Messages that the author is rewriting just now. */
+  const editedIds = new Set<string>();
+  let refreshes = 0;
+
+  const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
+  const list = () => command({ type: 'list', expectedOwnerId: signedInUserId() });
+
+  const keepDirect = (snapshot: ConversationQueueSnapshot): ReadonlySet<string> => {
+    const first = new Map<string, QueuedMessage>();
+    for (const message of snapshot.messages) {
+      if (!first.has(messageKey(message))) first.set(messageKey(message), message);
+    }
+    const isDirect = (runId: string) => {
+      const message = snapshot.messages.find(({ input }) => input.clientRunId === runId);
+      if (!message) return true;
+      const key = messageKey(message);
+      const isHeld = key in snapshot.paused || message.status === 'interrupted';
+      return !isHeld && first.get(key) === message;
+    };
+    return new Set([...get().directMessageRunIds].filter(isDirect));
+  };
+  const removeDirect = (runId?: string) => {
+    const directMessageRunIds = new Set(get().directMessageRunIds);
+    if (runId && directMessageRunIds.delete(runId)) writeState({ directMessageRunIds });
+  };
+
+  /** A run that ended without this page's doing has left its reply in the host's log. */
+  const readFinishedElsewhere = async (snapshot: ConversationQueueSnapshot, refresh: number) => {
+    const isRunning = (id: string) =>
+      snapshot.messages.some((message) => message.id === id && message.status === 'running');
+    for (const message of get().messageQueue.messages) {
+      const key = messageKey(message);
+      const { projectId, conversationId = '', clientRunId = message.id } = message.input;
+      const isOver = message.status === 'running' && !isRunning(message.id);
+      if (!isOver || ownRunIds.has(clientRunId)) continue;
+      const messages = await bridge.readConversation(projectId, conversationId).catch(() => null);
+      if (refresh !== refreshes) return false;
+      if (messages && !threads.runTokenOf(key)) threads.setMessages(key, messages);
+    }
+    return true;
+  };
+
+  async function refreshMessageQueue(): Promise<void> {
+    refreshes += 1;
+    const refresh = refreshes;
+    const owner = signedInUserId();
+    if (!owner) {
+      writeState({ messageQueue: emptyConversationQueue(), directMessageRunIds: new Set() });
+      return;
+    }
+    const snapshot = await list();
+    if (refresh !== refreshes || owner !== signedInUserId()) return;
+    if (!(await readFinishedElsewhere(snapshot, refresh))) return;
+    const paused = { ...snapshot.paused, ...Object.fromEntries(pauseReasons) };
+    const messageQueue = { ...snapshot, paused };
+    writeState({ messageQueue, directMessageRunIds: keepDirect(messageQueue) });
+    for (const key of new Set(snapshot.messages.map(messageKey))) drainConversationQueue(key);
+  }
+
+  const isHeldBack = (key: string) =>
+    startingKeys.has(key) ||
+    pauseReasons.has(key) ||
+    threads.runTokenOf(key) !== undefined ||
+    key in get().messageQueue.paused ||
+    !signedInUserId();
+
+  const firstQueued = (key: string, { messages, paused }: ConversationQueueSnapshot) => {
+    const message = messages.find((entry) => messageKey(entry) === key);
+    return message?.status === 'queued' && !(key in paused) ? message : undefined;
+  };
+
+  /** Starts the conversation's first waiting message, once nothing stands before it. */
+  function drainConversationQueue(key: string): void {
+    if (isHeldBack(key)) return;
+    const message = firstQueued(key, get().messageQueue);
+    if (!message || editedIds.has(message.id)) return;
+    if (!get().projects.some(({ id }) => id === message.input.projectId)) return;
+    presentation.completeFinalPresentation(key);
+    // What still appears calls again when it is done.
+    if (presentation.hasPendingTypewriter(key)) return;
+    startingKeys.add(key);
+    void start(key, message);
+  }
+
+  async function start(key: string, message: QueuedMessage): Promise<void> {
+    try {
+      const next = firstQueued(key, await list());
+      if (!next) return;
+      ownRunIds.add(next.input.clientRunId ?? next.id);
+      await executeQueuedMessage(next);
+    } catch (error) {
+      pauseReasons.set(key, COULD_NOT_START);
+      pause(message.input);
+      get().showNotice('消息队列已暂停', errorText(error));
+    } finally {
+      startingKeys.delete(key);
+      await refreshMessageQueue().catch(() => {});
+      removeDirect(message.input.clientRunId);
+    }
+  }
+
+  /** Tells the host too, so that the conversation waits in every window. */
+  function pause({ projectId, conversationId = '' }: AgentRunInput): void {
+    command({ type: 'pause', projectId, conversationId }).catch(() => {});
+  }
+
+  function holdQueuedMessage({ id, input }: QueuedMessage): () => void {
+    editedIds.add(id);
+    return () => {
+      editedIds.delete(id);
+      drainConversationQueue(messageKey({ input }));
+    };
+  }
+
+  async function syncQueuedModels(): Promise<void> {
+    if (!get().messageQueue.messages.some(({ status }) => status !== 'running')) return;
+    try {
+      await command({ type: 'sync-models', ...selectedModels() });
+      await refreshMessageQueue();
+    } catch {}
+  }
+
+  async function updateMessageQueue(order: ConversationQueueCommand): Promise<boolean> {
+    try {
+      if (order.type === 'resume') await syncQueuedModels();
+      await command(order);
+      if (order.type === 'resume') {
+        pauseReasons.delete(conversationKey(order.projectId, order.conversationId));
+      }
+      await refreshMessageQueue();
+      return true;
+    } catch (error) {
+      get().showNotice('消息队列操作失败', errorText(error));
+      return false;
+    }
+  }
+
+  /** Puts a message at the end. One that nothing holds back is shown in the thread at once. */
+  async function enqueue(input: AgentRunInput): Promise<void> {
+    const key = conversationKey(input.projectId, input.conversationId);
+    const runId = input.clientRunId ?? '';
+    const isWaiting = get().messageQueue.messages.some((message) => messageKey(message) === key);
+    if (!isWaiting && !isHeldBack(key)) {
+      writeState({ directMessageRunIds: new Set(get().directMessageRunIds).add(runId) });
+    }
+    try {
+      await command({ type: 'enqueue', expectedOwnerId: signedInUserId(), input });
+    } catch (error) {
+      removeDirect(runId);
+      throw error;
+    }
+  }
+
+  return {
+    enqueue,
+    pause,
+    refreshMessageQueue,
+    drainConversationQueue,
+    holdQueuedMessage,
+    updateMessageQueue,
+    syncQueuedModels,
+  };
+}
+
+export type MessageQueue = ReturnType<typeof messageQueue>;

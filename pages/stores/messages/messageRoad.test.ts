@@ -1,0 +1,164 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { conversationKey } from '../../../shared/conversationKey';
+import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
+
+interface AgentAtWork {
+  readonly reply: (content: string) => void;
+  readonly stop: () => void;
+}
+
+/** A host that keeps the queue, with an agent that answers when the test says so. */
+const host = vi.hoisted(() => ({
+  messages: [] as QueuedMessage[],
+  paused: {} as Record<string, string>,
+  agents: new Map<string, AgentAtWork>(),
+  conversations: [] as never[],
+}));
+
+vi.mock('../../bridge/bridge', () => {
+  const setStatus = (id: string, status: QueuedMessage['status']) => {
+    host.messages = host.messages.map((message) =>
+      message.id === id ? { ...message, status } : message,
+    );
+  };
+  const remove = (id: string) => {
+    host.messages = host.messages.filter((message) => message.id !== id);
+  };
+  const operations = {
+    async conversationQueueCommand(command: ConversationQueueCommand) {
+      if (command.type === 'enqueue') {
+        const { input } = command;
+        const message = { id: input.clientRunId, status: 'queued', input } as QueuedMessage;
+        host.messages = [...host.messages, message];
+      } else if (command.type === 'remove') remove(command.id);
+      else if (command.type === 'pause' || command.type === 'resume') {
+        const key = conversationKey(command.projectId, command.conversationId);
+        if (command.type === 'pause') host.paused[key] = '已暂停';
+        else delete host.paused[key];
+      }
+      return { revision: 0, messages: host.messages, paused: { ...host.paused } };
+    },
+    async runQueuedMessage(id: string) {
+      setStatus(id, 'running');
+      const message = host.messages.find((candidate) => candidate.id === id);
+      const { instruction = '', clientRunId: runId = '' } = message?.input ?? {};
+      return new Promise((done, fail) => {
+        host.agents.set(instruction, {
+          reply(content) {
+            host.agents.delete(instruction);
+            remove(id);
+            done({ id, title: '', content, runId });
+          },
+          stop() {
+            host.agents.delete(instruction);
+            setStatus(id, 'interrupted');
+            fail(new Error(`RunCancelledError: Run cancelled: ${runId}`));
+          },
+        });
+      });
+    },
+    async cancelAgentRun(runId: string) {
+      const message = host.messages.find(({ input }) => input.clientRunId === runId);
+      // The agent's commands take a moment to end.
+      setTimeout(() => host.agents.get(message?.input.instruction ?? '')?.stop(), 150);
+    },
+    listProjects: async () => [project],
+    listConversations: async () => host.conversations,
+  };
+  return {
+    bridge: new Proxy(operations, {
+      get: (known, name) => Reflect.get(known, name) ?? (async () => []),
+    }),
+  };
+});
+
+vi.stubGlobal('ResizeObserver', class {});
+vi.stubGlobal('requestAnimationFrame', (action: () => void) => setTimeout(action));
+
+const { useAuthStore } = await import('../authStore');
+const { useConversationStore } = await import('../conversationStore');
+const { useWorkspaceStore } = await import('../workspaceStore');
+
+const project = { id: 'w', name: '雾渡', folderPath: '/w' } as never;
+const store = () => useConversationStore.getState();
+const say = (text: string) => store().handleSubmit(undefined, text);
+const agentFor = (text: string) =>
+  vi.waitFor(() => {
+    const agent = host.agents.get(text);
+    if (!agent) throw new Error(`No agent works on ${text}`);
+    return agent;
+  });
+const waiting = () => store().messageQueue.messages.map(({ input }) => input.instruction);
+const lastMessage = () => store().messages.at(-1);
+const shown = (content: string) =>
+  vi.waitFor(() =>
+    expect(lastMessage()).toMatchObject({ content, presentationPhase: 'completed' }),
+  );
+
+let round = 0;
+beforeEach(() => {
+  round += 1;
+  host.messages = [];
+  host.agents.clear();
+  useAuthStore.setState({ state: { status: 'signed-in', user: { id: 'u' } } as never });
+  useWorkspaceStore.getState().setSelectedProjectId('w');
+  useWorkspaceStore.getState().setSelectedConversationId(`c${round}`);
+  host.conversations = [{ id: `c${round}`, projectId: 'w', title: '' } as never];
+  useConversationStore.setState({
+    projects: [project],
+    projectConversations: { w: host.conversations },
+    conversations: host.conversations,
+  });
+  store().updateMessageQueue({ type: 'list' });
+});
+
+test('messages of one conversation take turns, each once the reply before it stands', async () => {
+  await say('第一条');
+  const first = await agentFor('第一条');
+  await say('第二条');
+  expect(waiting()).toEqual(['第一条', '第二条']);
+  expect(host.agents.has('第二条')).toBe(false);
+  first.reply('一写好了。');
+  (await agentFor('第二条')).reply('二写好了。');
+  await shown('二写好了。');
+  expect(store().messages.map(({ content }) => content)).toEqual([
+    '第一条',
+    '一写好了。',
+    '第二条',
+    '二写好了。',
+  ]);
+  await vi.waitFor(() => expect(waiting()).toEqual([]));
+});
+
+test('a message does not start while its author rewrites it', async () => {
+  await say('第一条');
+  const first = await agentFor('第一条');
+  await say('第二条');
+  const second = store().messageQueue.messages[1] as never;
+  const letGo = store().holdQueuedMessage(second);
+  first.reply('好。');
+  await shown('好。');
+  await vi.waitFor(() => expect(waiting()).toEqual(['第二条']));
+  expect(host.agents.size).toBe(0);
+  letGo();
+  await agentFor('第二条');
+});
+
+test('after a stop the next message waits until its author says what becomes of the stopped one', async () => {
+  await say('慢慢写');
+  await agentFor('慢慢写');
+  store().cancelGeneration();
+  expect(lastMessage()?.content).toBe('已结束本次对话。');
+  await say('快些写');
+  expect(waiting()).toEqual(['慢慢写', '快些写']);
+  const conversation = { projectId: 'w', conversationId: `c${round}` };
+  expect(store().messageQueue.paused).toMatchObject({
+    [`w:${conversation.conversationId}`]: '已停止任务，队列已暂停',
+  });
+  await vi.waitFor(() => expect(host.messages[0]?.status).toBe('interrupted'));
+  await store().updateMessageQueue({ type: 'remove', id: host.messages[0]?.id ?? '' });
+  expect(host.agents.size).toBe(0);
+  await store().updateMessageQueue({ type: 'resume', ...conversation });
+  (await agentFor('快些写')).reply('好。');
+  await shown('好。');
+});

@@ -1,0 +1,65 @@
+import { fileReferencesFromInstruction, skillNamesFromInstruction } from '../../../shared/mentions';
+import type { ExpertRecord } from '../../../shared/records/expert';
+import type { AgentRunInput, RunReference } from '../../../shared/records/run';
+import {
+  DEFAULT_CONVERSATION_MODE,
+  expertPromptFields,
+  expertSkillNames,
+  FREE_MODE,
+  isLocalExpert,
+} from '../conversationModes';
+
+export interface RunInputParts {
+  readonly projectId: string;
+  readonly conversationId: string;
+  readonly clientRunId: string;
+  readonly instruction: string;
+  readonly conversationMode?: string;
+  readonly experts?: readonly ExpertRecord[];
+  readonly model?: string;
+  readonly writingModel?: string;
+  readonly imageModel?: string;
+  readonly imageGenerationEnabled?: boolean;
+  readonly externalReferences?: readonly RunReference[];
+  /** The paths of the project: they decide where a file's name in the text ends. */
+  readonly projectPaths?: readonly string[];
+}
+
+const named = <K extends string>(key: K, value = '') =>
+  (value.trim() ? { [key]: value.trim() } : {}) as { readonly [N in K]?: string };
+
+/** Everything that a run needs to know, from what stands in the composer and the settings. */
+export function buildAgentRunInput({
+  projectId,
+  conversationId,
+  clientRunId,
+  instruction,
+  conversationMode: mode = DEFAULT_CONVERSATION_MODE,
+  experts = [],
+  externalReferences = [],
+  projectPaths = [],
+  ...parts
+}: RunInputParts): AgentRunInput {
+  const allowedSkillNames = expertSkillNames(mode, experts);
+  return {
+    projectId,
+    conversationId,
+    clientRunId,
+    instruction,
+    language: 'zh-CN',
+    outputKind: 'assistant-response',
+    imageGenerationEnabled: parts.imageGenerationEnabled ?? false,
+    ...named('model', parts.model),
+    ...named('writingModel', parts.writingModel),
+    ...named('imageModel', parts.imageModel),
+    ...(isLocalExpert(mode) && { localExpertId: mode }),
+    ...(mode !== FREE_MODE && !isLocalExpert(mode) && { expertId: mode }),
+    ...expertPromptFields(mode, experts),
+    ...(allowedSkillNames && { allowedSkillNames }),
+    skillNames: skillNamesFromInstruction(instruction),
+    references: [
+      ...fileReferencesFromInstruction(instruction, projectPaths),
+      ...externalReferences,
+    ],
+  };
+}

@@ -1,0 +1,147 @@
+import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
+import {
+  conversationFailureFrom,
+  describeRunFailure,
+  formatFailureContent,
+} from '../../../shared/runFailure';
+import { bridge } from '../../bridge/bridge';
+import type { ListedProject } from '../../bridge/projectOperations';
+import { track } from '../analytics';
+import { useAuthStore } from '../authStore';
+import { errorText } from '../errorText';
+import { changedPathsOf } from '../fileChanges';
+import { markRendererLatency } from './latency';
+import { buildPetRunContext } from './petState';
+import type { RunFlow } from './runFlow';
+import { isPlaceholder, type ThreadMessage } from './threadMessage';
+
+const STOPPED_ELSEWHERE = '任务已停止，队列已暂停';
+const FAILED = '执行失败，队列已暂停，请检查结果后继续';
+const STOP_CODES: ReadonlySet<string> = new Set(['run_cancelled_by_user', 'run_stopped_by_guard']);
+
+/** One run, as its steps hand it on. */
+export interface Run {
+  readonly id: string;
+  readonly key: string;
+  readonly project: ListedProject;
+  readonly conversationId: string;
+  readonly input: AgentRunInput;
+  readonly startedAt: number;
+}
+
+/** Brings what became of a run into the thread: its reply, or why there is none. */
+export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => void) {
+  const { threads, presentation, pet, pauseReasons, currentKey } = flow;
+  /** The author's stop takes the token away: whatever the run still brings is then ignored. */
+  const isCurrent = ({ key, id }: Run) => threads.runTokenOf(key) === id;
+
+  const present = (run: Run, artifact: RunArtifact) => {
+    const { key, project, conversationId, input } = run;
+    const { content, events, failure, skillCreation } = artifact;
+    const runId = artifact.runId ?? run.id;
+    presentation.applyAssistantSnapshot(key, content);
+    presentation.finalizeAssistantMessageWhenReady(key, {
+      content,
+      runId,
+      ...(events && { events }),
+      ...(failure && { failure }),
+      ...(skillCreation && { skillCreation }),
+    });
+    threads.rememberRun(runId, key);
+    markRendererLatency(key, run.id, 'renderer.response.start', { contentLength: content.length });
+    presentation.beginFinalResponse(key);
+    threads.setStatus(project.id, conversationId, 'idle');
+    track(
+      'run_completed',
+      {
+        source: 'manual',
+        durationMs: Date.now() - run.startedAt,
+        outputLength: content.length,
+        eventCount: events?.length ?? 0,
+        result: 'success',
+      },
+      run.id,
+    );
+    pet.setContext(buildPetRunContext(project, key, runId, artifact.title || input.instruction));
+    threads.markUnread(key, currentKey());
+    pet.flash('jumping', 'agent-run-completed');
+  };
+
+  const readThread = ({ project, conversationId }: Run) =>
+    bridge.readConversation(project.id, conversationId).catch(() => undefined);
+
+  /** Another window, the stop-loss guard or a change of account may have stopped the run. */
+  const settleStoppedElsewhere = (run: Run, messages: readonly ThreadMessage[]) => {
+    const { key, project, conversationId, id } = run;
+    pauseReasons.set(key, STOPPED_ELSEWHERE);
+    presentation.clearRunStreamState(key);
+    threads.setMessages(key, messages);
+    threads.setStatus(project.id, conversationId, 'idle');
+    pet.set('idle', 'agent-run-cancelled');
+    track('run_cancelled', { result: 'cancelled' }, id);
+  };
+
+  const settleFailure = (
+    run: Run,
+    error: unknown,
+    stored: readonly ThreadMessage[] | undefined,
+  ) => {
+    const { id, key, project, conversationId, input } = run;
+    pauseReasons.set(key, FAILED);
+    pauseHost(input);
+    useAuthStore.getState().handleAuthenticationFailure(error);
+    const events = threads.messagesOf(key)?.find(isPlaceholder)?.events ?? [];
+    presentation.clearRunStreamState(key);
+    const failure = conversationFailureFrom(id, describeRunFailure({ error, events }));
+    const { errorCode, failureStage, failureReason, failedToolName } = failure;
+    track(
+      'run_failed',
+      {
+        source: 'manual',
+        durationMs: Date.now() - run.startedAt,
+        errorCode,
+        failureStage,
+        failureReason,
+        ...(failedToolName && { failedToolName }),
+        result: 'error',
+      },
+      id,
+    );
+    if (stored?.some((message) => message.runId === id && message.failure)) {
+      threads.setMessages(key, stored);
+    } else {
+      const content = formatFailureContent({ ...failure, writtenFiles: changedPathsOf(events) });
+      threads.updateMessages(key, (messages) =>
+        messages.map((message) =>
+          isPlaceholder(message)
+            ? {
+                ...message,
+                id: `failed-${id}`,
+                presentationPhase: 'failed',
+                content,
+                events: [{ type: 'error', at: new Date().toISOString(), message: '执行失败' }],
+                failure,
+              }
+            : message,
+        ),
+      );
+    }
+    threads.setStatus(project.id, conversationId, 'failed');
+    pet.set('failed', 'agent-run-failed');
+  };
+
+  const fail = async (run: Run, error: unknown) => {
+    if (!isCurrent(run)) return;
+    const stored = await readThread(run);
+    if (!isCurrent(run)) return;
+    const isStop =
+      errorText(error).includes(`RunCancelledError: Run cancelled: ${run.id}`) &&
+      stored?.some(
+        ({ runId, failure }) => runId === run.id && STOP_CODES.has(failure?.errorCode ?? ''),
+      );
+    if (isStop && stored) settleStoppedElsewhere(run, stored);
+    else settleFailure(run, error, stored);
+  };
+
+  return { isCurrent, present, fail };
+}
