@@ -1,3 +1,4 @@
+import { quendaTable } from '../bridge/channels';
 import type { Push, Served, Table } from '../bridge/contract';
 import { fillDefaults } from '../bridge/contract';
 import { desktop, type Page, type PageCall } from './desktop/port';
@@ -21,6 +22,21 @@ export function serve<T extends Table>(
       return handler(...fillDefaults(row, args), ...(wantsPage ? [call.sender] : []));
     });
   }
+}
+
+/** Binds the whole table. What pages may send carelessly is put right here, once for all services. */
+export function registerIpcHandlers(handlers: Served<typeof quendaTable, Page>): void {
+  serve(quendaTable, {
+    ...handlers,
+    startDesktopAuthLogin: (method) =>
+      handlers.startDesktopAuthLogin(method === 'email' ? 'email' : 'phone'),
+    getRunUsage: (runIds) => handlers.getRunUsage(Array.isArray(runIds) ? runIds : []),
+    exportProjectLog: async (projectId) => {
+      const result = await handlers.exportProjectLog(projectId);
+      desktop.shell.showItemInFolder(result.filePath);
+      return result;
+    },
+  });
 }
 
 /** Stands in for an area that this version does not have: whoever asks is told so. */

@@ -27,11 +27,10 @@ import {
 } from './auth/authService';
 import { registerDeepLinkLifecycle } from './auth/deepLink';
 import { publishFrontendAccountCallback } from './auth/frontendAccountHost';
-import { notYet } from './channels';
+import { notYet, registerIpcHandlers } from './channels';
 import { desktop } from './desktop/port';
 import { note } from './devLog';
 import { expertHandlers } from './experts/handlers';
-import { registerIpcHandlers } from './ipcHandlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { modelGatewayHandlers } from './modelGateway/handlers';
 import { projectSiteHandlers } from './projects/archive/handlers';
@@ -44,9 +43,21 @@ import { imageAttachmentHandlers } from './workspace/images';
 import { feedHandlers } from './zeroState/handlers';
 
 const handlers = {
-  ...shellHandlers,
+  // First, so that a row forgotten here never stands before a handler that exists.
   ...notYet(updateChannels, '自动更新'),
   ...notYet(analyticsChannels, '使用统计'),
+  ...notYet(projectTransferChannels, '项目导入导出'),
+  ...notYet(skillRegistryChannels, '技能市场'),
+  ...notYet(communitySkillChannels, '社区技能'),
+  ...notYet(userSkillChannels, '技能导入'),
+  ...notYet(materialChannels, '素材包'),
+  ...notYet(runFeedbackChannels, '问题反馈'),
+  ...notYet(goalChannels, '目标'),
+  ...notYet(automationChannels, '自动化'),
+  ...notYet(bookChannels, '拆书'),
+  ...notYet(deconstructionChannels, '拆书'),
+  ...notYet(petChannels, '桌宠'),
+  ...shellHandlers,
   getDesktopAuthState,
   ...accountWorkHandlers,
   ...projectHandlers,
@@ -58,27 +69,16 @@ const handlers = {
     await discardConversationQueue(projectId, conversationId);
     await projectHandlers.deleteConversation(projectId, conversationId);
   },
-  ...notYet(projectTransferChannels, '项目导入导出'),
   ...projectSiteHandlers,
   ...projectFactsHandlers,
   ...skillHandlers,
-  ...notYet(skillRegistryChannels, '技能市场'),
-  ...notYet(communitySkillChannels, '社区技能'),
-  ...notYet(userSkillChannels, '技能导入'),
   ...expertHandlers,
-  ...notYet(materialChannels, '素材包'),
   ...feedHandlers,
   ...runtimeHandlers,
   ...modelGatewayHandlers,
   ...imageAttachmentHandlers,
   ...conversationQueueHandlers,
   ...runHandlers,
-  ...notYet(runFeedbackChannels, '问题反馈'),
-  ...notYet(goalChannels, '目标'),
-  ...notYet(automationChannels, '自动化'),
-  ...notYet(bookChannels, '拆书'),
-  ...notYet(deconstructionChannels, '拆书'),
-  ...notYet(petChannels, '桌宠'),
 };
 
 /** Wires the host. The order matters: every channel is there before the first page loads. */
