@@ -1,7 +1,9 @@
 import { accountWorkChannels } from '../../bridge/channels/account';
 import { type PageAccountClient, provideAccountClient } from '../bridge/targets';
+import { provideRequestForAuthor } from '../cloud/cloudRequests';
 import { accountOperations } from './accountOperations';
 import { onDesktopAuthStateChange, restoreSession } from './session';
+import { requestForAuthor } from './sessionRequest';
 import { handleAccountCallback } from './signIn';
 
 /** The same operations under the names by which the pages know them. */
@@ -27,6 +29,7 @@ export async function serveHost(name: string, args: readonly unknown[]): Promise
 /** Takes the account over: from here on pages and host reach the service through this client. */
 export async function initializeAccountClient(): Promise<void> {
   provideAccountClient(pageClient);
+  provideRequestForAuthor(requestForAuthor);
   await restoreSession();
   const host = window.inkloomAccountHost;
   host?.onAccountCallback(handleAccountCallback);

@@ -1,10 +1,10 @@
 import { listOf } from '../../shared/jsonValues';
 import type { FeatureRelease } from '../../shared/records/account';
 import type { AccountOperations } from '../../shared/records/accountOperations';
-import { fetchDesktopProjectPackage } from '../cloud/cloudRequests';
 import { aiOperations } from './aiAccess';
 import { creditOperations } from './credits';
 import { profileOperations } from './profile';
+import { fetchDesktopProjectPackage } from './projectPackage';
 import { accountRequest, currentSession, getDesktopAuthState } from './session';
 import { sessionRequest, withJson } from './sessionRequest';
 import { signOutDesktopAuth, startDesktopAuthLogin } from './signIn';

@@ -1,5 +1,5 @@
 import type { ServiceRequest } from './serviceRequest';
-import { accountRequest, requireSessionToken } from './session';
+import { accountRequest, currentSession, requireSessionToken, sameSignIn } from './session';
 
 /** Asks the account service something in the name of the author who is signed in. */
 export async function sessionRequest<Answer>(
@@ -8,6 +8,19 @@ export async function sessionRequest<Answer>(
 ): Promise<Answer> {
   const token = await requireSessionToken();
   return accountRequest<Answer>(path, { ...request, token });
+}
+
+/** Gives an answer only to the author who asked for it. */
+export async function requestForAuthor<Answer>(
+  path: string,
+  request: Omit<ServiceRequest, 'token'>,
+  changed: string,
+): Promise<Answer> {
+  const token = await requireSessionToken();
+  const isCurrent = sameSignIn();
+  const answer = await accountRequest<Answer>(path, { ...request, token });
+  if (!isCurrent() || currentSession().token !== token) throw new Error(changed);
+  return answer;
 }
 
 export const withJson = (method: string, body: unknown): ServiceRequest => ({

@@ -1,8 +1,11 @@
+import type { Quenda } from '../../bridge/objects';
 import type { RunEventPayload } from '../../shared/records/run';
-import type { BridgeTarget } from '../bridge/targets';
+
+/** The host's operations, as far as a cloud project has them. */
+type CloudOperations = Partial<Quenda>;
 
 /** What the service of cloud projects offers so far: nothing but to say so. */
-const cloudProjectService: BridgeTarget = {
+const cloudProjectService: CloudOperations = {
   createProject: async () => {
     throw new Error('当前版本还不能创建云端项目，请保存在本地。');
   },
@@ -13,12 +16,12 @@ const cloudProjectService: BridgeTarget = {
  * The service seen as a bridge. It has every name: what the service lacks is refused, so that a
  * cloud project never gets an answer that was meant for the desktop.
  */
-export const refusingTheRest = (service: BridgeTarget): BridgeTarget =>
+export const refusingTheRest = (service: CloudOperations): CloudOperations =>
   new Proxy(service, {
     get(target, name) {
       // Whoever awaits the object itself asks for "then".
       if (typeof name === 'symbol' || name === 'then') return undefined;
-      if (Object.hasOwn(target, name)) return target[name as keyof BridgeTarget];
+      if (Object.hasOwn(target, name)) return target[name as keyof CloudOperations];
       return async () => {
         throw new Error('云项目不支持此本机操作');
       };

@@ -1,26 +1,23 @@
-import { parseJson } from '../../shared/jsonValues';
-import type { ServiceRequest } from '../account/serviceRequest';
-import { AccountServiceError, explanationOf, serviceAddress } from '../account/serviceRequest';
-import {
-  accountRequest,
-  currentSession,
-  requireSessionToken,
-  sameSignIn,
-} from '../account/session';
+interface CloudRequest {
+  readonly method?: string;
+  readonly body?: string;
+  readonly responseType?: 'blob';
+}
 
-const PACKAGE_TIMEOUT_MS = 30_000;
-
-/** Gives an answer only to the author who asked for it. */
-async function requestForAuthor<Answer>(
+/** Asks in the name of the signed-in author; fails with `changed` when that is someone else by then. */
+export type RequestForAuthor = <Answer>(
   path: string,
-  request: ServiceRequest,
+  request: CloudRequest,
   changed: string,
-): Promise<Answer> {
-  const token = await requireSessionToken();
-  const isCurrent = sameSignIn();
-  const answer = await accountRequest<Answer>(path, { ...request, token });
-  if (!isCurrent() || currentSession().token !== token) throw new Error(changed);
-  return answer;
+) => Promise<Answer>;
+
+let requestForAuthor: RequestForAuthor = async () => {
+  throw new Error('请先登录账号');
+};
+
+/** Only the account client holds the session: it hands over its way of asking. */
+export function provideRequestForAuthor(request: RequestForAuthor): void {
+  requestForAuthor = request;
 }
 
 export async function cloudRequest<Answer>(
@@ -36,32 +33,4 @@ export async function cloudRequest<Answer>(
 export async function cloudFileRequest(path: string): Promise<Blob> {
   if (!path.startsWith('/api/writing/artifacts?')) throw new Error('云文件接口无效');
   return requestForAuthor(path, { responseType: 'blob' }, '账号已切换');
-}
-
-function readError(text: string): string | undefined {
-  const answer = parseJson(text);
-  return answer === undefined ? text || undefined : explanationOf(answer);
-}
-
-/** The bytes of a cloud project, to be imported once. */
-export async function fetchDesktopProjectPackage(projectId: string): Promise<Uint8Array> {
-  const token = await requireSessionToken();
-  try {
-    const response = await fetch(`${serviceAddress()}/api/desktop/project-package`, {
-      method: 'POST',
-      headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
-      body: JSON.stringify({ projectId }),
-      credentials: 'omit',
-      redirect: 'error',
-      signal: AbortSignal.timeout(PACKAGE_TIMEOUT_MS),
-    });
-    if (response.ok) return new Uint8Array(await response.arrayBuffer());
-    throw new AccountServiceError(
-      readError(await response.text()) ?? `项目包下载失败（${response.status}）`,
-      response.status,
-    );
-  } catch (error) {
-    if (!(error instanceof DOMException && error.name === 'TimeoutError')) throw error;
-    throw new AccountServiceError('项目包下载超时（30秒），请检查网络或稍后重试', 408);
-  }
 }
