@@ -6,6 +6,7 @@ import { classes } from '../kit/classes';
 import { ResizeHandle } from '../kit/ResizeHandle';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
+import { isSidePage } from '../stores/sidePages';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { ConversationPanel } from '../workspace/ConversationPanel';
 import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
@@ -13,7 +14,6 @@ import { type ColumnState, type Columns, columnsFor, draggedWidth } from './colu
 import { NewProjectScreen, RightPanel } from './laterParts';
 import { RuntimePreparation } from './RuntimePreparation';
 import { SidePage } from './SidePage';
-import { isSidePage } from './sidePages';
 import { useWindowWidth } from './useWindowWidth';
 import { WorkspaceHeader } from './WorkspaceHeader';
 

@@ -2,8 +2,14 @@ import { type ComponentType, useEffect, useState } from 'react';
 import { Button } from '../kit/Button';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
+import {
+  labelOf,
+  loadedPage,
+  loadPage,
+  type SidePageId,
+  type SidePageProps,
+} from '../stores/sidePages';
 import { LazyPageSkeleton } from './LazyPageSkeleton';
-import { labelOf, loadedPage, loadPage, type SidePageId, type SidePageProps } from './sidePages';
 import { WorkspacePageLayout } from './WorkspacePageLayout';
 
 /** A page in the place of the workspace, as soon as its code is there. */

@@ -1,11 +1,13 @@
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { type DeconstructionFocus, useDeconstructionRunsStore } from './deconstructionRunsStore';
-import { noticeRequest } from './dialogRequest';
+import { type DialogRequest, noticeRequest } from './dialogRequest';
 import { useSettingsStore } from './settingsStore';
 import { type ActivePage, useWorkspaceStore } from './workspaceStore';
 
 /** Moves between the parts of the window, and asks or tells the author something. */
 export interface NavigationActions extends Pick<SharedActions, 'showNotice' | 'openRightPanel'> {
+  /** Puts a question to the author, in the one dialog for all of them. */
+  ask(request: DialogRequest): void;
   handleDialogOpenChange(isOpen: boolean): void;
   openSettings(): void;
   toggleRightPanel(): void;
@@ -29,6 +31,7 @@ export function navigationActions({ get, set }: ConversationStoreAccess): Naviga
   };
 
   return {
+    ask: (dialogRequest) => set({ dialogRequest }),
     showNotice: (title, text) => set({ dialogRequest: noticeRequest(title, text) }),
     handleDialogOpenChange: (isOpen) => {
       if (!isOpen) set({ dialogRequest: null });

@@ -15,9 +15,7 @@ import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { ContextMenu, MenuItem } from '../../kit/Menu';
 import { ResizeHandle } from '../../kit/ResizeHandle';
-import { DialogRequestHost } from '../../shell/DialogRequestHost';
 import { useConversationStore } from '../../stores/conversationStore';
-import type { ConfirmRequest } from '../../stores/dialogRequest';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -69,7 +67,7 @@ export function FileTree({
   const filter = useWorkspaceStore(({ searchQuery }) => searchQuery);
   const openPath = useWorkspaceStore(({ selectedFile }) => selectedFile?.path);
   const [chosen, setChosen] = useState<ProjectFileEntry>();
-  const [request, setRequest] = useState<ConfirmRequest | null>(null);
+  const ask = useConversationStore((store) => store.ask);
   const own = useRef<HTMLElement>(null);
   const isMenuOpen = useHidingByPress(own, isVisible, onHide);
 
@@ -177,13 +175,12 @@ export function FileTree({
           icon={Trash2}
           isDanger
           onSelect={() => {
-            if (chosen) setRequest(deleteRequest(projectId, chosen, { refresh, forget }));
+            if (chosen) ask(deleteRequest(projectId, chosen, { refresh, forget }));
           }}
         >
           删除
         </MenuItem>
       </ContextMenu>
-      <DialogRequestHost request={request} onOpenChange={(isOpen) => !isOpen && setRequest(null)} />
     </aside>
   );
 }

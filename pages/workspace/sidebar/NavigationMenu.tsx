@@ -15,7 +15,7 @@ import { Fragment, type ReactNode, useState } from 'react';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { withShortcutHint } from '../../kit/shortcuts';
-import { prefetchPage, type SidePageId } from '../../shell/sidePages';
+import { prefetchPage, type SidePageId } from '../../stores/sidePages';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { isDailyNoticeUnread, markDailyNoticeSeen } from './dailyNotice';
 import type { AiToolItem, SidebarItemId } from './menuConfig';

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react';
-import type { ActivePage } from '../stores/workspaceStore';
+import type { ActivePage } from './workspaceStore';
 
 export type SidePageId = Exclude<ActivePage, 'workspace'>;
 
