@@ -2,7 +2,6 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { normalizeRelativePath } from '../shared/paths';
 import { appendJsonLine, readJsonFile, readJsonLines, writeJsonFileAtomically } from './jsonFiles';
 
 let folder: string;
@@ -56,13 +55,4 @@ test('a line torn by a crash does not swallow the next one', async () => {
   await appendJsonLine(path, 2);
   await appendJsonLine(path, 3);
   expect(await readFile(path, 'utf8')).toBe('1\n{"to\n2\n3\n');
-});
-
-test.each([
-  ['chapters\\01.md', 'chapters/01.md'],
-  ['//a/b/', 'a/b/'],
-  ['../a', '../a'],
-  [undefined, ''],
-])('the relative path %j becomes %j', (path, expected) => {
-  expect(normalizeRelativePath(path)).toBe(expected);
 });

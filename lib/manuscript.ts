@@ -1,3 +1,4 @@
+import { withSlashes } from '../shared/paths';
 import type { SceneDefinition } from '../shared/scenes';
 import { byCodeUnits } from '../shared/sorting';
 import { withComparableNumbers } from './numerals';
@@ -66,8 +67,7 @@ export function sortChapterEntries<T extends { readonly name: string }>(
 /** Projects with an older table call the page "body". */
 export function manuscriptSourcePath(scene: SceneDefinition): string {
   const folders = ['manuscript', 'body'].map((id) =>
-    (scene.pages.find((page) => page.id === id)?.sourcePath ?? '')
-      .replaceAll('\\', '/')
+    withSlashes(scene.pages.find((page) => page.id === id)?.sourcePath ?? '')
       .replace(/^\/+|\/+$/g, '')
       .trim(),
   );

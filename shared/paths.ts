@@ -1,7 +1,15 @@
+/** "/" between the parts, whichever system the path comes from. */
+export const withSlashes = (path: string): string => path.replaceAll('\\', '/');
+
+/** The same without the "./" that programs and prose put before a path. */
+export const normalizeSlashes = (path: string): string => withSlashes(path).replace(/^\.\/+/, '');
+
 /** A path inside a project: "/" between its parts and none before the first. */
-export function normalizeRelativePath(path = ''): string {
-  return path.replaceAll('\\', '/').replace(/^\/+/, '');
-}
+export const normalizeRelativePath = (path = ''): string => withSlashes(path).replace(/^\/+/, '');
+
+/** The one form in which paths of a project are compared, whoever wrote them. */
+export const normalizeRelativeProjectPathForComparison = (path: string): string =>
+  normalizeRelativePath(normalizeSlashes(path)).toLowerCase();
 
 export const pathParts = (path: string): readonly string[] => path.split(/[/\\]/).filter(Boolean);
 

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { normalizeRelativePath } from '../../shared/paths';
+import { normalizeRelativePath, withSlashes } from '../../shared/paths';
 import type { ProjectRecord } from '../../shared/records/project';
 import { isMissing } from '../jsonFiles';
 
@@ -41,4 +41,4 @@ export async function resolveWritablePath(
 }
 
 export const toProjectRelative = (folder: string, path: string): string =>
-  relative(folder, path).replaceAll('\\', '/');
+  withSlashes(relative(folder, path));

@@ -1,3 +1,4 @@
+import { normalizeSlashes, withSlashes } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 
 /** The private scheme under which a project's file is linked in a reply. */
@@ -14,8 +15,6 @@ const decode = (text: string): string | undefined => {
   }
 };
 
-const withSlashes = (path: string) => path.replaceAll('\\', '/');
-const normalizeSlashes = (path: string) => withSlashes(path).replace(/^\.\/+/, '');
 const trimTrailingSlashes = (path: string) => withSlashes(path).replace(/\/+$/, '');
 
 const DRIVE_PATH = /^[a-z]:(?:[\\/]|%5c|%2f)/i;

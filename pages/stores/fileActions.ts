@@ -1,4 +1,5 @@
 import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
+import { normalizeRelativeProjectPathForComparison as comparable } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { isCloudId } from '../cloud/cloudIds';
@@ -28,8 +29,6 @@ export interface FileActions extends Pick<SharedActions, 'reloadOpenFile'> {
   adoptPendingDiskFile(): Promise<void>;
   saveSelectedFile(options?: { readonly showNotice?: boolean }): Promise<void>;
 }
-
-const normalizeChangePath = (path: string) => path.replaceAll('\\', '/').replace(/^(?:\.?\/)+/, '');
 
 const extensionOf = (path: string) => /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? 'unknown';
 
@@ -126,7 +125,7 @@ export function fileActions({ get }: ConversationStoreAccess): FileActions {
         path !== undefined &&
         isSelected(projectId) &&
         isEditableTextPath(path) &&
-        changedPaths.map(normalizeChangePath).includes(normalizeChangePath(path));
+        changedPaths.map(comparable).includes(comparable(path));
       if (isChanged) await followDisk();
     },
   };

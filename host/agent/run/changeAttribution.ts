@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
+import { normalizeRelativeProjectPathForComparison, withSlashes } from '../../../shared/paths';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { isInside, toProjectRelative } from '../../workspace/projectPaths';
@@ -11,15 +12,6 @@ const WRITE_TOOLS: ReadonlySet<string | undefined> = new Set([
   'apply_patch',
   'file_write',
 ]);
-
-const withSlashes = (path: string) => path.replaceAll('\\', '/');
-
-/** The form in which paths of different origin are compared. */
-export const normalizeRelativeProjectPathForComparison = (path: string): string =>
-  withSlashes(path)
-    .replace(/^\.\/+/, '')
-    .replace(/^\/+/, '')
-    .toLowerCase();
 
 function namedPaths(input: string | undefined): string[] {
   const value = parseJson(input ?? '');

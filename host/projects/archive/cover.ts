@@ -1,15 +1,14 @@
 import { stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { textOf } from '../../../shared/jsonValues';
+import { normalizeSlashes } from '../../../shared/paths';
 import { isInside } from '../../workspace/projectPaths';
 
 const COVER_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.webp', '.gif'];
 
 /** The path of a cover image in its usual form, when it could lie inside the project. */
 export function normalizeDomainCover(value: unknown): string | undefined {
-  const path = textOf(value)
-    ?.replaceAll('\\', '/')
-    .replace(/^\.\/+/, '');
+  const path = normalizeSlashes(textOf(value) ?? '');
   if (!path || /^\/|^[a-z]:/i.test(path) || path.split('/').includes('..')) return undefined;
   return path;
 }

@@ -1,4 +1,4 @@
-import { pathParts } from '../../../shared/paths';
+import { pathParts, withSlashes } from '../../../shared/paths';
 import { isExternalUrl } from './addresses';
 
 const decoded = (text: string): string => {
@@ -23,7 +23,7 @@ export function resolveHtmlAssetPath(documentPath: string, reference: string): s
     return url ? decoded(url.pathname).replace(/^\/+(?=[a-z]:)/i, '') : undefined;
   }
   const [cut = ''] = target.split(/[?#]/);
-  const path = decoded(cut.replaceAll('\\', '/'));
+  const path = decoded(withSlashes(cut));
   if (DRIVE.test(path)) return path;
   if (path.startsWith('/')) return path.replace(/^\/+/, '');
   return [...pathParts(documentPath).slice(0, -1), path].join('/');

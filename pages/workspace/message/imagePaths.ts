@@ -1,4 +1,5 @@
 import { isImagePath } from '../../../shared/fileKinds';
+import { withSlashes } from '../../../shared/paths';
 
 /** Where the workbench puts generated pictures; prose often runs straight into the path. */
 const IMAGE_FOLDER = '成品/图片/';
@@ -48,7 +49,7 @@ export function extractImagePaths(text: string): string[] {
 
 /** Two paths with one key are the same picture. */
 export function imagePathKey(path: string): string {
-  const key = cleanPathToken(path).replaceAll('\\', '/').toLowerCase();
+  const key = withSlashes(cleanPathToken(path)).toLowerCase();
   for (const folder of GENERATED_IMAGE_FOLDERS) {
     const at = key.lastIndexOf(folder);
     if (at >= 0) return key.slice(at);
