@@ -43,6 +43,13 @@ export function fileKindOf(path = '', entryKind: 'file' | 'directory' = 'file'):
   return kindsByExtension.get(extensionOf(path)) ?? 'text';
 }
 
+/** Of what is read and edited as a document. Not .mdx: its program parts are no prose. */
+const MARKDOWN_ENDING = /\.(?:md|markdown|mdown)$/i;
+
+export const isMarkdownPath = (path: string): boolean => MARKDOWN_ENDING.test(path);
+
+export const withoutMarkdownEnding = (path: string): string => path.replace(MARKDOWN_ENDING, '');
+
 export const isImagePath = (path: string): boolean => fileKindOf(path) === 'image';
 
 export function isEditableTextPath(path: string): boolean {

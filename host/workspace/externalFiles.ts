@@ -1,13 +1,14 @@
 import { cp, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
+import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
 import type { CopyExternalFilesResult } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
 import { fileExists } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { stageImageAttachment } from './images';
-import { imageMimeTypeFromPath, MAX_IMAGE_BYTES } from './imageTypes';
+import { imageMimeTypeFromPath } from './imageTypes';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
 
 /** A picture is copied, so that the message still has it when the author moves the original. */

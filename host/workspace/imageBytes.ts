@@ -1,4 +1,4 @@
-import { MAX_IMAGE_BYTES } from './imageTypes';
+import { refuseLargeImage } from '../../shared/imageLimit';
 
 export interface CheckedImage {
   readonly bytes: Uint8Array;
@@ -40,7 +40,7 @@ async function sizeOf(bytes: Uint8Array) {
 
 export async function checkImage(bytes: Uint8Array, declaredType = ''): Promise<CheckedImage> {
   if (bytes.length === 0) throw new Error('图片内容为空。');
-  if (bytes.length > MAX_IMAGE_BYTES) throw new Error('单张原始图片不能超过 25 MB。');
+  refuseLargeImage(bytes.length);
   const mimeType = typeOf(bytes);
   if (!mimeType) throw new Error('仅支持 JPEG、PNG、GIF 和 WebP 图片。');
   const declared = declaredType.toLowerCase().replace(/^image\/jpg$/, 'image/jpeg');

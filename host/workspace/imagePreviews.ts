@@ -1,11 +1,12 @@
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
+import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
 import { normalizeRelativePath } from '../../shared/paths';
 import { fileExists } from '../jsonFiles';
 import { appRootPath } from '../paths';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
-import { imageMimeType, MAX_IMAGE_BYTES } from './imageTypes';
+import { imageMimeType } from './imageTypes';
 import { isInside, resolveProjectPath } from './projectPaths';
 
 async function findImage(path: string, roots: readonly string[]): Promise<string | undefined> {

@@ -26,8 +26,6 @@ const SHOWN: Readonly<Record<string, string>> = {
   '.svg': 'image/svg+xml',
 };
 
-export const MAX_IMAGE_BYTES = 25 * 1024 * 1024;
-
 /** For a picture that a page is to show. */
 export const imageMimeType = (path: string): string | undefined =>
   SHOWN[extname(path).toLowerCase()];

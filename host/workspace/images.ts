@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path';
 import type { imageAttachmentChannels } from '../../bridge/channels/agent';
 import type { Served } from '../../bridge/contract';
+import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunReference, StagedImageInput } from '../../shared/records/run';
 import type { Page } from '../channels';
@@ -10,7 +11,7 @@ import { isPathSegment } from '../projects/projectId';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
 import { type CheckedImage, checkImage, fitImage } from './imageBytes';
-import { IMAGE_EXTENSIONS, MAX_IMAGE_BYTES } from './imageTypes';
+import { IMAGE_EXTENSIONS } from './imageTypes';
 import { resolveProjectPath } from './projectPaths';
 
 const MAX_IMAGE_COUNT = 5;

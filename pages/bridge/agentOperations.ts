@@ -1,3 +1,4 @@
+import { refuseLargeImage } from '../../shared/imageLimit';
 import type { ModelGatewayStatus } from '../../shared/records/modelGateway';
 import type { AgentRunInput } from '../../shared/records/run';
 import { onCloudRunEvent } from '../cloud/cloudProjects';
@@ -13,13 +14,11 @@ const managedGateway = (): ModelGatewayStatus => ({
   hasApiKey: false,
 });
 
-const MAX_IMAGE_BYTES = 25 * 1024 * 1024;
-
 /** Reads an image of the author's whole and hands it to the project. */
 async function stageImageAttachment(projectId: string, file: File) {
   const target = bridgeFor(projectId);
   if (!target) throw new Error('浏览器预览模式不支持添加本地图片。');
-  if (file.size > MAX_IMAGE_BYTES) throw new Error('单张原始图片不能超过 25 MB。');
+  refuseLargeImage(file.size);
   const image = {
     bytes: new Uint8Array(await file.arrayBuffer()),
     label: file.name,

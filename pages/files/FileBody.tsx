@@ -1,9 +1,9 @@
 import { File, FileQuestionMark } from 'lucide-react';
 import { type RefObject, useCallback } from 'react';
-import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
+import { isEditableTextPath, isImagePath, isMarkdownPath } from '../../shared/fileKinds';
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
-import { isHtmlPath, isMarkdownPath } from '../reading/document/addresses';
+import { isHtmlPath } from '../reading/document/addresses';
 import { DocumentReader } from '../reading/document/DocumentReader';
 import { proseClass } from '../reading/document/proseClass';
 import { resolveProjectFileLink } from '../reading/fileLinks';

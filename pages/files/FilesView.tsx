@@ -1,10 +1,11 @@
 import { BookOpen, CodeXml, Eye, FolderTree } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
+import { isMarkdownPath } from '../../shared/fileKinds';
 import type { ListedProject } from '../bridge/projectOperations';
 import { projectCapabilities } from '../cloud/cloudIds';
 import { IconButton } from '../kit/Button';
 import { FileKindIcon } from '../kit/FileKindIcon';
-import { isHtmlPath, isMarkdownPath } from '../reading/document/addresses';
+import { isHtmlPath } from '../reading/document/addresses';
 import { flushEdits, followDisk } from '../stores/documents/openDocument';
 import { canBeSaved } from '../stores/documents/saveDraft';
 import type { OpenFile } from '../stores/rightPanelTabs';

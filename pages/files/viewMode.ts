@@ -1,4 +1,5 @@
-import { isHtmlPath, isMarkdownPath } from '../reading/document/addresses';
+import { isMarkdownPath } from '../../shared/fileKinds';
+import { isHtmlPath } from '../reading/document/addresses';
 
 /** To read a document, to see or edit it as it will look, or to edit its plain text. */
 export type ViewMode = 'read' | 'preview' | 'source';

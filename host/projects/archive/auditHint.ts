@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
 import { decodeDocument } from '../../workspace/documents';
@@ -53,7 +54,7 @@ async function readPeople(root: string): Promise<ArchiveRole[]> {
   const documents = (await scanProjectFiles(root))
     .filter(
       ({ relPath, size }) =>
-        /\.(?:md|markdown)$/i.test(relPath) &&
+        isMarkdownPath(relPath) &&
         CHARACTER_DOC_PATH.test(relPath) &&
         !CHARACTER_DOC_EXCLUDE.test(relPath) &&
         size <= MAX_DOCUMENT_BYTES,

@@ -7,6 +7,7 @@ import {
   useRef,
 } from 'react';
 import type { Components } from 'react-markdown';
+import { withoutMarkdownEnding } from '../../../shared/fileKinds';
 import { classes } from '../../kit/classes';
 import { track } from '../../stores/analytics';
 import { MarkdownText } from '../MarkdownText';
@@ -36,13 +37,11 @@ export interface DocumentReaderProps {
   readonly onOpenLink?: (target: string) => boolean;
 }
 
-const withoutEnding = (path: string) => path.replace(/\.md$/i, '');
-
 function describe(text: string, path: string) {
   const body = formatDramaScript(text);
   const isScript = body !== stripFrontMatter(text);
   const count = markdownCharacterCount(text);
-  const parts = withoutEnding(path).split('/').filter(Boolean);
+  const parts = withoutMarkdownEnding(path).split('/').filter(Boolean);
   return {
     title: markdownTitle(text) || parts.at(-1) || '文档',
     place: parts.join(' / '),

@@ -13,5 +13,3 @@ export const isExternalUrl = (reference: string): boolean =>
   /^(?:data:|blob:|https?:|mailto:|javascript:|\/\/|#)/i.test(reference);
 
 export const isHtmlPath = (path: string): boolean => /\.html?$/i.test(path);
-
-export const isMarkdownPath = (path: string): boolean => /\.(?:md|markdown|mdown)$/i.test(path);
