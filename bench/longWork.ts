@@ -16,7 +16,8 @@ const chapterText = (chapter: number, length: number): string => {
   return `# 第${chapter}章\n\n${lines.join('\n\n')}\n`;
 };
 
-async function layManuscript(folder: string, lines: number): Promise<string[]> {
+/** Three thousand chapters in thirty volumes. */
+export async function layManuscript(folder: string, lines: number): Promise<string[]> {
   const paths: string[] = [];
   for (let chapter = 1; chapter <= CHAPTERS; chapter++) {
     const volume = join(folder, '正文', `第${Math.ceil(chapter / 100)}卷`);
