@@ -1,9 +1,7 @@
-import { memo, useEffect, useLayoutEffect, useRef } from 'react';
-import { reportsTyping } from '../stores/documents/typing';
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { reportsTyping, typingPause } from '../stores/documents/typing';
 import { editableText, inSourceForm } from './editor/sourceForm';
 import style from './SourceEditor.module.css';
-
-const QUIET_MS = 200;
 
 export interface SourceEditorProps {
   readonly text: string;
@@ -32,12 +30,10 @@ export const SourceEditor = memo(function SourceEditor({
   change.current = onChange;
   const hasTyped = useRef(false);
   const isComposing = useRef(false);
-  const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   const report = (): boolean => {
     if (!area.current || !hasTyped.current) return isComposing.current;
     hasTyped.current = false;
-    clearTimeout(pause.current);
     const now = inSourceForm(source.current, area.current.value);
     if (now !== last.current) {
       last.current = now;
@@ -45,10 +41,7 @@ export const SourceEditor = memo(function SourceEditor({
     }
     return isComposing.current;
   };
-  const wait = () => {
-    clearTimeout(pause.current);
-    pause.current = setTimeout(report, QUIET_MS);
-  };
+  const [{ wait }] = useState(() => typingPause(report));
 
   // As long as the text area is there to be read: it goes before other effects end.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it only reads what is current.

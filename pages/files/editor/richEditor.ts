@@ -17,6 +17,7 @@ import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin, Selection } from '@milkdown/kit/prose/state';
 import { $prose, replaceAll } from '@milkdown/kit/utils';
 import type { Root } from 'mdast';
+import { typingPause } from '../../stores/documents/typing';
 import { addFeatures, type EditorLook } from './features';
 import { insertText } from './insertText';
 import { keepSource, type MarkdownKit, type OpenedText, type Span } from './keepSource';
@@ -34,11 +35,9 @@ export interface RichEditor {
 
 export interface RichEditorOptions extends EditorLook {
   readonly text: string;
-  /** Hears of the text a moment after the last keystroke. */
+  /** Hears of the text a moment after the last keystroke, and every two seconds of steady typing. */
   readonly onChange: (text: string) => void;
 }
-
-const QUIET_MS = 200;
 
 /** Notes where each block stood in the text that was read last. */
 function readSpans(note: (spans: readonly Span[]) => void): MilkdownPlugin {
@@ -69,11 +68,7 @@ const watchTyping = ({ onDocument, onPause }: Typing) =>
     () =>
       new Plugin({
         view: (view) => {
-          let pause: ReturnType<typeof setTimeout>;
-          const wait = () => {
-            clearTimeout(pause);
-            pause = setTimeout(onPause, QUIET_MS);
-          };
+          const { wait, stop } = typingPause(onPause);
           view.dom.addEventListener('compositionend', wait);
           return {
             update: ({ state, composing }, before) => {
@@ -82,7 +77,7 @@ const watchTyping = ({ onDocument, onPause }: Typing) =>
               wait();
             },
             destroy: () => {
-              clearTimeout(pause);
+              stop();
               view.dom.removeEventListener('compositionend', wait);
             },
           };
