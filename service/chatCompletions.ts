@@ -3,10 +3,10 @@ import sharp from 'sharp';
 import { isRecord, type JsonRecord, listOf } from '../shared/jsonValues';
 import { type Leases, type OnRun, requireLease } from './aiRuns';
 import { askLanguageModel, type LanguageModel } from './languageModel';
-import { practiceSteps } from './practiceScript';
+import { PRACTICE_SUMMARY, practiceSteps } from './practiceScript';
 import { readRecord } from './requestRecord';
 import type { ServiceRun, Store } from './store';
-import { countTokens, type ModelStep, progressOf, streamStep } from './testModel';
+import { countTokens, lastMessageOf, type ModelStep, streamStep } from './testModel';
 
 /** Steps for the test model; with `when`, for messages in which that text stands. */
 export interface ModelScript {
@@ -18,19 +18,29 @@ const EVENT_STREAM = { 'Content-Type': 'text/event-stream' };
 
 const toFrame = (event: JsonRecord) => `data: ${JSON.stringify(event)}\n\n`;
 
-function toolNames(request: JsonRecord): readonly unknown[] {
-  return listOf(request.tools)
+const toolNames = (request: JsonRecord): readonly unknown[] =>
+  listOf(request.tools)
     .filter(isRecord)
     .map((tool) => (isRecord(tool.function) ? tool.function.name : undefined));
-}
 
-function nextStep(scripts: readonly ModelScript[], request: JsonRecord, run: ServiceRun) {
-  const { said, answers } = progressOf(request.messages);
-  const script =
-    scripts.find(({ when }) => when && said.includes(when)) ?? scripts.find(({ when }) => !when);
-  const steps =
-    script?.steps ?? practiceSteps(run.userMessage, toolNames(request).includes('apply_patch'));
-  return steps[answers] ?? { text: '好了。' };
+/**
+ * Tells the test model its next step. It keeps its place by run: the agent shortens a long
+ * conversation in the middle of its work, and the messages then no longer tell how far it is.
+ */
+function createPrompter(scripts: readonly ModelScript[]) {
+  const unfinished = new WeakMap<ServiceRun, ModelStep[]>();
+  return (request: JsonRecord, run: ServiceRun): ModelStep => {
+    const tools = toolNames(request);
+    if (tools.length === 0) return { text: PRACTICE_SUMMARY };
+    const said = lastMessageOf(request.messages);
+    const script =
+      scripts.find(({ when }) => when && said.includes(when)) ?? scripts.find(({ when }) => !when);
+    const steps = unfinished.get(run) ?? [
+      ...(script?.steps ?? practiceSteps(run.userMessage, tools.includes('apply_patch'))),
+    ];
+    unfinished.set(run, steps);
+    return steps.shift() ?? { text: '好了。' };
+  };
 }
 
 /** An empty sheet of paper in the asked form. */
@@ -78,8 +88,9 @@ export function chatRoutes(
     store.save();
   };
 
+  const nextStep = createPrompter(scripts);
   async function* practise(request: JsonRecord, run: ServiceRun) {
-    for await (const event of streamStep(nextStep(scripts, request, run), request)) {
+    for await (const event of streamStep(nextStep(request, run), request)) {
       if (isRecord(event.usage)) use(run, { tokens: Number(event.usage.total_tokens) });
       yield toFrame(event);
     }
@@ -93,7 +104,7 @@ export function chatRoutes(
     }
     use(run, { tokens: countTokens(request.messages) });
     return {
-      content: `练习模型不会写作，只把要求原样交回：\n\n${progressOf(request.messages).said}`,
+      content: `练习模型不会写作，只把要求原样交回：\n\n${lastMessageOf(request.messages)}`,
     };
   }
 

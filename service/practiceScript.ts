@@ -34,6 +34,10 @@ function chapterPatch(sentence: string, now: Date): string {
   ].join('\n');
 }
 
+/** What the agent is told when it asks for the gist of a conversation that has become too long. */
+export const PRACTICE_SUMMARY =
+  '（练习模型不会总结对话。前面谈过的内容请看作品里的文件，或者再问作者。）';
+
 /** What an author sees who has no language model yet: one message that writes one short chapter. */
 export function practiceSteps(sentence: string | null, canPatch: boolean): readonly ModelStep[] {
   if (!sentence || !canPatch) return [{ text: HOW_TO_CONNECT }];

@@ -202,18 +202,18 @@ describe('a run', () => {
     });
   });
 
-  test('takes the steps that a test has set, for the messages that it names', async () => {
-    const { token } = await openRun(await signIn());
+  test('takes the steps that a test has set, though the agent shortens what it remembers', async () => {
+    const session = await signIn();
+    const { token } = await openRun(session);
     await call('/__control/script', { body: { steps: [{ text: '一' }, { error: '算力不足' }] } });
     await call('/__control/script', { body: { when: '地图', steps: [{ text: '二' }] } });
-    const say = async (...messages: object[]) => readStream((await ask(token, messages)).body);
-    const hello = { role: 'user', content: [{ type: 'text', text: '你好' }] };
-    const picture = { role: 'user', content: [{ type: 'image_url', image_url: { url: 'data:' } }] };
-    expect((await say(hello)).text).toBe('一');
-    expect((await say(hello, { role: 'assistant', content: '一' }, picture)).error).toBe(
-      '算力不足',
-    );
-    expect((await say({ role: 'user', content: '画一张地图' })).text).toBe('二');
+    const say = async (run: string, said: string, more?: object) =>
+      readStream((await ask(run, [{ role: 'user', content: said }], more)).body);
+    expect((await say(token, '你好')).text).toBe('一');
+    expect((await say(token, '总结一下', { tools: [] })).text).toMatch(/不会总结/);
+    expect((await say(token, '前面谈过：地图')).error).toBe('算力不足');
+    const { token: next } = await openRun(session, 'run-2');
+    expect((await say(next, '画一张地图')).text).toBe('二');
   });
 
   test('on the language model of the author, which sees its own name and key', async () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, type JsonRecord, listOf, textOf } from '../shared/jsonValues';
 
@@ -21,18 +22,13 @@ const textOfContent = (content: unknown): string =>
         .map((part) => textOf(isRecord(part) ? part.text : undefined) ?? '')
         .join('\n');
 
-/** What the author said last, and how often the model has answered since. */
-export function progressOf(messages: unknown): { readonly said: string; readonly answers: number } {
-  const list = listOf(messages).filter(isRecord);
-  // A picture that the agent looks at comes as a user's message without words.
-  const last = list.findLastIndex(
-    ({ role, content }) => role === 'user' && textOfContent(content).trim() !== '',
-  );
-  return {
-    said: textOfContent(list[last]?.content),
-    answers: list.slice(last + 1).filter(({ role }) => role === 'assistant').length,
-  };
-}
+/** What the author said last. A picture that the agent looks at comes as a message without words. */
+export const lastMessageOf = (messages: unknown): string =>
+  listOf(messages)
+    .filter(isRecord)
+    .filter(({ role }) => role === 'user')
+    .map(({ content }) => textOfContent(content))
+    .findLast((text) => text.trim() !== '') ?? '';
 
 /** Chinese costs about a token a character, other text one for every four. */
 export function countTokens(value: unknown): number {
@@ -47,12 +43,12 @@ const choice = (delta: JsonRecord, finish_reason: string | null = null) => ({
   choices: [{ index: 0, delta, finish_reason }],
 });
 
-function* deltasOf(step: ModelStep, answers: number): Generator<JsonRecord> {
+function* deltasOf(step: ModelStep): Generator<JsonRecord> {
   for (const piece of pieces(step.reasoning)) yield { reasoning_content: piece };
   for (const piece of pieces(step.text)) yield { content: piece };
   for (const [index, tool] of (step.tools ?? []).entries()) {
     const call = { name: tool.name, arguments: JSON.stringify(tool.arguments) };
-    const id = `call_${answers}_${index}_${Date.now().toString(36)}`;
+    const id = `call_${randomUUID()}`;
     yield { tool_calls: [{ index, id, type: 'function', function: call }] };
   }
 }
@@ -62,7 +58,7 @@ export async function* streamStep(
   step: ModelStep,
   request: JsonRecord,
 ): AsyncGenerator<JsonRecord> {
-  for (const delta of deltasOf(step, progressOf(request.messages).answers)) {
+  for (const delta of deltasOf(step)) {
     if (step.delayMs) await pause(step.delayMs);
     yield choice(delta);
   }
