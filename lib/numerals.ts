@@ -6,7 +6,7 @@ const UNITS: ReadonlyMap<string, number> = new Map([
 ]);
 
 /** 二十三, 二三, ２３ and 23 are one number. */
-function numberOf(numeral: string): number {
+export function numberOf(numeral: string): number {
   const plain = numeral.normalize('NFKC').replaceAll('〇', '零').replaceAll('两', '二');
   if (/^[0-9]/.test(plain)) return Number(plain);
   let value = 0;

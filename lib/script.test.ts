@@ -11,7 +11,9 @@ import {
 
 test.each([
   [dramaEpisodeId, 'ep12-终.md', 'EP012'],
-  [dramaEpisodeId, '第1集.md', null],
+  [dramaEpisodeId, '第1集.md', 'EP001'],
+  [dramaEpisodeId, '第十二集 夜班.md', 'EP012'],
+  [dramaEpisodeId, '分集大纲.md', null],
   [episodeIdFromCell, '第 3 集', 'EP003'],
   [episodeIdFromCell, '07', 'EP007'],
   [episodeIdFromCell, '三', null],

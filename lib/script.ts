@@ -1,3 +1,5 @@
+import { numberOf } from './numerals';
+
 export interface MarkdownTable {
   readonly headers: readonly string[];
   /** Rows may be shorter or longer than the headers. */
@@ -12,12 +14,16 @@ export interface CharacterSection {
 export type ReviewVerdict = 'PASS' | 'CONDITIONAL' | 'REJECT';
 
 const EPISODE_PATTERN = /EP0*([0-9]+)/i;
+const NUMBERED_EPISODE = /第\s*([0-9零〇一二两三四五六七八九十百]+)\s*集/;
 
 const episodeId = (digits: string | undefined): string | null =>
   digits === undefined ? null : `EP${digits.padStart(3, '0')}`;
 
-export const dramaEpisodeId = (fileName: string): string | null =>
-  episodeId(EPISODE_PATTERN.exec(fileName)?.[1]);
+/** The episode that a file name or a text names: EP01, 第1集 or 第一集. */
+export function dramaEpisodeId(text: string): string | null {
+  const numeral = NUMBERED_EPISODE.exec(text)?.[1];
+  return episodeId(EPISODE_PATTERN.exec(text)?.[1] ?? (numeral && String(numberOf(numeral))));
+}
 
 export function episodeLabel(id: string): string {
   const digits = /^EP0*([0-9]+)$/i.exec(id)?.[1];
@@ -25,8 +31,7 @@ export function episodeLabel(id: string): string {
 }
 
 export const episodeIdFromCell = (cell: string): string | null =>
-  dramaEpisodeId(cell) ??
-  episodeId(/第\s*0*([0-9]+)\s*集/.exec(cell)?.[1] ?? /^\s*0*([0-9]+)\s*$/.exec(cell)?.[1]);
+  dramaEpisodeId(cell) ?? episodeId(/^\s*0*([0-9]+)\s*$/.exec(cell)?.[1]);
 
 export const splitRow = (line: string): string[] =>
   line
