@@ -43,6 +43,21 @@ export function listBeijingMonthDates(reference: Moment = new Date()): string[] 
   return dates;
 }
 
+/** As many weeks, from Sunday to Saturday, as the heat map of a wide panel shows. */
+const HEATMAP_WEEKS = 30;
+
+/** Every day that the heat map may show, up to the end of the month. */
+export function listHeatmapDates(today: string): string[] {
+  const month = listBeijingMonthDates(today);
+  const day = beijingDayNumber(today);
+  // 1970-01-01 was a Thursday.
+  const first = day - ((day + 4) % 7) - 7 * (HEATMAP_WEEKS - 1);
+  const end = beijingDayNumber(month.at(-1) ?? today);
+  return Array.from({ length: end - first + 1 }, (_, index) =>
+    beijingDateFromDayNumber(first + index),
+  );
+}
+
 export function daysBetweenBeijingDates(from: string, to: string): number {
   const days = beijingDayNumber(to) - beijingDayNumber(from);
   return Number.isNaN(days) ? 0 : days;

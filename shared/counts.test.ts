@@ -6,6 +6,7 @@ import {
   countStreaks,
   developmentDays,
   listBeijingMonthDates,
+  listHeatmapDates,
 } from './calendar';
 import { mapWithConcurrency } from './concurrency';
 import { reachedMilestones, recordMilestones } from './milestones';
@@ -40,7 +41,9 @@ test('exactly the white space of the language counts as blank', () => {
 test.each([
   ['第 12 回.md', 'manuscript'],
   ['草稿/第十二回 夜雨.txt', 'manuscript'],
-  ['章纲/第1章.md', 'manuscript'],
+  ['章纲/第0001章.md', 'settings'],
+  ['正文/章纲/第1章.md', 'settings'],
+  ['第1章 细纲.md', 'settings'],
   ['正文\\第1章.md', 'manuscript'],
   ['a/b/正文/x.md', 'manuscript'],
   ['设计库/世界观.md', 'settings'],
@@ -76,6 +79,12 @@ test('the day changes at midnight in UTC+8', () => {
   expect(beijingDateOf('2024-01-31T16:00:00.000Z')).toBe('2024-02-01');
   expect(beijingHourOf('2024-01-31T16:00:00.000Z')).toBe(0);
   expect([beijingDateOf('never'), beijingHourOf('never')]).toEqual(['', -1]);
+});
+
+test('the heat map has thirty weeks, from a Sunday to the end of the month', () => {
+  const dates = listHeatmapDates('2026-05-06');
+  expect([dates[0], dates.at(-1)]).toEqual(['2025-10-12', '2026-05-31']);
+  expect(dates.indexOf('2026-05-03')).toBe(29 * 7);
 });
 
 test('months and development days', () => {

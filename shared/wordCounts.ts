@@ -37,22 +37,28 @@ const OTHER_BLANKS: ReadonlySet<number> = new Set([
 export type ProjectFileKind = 'state' | 'manuscript' | 'settings' | 'other';
 
 const STATE_FOLDER = '.inkloom';
-const MANUSCRIPT_FOLDERS = ['正文', '章节', '稿件'];
-const SETTINGS_FOLDERS = ['立项', '文风dna', '设计库', '人物库', '剧情库', '章纲'];
+const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
+  ...['正文', '章节', '稿件'].map((folder) => [folder, 'manuscript'] as const),
+  // An outline of a chapter bears its number too.
+  ...['立项', '文风dna', '设计库', '人物库', '剧情库', '章纲', '细纲', '大纲', '卷纲'].map(
+    (folder) => [folder, 'settings'] as const,
+  ),
+]);
 const CHAPTER_NAME = /第\s*[0-9０-９一二三四五六七八九十百千万零两]+\s*[章回节]/;
+const OUTLINE_NAME = /[章细大]纲\.[^.]+$/;
 const SETTINGS_NAME =
   /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
 
-/** What a document of the project is to the counts. A chapter stays one wherever it lies. */
+/** What a document of the project is to the counts: first by its nearest known folder, then by its name. */
 export function classifyProjectFile(path: string): ProjectFileKind {
   const segments = pathParts(path);
   const name = segments.at(-1) ?? '';
-  const folders = segments.slice(0, -1);
   if (segments[0] === STATE_FOLDER) return 'state';
-  const liesIn = (names: readonly string[]) => folders.some((folder) => names.includes(folder));
-  if (liesIn(MANUSCRIPT_FOLDERS) || CHAPTER_NAME.test(name)) return 'manuscript';
-  if (liesIn(SETTINGS_FOLDERS) || SETTINGS_NAME.test(name)) return 'settings';
-  return 'other';
+  const folder = segments.slice(0, -1).findLast((part) => KNOWN_FOLDERS.has(part)) ?? '';
+  const kind = KNOWN_FOLDERS.get(folder);
+  if (kind) return kind;
+  if (CHAPTER_NAME.test(name) && !OUTLINE_NAME.test(name)) return 'manuscript';
+  return SETTINGS_NAME.test(name) ? 'settings' : 'other';
 }
 
 export const countsAsManuscriptWords = (kind: ProjectFileKind): boolean =>

@@ -1,3 +1,4 @@
+import { listHeatmapDates } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { HeatmapDay } from '../../../shared/records/facts';
 import {
@@ -38,8 +39,21 @@ export async function countManuscriptFiles(
   return { wordsByFile, documentWords, counted, truncated: truncated || isPartial };
 }
 
+type Day = Omit<HeatmapDay, 'runs'>;
+
+/** What the heat map shows: each day with its words and its runs. */
+export const toHeatmap = (
+  today: string,
+  days: ReadonlyMap<string, Day>,
+  runCounts: ReadonlyMap<string, number>,
+): HeatmapDay[] =>
+  listHeatmapDates(today).map((date) => ({
+    ...(days.get(date) ?? { date, words: 0, settingsOnly: false }),
+    runs: runCounts.get(date) ?? 0,
+  }));
+
 interface DayTable {
-  readonly days: ReadonlyMap<string, Omit<HeatmapDay, 'runs'>>;
+  readonly days: ReadonlyMap<string, Day>;
   readonly chapters: number;
   readonly words: number;
   readonly changedToday: number;
@@ -60,7 +74,10 @@ export function buildDayTable(
     words.set(file.date, (words.get(file.date) ?? 0) + written);
     if (file.kind === 'settings') settingsDates.add(file.date);
   }
-  for (const entry of stored) {
+  // A day on which the work was only looked at has an entry too, since it was counted.
+  const isActive = ({ words: count, changedFiles, runs }: DailyEntry) =>
+    count > 0 || changedFiles > 0 || runs > 0;
+  for (const entry of stored.filter(isActive)) {
     words.set(entry.date, Math.max(words.get(entry.date) ?? 0, entry.words, 0));
   }
   const days = [...words].map(

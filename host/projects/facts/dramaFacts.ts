@@ -1,11 +1,5 @@
 import { parseReviewVerdict } from '../../../lib/script';
-import {
-  beijingDateFromDayNumber,
-  beijingDateOf,
-  beijingDayNumber,
-  countStreaks,
-  developmentDays,
-} from '../../../shared/calendar';
+import { beijingDateOf, countStreaks, developmentDays } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import {
   DRAMA_ROLE_ORDER,
@@ -18,15 +12,16 @@ import type { DramaFacts, ProjectFacts } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { scanProjectFiles } from '../archive/projectScan';
 import { readDramaRoleConfig } from '../archive/skeleton';
+import { toHeatmap } from './dayTable';
 import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
 import { buildDramaStages } from './dramaStages';
 import { countShotRows, estimateDialogueChars } from './dramaTexts';
 import { FACTS_SCHEMA_VERSION } from './factsRecord';
 import { MAX_READ_CONCURRENCY } from './folderScan';
+import { listStateEntries, readRunLedger } from './runLedger';
 
 /** What a complete delivery holds: notes, pitch, characters, line statistics, self-check. */
 const DELIVERY_TOTAL = 5;
-const HEATMAP_DAYS = 28;
 const RECENT_FILES = 5;
 const SKIPPED_FOLDERS = /^(?:\.inkloom|node_modules|generated-images)\//;
 
@@ -87,6 +82,10 @@ export async function computeDramaFacts(
     const date = beijingDateOf(modifiedAt);
     wordsByDate.set(date, (wordsByDate.get(date) ?? 0) + words);
   }
+  const days = new Map(
+    [...wordsByDate].map(([date, words]) => [date, { date, words, settingsOnly: false }]),
+  );
+  const { runCountsByDate } = await readRunLedger(await listStateEntries(project.id), today);
   const activeDates = [...wordsByDate.keys()];
   const streaks = countStreaks(activeDates);
   const total = sumOf(withRole(files, 'script'), ({ words }) => words);
@@ -110,10 +109,7 @@ export async function computeDramaFacts(
         : 0,
       longestStreak: streaks.longest,
     },
-    heatmap: Array.from({ length: HEATMAP_DAYS }, (_, index) => {
-      const date = beijingDateFromDayNumber(beijingDayNumber(today) - HEATMAP_DAYS + 1 + index);
-      return { date, words: wordsByDate.get(date) ?? 0, settingsOnly: false, runs: 0 };
-    }),
+    heatmap: toHeatmap(today, days, runCountsByDate),
     hourBuckets: Array.from({ length: 24 }, (_, hour) => ({ hour, runs: 0 })),
     today: { runs: 0, idleRuns: 0, models: [] },
     recentRuns: [],

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { beijingDateOf } from '../../../shared/calendar';
+import { beijingDateOf, listBeijingMonthDates } from '../../../shared/calendar';
 import type { FactsChange, ProjectFacts } from '../../../shared/records/facts';
 import { newestFirst } from '../../../shared/sorting';
 import { writeJsonFileAtomically } from '../../jsonFiles';
@@ -44,6 +44,7 @@ export function todaysWords({ heatmap, countedAt }: ProjectOverview): number {
 export function buildProjectFacts(overview: ProjectOverview, template: string): ProjectFacts {
   const { progress, recent, stats, phase, cycle, readiness, recentOutputs } = overview;
   const { lastActiveAt, daysSinceLastWrite } = recent;
+  const month = listBeijingMonthDates(beijingDateOf(overview.countedAt));
   const facts: ProjectFacts = {
     schemaVersion: FACTS_SCHEMA_VERSION,
     template,
@@ -61,8 +62,9 @@ export function buildProjectFacts(overview: ProjectOverview, template: string): 
       wordTarget: progress.targetWords,
     },
     days: {
-      active: overview.heatmap.filter(({ words, settingsOnly }) => words > 0 || settingsOnly)
-        .length,
+      active: overview.heatmap.filter(
+        ({ date, words, settingsOnly }) => month.includes(date) && (words > 0 || settingsOnly),
+      ).length,
       streak: recent.streakDays,
       longestStreak: recent.longestStreakDays,
     },

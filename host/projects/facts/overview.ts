@@ -3,7 +3,6 @@ import {
   countStreaks,
   daysBetweenBeijingDates,
   developmentDays,
-  listBeijingMonthDates,
 } from '../../../shared/calendar';
 import { type Milestone, reachedMilestones, recordMilestones } from '../../../shared/milestones';
 import type {
@@ -24,7 +23,7 @@ import { readSceneDefinition } from '../archive/sceneFile';
 import { type OverviewBook, resolveBookName } from './bookName';
 import { buildCategorySections, type CategorySection } from './categories';
 import { readDailySnapshot } from './dailySnapshot';
-import { buildDayTable, countManuscriptFiles } from './dayTable';
+import { buildDayTable, countManuscriptFiles, toHeatmap } from './dayTable';
 import { type ScannedFile, scanProjectFolder } from './folderScan';
 import {
   latestOf,
@@ -157,10 +156,6 @@ export async function computeProjectOverview(
     resolveBookName(project.name, files, state),
   ]);
 
-  const heatmap = listBeijingMonthDates(today).map((date) => ({
-    ...(table.days.get(date) ?? { date, words: 0, settingsOnly: false }),
-    runs: runCountsByDate.get(date) ?? 0,
-  }));
   const streaks = countStreaks([...table.days.keys(), ...runCountsByDate.keys()]);
   const { milestones } = recordMilestones(
     snapshot.milestones ?? [],
@@ -188,7 +183,7 @@ export async function computeProjectOverview(
       targetChapters: targets?.chapters,
       targetWords: targets?.words,
     },
-    heatmap,
+    heatmap: toHeatmap(today, table.days, runCountsByDate),
     recent: {
       ...describeActivity(entries, filesTouchedAt, today),
       streakDays: streaks.current,

@@ -160,6 +160,10 @@ test('days, streaks and milestones live on after midnight, a pause and a clock s
     ],
   });
 
+  // A day on which the numbers were only looked at is no day of work.
+  at('2026-05-03T04:00:00Z');
+  expect((await count()).streak).toBe(2);
+
   // Nothing since: the streak ends with the last day of writing, until writing goes on.
   at('2026-05-05T04:00:00Z');
   await change(project, { '正文/第2章.md': '三个字' });
@@ -196,7 +200,14 @@ test('a short drama is counted by the roles of its files', async () => {
     },
     { scene: 'short-drama' },
   );
+  await writeRun(project, 'run-1', {
+    startedAt: new Date(Date.now() - 40 * 24 * 60 * 60 * 1000).toISOString(),
+    failed: false,
+    changedFiles: 1,
+    wordsDelta: 0,
+  });
   const facts = await readProjectFacts(project.id);
+  expect(facts?.heatmap.filter(({ runs }) => runs > 0)).toHaveLength(1);
   expect(facts).toMatchObject({
     template: 'short-drama',
     chapters: { count: 2 },

@@ -11,6 +11,7 @@ import type { Page } from '../../channels';
 import { fileExists, readJsonFile } from '../../jsonFiles';
 import { readProject, requireProject } from '../projectStore';
 import { readDailySnapshot } from './dailySnapshot';
+import { toHeatmap } from './dayTable';
 import { computeDramaFacts } from './dramaFacts';
 import { FACTS_SCHEMA_VERSION, factsPath, writeFacts, writeProjectFacts } from './factsRecord';
 import { MAX_READ_CONCURRENCY } from './folderScan';
@@ -134,10 +135,7 @@ async function refresh(project: ProjectRecord, base: ProjectOverview): Promise<P
     ...base,
     countedAt: now.toISOString(),
     ...runs,
-    heatmap: base.heatmap.map((day) => ({
-      ...day,
-      runs: runCountsByDate.get(day.date) ?? 0,
-    })),
+    heatmap: toHeatmap(today, new Map(base.heatmap.map((day) => [day.date, day])), runCountsByDate),
     recent: {
       ...recent,
       ...describeActivity(entries, touch.latest, today),
