@@ -74,7 +74,8 @@ export interface SharedActions {
   refreshExpertPins(): Promise<void>;
   /** After a run: the open file follows, unless it holds unsaved text. */
   reloadOpenFile(projectId: string, changedPaths: readonly string[]): Promise<void>;
-  refreshProjectSiteAfterRun(projectId: string): Promise<void>;
+  /** Words are counted anew only where the run changed files, or may have done so. */
+  refreshProjectSiteAfterRun(projectId: string, hasChanges: boolean): Promise<void>;
 }
 
 /** What the actions, which stand in files of their own, may do with the store. */

@@ -36,15 +36,16 @@ test('a work is counted when it is first shown, and again only when it has chang
   await site.openProjectSite('w');
   expect(host.recounts).toEqual(['full']);
 
-  await site.refreshProjectSiteAfterRun('w');
-  expect(host.recounts).toEqual(['full', 'incremental']);
+  await site.refreshProjectSiteAfterRun('w', false);
+  await site.refreshProjectSiteAfterRun('w', true);
+  expect(host.recounts).toEqual(['full', 'incremental', 'full']);
 
   show('files');
-  await site.refreshProjectSiteAfterRun('w');
-  await site.refreshProjectSiteAfterRun('another');
-  expect(host.recounts).toHaveLength(2);
+  await site.refreshProjectSiteAfterRun('w', true);
+  await site.refreshProjectSiteAfterRun('another', true);
+  expect(host.recounts).toHaveLength(3);
   await site.openProjectSite('w');
-  expect(host.recounts).toEqual(['full', 'incremental', 'full']);
+  expect(host.recounts).toHaveLength(4);
 });
 
 test('coming back to the window refreshes what is five minutes old', async () => {

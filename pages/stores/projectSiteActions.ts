@@ -106,9 +106,9 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
       if (isOverviewVisible() && phase === 'ready' && isDue) await refreshProjectSite();
     },
 
-    async refreshProjectSiteAfterRun(projectId) {
+    async refreshProjectSiteAfterRun(projectId, hasChanges) {
       if (site().projectId !== projectId) return;
-      if (isOverviewVisible()) await refreshProjectSite('incremental');
+      if (isOverviewVisible()) await refreshProjectSite(hasChanges ? 'full' : 'incremental');
       else outdated.add(projectId);
     },
   };

@@ -95,7 +95,7 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
       threads.isSelected(project.id) && get().refreshProjectData(project.id),
       get().refreshAllConversations(),
       get().reloadOpenFile(project.id, changedPathsOf(events)),
-      get().refreshProjectSiteAfterRun(project.id),
+      get().refreshProjectSiteAfterRun(project.id, !events || changedPathsOf(events).length > 0),
     ]).catch(report('run.views.refresh.failed'));
     useWorkspaceStore.getState().bumpFileTreeRefresh();
   };
