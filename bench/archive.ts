@@ -28,10 +28,10 @@ export async function archive(): Promise<readonly Figure[]> {
       return time;
     });
   const rebuilt = await measure(() => rescanProjectDomain(id));
-  const report = JSON.stringify({
+  const call = {
     edits: [{ path: `/archive/manuscript/chapterIndex[${CHAPTERS}]/status`, value: 'writing' }],
-  });
-  const updated = await measure(() => applyProjectSiteUpdateFromRun(id, '', report));
+  };
+  const updated = await measure(() => applyProjectSiteUpdateFromRun(id, '', [call]));
   const index = (await readProjectDomain(id)).domain?.archive.manuscript?.chapterIndex;
   if (index?.at(-1)?.status !== 'writing') throw new Error('档案没有跟上');
 

@@ -1,7 +1,7 @@
 import { withSlashes } from '../shared/paths';
 import type { SceneDefinition } from '../shared/scenes';
 import { byCodeUnits } from '../shared/sorting';
-import { withComparableNumbers } from './numerals';
+import { numberOf, withComparableNumbers } from './numerals';
 
 export { countWords as countChapterWords } from '../shared/wordCounts';
 
@@ -50,17 +50,28 @@ export function parseChapterName(fileName: string): ParsedChapterName {
 /** Numbers that are only compared: such a name shows as its author wrote it. */
 const CHINESE_NUMERALS = /(?<=第\s*)[零〇一二两三四五六七八九十百千０-９]+(?=\s*[章回节])/g;
 
+const VOLUME =
+  /卷\s*([0-9零〇一二两三四五六七八九十百]+)|第\s*([0-9零〇一二两三四五六七八九十百]+)\s*卷(?!轴)/;
+
+/** The volume that a file name tells, where chapters are numbered anew in each. */
+function volumeNumberIn(name: string): number | undefined {
+  const [, behind, between] = VOLUME.exec(name) ?? [];
+  const numeral = behind ?? between;
+  return numeral === undefined ? undefined : numberOf(numeral);
+}
+
 /** Numbered chapters by number, then the others; file names decide a tie, the same in every locale. */
 export function sortChapterEntries<T extends { readonly name: string }>(
   entries: readonly T[],
 ): T[] {
-  return entries
-    .map((entry) => ({
-      entry,
-      number: parseChapterName(entry.name).number ?? Infinity,
-      name: withComparableNumbers(entry.name, CHINESE_NUMERALS),
-    }))
-    .sort((a, b) => (a.number === b.number ? byCodeUnits(a.name, b.name) : a.number - b.number))
+  const keyed = entries.map((entry) => {
+    const number = parseChapterName(entry.name).number ?? Infinity;
+    const volume = volumeNumberIn(entry.name) ?? (number === Infinity ? Infinity : 0);
+    return { entry, number, volume, name: withComparableNumbers(entry.name, CHINESE_NUMERALS) };
+  });
+  // Infinity less itself is no number, so equal ones are told apart by name.
+  return keyed
+    .sort((a, b) => a.volume - b.volume || a.number - b.number || byCodeUnits(a.name, b.name))
     .map(({ entry }) => entry);
 }
 

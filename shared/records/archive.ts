@@ -166,6 +166,9 @@ export interface PlotForeshadow {
 export type ChapterStatus = 'done' | 'writing';
 
 export interface ChapterIndexEntry {
+  /** Where others have the same number: the volume's folder and the number, or the name of the file. */
+  readonly id?: string;
+  /** 0 when the file name holds none. */
   readonly number: number;
   readonly title: string;
   readonly status?: ChapterStatus;
@@ -192,6 +195,8 @@ export interface ProjectArchive {
   } & Partial<CharacterVisuals>;
   readonly plot?: {
     readonly volumes?: readonly PlotVolume[];
+    /** Titles of volumes that the documents have and the agent has dropped, or merged into others. */
+    readonly leftOut?: readonly string[];
     readonly lines?: readonly PlotLine[];
     readonly foreshadows?: readonly PlotForeshadow[];
   };

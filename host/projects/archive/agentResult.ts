@@ -65,13 +65,28 @@ function sanitizeArchiveValue(value: unknown): unknown {
   return Object.keys(record).length > 0 ? record : undefined;
 }
 
-/** Drops a word that is not allowed at its place; the record around it stays, even empty. */
-export function enforceArchiveEnums(value: unknown, path: string): unknown {
+/**
+ * Drops a word that is not allowed at its place, and tells of it; the record around it stays, even
+ * empty. The path begins with the page.
+ */
+export function enforceArchiveEnums(
+  value: unknown,
+  path: string,
+  onWrong: (path: string, allowed: readonly string[]) => void = () => {},
+): unknown {
   const allowed = ARCHIVE_ENUMS.get(path);
-  if (allowed) return allowed.find((word) => word === value);
-  if (Array.isArray(value)) return value.map((item) => enforceArchiveEnums(item, `${path}[]`));
+  if (allowed) {
+    const word = allowed.find((known) => known === value);
+    if (word === undefined) onWrong(path, allowed);
+    return word;
+  }
+  if (Array.isArray(value)) {
+    return value.map((item) => enforceArchiveEnums(item, `${path}[]`, onWrong));
+  }
   if (!isRecord(value)) return value;
-  return membersOf(value, (member, key) => enforceArchiveEnums(member, `${path}.${key}`));
+  return membersOf(value, (member, key) =>
+    enforceArchiveEnums(member, path ? `${path}.${key}` : key, onWrong),
+  );
 }
 
 /** A line needs its volume and a name, which older reports call its act. */
@@ -140,13 +155,13 @@ export function parseProjectSitePayload(text: string): JsonRecord | undefined {
   return [parseJson(text), parseJson(fenced)].find(isRecord);
 }
 
-export function parseDomainAgentResult(text: string): DomainAgentResult | null {
-  const payload = parseProjectSitePayload(text);
-  if (!payload) return null;
+/** The pages of a report, which stand in one of three places. */
+export const reportedPages = (payload: JsonRecord): JsonRecord =>
+  [payload.archive, payload.pages].find(isRecord) ?? payload;
+
+export function readDomainAgentResult(payload: JsonRecord): DomainAgentResult | null {
   const profile = normalizeDomainProfile(payload.profile);
-  const archive = normalizeDomainArchiveSemantics(
-    [payload.archive, payload.pages].find(isRecord) ?? payload,
-  );
+  const archive = normalizeDomainArchiveSemantics(reportedPages(payload));
   const view = normalizeDomainView(payload.view);
   const todos = normalizeDomainTodos(payload.todos);
   const cover = normalizeDomainCover(payload.cover);
@@ -158,4 +173,9 @@ export function parseDomainAgentResult(text: string): DomainAgentResult | null {
     ...(cover && { cover }),
   };
   return Object.keys(result).length > 0 ? result : null;
+}
+
+export function parseDomainAgentResult(text: string): DomainAgentResult | null {
+  const payload = parseProjectSitePayload(text);
+  return payload ? readDomainAgentResult(payload) : null;
 }

@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promi
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { dramaDocuments, novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
+import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { desktop } from '../../desktop/port';
 import { createProject } from '../newProject';
@@ -28,8 +29,7 @@ beforeEach(async () => {
 afterEach(() => deleteProject(project.id));
 
 const read = async () => (await readProjectDomain(project.id)).domain;
-const update = (payload: unknown) =>
-  applyProjectSiteUpdateFromRun(project.id, '写好了。', JSON.stringify(payload));
+const update = (call: JsonRecord) => applyProjectSiteUpdateFromRun(project.id, '写好了。', [call]);
 const UPDATED = ['projects:domainUpdated', { projectId: expect.any(String) }];
 const refreshing = (refreshing: boolean) => [
   'projects:domainRefreshing',
@@ -156,8 +156,8 @@ test.each([
 test('a block in the reply counts where the tool said nothing, and always goes', async () => {
   const block = (name: string) =>
     `写好了。\n\n\`\`\`inkloom-project-site\n{"profile":{"name":"${name}"}}\n\`\`\``;
-  const tool = JSON.stringify({ profile: { name: '甲' } });
-  expect(await applyProjectSiteUpdateFromRun(project.id, block('乙'), tool)).toEqual({
+  const call = { profile: { name: '甲' } };
+  expect(await applyProjectSiteUpdateFromRun(project.id, block('乙'), [call])).toEqual({
     content: '写好了。',
     updated: true,
   });

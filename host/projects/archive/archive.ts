@@ -1,4 +1,5 @@
 import { projectSiteChannels } from '../../../bridge/channels/projects';
+import type { JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -7,9 +8,9 @@ import { note } from '../../devLog';
 import { readProject } from '../projectStore';
 import { changeProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
-import { applyArchiveUpdate, readArchiveUpdate } from './archiveUpdate';
+import { applyArchiveUpdate, readReports } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
-import { extendFromSkeleton, rebuildFromSkeleton } from './merge';
+import { extendFromSkeleton, rebuildFromSkeleton, settleWithDocuments } from './merge';
 import { extractProjectSiteBlock } from './replyBlocks';
 import { buildProjectSiteBase } from './skeleton';
 
@@ -49,25 +50,29 @@ export interface ProjectSiteUpdateResult {
 }
 
 /**
- * Applies what the agent reported in one round: through its tool, or else in a block of its reply.
- * All of it is stored, or nothing.
+ * Applies what the agent reported in one round: through the calls of its tool, or else in a block of
+ * its reply. All of it is stored, or nothing.
  */
 export async function applyProjectSiteUpdateFromRun(
   projectId: string,
   reply: string,
-  toolPayload: string | null = null,
+  calls: readonly JsonRecord[] = [],
 ): Promise<ProjectSiteUpdateResult> {
   const { content, payload } = extractProjectSiteBlock(reply);
-  const update = readArchiveUpdate([toolPayload, payload]);
-  if (!update) return { content, updated: false };
+  const updates = readReports(calls, payload);
+  if (updates.length === 0) return { content, updated: false };
   const updated = await quietly(projectId, 'update', async () => {
     const project = await readProject(projectId);
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
       const skeleton = await buildProjectSiteBase(project);
       const seeded = stored ? extendFromSkeleton(stored, skeleton) : skeleton.domain;
-      const { domain, errors } = applyArchiveUpdate(seeded, update);
-      if (errors.length > 0) throw new Error(wordErrors(errors));
+      const updated = updates.reduce((archive, update) => {
+        const { domain, errors } = applyArchiveUpdate(archive, update);
+        if (errors.length > 0) throw new Error(wordErrors(errors));
+        return domain;
+      }, seeded);
+      const domain = settleWithDocuments(updated, skeleton);
       return withCheckedCover(project.folderPath, seeded, domain);
     });
   });

@@ -77,10 +77,22 @@ test.each([
     { name: '卡恩' },
   ],
   [
-    'append adds without asking for names',
-    { path: ROLES, op: 'append', value: { name: '洛恩' } },
-    `${ROLES}[3]`,
-    { name: '洛恩' },
+    'what is appended under a known name goes into its row',
+    { path: ROLES, op: 'append', value: { name: '周浔', arc: '成长' } },
+    ROLES,
+    [
+      { name: '周浔', title: '猎人', relations: [{ target: '洛恩' }], arc: '成长' },
+      ...domain.archive.characters.roles.slice(1),
+    ],
+  ],
+  [
+    'a line of another volume may bear the same name',
+    {
+      path: '/archive/plot/lines',
+      value: [{ volumeId: 'vol1', name: '还债' }],
+    },
+    '/archive/plot/lines',
+    [{ volumeId: 'vol1', name: '还债' }],
   ],
   ['append makes a list of what is none', { path: '/view', op: 'append', value: 1 }, '/view', [1]],
   [
@@ -162,4 +174,26 @@ test('the sitemap shows paths and what is filled, and alike chapters in one line
     '  /archive/manuscript/chapterIndex[1] … [3]  已填 number,title',
     '  /archive/manuscript/chapterIndex[5]  已填 number',
   ]);
+});
+
+test('chapters that share a number are called by their volume, others without one by their title', () => {
+  const chapterIndex = [
+    { id: '卷一/1', number: 1, title: '甲' },
+    { id: '卷一/2', number: 2, title: '乙' },
+    { id: '卷二/1', number: 1, title: '丙' },
+    { number: 0, title: '后记' },
+    { number: 0, title: '番外' },
+  ];
+  const archive = { archive: { manuscript: { chapterIndex } } };
+  const list = '/archive/manuscript/chapterIndex';
+  const lines = projectSiteSitemapText(archive).split('\n');
+  expect(lines.filter((line) => line.startsWith(`  ${list}[`))).toEqual([
+    `  ${list}[卷一/1] … [卷一/2]  已填 number,title`,
+    `  ${list}[卷二/1]  已填 number,title`,
+    `  ${list}[后记] … [番外]（共 2 行，名称用 read 取）  已填 number,title`,
+  ]);
+  const titleAt = (selector: string) =>
+    resolveProjectSitePath(archive, `${list}[${selector}]/title`);
+  expect(['卷二/1', '2', '后记'].map(titleAt)).toEqual(['丙', '乙', '后记']);
+  expect(() => titleAt('1')).toThrow('编号 1 不止一行，请用 sitemap 里的 path');
 });

@@ -1,10 +1,11 @@
-import { isRecord, listOf } from '../../../shared/jsonValues';
+import { isDeepStrictEqual } from 'node:util';
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 
 const MAX_EDIT_PATH = 512;
 
-/** Which member names a new row, by the list that it goes into. */
-const ARRAY_IDENTITY: ReadonlyMap<string, string> = new Map([
+/** Which member names a row, by the list that it stands in. */
+export const ARRAY_IDENTITY: ReadonlyMap<string, string> = new Map([
   ['roles', 'name'],
   ['rules', 'title'],
   ['factions', 'key'],
@@ -62,7 +63,7 @@ function matches(row: unknown, selector: string, asNumber = Number(selector)): b
     isNamed(row.title, selector, asNumber) ||
     isNamed(row.key, selector, asNumber) ||
     isNamed(row.label, selector, asNumber) ||
-    isNamed(row.number, selector, asNumber) ||
+    (row.number !== 0 && isNamed(row.number, selector, asNumber)) ||
     isNamed(row.target, selector, asNumber)
   );
 }
@@ -70,9 +71,18 @@ function matches(row: unknown, selector: string, asNumber = Number(selector)): b
 /** Stands where a row was until the whole batch is done, so that positions keep their meaning. */
 const DELETED = Symbol('deleted row');
 
+const hasNumber = (row: unknown, number: number) => isRecord(row) && row.number === number;
+
+/** A number that several chapters have is nobody's name, nor is 0, which says that there is none. */
+function refuseSharedNumber(list: readonly unknown[], named: number, number: number): void {
+  const isShared = list.some((row, index) => index > named && hasNumber(row, number));
+  if (isShared) throw new Error(`编号 ${number} 不止一行，请用 sitemap 里的 path`);
+}
+
 function findRow(list: readonly unknown[], selector: string): number {
   const asNumber = Number(selector);
   const named = list.findIndex((row) => matches(row, selector, asNumber));
+  if (named >= 0 && hasNumber(list[named], asNumber)) refuseSharedNumber(list, named, asNumber);
   if (named >= 0 || !/^[0-9]+$/.test(selector)) return named;
   const position = Number(selector);
   return position < list.length && list[position] !== DELETED ? position : -1;
@@ -125,6 +135,29 @@ function enterHolder(domain: unknown, segments: readonly Segment[], op: string):
   return holder;
 }
 
+/** Two rows with one name are different all the same when their ids or volumes say so. */
+const contradicts = (row: JsonRecord, value: JsonRecord) =>
+  ['id', 'volumeId'].some(
+    (key) => row[key] !== undefined && value[key] !== undefined && row[key] !== value[key],
+  );
+
+/** Adds a value to a list. One that names a row which is there already goes into that row. */
+function appendTo(list: readonly unknown[], value: unknown, listKey: string): readonly unknown[] {
+  const member = ARRAY_IDENTITY.get(listKey);
+  const isSame = (row: unknown) =>
+    member !== undefined &&
+    isRecord(row) &&
+    isRecord(value) &&
+    (row[member] ?? '') !== '' &&
+    row[member] === value[member] &&
+    !contradicts(row, value);
+  const known = list.findIndex((row) => isSame(row) || isDeepStrictEqual(row, value));
+  if (known < 0) return [...list, value];
+  return list.map((row, index) =>
+    index === known && isRecord(row) && isRecord(value) ? { ...row, ...value } : row,
+  );
+}
+
 function changeMember(holder: unknown, name: string, op: string, value: unknown): void {
   if (!isRecord(holder)) throw new Error(`路径末段 ${name} 不是对象`);
   const current = memberOf(holder, name);
@@ -132,7 +165,7 @@ function changeMember(holder: unknown, name: string, op: string, value: unknown)
     if (!Object.hasOwn(holder, name)) throw new Error(`要删除的字段不存在：${name}`);
     delete holder[name];
   } else if (op === 'append') {
-    holder[name] = [...listOf(current), value];
+    holder[name] = appendTo(listOf(current), value, name);
   } else {
     const isMerge = op === 'merge' && isRecord(current) && isRecord(value);
     holder[name] = isMerge ? { ...current, ...value } : value;
@@ -178,6 +211,37 @@ function applyOne(domain: unknown, { path, op, value }: Edit): void {
   else changeRow(holder, last.selector, listKeyOf(segments, segments.length - 1), op, copy);
 }
 
+const PERSON_PATH = /^\/+archive\/+characters\/+roles\[/;
+
+const peopleIn = (domain: unknown): readonly unknown[] =>
+  listOf(resolveProjectSitePath(domain, '/archive/characters/roles'));
+
+/** Calls a person by another name wherever the archive names this one beside the person's own row. */
+function renameForOthers(domain: unknown, from: unknown, to: string): void {
+  const relations = peopleIn(domain).flatMap((row) => (isRecord(row) ? listOf(row.relations) : []));
+  for (const relation of relations) {
+    if (isRecord(relation) && relation.target === from) relation.target = to;
+  }
+  for (const faction of listOf(resolveProjectSitePath(domain, '/archive/characters/factions'))) {
+    if (!isRecord(faction) || !Array.isArray(faction.members)) continue;
+    faction.members = faction.members.map((member) => (member === from ? to : member));
+  }
+}
+
+/** One edit, and what follows from it elsewhere. */
+function applyWhole(domain: unknown, edit: Edit): void {
+  const names = PERSON_PATH.test(edit.path)
+    ? peopleIn(domain).map((row) => isRecord(row) && row.name)
+    : [];
+  applyOne(domain, edit);
+  const people = peopleIn(domain);
+  for (const [index, name] of names.entries()) {
+    const row = people[index];
+    const isRenamed = name && isRecord(row) && typeof row.name === 'string' && row.name !== name;
+    if (isRenamed) renameForOthers(domain, name, row.name as string);
+  }
+}
+
 function closeGaps(value: unknown): unknown {
   if (Array.isArray(value)) return value.filter((row) => row !== DELETED).map(closeGaps);
   if (!isRecord(value)) return value;
@@ -215,7 +279,7 @@ export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectS
     const op = typeof item.op === 'string' ? item.op : 'set';
     const value = item.value === undefined ? item.fields : item.value;
     try {
-      applyOne(copy, { path, op, value });
+      applyWhole(copy, { path, op, value });
       applied.push({ path, op });
     } catch (error) {
       errors.push({ path, error: messageOf(error) });

@@ -1,48 +1,78 @@
-import { listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { DramaDomainSection, ProjectDomain } from '../../../shared/records/archive';
 import {
-  ARCHIVE_PAGE_KEYS,
   type DomainAgentResult,
   enforceArchiveEnums,
-  parseDomainAgentResult,
   parseProjectSitePayload,
+  readDomainAgentResult,
 } from './agentResult';
 import { findFormFaults } from './archiveBlocks';
 import { applyProjectSiteEdits, type ProjectSiteEditError } from './archivePaths';
+import { withPlainTitle } from './bookTitle';
 import { normalizeDomain } from './domainRecord';
 import { mergeDramaDomain, normalizeDramaDomain } from './dramaSection';
 import { mergeDomainAgentResult, withCharacterVisuals } from './merge';
 import { MAX_DOMAIN_TODOS } from './todos';
 
-/** Everything that one round of a run wants changed in the archive. */
+/** What one report wants changed in the archive. */
 export interface ArchiveUpdate {
   readonly result: DomainAgentResult | null;
   readonly drama?: DramaDomainSection;
   readonly edits: readonly unknown[];
+  /** Whether only an edit drops rows: those that a list of people, rules or volumes leaves out stay. */
+  readonly keepLeftOut: boolean;
 }
 
-/** Reads the agent's reports, the more trusted one first; null when none of them says anything. */
-export function readArchiveUpdate(reports: readonly (string | null)[]): ArchiveUpdate | null {
-  const given = reports.filter((report) => report !== null);
-  const payloads = given.map(parseProjectSitePayload);
-  const result = given.map(parseDomainAgentResult).find(Boolean) ?? null;
-  const drama = payloads.map((payload) => normalizeDramaDomain(payload?.drama)).find(Boolean);
-  const edits = payloads.map((payload) => listOf(payload?.edits)).find(({ length }) => length > 0);
-  if (!result && !drama && !edits) return null;
-  return { result, ...(drama && { drama }), edits: edits ?? [] };
+/** A call of the update tool. */
+export function readSiteCall(call: JsonRecord): ArchiveUpdate {
+  const drama = normalizeDramaDomain(call.drama);
+  return {
+    result: readDomainAgentResult(call),
+    ...(drama && { drama }),
+    edits: listOf(call.edits),
+    keepLeftOut: true,
+  };
+}
+
+/** What a round reports, call by call. A block in the reply has its say where the tool was silent. */
+export function readReports(calls: readonly JsonRecord[], block: string | null): ArchiveUpdate[] {
+  const updates = calls.map(readSiteCall);
+  const payload = parseProjectSitePayload(block ?? '');
+  const inReply = payload && readSiteCall(payload);
+  const drama = updates.some((update) => update.drama) ? undefined : inReply?.drama;
+  const rest: ArchiveUpdate = {
+    result: updates.some(({ result }) => result) ? null : (inReply?.result ?? null),
+    ...(drama && { drama }),
+    edits: updates.some(({ edits }) => edits.length > 0) ? [] : (inReply?.edits ?? []),
+    keepLeftOut: false,
+  };
+  return [...updates, rest].filter(
+    (update) => update.result || update.drama || update.edits.length > 0,
+  );
+}
+
+/** Where an edit writes, in the form by which the allowed words are known; none outside the pages. */
+export function wordPathOf({ path, op }: JsonRecord): string | undefined {
+  const [root, ...members] = String(path)
+    .replace(/\[[^\]]*\]/g, '[]/')
+    .split('/')
+    .filter(Boolean);
+  return root === 'archive' ? `${members.join('.')}${op === 'append' ? '[]' : ''}` : undefined;
+}
+
+/** The edit without words that are not allowed: what stands in their places is better than nothing. */
+function withAllowedWords(edit: unknown): unknown[] {
+  const wordPath = isRecord(edit) ? wordPathOf(edit) : undefined;
+  if (!isRecord(edit) || wordPath === undefined) return [edit];
+  const key = edit.value === undefined ? 'fields' : 'value';
+  const value = enforceArchiveEnums(edit[key], wordPath);
+  return edit[key] !== undefined && value === undefined ? [] : [{ ...edit, [key]: value }];
 }
 
 export interface UpdatedArchive {
   readonly domain: ProjectDomain;
   /** Nothing may be stored when there are any. */
   readonly errors: readonly ProjectSiteEditError[];
-}
-
-function withAllowedWords(domain: ProjectDomain): ProjectDomain {
-  const pages = ARCHIVE_PAGE_KEYS.flatMap((key) =>
-    domain.archive[key] ? [[key, enforceArchiveEnums(domain.archive[key], key)] as const] : [],
-  );
-  return { ...domain, archive: { ...domain.archive, ...Object.fromEntries(pages) } };
 }
 
 /** Where an update spoils the archive. What was wrong before is not this update's fault. */
@@ -53,14 +83,14 @@ function findNewFaults(before: ProjectDomain, after: unknown): ProjectSiteEditEr
 
 /** First what the report says as a whole, then its single edits. */
 export function applyArchiveUpdate(domain: ProjectDomain, update: ArchiveUpdate): UpdatedArchive {
-  const { result, edits } = update;
+  const { result, edits, keepLeftOut } = update;
   const drama = mergeDramaDomain(domain.drama, update.drama);
   const merged: ProjectDomain = {
-    ...mergeDomainAgentResult(domain, result),
+    ...mergeDomainAgentResult(domain, result, { keepLeftOut }),
     ...(drama && { drama }),
     ...(result?.cover && { cover: result.cover }),
   };
-  const edited = applyProjectSiteEdits(merged, edits);
+  const edited = applyProjectSiteEdits(merged, edits.flatMap(withAllowedWords));
   const faults = findNewFaults(domain, edited.domain);
   const tooMany = listOf(edited.domain.todos).length > MAX_DOMAIN_TODOS;
   const errors = [
@@ -73,10 +103,10 @@ export function applyArchiveUpdate(domain: ProjectDomain, update: ArchiveUpdate)
     const lost = { path: '/archive', error: '总档的 archive 和 binding 不能删除' };
     return { domain, errors: errors.length > 0 ? errors : [lost] };
   }
-  const allowed = withAllowedWords(cleaned);
+  const archive = withPlainTitle(cleaned.archive);
   const isRearranged = edits.length > 0;
   return {
-    domain: isRearranged ? { ...allowed, archive: withCharacterVisuals(allowed.archive) } : allowed,
+    domain: { ...cleaned, archive: isRearranged ? withCharacterVisuals(archive) : archive },
     errors,
   };
 }

@@ -3,12 +3,17 @@ import { join } from 'node:path';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
+import { defaultSceneDefinition } from '../../../shared/scenes';
 import { decodeDocument } from '../../workspace/documents';
-import { parseCharacters } from './people';
-import { scanProjectFiles } from './projectScan';
+import { buildProjectBinding } from './bindings';
+import { pairPeople } from './pairPeople';
+import { parseCharacters, uniteRoles } from './people';
+import { type ProjectScanEntry, scanProjectFiles } from './projectScan';
 
 const CHARACTER_DOC_PATH = /人物|角色/;
-const CHARACTER_DOC_EXCLUDE = /^\.inkloom\/|章纲|正文|日志|剧情/;
+/** Among them what tells of other books, or of how people are written. */
+const CHARACTER_DOC_EXCLUDE =
+  /^\.inkloom\/|章纲|正文|日志|剧情|资料|素材|参考|拆书|拆解|对标|范文|模板|扮演|塑造|写法|技巧|教程|系统|体系/;
 const MAX_DOCUMENTS = 5;
 const MAX_DOCUMENT_BYTES = 512 * 1024;
 const MAX_HINT_ROLES = 5;
@@ -29,11 +34,10 @@ export function formatArchiveAuditHint(
 ): string {
   const missing: string[] = [];
   const mismatched: string[] = [];
-  for (const { name, kind } of people) {
-    const role = archived.find(
-      (known) =>
-        known.name === name || (typeof known.title === 'string' && known.title.trim() === name),
-    );
+  const pairs = pairPeople(people, archived);
+  for (const person of people) {
+    const { name, kind } = person;
+    const role = pairs.get(person);
     const stored = role?.kind ?? 'idea';
     if (!role) missing.push(kind ? `${name}（${labelOf(kind)}）` : name);
     else if (kind && kind !== stored) {
@@ -50,8 +54,11 @@ export function formatArchiveAuditHint(
   return `档案对账（宿主自动生成）：${parts.join('；')}。本轮结束前请核对 characters.roles，按人物文档补齐缺失人物并修正归类；没有变化则保持现状。`;
 }
 
-async function readPeople(root: string): Promise<ArchiveRole[]> {
-  const documents = (await scanProjectFiles(root))
+async function readPeople(
+  root: string,
+  entries: readonly ProjectScanEntry[],
+): Promise<ArchiveRole[]> {
+  const documents = entries
     .filter(
       ({ relPath, size }) =>
         isMarkdownPath(relPath) &&
@@ -60,20 +67,25 @@ async function readPeople(root: string): Promise<ArchiveRole[]> {
         size <= MAX_DOCUMENT_BYTES,
     )
     .slice(0, MAX_DOCUMENTS);
-  const people = new Map<string, ArchiveRole>();
+  const people: ArchiveRole[] = [];
   for (const { relPath } of documents) {
     const text = await readFile(join(root, relPath)).then(decodeDocument, () => undefined);
-    const roles = text === undefined ? [] : parseCharacters(text, relPath);
-    for (const role of roles) if (!people.has(role.name)) people.set(role.name, role);
+    if (text !== undefined) people.push(...parseCharacters(text, relPath));
   }
-  return [...people.values()];
+  return uniteRoles(people);
 }
 
-/** Empty while the archive knows nobody: a new project needs no reminder. */
+/** In folders with names of the author's own, the program itself looks for nobody. */
+const isKeptElsewhere = (entries: readonly ProjectScanEntry[]): boolean =>
+  buildProjectBinding(defaultSceneDefinition(), entries).pages.characters?.note !== undefined;
+
+/** Empty while the archive knows nobody, unless only the agent can find them: a new project needs no reminder. */
 export async function buildArchiveAuditHint(
   domain: ProjectDomain | null,
   root: string,
 ): Promise<string> {
   const archived = listOf(domain?.archive.characters?.roles).filter(isRecord);
-  return archived.length > 0 ? formatArchiveAuditHint(await readPeople(root), archived) : '';
+  const entries = await scanProjectFiles(root);
+  if (archived.length === 0 && !isKeptElsewhere(entries)) return '';
+  return formatArchiveAuditHint(await readPeople(root, entries), archived);
 }

@@ -1,8 +1,10 @@
 import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
-import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
-import { keepVolumeIds } from './plotVolumes';
+import { addressChapters, followFiles } from './chapters';
+import { callAsStored } from './pairPeople';
+import { keepVolumeIds, withNewVolumes } from './plotVolumes';
 import type { Skeleton } from './skeleton';
 import { isMapOrHistoryRule } from './worldRules';
 
@@ -11,9 +13,10 @@ const IDENTITY_KEYS = ['id', 'name', 'number', 'title'];
 
 function identityOf(item: unknown): string | undefined {
   if (!isRecord(item)) return undefined;
-  const key = IDENTITY_KEYS.find(
-    (name) => item[name] !== '' && ['string', 'number'].includes(typeof item[name]),
-  );
+  // A chapter has the number 0 when its file names none.
+  const isNaming = (value: unknown) =>
+    typeof value === 'string' ? value !== '' : typeof value === 'number' && value !== 0;
+  const key = IDENTITY_KEYS.find((name) => isNaming(item[name]));
   return key && `${key}:${item[key]}`;
 }
 
@@ -54,12 +57,27 @@ function findSkeletonMatch(base: readonly unknown[], item: unknown): unknown {
   const identity = identityOf(item);
   const known = identity && base.find((row) => identityOf(row) === identity);
   if (known || !isRecord(item)) return known;
+  const find = (isSame: (row: JsonRecord) => boolean) =>
+    base.find((row) => isRecord(row) && isSame(row));
   const sameText = (key: string) => {
     const text = textOf(item[key]);
-    return text && base.find((row) => isRecord(row) && textOf(row[key]) === text);
+    return text && find((row) => textOf(row[key]) === text);
   };
-  return sameText('id') ?? sameText('title');
+  const name = textOf(item.name);
+  // The title of a person is a position that several may have, or the name that this one had before.
+  return name
+    ? find((row) => textOf(row.title) === name || (row.name ?? '') === item.title)
+    : (sameText('id') ?? sameText('title'));
 }
+
+/** The rows of a list that another version of it leaves out. */
+export const findLeftOut = (
+  base: readonly unknown[],
+  incoming: readonly unknown[],
+): readonly unknown[] => {
+  const matched = new Set(incoming.map((item) => findSkeletonMatch(base, item)));
+  return base.filter((row) => !matched.has(row));
+};
 
 /** The agent's rows, as it orders, splits and drops them, with the members that it left out. */
 const mergeAgentFirstArray = (base: readonly unknown[], incoming: readonly unknown[]): unknown[] =>
@@ -71,7 +89,7 @@ const mergeAgentFirstArray = (base: readonly unknown[], incoming: readonly unkno
   });
 
 /** The one list of each page that is the agent's to arrange. */
-const AGENT_FIRST_KEYS = {
+export const AGENT_FIRST_KEYS = {
   settings: 'rules',
   characters: 'roles',
   plot: 'volumes',
@@ -85,20 +103,30 @@ export function withCharacterVisuals(archive: ProjectArchive): ProjectArchive {
   return { ...archive, characters: { ...characters, ...visuals } };
 }
 
+interface ReportOptions {
+  /** Whether rows stay that a reported list leaves out. */
+  readonly keepLeftOut?: boolean;
+}
+
 export function mergeDomainArchive(
   base: ProjectArchive,
   incoming: ArchivePages | undefined,
+  { keepLeftOut = false }: ReportOptions = {},
 ): ProjectArchive {
   if (!incoming) return base;
   const pages = ARCHIVE_PAGE_KEYS.flatMap((page) => {
-    const given = incoming[page];
-    if (!given) return [];
+    const said = incoming[page];
+    if (!said) return [];
     const stored: JsonRecord = { ...base[page] };
+    const given = page === 'manuscript' ? addressChapters(said, base.manuscript) : said;
     const merged: JsonRecord = mergeSkeleton(stored, given);
     const key = AGENT_FIRST_KEYS[page];
     const rows = key ? listOf(given[key]) : [];
     if (!key || rows.length === 0) return [[page, merged] as const];
-    return [[page, { ...merged, [key]: mergeAgentFirstArray(listOf(stored[key]), rows) }] as const];
+    const known = listOf(stored[key]);
+    const others = keepLeftOut ? findLeftOut(known, rows) : [];
+    const arranged = [...mergeAgentFirstArray(known, rows), ...others];
+    return [[page, { ...merged, [key]: arranged }] as const];
   });
   const archive: ProjectArchive = { ...base, ...Object.fromEntries(pages) };
   const rules = archive.settings?.rules;
@@ -113,13 +141,14 @@ export function mergeDomainArchive(
 export function mergeDomainAgentResult(
   domain: ProjectDomain,
   result: DomainAgentResult | null,
+  options: ReportOptions = {},
 ): ProjectDomain {
   if (!result) return domain;
   const { profile, archive, view, todos } = result;
   const described = profile && { profile: { ...domain.archive.profile, ...profile } };
   return {
     ...domain,
-    archive: mergeDomainArchive({ ...domain.archive, ...described }, archive),
+    archive: mergeDomainArchive({ ...domain.archive, ...described }, archive, options),
     ...(view && { view }),
     ...(todos && { todos }),
   };
@@ -133,20 +162,41 @@ const keptMembers = ({ view, todos, cover, drama }: ProjectDomain) => ({
   ...(drama && { drama }),
 });
 
-function alignVolumes(archive: ProjectArchive, stored: ProjectArchive): ProjectArchive {
-  const volumes = archive.plot?.volumes;
-  if (!volumes) return archive;
-  const aligned = keepVolumeIds(volumes, stored.plot?.volumes);
-  return { ...archive, plot: { ...archive.plot, volumes: aligned } };
+/** What the documents tell, under the names and numbers by which the archive knows it. */
+function alignWithStored(
+  { domain, isComplete }: Skeleton,
+  { archive: stored }: ProjectDomain,
+): ProjectArchive {
+  const { profile, plot, characters, manuscript, ...others } = domain.archive;
+  const volumes = plot?.volumes && keepVolumeIds(plot.volumes, stored.plot?.volumes);
+  const roles = characters?.roles && callAsStored(characters.roles, stored.characters?.roles);
+  // No document tells the title and genre of a short drama, so what the agent found out stands.
+  const known = domain.template === 'short-drama' && stored.profile;
+  return {
+    ...(profile && { profile: { ...profile, ...known } }),
+    ...others,
+    ...(roles && { characters: { roles } }),
+    ...(volumes && { plot: { volumes } }),
+    ...(manuscript && { manuscript: followFiles(manuscript, stored.manuscript, isComplete) }),
+  };
 }
 
-/** The stored archive with what it lacks and the documents tell. */
+/** The stored archive with what it lacks and the documents tell, and with the chapters of the files. */
 export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const archive = alignVolumes(skeleton.domain.archive, stored.archive);
+  const read = alignWithStored(skeleton, stored);
+  const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
+  const { manuscript = archive.manuscript } = read;
+  const leftOut = archive.plot?.leftOut ?? [];
+  const present = read.plot?.volumes?.filter(({ title = '' }) => !leftOut.includes(title)) ?? [];
+  const volumes = withNewVolumes(listOf(archive.plot?.volumes) as PlotVolume[], present);
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
-    archive: mergeSkeleton(stored.archive, archive, { fillEmpty: false }),
+    archive: {
+      ...archive,
+      ...(manuscript && { manuscript }),
+      ...(volumes.length > 0 && { plot: { ...archive.plot, volumes } }),
+    },
     binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
   };
 }
@@ -157,10 +207,36 @@ export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): P
  */
 export function rebuildFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   if (!skeleton.isComplete) return extendFromSkeleton(stored, skeleton);
-  const archive = alignVolumes(skeleton.domain.archive, stored.archive);
+  const read = alignWithStored(skeleton, stored);
+  const archive = mergeSkeleton(read, stored.archive, { fillEmpty: false });
+  const { leftOut: _, ...plot } = archive.plot ?? {};
+  const rebuilt = { ...archive, ...(archive.plot && { plot }) };
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
-    archive: mergeSkeleton(archive, stored.archive, { fillEmpty: false }),
+    archive: archive.characters?.graph ? withCharacterVisuals(rebuilt) : rebuilt,
+  };
+}
+
+/**
+ * What an update may not change: the chapters are those of the files. It also remembers which volumes
+ * of the documents the agent has dropped, so that they do not come back as new ones.
+ */
+export function settleWithDocuments(domain: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  const { archive } = domain;
+  const { manuscript, plot } = skeleton.domain.archive;
+  const known = new Set(archive.plot?.volumes?.map(({ id }) => id));
+  const read = keepVolumeIds(plot?.volumes ?? [], archive.plot?.volumes);
+  const leftOut = read.filter(({ id }) => !known.has(id)).flatMap(({ title }) => title ?? []);
+  const { leftOut: _, ...others } = archive.plot ?? {};
+  return {
+    ...domain,
+    archive: {
+      ...archive,
+      ...(archive.plot && { plot: { ...others, ...(leftOut.length > 0 && { leftOut }) } }),
+      ...(manuscript && {
+        manuscript: followFiles(manuscript, archive.manuscript, skeleton.isComplete),
+      }),
+    },
   };
 }

@@ -1,7 +1,7 @@
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { writeDocuments } from '../../../e2e/sampleWorks';
-import { isRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createProject } from '../newProject';
 import {
@@ -64,9 +64,8 @@ function startHistory(projectId: string, seed: number) {
   let count = 0;
   const newName = () => `新${++count}`;
 
-  const report = async (payload: unknown, whenStored = () => {}) => {
-    const text = JSON.stringify(payload);
-    const { updated } = await applyProjectSiteUpdateFromRun(projectId, '', text);
+  const report = async (call: JsonRecord, whenStored = () => {}) => {
+    const { updated } = await applyProjectSiteUpdateFromRun(projectId, '', [call]);
     if (updated) whenStored();
   };
   const setValue = (path: string, value: unknown) =>

@@ -1,9 +1,16 @@
 import { stripFileExtension } from '../../../lib/manuscript';
-import { parseCharacterSections } from '../../../lib/script';
 import { baseName } from '../../../shared/paths';
 import type { ArchiveRole, RoleKind } from '../../../shared/records/archive';
 import { type HeadingNode, parseByHeading } from './headings';
 import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
+import {
+  holdsNobody,
+  isGroup,
+  isPart,
+  isPersonSection,
+  plainTitle,
+  readPersonHeading,
+} from './personNames';
 
 const ROLE_FIELD_ALIASES = {
   name: ['名字', '姓名', '名称', 'name'],
@@ -12,32 +19,11 @@ const ROLE_FIELD_ALIASES = {
   arc: ['弧光', '弧线', '成长', 'arc'],
 };
 
-/** Headings of a group or a list, not of a person. */
-const CHARACTER_CONTAINER_NAME =
-  /(?:角色|人物|成员|名录|档案|索引|一览|总览|总表|库|卡|们|团|组|队)$/;
-
-/** Sections that hold no people, whatever stands under them. */
-const CHARACTER_SECTION_BLOCK =
-  /^(?:(?:[一二三四五六七八九十百]+|[0-9]+)[、.．]\s*)?(?:对手|劲敌|势力|阵营|派系|人物关系|关系谱|关系总览|背景|附录|设定|备注|其他|目录|反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)|第(?:[一二三四五六七八九十]+|[0-9]+)档)/;
-
-/** Parts of the description of one person. */
-const PERSON_SECTION =
-  /^(?:(?:基本|基础|个人)(?:信息|资料|情况|简介|设定)|一句话|标签|身份|定位|外貌|外形|外表|形象|长相|性格|个性|气质|能力|技能|修为|武功|金手指|经历|身世|生平|过往|动机|想要|欲望|恐惧|害怕|弱点|秘密|(?:人物|成长)?弧[光线]|成长|台词|对白|口头禅|语言|说话|习惯|爱好)/;
-
-const HEADING_NUMBER = /^(?:[一二三四五六七八九十百]+|[0-9]+(?:\.[0-9]+)?)\s*[、.．)）]/;
-
-const ROLE_LABEL =
-  /^(主角卡|配角卡|重要配角|次要配角|大女主|男主角?|女主角?|主角|(?:配角|反派)(?:[A-Za-z0-9](?![A-Za-z0-9]))?)\s*([:：]|[·•|｜\-—–]+)?\s*/;
-
-const BRACKETS = /[（(]([^）)]*)[）)]/g;
-
-const withoutNumber = (title: string) => title.trim().replace(HEADING_NUMBER, '').trim();
-
-const cleanName = (text: string) =>
-  text
-    .replace(/[（(].*$/s, '')
-    .replace(/[）)]/g, '')
-    .trim();
+/** A person, and all that the document says of this one. */
+interface Card {
+  readonly role: ArchiveRole;
+  readonly text: string;
+}
 
 function fieldsOf(rows: readonly KeyValueRow[]) {
   const title = firstValue(rows, ROLE_FIELD_ALIASES.title);
@@ -46,98 +32,110 @@ function fieldsOf(rows: readonly KeyValueRow[]) {
   return { ...(title && { title }), ...(motivation && { motivation }), ...(arc && { arc }) };
 }
 
-const fileNameOf = (path: string) => stripFileExtension(baseName(path));
+const textOf = ({ body = '', children }: HeadingNode): string =>
+  [body, ...children.map(textOf)].join('\n');
 
-/** A document, or a part of one, that describes a single person. */
-function parseByKeyValue(text: string, file: string, knownName?: string): ArchiveRole {
-  const rows = parseKeyValues(text);
-  const name = knownName ?? firstValue(rows, ROLE_FIELD_ALIASES.name) ?? fileNameOf(file);
-  return { name, ...fieldsOf(rows), source: { file, heading: name } };
+const nameRowOf = (text: string): string | undefined =>
+  firstValue(parseKeyValues(text), ROLE_FIELD_ALIASES.name);
+
+/** What some programs write above a document tells of the document, not of the person. */
+const withoutFrontMatter = (text: string) => text.replace(/^---\r?\n.*?\n---\r?\n/s, '');
+
+const isSection = ({ title }: HeadingNode) => isPersonSection(plainTitle(title));
+const isGroupHeading = ({ title }: HeadingNode) => isGroup(plainTitle(title));
+
+/** Under a heading that names only a part, the name may stand in a row: "## 主角", then "姓名：陈默". */
+function readCard(node: HeadingNode): Card | undefined {
+  const { source, body = '', children } = node;
+  const { names, isLabelled: _, ...heading } = readPersonHeading(node.title);
+  const told = [body, ...children.filter(isSection).map(textOf)].join('\n');
+  const name = names[0] ?? nameRowOf(told);
+  if (!name) return undefined;
+  const role = { name, source, ...heading, ...fieldsOf(parseKeyValues(body)) };
+  return { role, text: textOf(node) };
 }
 
-function kindOf(text: string): RoleKind | undefined {
-  if (/主角|男主|女主/.test(text)) return 'lead';
-  if (/反派|宿敌/.test(text)) return 'villain';
-  return text.includes('配') ? 'support' : undefined;
+function collectCards(node: HeadingNode): Card[] {
+  if (holdsNobody(plainTitle(node.title)) || isSection(node)) return [];
+  const card = isGroupHeading(node) ? undefined : readCard(node);
+  return card ? [card] : node.children.flatMap(collectCards);
 }
 
-function roleFromHeading({ title, source, body = '' }: HeadingNode): ArchiveRole | undefined {
-  if (CHARACTER_SECTION_BLOCK.test(title)) return undefined;
-  const heading = withoutNumber(title);
-  const [labelText = '', label, separator = ':'] = ROLE_LABEL.exec(heading) ?? [];
-  const text = heading.slice(labelText.length);
-  const bracketNote = [...text.matchAll(BRACKETS)][0]?.[1] ?? '';
-  const bracketName = (bracketNote.trim().split(/[·•|｜/,，]/)[0] ?? '').trim();
-  const outside = text.replace(BRACKETS, '').trim();
-  // "配角A：老刑警（陆崇山）" has the name in brackets, "薇拉（猎队领队）" the position.
-  const isNameInBrackets = Boolean(label && bracketName) && /[:：]/.test(separator);
-  const beforeColon = (outside.split(/[:：]/)[0] ?? '').trim();
-  const name = cleanName(isNameInBrackets ? bracketName : beforeColon || outside);
-  if (!name || CHARACTER_CONTAINER_NAME.test(name) || CHARACTER_SECTION_BLOCK.test(name)) {
-    return undefined;
-  }
-  const position = isNameInBrackets ? outside : bracketName;
-  const kind = kindOf(label ?? outside);
-  return {
-    name,
-    source,
-    ...(position && { title: position }),
-    ...(kind && { kind }),
-    ...fieldsOf(parseKeyValues(body)),
-  };
+/** One row for each name: what the first says of a person stands, the others fill what it leaves out. */
+export function uniteRoles(roles: readonly ArchiveRole[]): ArchiveRole[] {
+  const known = new Map<string, ArchiveRole>();
+  for (const role of roles) known.set(role.name, { ...role, ...known.get(role.name) });
+  return [...known.values()];
 }
 
-const isGroup = ({ title }: HeadingNode) => CHARACTER_CONTAINER_NAME.test(withoutNumber(title));
-const isPersonSection = ({ title }: HeadingNode) => PERSON_SECTION.test(withoutNumber(title));
-
-function collectRoles(node: HeadingNode): ArchiveRole[] {
-  if (CHARACTER_SECTION_BLOCK.test(node.title) || isPersonSection(node)) return [];
-  const role = isGroup(node) ? undefined : roleFromHeading(node);
-  return role ? [role] : node.children.flatMap(collectRoles);
-}
-
-/** The first person of each name; leads come first, since the relation graph centres on one. */
-function dedupeRoles(roles: readonly ArchiveRole[]): ArchiveRole[] {
-  const names = roles.map(({ name }) => name);
-  const unique = roles.filter(({ name }, index) => names.indexOf(name) === index);
+/** Leads come first, since the relation graph centres on one. */
+function leadsFirst(roles: readonly ArchiveRole[]): ArchiveRole[] {
   const isLead = ({ kind }: ArchiveRole) => kind === 'lead';
-  return [...unique.filter(isLead), ...unique.filter((role) => !isLead(role))];
+  return [...roles.filter(isLead), ...roles.filter((role) => !isLead(role))];
 }
 
-/** "剧档案 · 卡恩（一次性）" is about 卡恩; so is any heading that names the file. */
-function nameFromDocTitle(title: string, file: string): string {
-  const fileName = fileNameOf(file);
-  const partsOf = (separator: RegExp) => title.split(separator).map(cleanName).filter(Boolean);
-  if (partsOf(/[·•|｜:：\-—–]/).includes(fileName)) return fileName;
-  const parts = partsOf(/[·•|｜]/);
-  return parts[1] ?? parts[0] ?? fileName;
+const titleOfFile = (path: string) => stripFileExtension(baseName(path));
+
+/**
+ * The heading that all of a document stands under. Where an author wrote none, but began with the
+ * first person or section at once, the name of the file stands for it.
+ */
+function topOf(nodes: readonly HeadingNode[], file: string): HeadingNode {
+  const title = titleOfFile(file);
+  const [first] = nodes;
+  const isTitle =
+    first?.level === 1 &&
+    (nodes.length === 1 ||
+      !(isPart(plainTitle(first.title)) || readPersonHeading(first.title).names.length > 0));
+  const isOnly = nodes.length === 1 && first && !isSection(first);
+  if (first && (isTitle || isOnly)) return first;
+  return { level: 0, title, children: nodes, source: { file, heading: title } };
 }
 
-const isPersonName = (name: string) => name !== '' && !CHARACTER_CONTAINER_NAME.test(name);
-const isOwnName = (name: string) =>
-  isPersonName(name) && !/设定|角色|人物|[主配]角|反派/.test(name);
+const isLabelled = ({ title }: HeadingNode): boolean => {
+  const heading = readPersonHeading(title);
+  return heading.isLabelled && (heading.names.length > 0 || isPart(plainTitle(title)));
+};
+const isMemberList = ({ title }: HeadingNode) => /(?:成员|名单|名录)$/.test(plainTitle(title));
 
-/** Whose description the document is, when it is that of one person. */
-function findOnlyPerson({ children, body = '' }: HeadingNode, name: string, file: string) {
-  if (children.some(isGroup)) return undefined;
-  if (children.some(isPersonSection)) return [name, fileNameOf(file)].find(isOwnName);
+/** Whose description a document is, when it is that of one person. */
+function findOwner(top: HeadingNode, file: string): string | undefined {
+  const { children, body = '' } = top;
+  const ofFile = readPersonHeading(titleOfFile(file));
+  const { names } = readPersonHeading(top.title);
+  const shared = names.find((name) => ofFile.names.includes(name));
+  if (children.some(isLabelled)) return undefined;
+  if (shared) return children.some(isMemberList) ? undefined : shared;
+  if (children.some(isGroupHeading)) return undefined;
+  // "剧档案 · 卡恩" names a kind of document before the person.
+  const name = names[1] ?? names[0];
+  if (children.some(isSection)) return name ?? ofFile.names[0] ?? nameRowOf(textOf(top));
   const isDescribed = Object.keys(fieldsOf(parseKeyValues(body))).length > 0;
-  return isDescribed && isOwnName(name) ? name : undefined;
+  return isDescribed || isPart(plainTitle(titleOfFile(file))) ? name : undefined;
+}
+
+function readCards(text: string, file: string): Card[] {
+  const nodes = parseByHeading(text, file);
+  const top = topOf(nodes, file);
+  const of = (name: string | undefined): Card[] => {
+    if (!name) return [];
+    const kinds = [top.title, titleOfFile(file)].map((title) => readPersonHeading(title));
+    const kind = kinds.find((heading) => heading.isLabelled)?.kind;
+    const role = { name, source: { file, heading: name }, ...(kind && { kind }) };
+    return [{ role: { ...role, ...fieldsOf(parseKeyValues(withoutFrontMatter(text))) }, text }];
+  };
+  const owner = findOwner(top, file);
+  if (owner) return of(owner);
+  if (holdsNobody(plainTitle(top.title)) && !/[卡传表]$/.test(top.title)) return [];
+  const cards = top.children.flatMap(collectCards);
+  if (cards.length > 0) return cards;
+  const { names } = readPersonHeading(top.title);
+  return of(nameRowOf(text) ?? names[1] ?? names[0]);
 }
 
 /** The people of a novel's character document: an index of many, or the file of one. */
-export function parseCharacters(text: string, file: string): ArchiveRole[] {
-  const top = parseByHeading(text, file)[0];
-  if (!top) return [parseByKeyValue(text, file)];
-  const name = nameFromDocTitle(top.title, file);
-  const only = findOnlyPerson(top, name, file);
-  if (only) return [parseByKeyValue(text, file, only)];
-  const roles = dedupeRoles(top.children.flatMap(collectRoles));
-  if (roles.length > 0) return roles;
-  return isPersonName(name) ? [parseByKeyValue(text, file, name)] : [];
-}
-
-const DRAMA_CONTAINER_NAME = /(?:角色|人物|关系|成员|名录|档案|索引|一览|总览|总表|库|卡)$/;
+export const parseCharacters = (text: string, file: string): ArchiveRole[] =>
+  leadsFirst(uniteRoles(readCards(text, file).map(({ role }) => role)));
 
 const DRAMA_KIND_KEYS = ['归类', '类型', '角色类型', 'kind'];
 
@@ -162,22 +160,6 @@ function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
   return card.includes('构思') ? { status: 'idea' } : {};
 }
 
-/** The people of a short drama's document, where each may stand under a heading of the second level. */
-export function parseDramaCharacters(text: string, file: string): ArchiveRole[] {
-  const direct = parseCharacters(text, file);
-  const sections = parseCharacterSections(text);
-  const cards = sections.filter(({ name }) => !PERSON_SECTION.test(name));
-  const isOfOne = direct.length === 1 && cards.length < sections.length;
-  const isOfGroup = direct.length === 1 && DRAMA_CONTAINER_NAME.test(direct[0]?.name ?? '');
-  if (!isOfOne && (cards.length > direct.length || (isOfGroup && cards.length > 0))) {
-    return cards.map(({ name, content }) => ({
-      ...parseByKeyValue(content, file, name),
-      ...partOf(content),
-    }));
-  }
-  const cardOf = (role: ArchiveRole) => cards.find(({ name }) => name === role.name)?.content;
-  return direct.map((role) => ({
-    ...partOf((isOfOne ? text : cardOf(role)) ?? ''),
-    ...role,
-  }));
-}
+/** The people of a short drama's document, whose cards say what part each plays. */
+export const parseDramaCharacters = (text: string, file: string): ArchiveRole[] =>
+  uniteRoles(readCards(text, file).map(({ role, text: card }) => ({ ...partOf(card), ...role })));

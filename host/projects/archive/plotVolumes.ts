@@ -1,5 +1,5 @@
 import { withComparableNumbers } from '../../../lib/numerals';
-import { isRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../../shared/records/archive';
 import { byCodeUnits } from '../../../shared/sorting';
 import { type HeadingNode, listItems } from './headings';
@@ -94,26 +94,75 @@ export function toPlotVolumes(nodes: readonly HeadingNode[]): PlotVolume[] {
   }));
 }
 
+const sourcesOf = (volume: unknown): JsonRecord[] =>
+  isRecord(volume)
+    ? listOf(volume.docs).flatMap((doc) =>
+        isRecord(doc) && isRecord(doc.source) ? [doc.source] : [],
+      )
+    : [];
+
+/** Which volume of the archive each volume of the documents is. */
+function pairVolumes(
+  volumes: readonly PlotVolume[],
+  known: readonly JsonRecord[],
+): ReadonlyMap<PlotVolume, JsonRecord> {
+  const pairs = new Map<PlotVolume, JsonRecord>();
+  const open = new Set(known);
+  const pairBy = (isSame: (volume: PlotVolume, row: JsonRecord) => boolean) => {
+    for (const volume of volumes) {
+      const row = pairs.has(volume) ? undefined : [...open].find((other) => isSame(volume, other));
+      if (!row) continue;
+      pairs.set(volume, row);
+      open.delete(row);
+    }
+  };
+  pairBy(({ title }, row) => row.title === title);
+  const share = (volume: PlotVolume, row: JsonRecord, members: readonly string[]) =>
+    sourcesOf(volume).some((source) =>
+      sourcesOf(row).some((other) => members.every((member) => other[member] === source[member])),
+    );
+  pairBy((volume, row) => share(volume, row, ['file', 'heading']));
+  const isAloneInFile = (volume: PlotVolume) =>
+    volumes.every((other) => other === volume || !share(volume, { ...other }, ['file']));
+  pairBy((volume, row) => isAloneInFile(volume) && share(volume, row, ['file']));
+  // One that the agent has given a name of its own is still the one at its place.
+  const isSameCount = known.length === volumes.length;
+  pairBy((volume, row) => {
+    const isNamed = !VOLUME_MARKER.test(textOf(row.title) ?? '');
+    return isSameCount && isNamed && known.indexOf(row) === volumes.indexOf(volume);
+  });
+  return pairs;
+}
+
 /**
  * A volume is numbered by its place, which changes when the author adds or drops another one. What
- * the archive knows of it hangs on its number, so a volume that was there keeps the one it had.
+ * the archive knows of it hangs on its number, so a volume that was there keeps the one it had, and a
+ * new one gets a number that nobody had.
  */
 export function keepVolumeIds(volumes: readonly PlotVolume[], known: unknown): PlotVolume[] {
-  const titles = volumes.map(({ title }) => title);
-  const ids = new Map(
-    listOf(known)
-      .filter(isRecord)
-      .filter(({ title }) => titles.some((present) => present === title))
-      .map(({ title, id }) => [title, id]),
-  );
-  const taken = new Set<unknown>(ids.values());
+  const rows = listOf(known).filter(isRecord);
+  const pairs = pairVolumes(volumes, rows);
+  const taken = new Set(rows.map(({ id }) => id));
   const freeId = (place: number): string =>
     taken.has(`vol${place}`) ? freeId(place + 1) : `vol${place}`;
   return volumes.map((volume, index) => {
-    const knownId = ids.get(volume.title);
-    const id = typeof knownId === 'string' ? knownId : freeId(index + 1);
+    const id = textOf(pairs.get(volume)?.id) ?? freeId(index + 1);
     taken.add(id);
     const acts = volume.acts?.map((act) => ({ ...act, id: act.id.replace(volume.id, id) }));
     return { ...volume, id, ...(acts && { acts }) };
   });
+}
+
+/** Adds the volumes that the archive lacks, each behind the one that it follows in the documents. */
+export function withNewVolumes(
+  known: readonly PlotVolume[],
+  read: readonly PlotVolume[],
+): PlotVolume[] {
+  const volumes = [...known];
+  const placeOf = (volume: PlotVolume) => volumes.findIndex(({ id }) => id === volume.id);
+  for (const [index, volume] of read.entries()) {
+    const before = read.slice(0, index).findLast((other) => placeOf(other) >= 0);
+    if (placeOf(volume) < 0) volumes.splice(before ? placeOf(before) + 1 : 0, 0, volume);
+  }
+  return volumes;
 }

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
 import { brokerFolder } from '../../agent/brokers/brokerFolder';
 import { readJsonFile, writeJsonFile } from '../../jsonFiles';
 
@@ -19,42 +19,35 @@ async function readCalls(file: string): Promise<readonly JsonRecord[]> {
   return (Array.isArray(inbox.payloads) ? inbox.payloads : [inbox.payload]).filter(isRecord);
 }
 
-/** All edits one after the other; of everything else the last call has the say. */
-function combineCalls(calls: readonly JsonRecord[]): JsonRecord {
-  const edits = calls.flatMap((call) => listOf(call.edits));
-  return {
-    ...Object.fromEntries(calls.flatMap(Object.entries)),
-    ...(edits.length > 0 && { edits }),
-  };
-}
-
 /**
- * Adds a call to a run's inbox, after `check` has seen it together with those that wait there. Calls
- * that come at the same time take turns.
+ * Adds a call to a run's inbox, after `check` has seen it and those that wait there. Calls that come
+ * at the same time take turns.
  */
-export function recordSiteCall(
+export function recordSiteCall<T>(
   runId: string,
   call: JsonRecord,
-  check: (combined: JsonRecord) => Promise<void>,
-): Promise<void> {
+  check: (earlier: readonly JsonRecord[]) => Promise<T>,
+): Promise<T> {
   const file = inboxFile(siteInboxFolder(runId), runId);
   return inTurn(file, async () => {
-    const payloads = [...(await readCalls(file)), call];
-    await check(combineCalls(payloads));
+    const earlier = await readCalls(file);
+    const answer = await check(earlier);
+    const payloads = [...earlier, call];
     await writeJsonFile(file, { runId, payloads, createdAt: new Date().toISOString() });
+    return answer;
   });
 }
 
-/** Takes everything out of a run's inbox, as one JSON text. */
+/** Takes all calls out of a run's inbox, in their order. */
 export async function readProjectSiteInboxPayload(
   folder: string,
   runId: string,
-): Promise<string | null> {
-  if (!RUN_ID.test(runId)) return null;
+): Promise<readonly JsonRecord[]> {
+  if (!RUN_ID.test(runId)) return [];
   const file = inboxFile(folder, runId);
   return inTurn(file, async () => {
     const calls = await readCalls(file);
     await rm(file, { force: true }).catch(() => {});
-    return calls.length > 0 ? JSON.stringify(combineCalls(calls)) : null;
+    return calls;
   });
 }

@@ -62,9 +62,9 @@ test('an inbox is emptied whatever it holds', async () => {
     const payload = await readProjectSiteInboxPayload(siteInboxFolder(runId), runId);
     return [payload, (await readdir(siteInboxFolder(runId))).length];
   };
-  expect(await fill(randomUUID(), { payloads: [[], 1] })).toEqual([null, 0]);
-  expect(await fill(randomUUID(), { payload: { cover: 'a' } })).toEqual(['{"cover":"a"}', 0]);
-  expect(await fill('run-1', { payload: { cover: 'a' } })).toEqual([null, 1]);
+  expect(await fill(randomUUID(), { payloads: [[], 1] })).toEqual([[], 0]);
+  expect(await fill(randomUUID(), { payload: { cover: 'a' } })).toEqual([[{ cover: 'a' }], 0]);
+  expect(await fill('run-1', { payload: { cover: 'a' } })).toEqual([[], 1]);
 });
 
 test('a run is reminded of people whom the archive lacks or takes for others', async () => {

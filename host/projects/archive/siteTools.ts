@@ -3,7 +3,8 @@ import type { ProjectDomain } from '../../../shared/records/archive';
 import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from './archive';
 import { readProjectDomain } from './archiveFile';
 import { resolveProjectSitePath, wordErrors } from './archivePaths';
-import { applyArchiveUpdate, readArchiveUpdate } from './archiveUpdate';
+import { applyArchiveUpdate, readSiteCall } from './archiveUpdate';
+import { reviewSiteCall } from './siteCallReview';
 import { readProjectSiteInboxPayload, recordSiteCall, siteInboxFolder } from './siteInbox';
 import { projectSiteSitemapText } from './sitemap';
 import { DOMAIN_SCHEMA_VERSION } from './skeleton';
@@ -20,9 +21,11 @@ const EMPTY_DOMAIN: ProjectDomain = {
   binding: { pages: {} },
 };
 
+const RECORDED = '已记录，本轮结束时会写入项目总档。';
+
 /**
  * The agent's tool that changes the archive. Nothing is stored before the round ends, so a call is
- * tried out together with those that wait already: what is accepted here applies later.
+ * tried out on top of those that wait already: what is accepted here applies later.
  */
 export async function updateProjectSite(
   projectId: string,
@@ -30,16 +33,22 @@ export async function updateProjectSite(
   call: JsonRecord,
 ): Promise<{ readonly accepted: true; readonly message: string }> {
   if (listOf(call.edits).length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
-  await recordSiteCall(runId, call, async (combined) => {
-    const update = readArchiveUpdate([JSON.stringify(combined)]);
-    if (!update) return;
+  const ignored = await recordSiteCall(runId, call, async (earlier) => {
     const { domain } = await readProjectDomain(projectId);
-    const { errors } = applyArchiveUpdate(domain ?? EMPTY_DOMAIN, update);
-    if (errors.length === 0) return;
-    const told = wordErrors(errors.slice(0, MAX_SHOWN_ERRORS));
+    const before = earlier.reduce(
+      (archive: ProjectDomain, waiting) =>
+        applyArchiveUpdate(archive, readSiteCall(waiting)).domain,
+      domain ?? EMPTY_DOMAIN,
+    );
+    const review = reviewSiteCall(before, call);
+    if (review.errors.length === 0) return review.ignored;
+    const told = wordErrors(review.errors.slice(0, MAX_SHOWN_ERRORS));
     throw new Error(`INVALID_PROJECT_SITE_EDIT：${told}。按 sitemap 里的 path 修正后重试。`);
   });
-  return { accepted: true, message: '已记录，本轮结束时会写入项目总档。' };
+  if (ignored.length === 0) return { accepted: true, message: RECORDED };
+  const parts = ignored.slice(0, MAX_SHOWN_ERRORS).join('、');
+  const hint = `这些部分没有生效：${parts}。总档里已有的内容要用 edits 按 path 改。`;
+  return { accepted: true, message: RECORDED + hint };
 }
 
 /** The agent's tool that reads the archive: all of it, one value, or the map of its paths. */
@@ -61,8 +70,8 @@ export async function applyPendingProjectSiteUpdate(
   runId: string,
   reply: string,
 ): Promise<string> {
-  const payload = await readProjectSiteInboxPayload(siteInboxFolder(runId), runId);
-  const { content, updated } = await applyProjectSiteUpdateFromRun(projectId, reply, payload);
+  const calls = await readProjectSiteInboxPayload(siteInboxFolder(runId), runId);
+  const { content, updated } = await applyProjectSiteUpdateFromRun(projectId, reply, calls);
   if (updated) notifyDomainUpdated(projectId);
   return content;
 }

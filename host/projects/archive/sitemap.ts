@@ -1,4 +1,4 @@
-import { isRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { DOMAIN_VIEW_PAGE_LABELS } from '../../../shared/pageViews';
 import { ARCHIVE_BLOCKS, type ArchiveBlock, type CatalogEntry, fieldsOf } from './archiveBlocks';
 import { resolveProjectSitePath } from './archivePaths';
@@ -28,10 +28,14 @@ function describe(item: unknown, entry: CatalogEntry): string {
   return `已填 ${filled.join(',') || '无'}${lacks && `；缺 ${lacks}`}`;
 }
 
+/** A chapter without a number of its own goes by its id or its title. */
+const nameOf = (row: JsonRecord, identity: string): unknown =>
+  identity === 'number' ? row.id || row.number || row.title : row[identity];
+
 /** A selector ends at the first "]", so a name with one is shown, but cannot be used as a path. */
 function rowPath(list: string, item: unknown, index: number, identity?: string): string {
-  const named = identity && isRecord(item) ? item[identity] : undefined;
-  return `${list}[${String(named || named === 0 ? named : index).replaceAll(']', '）')}]`;
+  const named = identity && isRecord(item) ? nameOf(item, identity) : undefined;
+  return `${list}[${String(named || index).replaceAll(']', '）')}]`;
 }
 
 function childLines(row: string, item: unknown, { children = [] }: CatalogEntry): string[] {
@@ -50,22 +54,31 @@ interface Row {
   readonly path: string;
   readonly detail: string;
   readonly children: readonly string[];
-  /** The distance between a row's number and its place: the same all along a series. */
-  readonly offset?: number;
+  /** Which series the row may belong to: rows that follow each other and have the same go together. */
+  readonly series?: string;
+}
+
+/** In a series of numbers, the distance between number and place stays the same. */
+function seriesOf(path: string, { number }: JsonRecord, index: number): string {
+  const before = path.endsWith(`${number}]`) && path.slice(0, -`${number}]`.length);
+  return before && typeof number === 'number' ? `${before}${number - index}` : 'named';
 }
 
 /** Chapters come by the thousand: a series of alike ones takes one line of the prompt. */
 function rowLines(rows: readonly Row[]): string[] {
-  const series: { readonly first: Row; last: Row }[] = [];
+  const groups: { readonly first: Row; last: Row; count: number }[] = [];
   for (const row of rows) {
-    const open = series.at(-1);
-    const isNext = row.offset !== undefined && row.offset === open?.last.offset;
-    if (open && isNext && row.detail === open.last.detail) open.last = row;
-    else series.push({ first: row, last: row });
+    const open = groups.at(-1);
+    const isNext = row.series !== undefined && row.series === open?.last.series;
+    if (open && isNext && row.detail === open.last.detail) {
+      open.last = row;
+      open.count += 1;
+    } else groups.push({ first: row, last: row, count: 1 });
   }
-  return series.flatMap(({ first, last }) => {
+  return groups.flatMap(({ first, last, count }) => {
     const end = last === first ? '' : ` … ${last.path.slice(last.path.lastIndexOf('['))}`;
-    return [`  ${first.path}${end}  ${first.detail}`, ...first.children];
+    const names = end && first.series === 'named' ? `（共 ${count} 行，名称用 read 取）` : '';
+    return [`  ${first.path}${end}${names}  ${first.detail}`, ...first.children];
   });
 }
 
@@ -83,7 +96,7 @@ function blockLines(domain: unknown, { id, path, entry, kind, identity }: Archiv
       path: row,
       detail: describe(item, entry),
       children: childLines(row, item, entry),
-      ...(isNumbered && { offset: Number(item.number) - index }),
+      ...(isNumbered && { series: seriesOf(row, item, index) }),
     };
   });
   return [head, ...rowLines(rows)];

@@ -8,18 +8,20 @@ import {
 } from '../../../shared/dramaRoles';
 import { isFilledText, isRecord, listOf } from '../../../shared/jsonValues';
 import { DEFAULT_DOMAIN_VIEW } from '../../../shared/pageViews';
-import { baseName } from '../../../shared/paths';
+import { baseName, parentPath } from '../../../shared/paths';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { defaultSceneDefinition } from '../../../shared/scenes';
+import { classifyProjectFile } from '../../../shared/wordCounts';
 import { isMissing, readJsonFile } from '../../jsonFiles';
 import { decodeDocument } from '../../workspace/documents';
 import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../placeholders';
 import { readStateField } from '../stateFields';
 import { buildProjectBinding, pageFolder } from './bindings';
+import { withoutTitleMarks } from './bookTitle';
 import { chapterOrder, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
-import { parseCharacters, parseDramaCharacters } from './people';
+import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
 import { sortPlotPaths, toPlotVolumes } from './plotVolumes';
 import { type ProjectScanEntry, scanProject } from './projectScan';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
@@ -69,7 +71,7 @@ async function buildProfile(documents: Documents): Promise<DomainProfile | undef
   const text = await documents.read(STATE_DOCUMENT);
   const found = STATE_FIELDS.flatMap(([key, member]) => {
     const value = readStateField(text, key);
-    return value ? [{ key, member, value }] : [];
+    return value ? [{ key, member, value: withoutTitleMarks(value) }] : [];
   });
   if (found.length === 0) return undefined;
   return {
@@ -96,14 +98,19 @@ async function buildNovelArchive(
   const rules = (await documents.readFilled(pathsOf('settings')))
     .flatMap((document) => toWorldRules(headingsOf(document)))
     .filter((rule) => !isMapOrHistoryRule(rule));
-  const roles = (await documents.readFilled(pathsOf('characters'))).flatMap(({ text, path }) =>
-    parseCharacters(text, path),
-  );
+  const people = await documents.readFilled(pathsOf('characters'));
+  const roles = uniteRoles(people.flatMap(({ text, path }) => parseCharacters(text, path)));
   const volumes = toPlotVolumes(
     (await documents.readFilled(sortPlotPaths(pathsOf('plot')))).flatMap(headingsOf),
   );
   const chapters = chapterOrder(
-    pathsOf('manuscript').map((path) => ({ path, name: baseName(path) })),
+    pathsOf('manuscript')
+      .filter((path) => classifyProjectFile(path) === 'manuscript')
+      .map((path) => ({
+        path,
+        name: baseName(path),
+        volume: parentPath(path).slice(`${folders.get('manuscript')}/`.length),
+      })),
   );
   const last = chapters.at(-1);
   const manuscript = last && parseByFile(chapters, await documents.read(last.path));
@@ -141,7 +148,7 @@ async function buildDramaArchive(
     ({ text, path }) => toWorldRules(parseByHeading(text, path), { withMainDetail: true }),
   );
   const people = await documents.readFilled(groups.characters.map(({ path }) => path));
-  const roles = people.flatMap(({ text, path }) => parseDramaCharacters(text, path));
+  const roles = uniteRoles(people.flatMap(({ text, path }) => parseDramaCharacters(text, path)));
   return {
     ...(rules.length > 0 && { settings: { rules } }),
     ...(roles.length > 0 && { characters: { roles } }),

@@ -1,0 +1,113 @@
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import type { ProjectDomain } from '../../../shared/records/archive';
+import { ARCHIVE_PAGE_KEYS, enforceArchiveEnums, reportedPages } from './agentResult';
+import { ARCHIVE_BLOCKS } from './archiveBlocks';
+import { ARRAY_IDENTITY, type ProjectSiteEditError, resolveProjectSitePath } from './archivePaths';
+import { applyArchiveUpdate, readSiteCall, wordPathOf } from './archiveUpdate';
+import { AGENT_FIRST_KEYS, findLeftOut } from './merge';
+
+const MAX_NAMED_ROWS = 10;
+
+/** Words outside the lists of allowed ones, wherever the call would write them. */
+function findWrongWords(call: JsonRecord): ProjectSiteEditError[] {
+  const errors: ProjectSiteEditError[] = [];
+  const check = (value: unknown, wordPath: string, editPath?: unknown) =>
+    enforceArchiveEnums(value, wordPath, (path, allowed) => {
+      errors.push({ path: String(editPath ?? path), error: `只能取 ${allowed.join('、')}` });
+    });
+  const pages = reportedPages(call);
+  for (const page of ARCHIVE_PAGE_KEYS) check(pages[page], page);
+  for (const edit of listOf(call.edits).filter(isRecord)) {
+    const wordPath = edit.op === 'delete' ? undefined : wordPathOf(edit);
+    if (wordPath !== undefined) check(edit.value ?? edit.fields, wordPath, edit.path);
+  }
+  return errors;
+}
+
+const keyOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+
+/** The lists of the archive with rows that nothing calls by a name, or two by the same. */
+function findUnnamedRows(domain: unknown): ProjectSiteEditError[] {
+  return ARCHIVE_BLOCKS.filter(({ kind }) => kind === 'rows').flatMap(({ path }) => {
+    const member = ARRAY_IDENTITY.get(keyOf(path));
+    const rows = listOf(resolveProjectSitePath(domain, path)).filter(isRecord);
+    if (!member || rows.every((row) => (row[member] ?? '') !== '')) return [];
+    return [{ path, error: `每一行都要有 ${member}` }];
+  });
+}
+
+/** Lines without these are dropped before they are seen anywhere else. */
+function findHomelessLines({ plot }: JsonRecord): ProjectSiteEditError[] {
+  const lines = isRecord(plot) ? listOf(plot.lines).filter(isRecord) : [];
+  const isWhole = (line: JsonRecord) => line.volumeId && (line.name || line.act);
+  return lines.every(isWhole)
+    ? []
+    : [{ path: '/archive/plot/lines', error: '每条剧情线都要有 volumeId 和 name' }];
+}
+
+/** Rows that a list of people, rules or volumes leaves out, though no edit deletes them. */
+function findForgottenRows(
+  before: ProjectDomain,
+  reported: JsonRecord,
+  after: ProjectDomain,
+): ProjectSiteEditError[] {
+  return ARCHIVE_PAGE_KEYS.flatMap((page) => {
+    const key = AGENT_FIRST_KEYS[page];
+    const given = reported[page];
+    const rows = key && isRecord(given) ? listOf(given[key]) : [];
+    if (!key || rows.length === 0) return [];
+    const path = `/archive/${page}/${key}`;
+    const member = ARRAY_IDENTITY.get(key) ?? 'name';
+    const nameOf = (row: unknown) => isRecord(row) && row[member];
+    const kept = listOf(resolveProjectSitePath(after, path)).map(nameOf);
+    const forgotten = findLeftOut(listOf(resolveProjectSitePath(before, path)), rows)
+      .map(nameOf)
+      .filter((name) => name && kept.includes(name));
+    if (forgotten.length === 0) return [];
+    const names = forgotten.slice(0, MAX_NAMED_ROWS).join('、');
+    const more = forgotten.length > MAX_NAMED_ROWS ? ` 等 ${forgotten.length} 行` : '';
+    const way =
+      '要去掉的行须在 edits 里用 delete 删除（本次调用或本轮更早的一次），其余的行请补进列表';
+    return [{ path, error: `整份列表漏掉了已有的 ${names}${more}：${way}` }];
+  });
+}
+
+/** Whether a value holds all that another one says. */
+function holds(value: unknown, said: unknown): boolean {
+  if (Array.isArray(said)) {
+    return said.every((item) => listOf(value).some((held) => holds(held, item)));
+  }
+  if (!isRecord(said)) return value === said;
+  return isRecord(value) && Object.entries(said).every(([key, item]) => holds(value[key], item));
+}
+
+/** Which parts of a report the archive does not hold afterwards, since its own rows stand. */
+function findIgnored(said: unknown, value: unknown, path: string): string[] {
+  if (!isRecord(said)) return holds(value, said) ? [] : [path];
+  return Object.entries(said).flatMap(([key, item]) =>
+    findIgnored(item, isRecord(value) ? value[key] : undefined, path ? `${path}.${key}` : key),
+  );
+}
+
+export interface SiteCallReview {
+  readonly errors: readonly ProjectSiteEditError[];
+  readonly ignored: readonly string[];
+}
+
+/** What would be lost or go wrong unseen if a call of the update tool were taken as it is. */
+export function reviewSiteCall(before: ProjectDomain, call: JsonRecord): SiteCallReview {
+  const update = readSiteCall(call);
+  const { domain: after, errors } = applyArchiveUpdate(before, update);
+  const known = findUnnamedRows(before).map(({ path }) => path);
+  const reported = update.result?.archive ?? {};
+  return {
+    errors: [
+      ...errors,
+      ...findWrongWords(call),
+      ...findUnnamedRows(after).filter(({ path }) => !known.includes(path)),
+      ...findHomelessLines(reportedPages(call)),
+      ...findForgottenRows(before, reported, after),
+    ],
+    ignored: findIgnored(reported, after.archive, ''),
+  };
+}
