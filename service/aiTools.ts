@@ -8,6 +8,20 @@ import { toMarkdown } from './webPage';
 
 const PAGE_TIMEOUT_MS = 20_000;
 const MAX_PAGE_LENGTH = 100_000;
+const MAX_PAGE_BYTES = 4 * 1024 * 1024;
+
+/** The beginning of an answer, as far as anybody would read it. */
+async function readBeginning({ body }: Response): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = '';
+  let size = 0;
+  for await (const bytes of body ?? []) {
+    text += decoder.decode(bytes, { stream: true });
+    size += bytes.length;
+    if (size > MAX_PAGE_BYTES) break;
+  }
+  return text + decoder.decode();
+}
 
 async function readPage(address: string) {
   const response = await fetch(address, {
@@ -17,7 +31,7 @@ async function readPage(address: string) {
     throw refuse(502, '网页打不开，请检查地址和网络。');
   });
   if (!response.ok) throw refuse(502, `网页返回错误（${response.status}）。`);
-  const { title, markdown } = toMarkdown(await response.text());
+  const { title, markdown } = toMarkdown(await readBeginning(response));
   return { title, markdown: markdown.slice(0, MAX_PAGE_LENGTH), url: response.url };
 }
 

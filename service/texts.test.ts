@@ -27,3 +27,12 @@ test('a web page becomes its title and its readable text', () => {
     markdown: '## 第一章\n\n雾散了，[灯塔](https://b.cn/1)还在。\n\n- 一\n- 二',
   });
 });
+
+test('a page that was made to be slow is read as quickly as any other', () => {
+  const began = performance.now();
+  for (const piece of ['<', '<!--', '<svg ', '<svg>', '<a ', '<li', '<div>', 'url(', ' ']) {
+    toMarkdown(piece.repeat(1_000_000 / piece.length));
+  }
+  // Whoever looked at each beginning anew would need minutes.
+  expect(performance.now() - began).toBeLessThan(20_000);
+});

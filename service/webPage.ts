@@ -1,43 +1,98 @@
-const ENTITIES: Readonly<Record<string, string>> = {
-  amp: '&',
-  gt: '>',
-  hellip: '…',
-  ldquo: '“',
-  lt: '<',
-  mdash: '—',
-  nbsp: ' ',
-  quot: '"',
-  rdquo: '”',
-};
+import { Parser } from 'htmlparser2';
 
-const decodeEntities = (text: string) =>
-  text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (entity, hex, decimal, name) => {
-    const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
-    if (name) return ENTITIES[name.toLowerCase()] ?? entity;
-    return code <= 0x10ffff ? String.fromCodePoint(code) : entity;
-  });
+/** What a page holds beside what it says. */
+const UNREAD = new Set(['script', 'style', 'head', 'nav', 'footer', 'noscript', 'svg']);
+const PARAGRAPHS = new Set([
+  'p',
+  'div',
+  'section',
+  'article',
+  'ul',
+  'ol',
+  'table',
+  'tr',
+  'blockquote',
+]);
 
-const withoutTags = (html: string) => html.replace(/<[^>]+>/g, '').trim();
+/** No page that is meant to be read lies deeper, and each level makes the next one dearer. */
+const MAX_DEPTH = 500;
+
+/** A piece of the text that is finished only at its end tag: a heading, or a link with its address. */
+interface Piece {
+  readonly tag: string;
+  readonly address?: string;
+  text: string;
+}
+
+const isHeading = (tag: string) => /^h[1-6]$/.test(tag);
+
+function written({ tag, address, text }: Piece): string {
+  const words = text.trim();
+  if (!isHeading(tag)) return words && `[${words}](${address})`;
+  return `\n\n${'#'.repeat(Number(tag[1]))} ${words}\n\n`;
+}
+
+const tidy = (text: string) =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 
 /** The readable part of a web page: its title, and its text with headings, lists and links. */
 export function toMarkdown(html: string): { readonly title: string; readonly markdown: string } {
-  const title = /<title[^>]*>(.*?)<\/title>/is.exec(html)?.[1] ?? '';
-  const markdown = html
-    .replace(/<!--.*?-->/gs, '')
-    .replace(/<(script|style|head|nav|footer|noscript|svg)\b.*?<\/\1\s*>/gis, '')
-    .replace(/\s+/g, ' ')
-    .replace(
-      /<h([1-6])[^>]*>(.*?)<\/h\1>/gi,
-      (_all, level, text) => `\n\n${'#'.repeat(Number(level))} ${withoutTags(text)}\n\n`,
-    )
-    .replace(/<a\b[^>]*?href="(https?:[^"]+)"[^>]*>(.*?)<\/a>/gi, (_all, address, text) =>
-      withoutTags(text) ? `[${withoutTags(text)}](${address})` : '',
-    )
-    .replace(/<li[^>]*>/gi, '\n- ')
-    .replace(/<br[^>]*>/gi, '\n')
-    .replace(/<\/(p|div|section|article|ul|ol|table|tr|blockquote)>/gi, '\n\n')
-    .replace(/<[^>]+>/g, '')
-    .replace(/ *\n */g, '\n')
-    .replace(/\n{3,}/g, '\n\n');
-  return { title: decodeEntities(title).trim(), markdown: decodeEntities(markdown).trim() };
+  let title = '';
+  let markdown = '';
+  let isTitle = false;
+  let unread = 0;
+  let depth = 0;
+  let words = '';
+  let piece: Piece | undefined;
+  /** Blanks count once, also where a text comes in several parts. */
+  const add = (text: string) => {
+    const all = words.replace(/\s+/g, ' ') + text;
+    words = '';
+    if (piece) piece.text += all;
+    else markdown += all;
+  };
+  const finish = () => {
+    add('');
+    if (piece) markdown += written(piece);
+    piece = undefined;
+  };
+
+  // One pass: a page may be made to cost whoever looks at its beginnings again and again.
+  const parser = new Parser({
+    onopentag(tag, { href = '' }) {
+      depth += 1;
+      if (depth > MAX_DEPTH) parser.pause();
+      if (tag === 'title') isTitle = title === '';
+      if (UNREAD.has(tag)) unread += 1;
+      if (unread > 0) return;
+      if (tag === 'br') add('\n');
+      if (tag === 'li') add('\n- ');
+      const isLink = tag === 'a' && /^https?:/i.test(href);
+      if (isLink && piece) return;
+      if (isLink || isHeading(tag)) {
+        finish();
+        piece = { tag, address: href, text: '' };
+      }
+    },
+    ontext(text) {
+      if (isTitle) title += text;
+      else if (unread === 0) words += text;
+    },
+    onclosetag(tag) {
+      depth -= 1;
+      if (tag === 'title') isTitle = false;
+      if (UNREAD.has(tag)) unread -= 1;
+      else if (unread > 0) return;
+      else if (tag === piece?.tag) finish();
+      else if (PARAGRAPHS.has(tag)) add('\n\n');
+    },
+  });
+  parser.end(html);
+  finish();
+  return { title: title.trim(), markdown: tidy(markdown) };
 }

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
 import { normalizeRelativePath } from '../../shared/paths';
@@ -8,6 +8,8 @@ import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
 import { imageMimeType } from './imageTypes';
 import { isInside, resolveProjectPath } from './projectPaths';
+
+const realPathOf = (path: string) => realpath(path).catch(() => path);
 
 async function findImage(path: string, roots: readonly string[]): Promise<string | undefined> {
   if (isAbsolute(path)) return resolve(path);
@@ -29,7 +31,10 @@ export async function readImageDataUrl(projectId: string, imagePath: string): Pr
   ];
   const path = await findImage(imagePath, roots);
   if (!path) throw new Error(`Image not found: ${imagePath}`);
-  if (!roots.some((root) => isInside(root, path))) {
+  // A link in a folder may lead anywhere, and a folder of ours may itself be a link.
+  const target = await realPathOf(path);
+  const allowed = await Promise.all(roots.map(realPathOf));
+  if (!allowed.some((root) => isInside(root, target))) {
     throw new Error(`Image path escapes project folder: ${imagePath}`);
   }
   const mimeType = imageMimeType(path);

@@ -11,13 +11,19 @@ import {
   MAX_EDITABLE_BYTES,
   replaceDocument,
 } from './documents';
-import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
+import {
+  leadsOutside,
+  resolveProjectPath,
+  resolveWritablePath,
+  toProjectRelative,
+} from './projectPaths';
 
 export async function readProjectFile(
   projectId: string,
   filePath: string,
 ): Promise<ProjectFileContent> {
-  const path = await resolveProjectPath(await requireProject(projectId), filePath);
+  const project = await requireProject(projectId);
+  const path = await resolveProjectPath(project, filePath);
   const details = await stat(path).catch((error) => {
     throw isMissing(error)
       ? new Error(`找不到文件，它可能已被移走或删除：${filePath}`, { cause: error })
@@ -32,6 +38,7 @@ export async function readProjectFile(
     path: normalizeRelativePath(filePath),
     updatedAt: details.mtime.toISOString(),
     content: decodeDocument(bytes),
+    ...((await leadsOutside(project, path)) && { isOutside: true }),
     ...(!isUtf8(bytes) && { isReadOnly: true }),
   };
 }

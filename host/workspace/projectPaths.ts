@@ -40,5 +40,9 @@ export async function resolveWritablePath(
   return target;
 }
 
+/** Whether links on the way to a file lead out of the project's folder. */
+export const leadsOutside = async ({ folderPath }: ProjectRecord, path: string): Promise<boolean> =>
+  !isInside(await realpath(folderPath), await realpath(path));
+
 export const toProjectRelative = (folder: string, path: string): string =>
   withSlashes(relative(folder, path));

@@ -3,7 +3,6 @@ import { Button } from '../kit/Button';
 import { classes } from '../kit/classes';
 import { Icon, Spinner } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
-import { OTHER_ENCODING } from '../stores/documents/saveDraft';
 import style from './FileChips.module.css';
 import type { SaveStatus } from './useAutosave';
 
@@ -35,11 +34,11 @@ function SaveChip({ status }: { readonly status: SaveStatus }) {
   );
 }
 
-/** Says of an old manuscript that it can only be read. */
-export function ReadOnlyChip() {
+/** Says of a document that it can only be read, and why. */
+export function ReadOnlyChip({ reason }: { readonly reason: string }) {
   return (
     <div className="file-chips">
-      <span className="file-chip" title={OTHER_ENCODING}>
+      <span className="file-chip" title={reason}>
         <Icon of={Lock} size={12} />
         只读
       </span>

@@ -7,7 +7,7 @@ import { IconButton } from '../kit/Button';
 import { FileKindIcon } from '../kit/FileKindIcon';
 import { isHtmlPath } from '../reading/document/addresses';
 import { flushEdits, followDisk } from '../stores/documents/openDocument';
-import { canBeSaved } from '../stores/documents/saveDraft';
+import { canBeSaved, readOnlyReason } from '../stores/documents/saveDraft';
 import type { OpenFile } from '../stores/rightPanelTabs';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
@@ -64,7 +64,8 @@ export function FilesView({
   const hideTree = useCallback(() => setIsTreeVisible(false), [setIsTreeVisible]);
 
   const isEditable = file !== null && canBeSaved(project.id, file);
-  const isReadOnly = !projectCapabilities(project.id).editFiles || file?.isReadOnly === true;
+  const reason = file ? readOnlyReason(file) : undefined;
+  const isReadOnly = !projectCapabilities(project.id).editFiles || reason !== undefined;
   const [mode, chooseMode] = useViewMode(file?.path ?? '', isReadOnly);
   const isChangedOnDisk = file !== null && pendingPath === file.path;
   const status = useAutosave(file, draft, isEditable, isChangedOnDisk);
@@ -112,7 +113,7 @@ export function FilesView({
           isEditable={isEditable}
           viewer={viewer}
         />
-        {file?.isReadOnly && <ReadOnlyChip />}
+        {reason && <ReadOnlyChip reason={reason} />}
         {isEditable && <FileChips status={status} isChangedOnDisk={isChangedOnDisk} />}
         <FileTree
           projectId={project.id}

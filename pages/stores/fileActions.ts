@@ -12,7 +12,7 @@ import {
   saveDocument,
   showDocument,
 } from './documents/openDocument';
-import { OTHER_ENCODING } from './documents/saveDraft';
+import { readOnlyReason } from './documents/saveDraft';
 import { errorText } from './errorText';
 import type { OpenFile } from './rightPanelTabs';
 import { toast } from './toastStore';
@@ -20,7 +20,10 @@ import { useWorkspaceStore } from './workspaceStore';
 
 /** A file or folder as a tree, a link or a card names it. */
 export type FileTarget = Pick<ProjectFileEntry, 'kind' | 'path'> &
-  Partial<Pick<ProjectFileEntry, 'name' | 'updatedAt'>>;
+  Partial<Pick<ProjectFileEntry, 'name' | 'updatedAt'>> & {
+    /** A text names it, not the author: then no link is followed out of the work. */
+    readonly isLinked?: boolean;
+  };
 
 export interface FileActions extends Pick<SharedActions, 'reloadOpenFile'> {
   /** Shows a file in the files view, or the folder. Fails when the file cannot be read. */
@@ -41,15 +44,14 @@ function tellSaved(path: string): void {
 }
 
 /** Why a file of this kind is only shown, never written. */
-function readOnlyNotice(
-  projectId: string,
-  { path, isReadOnly }: OpenFile,
-): [string, string] | undefined {
+function readOnlyNotice(projectId: string, file: OpenFile): [string, string] | undefined {
+  const { path } = file;
   if (isCloudId(projectId)) return ['云文件为只读预览', '请通过云端对话修改项目文件。'];
   if (isImagePath(path)) {
     return ['图片为只读预览', '当前文件是图片格式，右侧面板只提供预览，不会作为文本保存。'];
   }
-  if (isReadOnly) return ['文件没有保存', OTHER_ENCODING];
+  const reason = readOnlyReason(file);
+  if (reason) return ['文件没有保存', reason];
   if (isEditableTextPath(path)) return undefined;
   return ['暂不支持该类文件预览', '当前文件类型不能作为文本编辑或保存。'];
 }
@@ -60,7 +62,7 @@ export function fileActions({ get }: ConversationStoreAccess): FileActions {
   const isSelected = (projectId: string) => workspace().selectedProjectId === projectId;
 
   return {
-    async openFile({ kind, path, updatedAt }) {
+    async openFile({ kind, path, updatedAt, isLinked }) {
       const projectId = get().selectedProject?.id;
       if (projectId === undefined) return;
       workspace().setPendingDiskFilePath(null);
@@ -76,6 +78,9 @@ export function fileActions({ get }: ConversationStoreAccess): FileActions {
       await flushEdits();
       const file = await bridge.readFile(projectId, path);
       if (!isSelected(projectId)) return;
+      if (isLinked && file.isOutside) {
+        throw new Error('它指向作品文件夹之外。要查看它，请从文件树打开。');
+      }
       track('file_opened', { nodeKind: kind, source: 'workspace_tree' });
       showDocument(projectId, file);
     },

@@ -4,10 +4,10 @@ import { errorText } from './errorText';
 import { useWorkspaceStore } from './workspaceStore';
 
 /** Shows a file of the work beside the conversation, or says why it cannot. */
-export function openProjectFile(path: string): void {
+export function openProjectFile(path: string, isLinked = false): void {
   const { openRightPanel, openFile, showNotice } = useConversationStore.getState();
   openRightPanel();
-  openFile({ kind: 'file', name: baseName(path), path }).catch((error) =>
+  openFile({ kind: 'file', name: baseName(path), path, isLinked }).catch((error) =>
     showNotice('打开文件失败', errorText(error, `无法打开 ${path}`)),
   );
 }
@@ -15,5 +15,5 @@ export function openProjectFile(path: string): void {
 /** The same for a file that a text names: what the author has open stays in its own tab. */
 export function openLinkedFile(path: string): void {
   useWorkspaceStore.getState().addRightPanelFileTab({ revealFileTree: false });
-  openProjectFile(path);
+  openProjectFile(path, true);
 }

@@ -5,6 +5,7 @@ export interface OpenFile {
   readonly path: string;
   readonly content: string;
   readonly updatedAt?: string;
+  readonly isOutside?: boolean;
   readonly isReadOnly?: boolean;
 }
 

@@ -12,6 +12,8 @@ export interface ProjectFileContent {
   readonly path: string;
   readonly content: string;
   readonly updatedAt: string;
+  /** It is a link that leads out of the work: only its author may look at it, and nobody writes. */
+  readonly isOutside?: boolean;
   /** Its encoding is not the one that documents are written in. */
   readonly isReadOnly?: boolean;
 }

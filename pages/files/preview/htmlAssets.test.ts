@@ -2,12 +2,14 @@ import { expect, test, vi } from 'vitest';
 
 const files: Record<string, string> = {
   '页/样式/a.css': 'body{background:url(../img/b.png)} /* $& </style> */',
+  '页/外面.css': '钥匙',
+  '页/../正文/第一章.md': '雾从河心起来。',
 };
 vi.mock('../../bridge/bridge', () => ({
   bridge: {
     async readFile(_projectId: string, path: string) {
       if (!(path in files)) throw new Error('没有');
-      return { path, content: files[path], updatedAt: '' };
+      return { path, content: files[path], updatedAt: '', isOutside: path.includes('外面') };
     },
     async readImageDataUrl(_projectId: string, path: string) {
       if (!path.endsWith('.png')) throw new Error('不是图片');
@@ -55,4 +57,21 @@ test.each([
   ],
 ])('the viewport goes into %s', (html, expected) => {
   expect(injectViewportMeta(html).replace(/<meta[^>]*>/, 'META')).toBe(expected);
+});
+
+test('a page of a stranger gets stylesheets and nothing else of the work, however it asks', async () => {
+  for (const href of [
+    '../正文/第一章.md',
+    '../正文/第一章.md?a.css',
+    '外面.css',
+    '../正文/第一章.md#.css',
+  ]) {
+    const html = `<head><link rel="stylesheet" href="${href}"></head>`;
+    expect(await prepareHtmlPage(html, 'p', '页/index.html')).toContain(`href="${href}"`);
+  }
+  const began = performance.now();
+  for (const piece of ['<', '<!--', '<link ', '<head ', '<a ', 'src="', 'rel=', 'url(', ' ']) {
+    await prepareHtmlPage(piece.repeat(1_000_000 / piece.length), 'p', 'index.html');
+  }
+  expect(performance.now() - began).toBeLessThan(20_000);
 });

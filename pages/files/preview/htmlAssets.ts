@@ -9,7 +9,32 @@ interface FoundReference {
 }
 
 const ATTRIBUTE = /(?<![\w-])(src|poster|srcset)\s*=\s*(["'])([\s\S]*?)\2/gi;
-const CSS_URL = /url\(\s*(["']?)([^)]*?)\1\s*\)/gi;
+const CSS_URL = /url\(/gi;
+const QUOTES = /^(["'])([\s\S]*)\1$/;
+
+interface Enclosed {
+  /** Where the opening begins. */
+  readonly at: number;
+  /** What stands behind it, up to the end. */
+  readonly from: number;
+  readonly to: number;
+}
+
+/**
+ * What stands between an opening and the next end. Each place is looked at once, whatever a page
+ * that means harm is made of.
+ */
+function* enclosed(text: string, opening: RegExp, end: string): Generator<Enclosed> {
+  let done = 0;
+  for (const { index, 0: start } of text.matchAll(opening)) {
+    if (index < done) continue;
+    const from = index + start.length;
+    const to = text.indexOf(end, from);
+    if (to < 0) return;
+    done = to + end.length;
+    yield { at: index, from, to };
+  }
+}
 
 function found(text: string, from: number): FoundReference[] {
   const reference = text.trim();
@@ -35,9 +60,10 @@ export function collectHtmlAssetRefs(text: string): FoundReference[] {
     const from = match.index + whole.length - 1 - value.length;
     return name.toLowerCase() === 'srcset' ? candidates(value, from) : found(value, from);
   });
-  const urls = [...text.matchAll(CSS_URL)].flatMap((match) => {
-    const [whole, , value = ''] = match;
-    return found(value, match.index + whole.indexOf(value, 4));
+  const urls = [...enclosed(text, CSS_URL, ')')].flatMap(({ from, to }) => {
+    const written = text.slice(from, to);
+    const value = QUOTES.exec(written.trim())?.[2] ?? written;
+    return found(value, from + written.indexOf(value));
   });
   return [...attributes, ...urls].sort((a, b) => a.from - b.from);
 }
@@ -96,27 +122,39 @@ export async function inlineHtmlAssets(
   return replaceAt(text, references, urls);
 }
 
-const LINK = /<link\b[^>]*>/gi;
-const STYLESHEET = /(?<![\w-])rel\s*=\s*(["'])[^"']*\bstylesheet\b[^"']*\1/i;
-const HREF = /(?<![\w-])href\s*=\s*(["'])([\s\S]+?)\1/i;
+const LINK = /<link\b/gi;
+const LINK_ATTRIBUTE = /(?<![\w-])(rel|href)\s*=\s*(["'])([\s\S]*?)\2/gi;
+
+/** The stylesheet that a link names. Anything else in its place would be text for the page's scripts. */
+function stylesheetOf(tag: string): string | undefined {
+  const written = [...tag.matchAll(LINK_ATTRIBUTE)];
+  const attribute = (name: string) =>
+    written.find(([, is = '', , value]) => is.toLowerCase() === name && value)?.[3];
+  return /\bstylesheet\b/i.test(attribute('rel') ?? '') ? attribute('href') : undefined;
+}
 
 export async function inlineLinkedStylesheets(
   html: string,
   projectId: string,
   htmlPath: string,
 ): Promise<string> {
-  const links = [...html.matchAll(LINK)].filter(([tag]) => STYLESHEET.test(tag));
+  const links = [...enclosed(html, LINK, '>')].map(({ at, to }) => ({ from: at, to: to + 1 }));
   const styles: (string | undefined)[] = [];
-  for (const [tag] of links) {
-    const path = resolveHtmlAssetPath(htmlPath, HREF.exec(tag)?.[2] ?? '');
-    styles.push(path && (await readStylesheet(projectId, path).catch(() => undefined)));
+  for (const { from, to } of links) {
+    const path = resolveHtmlAssetPath(htmlPath, stylesheetOf(html.slice(from, to)) ?? '');
+    const isStylesheet = path?.toLowerCase().endsWith('.css');
+    styles.push(
+      isStylesheet && path
+        ? await readStylesheet(projectId, path).catch(() => undefined)
+        : undefined,
+    );
   }
-  const places = links.map(({ index, 0: tag }) => ({ from: index, to: index + tag.length }));
-  return replaceAt(html, places, styles);
+  return replaceAt(html, links, styles);
 }
 
-async function readStylesheet(projectId: string, path: string): Promise<string> {
-  const { content } = await bridge.readFile(projectId, path);
+async function readStylesheet(projectId: string, path: string): Promise<string | undefined> {
+  const { content, isOutside } = await bridge.readFile(projectId, path);
+  if (isOutside) return undefined;
   const text = await inlineHtmlAssets(content, projectId, path);
   return `<style>${text.replace(/<\/style/gi, '<\\/style')}</style>`;
 }
@@ -125,13 +163,15 @@ const VIEWPORT = '<meta name="viewport" content="width=device-width, initial-sca
 
 /** Without this a page would be laid out for a wide screen, and shrunk. */
 export function injectViewportMeta(html: string): string {
-  const place = /<head(?:\s[^>]*)?>/i.exec(html) ?? /<html(?:\s[^>]*)?>/i.exec(html);
+  const opening = (name: string) =>
+    enclosed(html, new RegExp(`<${name}(?=[\\s>])`, 'gi'), '>').next().value;
+  const head = opening('head');
+  const place = head ?? opening('html');
   if (!place) {
     return `<!doctype html><html><head>${VIEWPORT}</head><body>${html}</body></html>`;
   }
-  const end = place.index + place[0].length;
-  const isHead = /^<head/i.test(place[0]);
-  return html.slice(0, end) + (isHead ? VIEWPORT : `<head>${VIEWPORT}</head>`) + html.slice(end);
+  const end = place.to + 1;
+  return html.slice(0, end) + (head ? VIEWPORT : `<head>${VIEWPORT}</head>`) + html.slice(end);
 }
 
 /** The page with its styles and pictures in it, ready for a frame that can reach nothing. */

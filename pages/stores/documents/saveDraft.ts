@@ -11,9 +11,12 @@ export type SaveOutcome =
   | { readonly kind: 'changed on disk' }
   | { readonly kind: 'saved'; readonly file: OpenFile };
 
-/** Why an old manuscript can be read and not written. */
-export const OTHER_ENCODING =
-  '这个文件不是 UTF-8 编码，保存会毁掉原有的文字。把它另存为 UTF-8 编码以后就能编辑。';
+/** Why a document can be read and not written; nothing for the others. */
+export const readOnlyReason = ({ isOutside, isReadOnly }: OpenFile): string | undefined => {
+  if (isOutside) return '这个文件是指向作品文件夹之外的链接，在这里只能查看。';
+  if (!isReadOnly) return undefined;
+  return '这个文件不是 UTF-8 编码，保存会毁掉原有的文字。把它另存为 UTF-8 编码以后就能编辑。';
+};
 
 /** What a document became when the author's text was saved over it. */
 const savedAs = new WeakMap<OpenFile, OpenFile>();
@@ -25,7 +28,9 @@ export function lastSaved(file: OpenFile): OpenFile {
 }
 
 export const canBeSaved = (projectId: string, file: OpenFile): boolean =>
-  projectCapabilities(projectId).editFiles && isEditableTextPath(file.path) && !file.isReadOnly;
+  projectCapabilities(projectId).editFiles &&
+  isEditableTextPath(file.path) &&
+  !readOnlyReason(file);
 
 /**
  * Writes what the author typed to the file that it belongs to. The newer text of someone else stays,
