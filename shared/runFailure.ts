@@ -264,14 +264,27 @@ function listFiles(paths: readonly string[]): string {
   return unique.slice(0, MAX_LISTED_FILES).join('、') + rest;
 }
 
+const MOST_REPLY = 200_000;
+const CUT_NOTICE = '\n\n（以上内容已截断，只保留前 20 万字符）';
+
+/** The lines that keep what the agent had said before its run came to a bad end. */
+export function unfinishedReplySection(reply: string): readonly string[] {
+  const text = reply.trim();
+  if (!text) return [];
+  const kept = text.length >= MOST_REPLY ? text.slice(0, MOST_REPLY) + CUT_NOTICE : text;
+  return ['', '## 本次已产出的内容（未完成）', '', kept];
+}
+
 /** The reply that stands in the conversation when a run has failed. */
 export function formatFailureContent({
   failureReason,
   failedToolName,
   traceSummary,
   writtenFiles = [],
+  unfinishedReply = '',
 }: Pick<RunFailureRecord, 'failureReason' | 'failedToolName' | 'traceSummary'> & {
   readonly writtenFiles?: readonly string[];
+  readonly unfinishedReply?: string;
 }): string {
   return [
     '# 对话执行失败',
@@ -281,5 +294,6 @@ export function formatFailureContent({
     writtenFiles.length > 0 && `本轮已写入：${listFiles(writtenFiles)}`,
   ]
     .filter(Boolean)
+    .concat(unfinishedReplySection(unfinishedReply))
     .join('\n');
 }

@@ -39,6 +39,10 @@ export function decodeDocument(bytes: Buffer): string {
 export const changingDocuments = <T>(projectId: string, change: () => Promise<T>): Promise<T> =>
   inTurn(`documents of ${projectId}`, change);
 
+/** So do copies, on their own: no save has to wait for a folder of pictures. */
+export const copyingFiles = <T>(projectId: string, copy: () => Promise<T>): Promise<T> =>
+  inTurn(`copies into ${projectId}`, copy);
+
 /** Why a disk refuses a document, in the author's language. */
 const refusals: ReadonlyMap<string, string> = new Map([
   ['ENOSPC', '磁盘空间不足。'],

@@ -7,6 +7,8 @@ import type { RunReference } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
 import { fileExists } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
+import { asAuthor } from './authorChanges';
+import { copyingFiles } from './documents';
 import { stageImageAttachment } from './images';
 import { imageMimeTypeFromPath } from './imageTypes';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
@@ -61,10 +63,16 @@ export async function copyExternalFiles(
     const details = await stat(path);
     const name = basename(path);
     if (!name) throw new Error(`无法复制文件：${source}`);
-    const target = await findFreeTarget(folder, name, details.isFile() ? extname(name) : '');
     // The file itself, also when the author picked a link to it.
-    await cp(await realpath(path), target, { recursive: true, force: false, errorOnExist: true });
-    copied.push(toProjectRelative(root, target));
+    const original = await realpath(path);
+    await copyingFiles(projectId, async () => {
+      const target = await findFreeTarget(folder, name, details.isFile() ? extname(name) : '');
+      const copy = toProjectRelative(root, target);
+      await asAuthor(project, copy, () =>
+        cp(original, target, { recursive: true, force: false, errorOnExist: true }),
+      );
+      copied.push(copy);
+    });
   }
   if (copied.length > 0) await touchProject(projectId);
   return { copied };

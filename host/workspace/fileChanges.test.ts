@@ -6,7 +6,9 @@ import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { createProject } from '../projects/newProject';
 import { diffText, previousContentFromDiff } from './diffText';
-import { detectProjectFileChanges } from './fileChanges';
+import { copyExternalFiles } from './externalFiles';
+import { detectProjectFileChanges, followProjectFiles } from './fileChanges';
+import { deleteProjectFile, writeProjectFile } from './projectFiles';
 import { searchProjectFiles } from './projectSearch';
 import { applyProjectFileChanges, revertProjectFileChanges } from './revertChanges';
 import { snapshotProjectFiles } from './snapshots';
@@ -144,6 +146,79 @@ test('what the author did after the run is never undone', async () => {
     '空.md': changed,
   });
   for (const path of Object.keys(author)) expect(await read(path)).toBe('我的');
+});
+
+/** The author's hand in the workbench, as the pages reach it. */
+const author = (files: Files) =>
+  Promise.all(
+    Object.entries(files).map(([path, content]) =>
+      content === null
+        ? deleteProjectFile(project.id, path)
+        : writeProjectFile(project.id, path, String(content)),
+    ),
+  );
+
+test.each<[string, readonly ('agent' | 'author')[], readonly (string | null)[], string[], string]>([
+  ['only the author writes', ['author', 'author'], ['二', '三'], [], '三'],
+  ['the author deletes', ['author'], [null], [], ''],
+  ['the agent goes on from the author’s text', ['author', 'agent'], ['二', '三'], ['二→三'], '二'],
+  ['the author writes over the agent’s text', ['agent', 'author'], ['二', '三'], ['一→二'], '三'],
+  ['the author deletes the agent’s text', ['agent', 'author'], ['二', null], ['一→二'], ''],
+  [
+    'both go on in turn',
+    ['agent', 'author', 'agent'],
+    ['二', '三', '四'],
+    ['一→二', '三→四'],
+    '三',
+  ],
+  [
+    'the agent writes its text over the author’s',
+    ['author', 'agent'],
+    ['二', '一'],
+    ['二→一'],
+    '二',
+  ],
+  ['the author takes it back', ['author', 'author', 'agent'], ['二', '一', '三'], ['一→三'], '一'],
+])('an undo takes none of the author’s words: %s', async (_who, hands, texts, expected, left) => {
+  await lay({ 'a.md': '一' });
+  const files = await followProjectFiles(project);
+  for (const [turn, hand] of hands.entries()) {
+    await (hand === 'agent' ? lay : author)({ 'a.md': texts[turn] ?? null });
+  }
+  const changes = await files.changes();
+  files.end();
+  expect(changes.map((each) => `${each.previousContent}→${each.nextContent}`)).toEqual(expected);
+  await revertProjectFileChanges(project.id, changes);
+  expect(await read('a.md').catch(() => '')).toBe(left);
+});
+
+test('what the author copies in, deletes or undoes while the agent works is not the agent’s', async () => {
+  const earlier = await changesOf({ '卷/a.md': '一', '卷/b.md': '二' }, { '卷/a.md': '三' });
+  await lay({ '弃/x.md': '弃', '弃/y.md': '稿' });
+  const files = await followProjectFiles(project);
+  await lay({ '新.md': '写' });
+  await deleteProjectFile(project.id, '弃');
+  await copyExternalFiles(project.id, [at('卷')], '抄');
+  await revertProjectFileChanges(project.id, earlier);
+  const changes = await files.changes();
+  files.end();
+  expect(changes.map(({ path }) => path)).toEqual(['新.md']);
+});
+
+test('what the author saves while the files are being compared is no change of the agent’s', async () => {
+  await lay(Object.fromEntries(Array.from({ length: 200 }, (_, n) => [`${n}.md`, '一'])));
+  let isCompared = false;
+  let saves = 0;
+  const saving = (async () => {
+    while (!isCompared) await author({ [`${saves++ % 200}.md`]: `二${saves}` });
+  })();
+  const files = await followProjectFiles(project);
+  const changes = await files.changes();
+  isCompared = true;
+  await saving;
+  files.end();
+  expect(saves).toBeGreaterThan(1);
+  expect(changes).toEqual([]);
 });
 
 const change = (rest: Partial<ProjectFileChange>): ProjectFileChange => ({

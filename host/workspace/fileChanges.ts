@@ -3,6 +3,7 @@ import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
 import { createBreather } from '../breathe';
+import { type AuthorStep, type AuthorWatch, watchAuthor } from './authorChanges';
 import { diffText } from './diffText';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
 import type { FileDigest } from './threads/digests';
@@ -44,25 +45,66 @@ function findUnread(...snapshots: readonly ProjectFileSnapshot[]): (path: string
     places.some((place) => (isFolder(place) ? path.startsWith(place) : path === place));
 }
 
-/** What happened to the author's files since a snapshot: new ones, then changed, then deleted. */
+/**
+ * What became of one file without its author. Each of the author's steps ends one change and begins
+ * the next: an undo goes back to the author's own text, and never behind it.
+ */
+function describeChanges(
+  path: string,
+  before: FileDigest | undefined,
+  steps: readonly AuthorStep[],
+  after: FileDigest | undefined,
+): ProjectFileChange[] {
+  // A file that is as it was comes without its text the second time.
+  const last = after && after.hash === before?.hash ? before : after;
+  const begins = [before, ...steps.map(({ left }) => left)];
+  const ends = [...steps.map(({ found }) => found), last];
+  return begins.flatMap((begin, index) => describeChange(path, begin, ends[index]) ?? []);
+}
+
+/**
+ * What happened to the author's files since a snapshot, but for what the author did: new ones, then
+ * changed, then deleted.
+ */
 export async function detectProjectFileChanges(
   project: ProjectRecord,
   before: ProjectFileSnapshot,
+  author?: AuthorWatch,
 ): Promise<ProjectFileChange[]> {
-  const after = await snapshotProjectFiles(project, before);
+  const after = await (author?.snapshot(before) ?? snapshotProjectFiles(project, before));
   const isUnread = findUnread(before, after);
   const breathe = createBreather();
   const changes: ProjectFileChange[] = [];
   for (const path of new Set([...after.keys(), ...before.keys()])) {
-    const change = describeChange(
-      path,
-      before.get(path) ?? undefined,
-      after.get(path) ?? undefined,
-    );
-    if (change && !isUnread(path)) changes.push(change);
+    const [begin, end] = [before.get(path) ?? undefined, after.get(path) ?? undefined];
+    if (!isUnread(path)) {
+      changes.push(...describeChanges(path, begin, author?.stepsOf(path) ?? [], end));
+    }
     await breathe();
   }
   return inNameOrder(changes, ({ path }) => path).sort(
     (a, b) => ACTIONS.indexOf(a.action) - ACTIONS.indexOf(b.action),
   );
+}
+
+/** The files of a work from one moment on. */
+export interface FollowedFiles {
+  readonly count: number;
+  changes(): Promise<ProjectFileChange[]>;
+  end(): void;
+}
+
+export async function followProjectFiles(project: ProjectRecord): Promise<FollowedFiles> {
+  const author = watchAuthor(project);
+  try {
+    const before = await author.snapshot();
+    return {
+      count: before.size,
+      changes: () => detectProjectFileChanges(project, before, author),
+      end: author.end,
+    };
+  } catch (error) {
+    author.end();
+    throw error;
+  }
 }

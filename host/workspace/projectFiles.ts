@@ -5,6 +5,7 @@ import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
 import { isMissing, readIfPresent } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
+import { asAuthor, noteAuthorText } from './authorChanges';
 import {
   changingDocuments,
   decodeDocument,
@@ -54,7 +55,8 @@ export async function writeProjectFile(
   startedFrom?: string,
 ): Promise<boolean> {
   const isWritten = await changingDocuments(projectId, async () => {
-    const path = await resolveWritablePath(await requireProject(projectId), filePath);
+    const project = await requireProject(projectId);
+    const path = await resolveWritablePath(project, filePath);
     const present = await readIfPresent(path);
     if (present && !isUtf8(present)) {
       throw new Error(
@@ -64,6 +66,7 @@ export async function writeProjectFile(
     const isOthers = startedFrom !== undefined && (present?.toString() ?? '') !== startedFrom;
     if (isOthers && present?.toString() !== content) return false;
     await replaceDocument(path, content);
+    await noteAuthorText(project, path, present, content);
     return true;
   });
   if (isWritten) await touchProject(projectId);
@@ -78,7 +81,10 @@ export async function deleteProjectFile(projectId: string, filePath: string): Pr
     if (path === root) throw new Error('Cannot delete the project root');
     // Of a link only the link goes, but the folder that holds it must be the project's own.
     const folder = await resolveWritablePath(project, toProjectRelative(root, dirname(path)));
-    await rm(join(folder, basename(path)), { recursive: true, maxRetries: 5 });
+    const entry = join(folder, basename(path));
+    await asAuthor(project, toProjectRelative(root, entry), () =>
+      rm(entry, { recursive: true, maxRetries: 5 }),
+    );
   });
   await touchProject(projectId);
 }

@@ -9,8 +9,9 @@ import type {
   ProjectFileChange,
   SkippedFileChange,
 } from '../../shared/records/file';
-import { fileExists } from '../jsonFiles';
+import { fileExists, readIfPresent } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
+import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
 import { changingDocuments, isText, replaceDocument } from './documents';
 import { resolveWritablePath } from './projectPaths';
@@ -104,9 +105,11 @@ async function restore(
         const file = await resolveWritablePath(project, change.path);
         const reason = await refuse(file, change);
         if (reason) throw new Error(reason);
+        const found = await readIfPresent(file);
         const text = textOf(change);
         if (text === undefined) await rm(file, { force: true });
         else await replaceDocument(file, text);
+        await noteAuthorText(project, file, found, text);
       });
       done.push(path);
     } catch (error) {

@@ -1,3 +1,5 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { FileDigest } from './threads/digests';
 import { inThread, inThreads } from './threads/inThread';
@@ -8,19 +10,37 @@ import { inThread, inThreads } from './threads/inThread';
  */
 export type ProjectFileSnapshot = ReadonlyMap<string, FileDigest | null>;
 
-/** With an earlier snapshot, only files that are other than then come with their text. */
-export async function snapshotProjectFiles(
-  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
-  earlier: ProjectFileSnapshot = new Map(),
+async function digest(
+  folderPath: string,
+  paths: readonly string[],
+  earlier?: ProjectFileSnapshot,
 ): Promise<ProjectFileSnapshot> {
-  const paths = await inThread('listCompared', folderPath);
   const digests = await inThreads(paths, (part) =>
     inThread(
       'digestFiles',
       folderPath,
       part,
-      part.map((path) => earlier.get(path)?.hash),
+      part.map((path) => earlier?.get(path)?.hash),
     ),
   );
   return new Map(paths.map((path, index) => [path, digests[index] ?? null]));
+}
+
+/** With an earlier snapshot, only files that are other than then come with their text. */
+export async function snapshotProjectFiles(
+  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  earlier?: ProjectFileSnapshot,
+): Promise<ProjectFileSnapshot> {
+  return digest(folderPath, await inThread('listCompared', folderPath), earlier);
+}
+
+/** Only what stands at one path: a file, or all files of a folder. */
+export async function snapshotPath(
+  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  path: string,
+): Promise<ProjectFileSnapshot> {
+  const entry = await lstat(join(folderPath, path)).catch(() => undefined);
+  if (entry?.isFile()) return digest(folderPath, [path]);
+  if (!entry?.isDirectory()) return new Map();
+  return digest(folderPath, await inThread('listCompared', folderPath, `${path}/`));
 }

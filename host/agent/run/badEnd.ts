@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunFailureRecord } from '../../../shared/records/run';
 import {
   conversationFailureFrom,
@@ -15,10 +14,10 @@ import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools'
 import { appendConversationMessage } from '../../projects/conversations';
 import { runDir } from '../../projects/runRecords';
 import { projectStateRoot } from '../../projects/stateRoots';
-import { detectProjectFileChanges } from '../../workspace/fileChanges';
-import type { ProjectFileSnapshot } from '../../workspace/snapshots';
+import type { FollowedFiles } from '../../workspace/fileChanges';
 import { RunCancelledError } from '../activeRuns';
 import type { AgentRun } from './agentRun';
+import { findChanges, recordFileChange } from './runChanges';
 import { buildRunSummary } from './runSummary';
 import { RUN_STOP_LOSS_WARNING_PREFIX } from './stopLoss';
 import { buildAbortFailureContent } from './stoppedReply';
@@ -54,6 +53,12 @@ async function leaveMessage(run: AgentRun, failure: RunFailureRecord, content: s
   );
 }
 
+/** What the agent had said so far, as the author was reading it. */
+const saidSoFar = async ({ project, id, active }: AgentRun): Promise<string> =>
+  stripProjectSiteFragment(
+    await applyPendingProjectSiteUpdate(project.id, id, active.streamedAssistantText),
+  );
+
 async function recordStop(run: AgentRun): Promise<void> {
   const warning = run.events
     .filter((event) => event.type === 'warning')
@@ -63,34 +68,28 @@ async function recordStop(run: AgentRun): Promise<void> {
     : '用户已终止本次运行，已停止写入后续结果。';
   await attempt(run, 'The warning', () => run.record({ type: 'warning', message }));
 
-  const said = await applyPendingProjectSiteUpdate(
-    run.project.id,
-    run.id,
-    run.active.streamedAssistantText,
-  );
-  const stopped = buildAbortFailureContent(warning?.message, stripProjectSiteFragment(said));
+  const stopped = buildAbortFailureContent(warning?.message, await saidSoFar(run));
   const failure = conversationFailureFrom(run.id, { ...stopped, stage: 'runtime' });
   await leaveMessage(run, failure, stopped.content);
 }
 
-/** The files that the run had written already, told once. */
+/** The paths that the run had written already, told once. */
 async function recordWrittenFiles(
   run: AgentRun,
-  before: ProjectFileSnapshot | undefined,
-): Promise<readonly ProjectFileChange[]> {
+  files: FollowedFiles | undefined,
+): Promise<readonly string[]> {
   const told = run.events.find((event) => event.type === 'file-change');
-  if (told || !before) return told?.changes ?? [];
-  const changes = await detectProjectFileChanges(run.project, before).catch(() => []);
-  if (changes.length > 0) {
-    await attempt(run, 'The changed files', () => run.record({ type: 'file-change', changes }));
-  }
-  return changes;
+  if (told) return told.changes.map(({ path }) => path);
+  const found = files && (await findChanges(run, files).catch(() => undefined));
+  if (!found) return [];
+  await attempt(run, 'The changed files', () => recordFileChange(run, found));
+  return found.changes.map(({ path }) => path);
 }
 
 async function recordFailure(
   run: AgentRun,
   error: unknown,
-  before: ProjectFileSnapshot | undefined,
+  files: FollowedFiles | undefined,
 ): Promise<void> {
   const { folderPath } = run.project;
   const localRoots = [
@@ -101,15 +100,19 @@ async function recordFailure(
   ];
   const description = describeRunFailure({ error, events: run.events, localRoots });
   const failure = conversationFailureFrom(run.id, description);
-  const changes = await recordWrittenFiles(run, before);
+  const writtenFiles = await recordWrittenFiles(run, files);
   await attempt(run, 'summary.json', () =>
     writeJsonFile(
       join(runDir(run.project, run.id), 'summary.json'),
       buildRunSummary(run.id, run.events, true),
     ),
   );
-  const writtenFiles = changes.map(({ path }) => path);
-  await leaveMessage(run, failure, formatFailureContent({ ...failure, writtenFiles }));
+  const unfinishedReply = await saidSoFar(run);
+  await leaveMessage(
+    run,
+    failure,
+    formatFailureContent({ ...failure, writtenFiles, unfinishedReply }),
+  );
 }
 
 /**
@@ -119,6 +122,6 @@ async function recordFailure(
 export const recordBadEnd = (
   run: AgentRun,
   error: unknown,
-  before: ProjectFileSnapshot | undefined,
+  files: FollowedFiles | undefined,
 ): Promise<void> =>
-  error instanceof RunCancelledError ? recordStop(run) : recordFailure(run, error, before);
+  error instanceof RunCancelledError ? recordStop(run) : recordFailure(run, error, files);

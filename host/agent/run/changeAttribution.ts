@@ -57,10 +57,11 @@ export function attributeProjectFileChanges({
   readonly writtenPaths: ReadonlySet<string>;
   readonly hasOverlappingRun: boolean;
 }): { readonly changes: readonly ProjectFileChange[]; readonly unattributedCount: number } {
-  const own = hasOverlappingRun
-    ? changes.filter(({ path }) =>
-        writtenPaths.has(normalizeRelativeProjectPathForComparison(path)),
-      )
-    : changes;
-  return { changes: own, unattributedCount: changes.length - own.length };
+  const isOwn = ({ path }: ProjectFileChange) =>
+    !hasOverlappingRun || writtenPaths.has(normalizeRelativeProjectPathForComparison(path));
+  const others = changes.filter((change) => !isOwn(change));
+  return {
+    changes: changes.filter(isOwn),
+    unattributedCount: new Set(others.map(({ path }) => path)).size,
+  };
 }

@@ -1,8 +1,7 @@
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEventOf, Untimed } from '../../../shared/records/runEvent';
-import { detectProjectFileChanges } from '../../workspace/fileChanges';
+import type { FollowedFiles } from '../../workspace/fileChanges';
 import { generatedImageFiles } from '../../workspace/generatedImages';
-import type { ProjectFileSnapshot } from '../../workspace/snapshots';
 import type { AgentRun } from './agentRun';
 import { attributeProjectFileChanges, collectParentWrittenProjectPaths } from './changeAttribution';
 import { markRun } from './runLatency';
@@ -15,9 +14,9 @@ export interface RunChanges {
 }
 
 /** What the run did to the author's files, as far as it can be told from what others did. */
-export async function findChanges(run: AgentRun, before: ProjectFileSnapshot): Promise<RunChanges> {
+export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<RunChanges> {
   markRun(run, 'project.change_detection.start');
-  const detected = await detectProjectFileChanges(run.project, before);
+  const detected = await files.changes();
   const own = attributeProjectFileChanges({
     changes: detected,
     writtenPaths: collectParentWrittenProjectPaths(run.events, run.project),
@@ -31,13 +30,17 @@ export async function findChanges(run: AgentRun, before: ProjectFileSnapshot): P
   return own;
 }
 
-export async function recordChanges(
+export async function recordFileChange(
   run: AgentRun,
   { changes, unattributedCount }: RunChanges,
 ): Promise<void> {
   if (changes.length + unattributedCount === 0) return;
-  const files = await generatedImageFiles(run.project, changes);
-  if (files.length > 0) await run.record({ type: 'generated-image', files });
   const event: Untimed<RunEventOf<'file-change'>> = { type: 'file-change', changes };
   await run.record(unattributedCount > 0 ? { ...event, unattributedCount } : event);
+}
+
+export async function recordChanges(run: AgentRun, found: RunChanges): Promise<void> {
+  const files = await generatedImageFiles(run.project, found.changes);
+  if (files.length > 0) await run.record({ type: 'generated-image', files });
+  await recordFileChange(run, found);
 }

@@ -18,7 +18,8 @@ export function buildRunSummary(
     durationMs: Math.max(0, Date.parse(endedAt) - Date.parse(startedAt)) || 0,
     failed,
     changedFiles: changes.reduce(
-      (sum, event) => sum + event.changes.length + (event.unattributedCount ?? 0),
+      (sum, event) =>
+        sum + new Set(event.changes.map(({ path }) => path)).size + (event.unattributedCount ?? 0),
       0,
     ),
     wordsDelta: manuscriptWordsDelta(changes.flatMap((event) => event.changes)),

@@ -12,6 +12,7 @@ import {
 } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { projectArtifactPath, runDir } from '../../projects/runRecords';
+import { writeProjectFile } from '../../workspace/projectFiles';
 import { activeAgentRuns, cancelAgentRun } from '../activeRuns';
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
@@ -277,6 +278,19 @@ describe('a run that fails', () => {
       content: `# 对话执行失败\n失败原因：${failureReason}\n本轮已写入：正文/${runId}.md`,
     });
     expect((await listConversations(project.id))[0]?.status).toBe('failed');
+  });
+
+  test('keeps what the agent had said, and lists nothing that the author wrote', async () => {
+    work = async (turn) => {
+      await say(turn, '第一个点子。\n\n第二个');
+      await write('agent.md', '雾');
+      await writeProjectFile(project.id, 'author.md', '我的');
+      throw new Error('fetch failed');
+    };
+    await expect(start('给我三个点子')).rejects.toThrow('fetch failed');
+    expect((await lastMessage())?.content).toBe(
+      '# 对话执行失败\n失败原因：fetch failed\n本轮已写入：agent.md\n\n## 本次已产出的内容（未完成）\n\n第一个点子。\n\n第二个',
+    );
   });
 
   test('for want of its folder says so, and takes nothing for deleted', async () => {

@@ -6,7 +6,7 @@ import type { Page } from '../../channels';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
 import { answerGoalCommand } from '../../goals/goalCommand';
 import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
-import { type ProjectFileSnapshot, snapshotProjectFiles } from '../../workspace/snapshots';
+import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import { activeAgentRuns, RunCancelledError, registerRun, throwIfCancelled } from '../activeRuns';
 import { localAiBridge } from '../relay/localAiBridge';
 import type { AgentRun } from './agentRun';
@@ -48,7 +48,7 @@ async function takeTurn(run: AgentRun): Promise<TurnResult> {
 async function carryOut(run: AgentRun): Promise<RunArtifact> {
   const { project, input } = run;
   let leave = () => {};
-  let before: ProjectFileSnapshot | undefined;
+  let files: FollowedFiles | undefined;
   try {
     leave = await enterConversation(
       conversationKey(project.id, run.conversationId),
@@ -70,13 +70,13 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     markRun(run, 'run.accepted.persisted');
     beginRootRunWindow(project.id, run.id);
     markRun(run, 'project.snapshot.before.start');
-    before = await snapshotProjectFiles(project);
-    markRun(run, 'project.snapshot.before.done', { files: before.size });
+    files = await followProjectFiles(project);
+    markRun(run, 'project.snapshot.before.done', { files: files.count });
 
     const turn = await takeTurn(run);
     throwIfCancelled(run.active);
     const content = await applyPendingProjectSiteUpdate(project.id, run.id, turn.content);
-    const changes = await findChanges(run, before);
+    const changes = await findChanges(run, files);
     const artifact = await storeReply(run, { ...turn, content }, changes);
     await nameConversation(run, content);
     markRun(run, 'run.completed', {
@@ -86,9 +86,10 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     });
     return artifact;
   } catch (error) {
-    await recordBadEnd(run, error, before);
+    await recordBadEnd(run, error, files);
     throw error;
   } finally {
+    files?.end();
     leave();
   }
 }

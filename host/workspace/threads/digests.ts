@@ -24,6 +24,9 @@ const isCompared = (name: string): boolean =>
   !excludedProjectDirectoryNames.has(name) &&
   !isUnfinishedDocument(name);
 
+/** Whether a run's changes of a file count: those of tools and caches are nobody's words. */
+export const isComparedPath = (path: string): boolean => path.split('/').every(isCompared);
+
 /** The files that a run may change, and the folders that cannot be listed. Links are not followed. */
 export function listCompared(root: string, prefix = ''): string[] {
   try {
@@ -37,6 +40,13 @@ export function listCompared(root: string, prefix = ''): string[] {
     return [prefix];
   }
 }
+
+/** The digest of a file that holds just these bytes. */
+export const digestBytes = (bytes: Uint8Array): FileDigest => ({
+  hash: createHash('sha256').update(bytes).digest('hex'),
+  size: bytes.length,
+  text: bytes.length <= MAX_KEPT_BYTES && isText(bytes) ? new Uint8Array(bytes) : undefined,
+});
 
 const digestFile = (path: string, known: string | undefined): FileDigest | undefined =>
   readPages(path, (readOn) => {

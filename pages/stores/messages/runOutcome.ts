@@ -90,7 +90,8 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     pauseReasons.set(key, FAILED);
     pauseHost(input);
     useAuthStore.getState().handleAuthenticationFailure(error);
-    const events = threads.messagesOf(key)?.find(isPlaceholder)?.events ?? [];
+    const { events = [], pendingAnswerText: unfinishedReply } =
+      threads.messagesOf(key)?.find(isPlaceholder) ?? {};
     presentation.clearRunStreamState(key);
     const failure = conversationFailureFrom(id, describeRunFailure({ error, events }));
     const { errorCode, failureStage, failureReason, failedToolName } = failure;
@@ -110,7 +111,8 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     if (stored?.some((message) => message.runId === id && message.failure)) {
       threads.setMessages(key, stored);
     } else {
-      const content = formatFailureContent({ ...failure, writtenFiles: changedPathsOf(events) });
+      const writtenFiles = changedPathsOf(events);
+      const content = formatFailureContent({ ...failure, writtenFiles, unfinishedReply });
       threads.updateMessages(key, (messages) =>
         messages.map((message) =>
           isPlaceholder(message)
