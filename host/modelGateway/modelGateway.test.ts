@@ -100,10 +100,10 @@ test.each<[string, (request: IncomingMessage, response: ServerResponse) => unkno
     (_, response) => response.writeHead(200).end('hello'),
   ],
   [
-    'unexpected redirect',
+    '网关转到了别的地址，请直接填写那个地址。',
     (_, response) => response.writeHead(302, { Location: 'https://ai.example' }).end(),
   ],
-  ['other side closed', (_, response) => response.destroy()],
+  ['与网关的连接中断，请检查地址和网络。', (_, response) => response.destroy()],
 ])('a test of the endpoint answers: %s', async (message, respond) => {
   let asked: unknown;
   answer = async (request, response) => {

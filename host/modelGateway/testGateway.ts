@@ -6,6 +6,7 @@ import { readStoredGateway } from './modelGatewayService';
 
 const CUSTOM_GATEWAY_TEST_TIMEOUT_MS = 20_000;
 const MAX_DETAIL = 300;
+const TIMED_OUT = '连接超时，请检查网关地址和网络。';
 
 const readReply = (response: Response): Promise<unknown> =>
   response.headers.get('content-type')?.includes('application/json')
@@ -44,11 +45,20 @@ async function askForOneWord(baseUrl: string, model: string, apiKey: string): Pr
   }
 }
 
+/** `fetch` only says that it failed; what was in the way stands in the cause. */
+function obstacleOf({ code = '', message }: NodeJS.ErrnoException): string {
+  if (message.includes('redirect')) return '网关转到了别的地址，请直接填写那个地址。';
+  if (['ENOTFOUND', 'EAI_AGAIN'].includes(code)) return '找不到网关的地址，请检查拼写和网络。';
+  if (code === 'ECONNREFUSED') return '网关没有响应，请检查地址和端口。';
+  if (code.endsWith('TIMEOUT')) return TIMED_OUT;
+  if (/CERT|SIGNATURE|SSL|TLS/.test(code)) return '网关的安全证书无效，没有建立连接。';
+  return '与网关的连接中断，请检查地址和网络。';
+}
+
 function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
-  if (error.name === 'TimeoutError') return '连接超时，请检查网关地址和网络。';
-  // `fetch` itself only says that it failed.
-  return error.cause instanceof Error ? error.cause.message : error.message;
+  if (error.name === 'TimeoutError') return TIMED_OUT;
+  return error.cause instanceof Error ? obstacleOf(error.cause) : error.message;
 }
 
 /** Tries the settings as they stand in the form, with the stored key when the form has none. */

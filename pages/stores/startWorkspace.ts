@@ -5,6 +5,7 @@ import { signedInUserId, useAuthStore } from './authStore';
 import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
+import { loadModelGateway } from './modelGatewayStore';
 import { useSettingsStore } from './settingsStore';
 import { onWindowReturn } from './staleness';
 import { useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
@@ -33,6 +34,7 @@ export function startWorkspace(road: MessageRoad): void {
   refreshQueue();
   refreshProjects();
   void loadExperts(road).catch(ignored);
+  void loadModelGateway().catch(ignored);
   bridge
     .ensureOpenClawRuntime()
     .catch(

@@ -4,15 +4,21 @@ import { bridge } from '../../bridge/bridge';
 import { openOutside } from '../../bridge/siteAddress';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
-import { useConversationStore } from '../../stores/conversationStore';
+import { toast } from '../../stores/toastStore';
 import styles from './settings.module.css';
 import { useLatestWork } from './useLatestWork';
+import { WorkMessage, type WorkOutcome } from './WorkMessage';
 
 const MAX_BYTES = 64_000;
 const GUIDE = 'https://agents.md/';
 
 export const agentInstructionSizeError = (text: string): string =>
   new TextEncoder().encode(text).length > MAX_BYTES ? '指令内容超过大小限制。' : '';
+
+function checkSize(text: string): WorkOutcome {
+  const error = agentInstructionSizeError(text);
+  return error ? { tone: 'danger', text: error } : { tone: 'success', text: 'JSON 校验通过。' };
+}
 
 /** What the author tells the agent in every turn, on this machine. */
 export function AgentInstructionsEditor({
@@ -24,7 +30,7 @@ export function AgentInstructionsEditor({
 }) {
   const [record, setRecord] = useState<AgentInstructions>();
   const [text, setText] = useState('');
-  const { busy, message, setMessage, work, drop } = useLatestWork<'loading' | 'saving'>();
+  const { busy, outcome, setOutcome, work, drop } = useLatestWork<'loading' | 'saving'>();
   const isBusy = busy !== undefined;
 
   const take = useCallback((answer: AgentInstructions) => {
@@ -38,25 +44,25 @@ export function AgentInstructionsEditor({
     return drop;
   }, [open, work, take, drop]);
 
-  const change = (call: () => Promise<AgentInstructions>, done: string, noticeTitle: string) =>
+  const change = (call: () => Promise<AgentInstructions>, done: string, notice: string) =>
     work(
       'saving',
       async () => {
         const answer = await call();
         // Also to an author who has closed the dialog meanwhile.
-        useConversationStore.getState().showNotice(noticeTitle, answer.configPath);
+        toast.success(`${notice}：${answer.configPath}`);
         return answer;
       },
       (answer) => {
         take(answer);
-        setMessage(done);
+        setOutcome({ tone: 'success', text: done });
       },
     );
 
   const save = async () => {
     const sizeError = agentInstructionSizeError(text);
     if (sizeError) {
-      setMessage(sizeError);
+      setOutcome({ tone: 'danger', text: sizeError });
       return;
     }
     await change(
@@ -106,16 +112,12 @@ export function AgentInstructionsEditor({
             disabled={!record || isBusy}
             onClick={() => {
               setText(record?.defaultContent ?? '');
-              setMessage('已载入推荐模板，保存后生效。');
+              setOutcome({ tone: 'info', text: '已载入推荐模板，保存后生效。' });
             }}
           >
             推荐模板
           </Button>
-          <Button
-            isSmall
-            disabled={isBusy}
-            onClick={() => setMessage(agentInstructionSizeError(text) || 'JSON 校验通过。')}
-          >
+          <Button isSmall disabled={isBusy} onClick={() => setOutcome(checkSize(text))}>
             校验
           </Button>
           <Button isSmall disabled={isBusy} isBusy={busy === 'saving'} onClick={() => void reset()}>
@@ -133,14 +135,10 @@ export function AgentInstructionsEditor({
           value={busy === 'loading' ? '加载中...' : text}
           onChange={(event) => {
             setText(event.target.value);
-            setMessage('');
+            setOutcome(undefined);
           }}
         />
-        {message && (
-          <p className={styles.message} role="status">
-            {message}
-          </p>
-        )}
+        <WorkMessage outcome={outcome} />
       </div>
     </Dialog>
   );

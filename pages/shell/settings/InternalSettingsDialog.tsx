@@ -4,6 +4,7 @@ import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { SettingRow } from '../../kit/SettingRow';
 import { Switch } from '../../kit/Toggle';
+import { useHasOwnModel } from '../../stores/modelGatewayStore';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import { AgentInstructionsEditor } from './AgentInstructionsEditor';
@@ -20,7 +21,7 @@ export function InternalSettingsDialog() {
   const [isInstructionsOpen, setInstructionsOpen] = useState(false);
   const [isSkillsOpen, setSkillsOpen] = useState(false);
   const gateway = useGatewayForm(isOpen, isGatewayOpen);
-  const isCustom = gateway.status?.mode === 'custom';
+  const isCustom = useHasOwnModel();
   useDialogAnalytics('internal_settings', isOpen);
   return (
     <>
@@ -73,7 +74,7 @@ export function InternalSettingsDialog() {
           >
             <Switch
               label="显示模型选择"
-              isOn={settings.showComposerModelSelector}
+              isOn={settings.showComposerModelSelector && !isCustom}
               onChange={settings.setShowComposerModelSelector}
               disabled={isCustom}
             />

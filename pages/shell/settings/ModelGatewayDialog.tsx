@@ -4,6 +4,7 @@ import { Select } from '../../kit/Choice';
 import { Dialog } from '../../kit/Dialog';
 import styles from './settings.module.css';
 import type { GatewayForm } from './useGatewayForm';
+import { WorkMessage } from './WorkMessage';
 
 const modes = [
   { value: 'managed', label: '线上托管网关' },
@@ -105,11 +106,7 @@ export function ModelGatewayDialog({
             使用当前线上固定网关、服务端模型和短期访问令牌，不修改现有调用链路。
           </p>
         )}
-        {gateway.message && (
-          <p className={styles.message} role="status">
-            {gateway.message}
-          </p>
-        )}
+        <WorkMessage outcome={gateway.outcome} />
       </div>
     </Dialog>
   );

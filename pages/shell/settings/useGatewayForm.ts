@@ -1,9 +1,9 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ModelGatewayInput, ModelGatewayStatus } from '../../../shared/records/modelGateway';
 import { bridge } from '../../bridge/bridge';
-import { useConversationStore } from '../../stores/conversationStore';
-import { useSettingsStore } from '../../stores/settingsStore';
+import { useModelGatewayStore } from '../../stores/modelGatewayStore';
 import { useLatestWork } from './useLatestWork';
+import type { WorkOutcome } from './WorkMessage';
 
 const emptyForm: ModelGatewayInput = { mode: 'managed', baseUrl: '', model: '', apiKey: '' };
 
@@ -15,10 +15,17 @@ const formOf = ({ mode, baseUrl, model }: ModelGatewayStatus): ModelGatewayInput
   apiKey: '',
 });
 
+/** Also when the author has closed the dialog meanwhile, the composer follows. */
+async function toldToAll(answer: Promise<ModelGatewayStatus>): Promise<ModelGatewayStatus> {
+  const status = await answer;
+  useModelGatewayStore.getState().take(status);
+  return status;
+}
+
 export interface GatewayForm {
   readonly status: ModelGatewayStatus | undefined;
   readonly form: ModelGatewayInput;
-  readonly message: string;
+  readonly outcome: WorkOutcome | undefined;
   readonly busy: 'loading' | 'saving' | 'testing' | undefined;
   readonly change: (change: Partial<ModelGatewayInput>) => void;
   readonly save: () => Promise<void>;
@@ -28,61 +35,63 @@ export interface GatewayForm {
 
 /** The choice between the managed gateway and the author's own, as long as a dialog shows it. */
 export function useGatewayForm(isDialogOpen: boolean, isGatewayOpen: boolean): GatewayForm {
-  const [status, setStatus] = useState<ModelGatewayStatus>();
+  const status = useModelGatewayStore((gateway) => gateway.status);
   const [form, setForm] = useState(emptyForm);
-  const { busy, message, setMessage, work, drop } =
+  const { busy, outcome, setOutcome, work, drop } =
     useLatestWork<NonNullable<GatewayForm['busy']>>();
-
-  const take = useCallback((answer: ModelGatewayStatus) => {
-    setStatus(answer);
-    setForm(formOf(answer));
-    // An endpoint of the author's brings its own model.
-    if (answer.mode === 'custom') useSettingsStore.getState().setShowComposerModelSelector(false);
-  }, []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each dialog that opens asks anew.
   useEffect(() => {
     if (!isDialogOpen && !isGatewayOpen) return;
-    void work('loading', bridge.getModelGatewayConfig, take);
+    void work(
+      'loading',
+      () => toldToAll(bridge.getModelGatewayConfig()),
+      (answer) => setForm(formOf(answer)),
+    );
     return drop;
   }, [isDialogOpen, isGatewayOpen]);
 
-  const { showNotice } = useConversationStore.getState();
+  const succeed = (text: string) => setOutcome({ tone: 'success', text });
   return {
     status,
     form,
-    message,
+    outcome,
     busy,
     change(change) {
       setForm((before) => ({ ...before, ...change }));
-      setMessage('');
+      setOutcome(undefined);
     },
     save: () =>
       work(
         'saving',
-        () => bridge.saveModelGatewayConfig(form),
+        () => toldToAll(bridge.saveModelGatewayConfig(form)),
         (answer) => {
-          take(answer);
-          if (answer.mode === 'custom') {
-            setMessage('自定义网关已保存，将从下一次运行开始生效。');
-            showNotice('自定义模型网关已启用', `${answer.baseUrl} · ${answer.model}`);
-          } else {
-            setMessage('已切换为线上托管网关，将从下一次运行开始生效。');
-            showNotice('托管模型网关已启用', '使用当前线上配置');
-          }
+          setForm(formOf(answer));
+          succeed(
+            answer.mode === 'custom'
+              ? '自定义网关已保存，将从下一次运行开始生效。'
+              : '已切换为线上托管网关，将从下一次运行开始生效。',
+          );
         },
       ),
     test: () =>
       work(
         'testing',
         () => bridge.testCustomModelGateway(form),
-        ({ message: text, latencyMs }) =>
-          setMessage(latencyMs > 0 ? `${text}（${latencyMs} ms）` : text),
+        ({ ok, message, latencyMs }) =>
+          setOutcome({
+            tone: ok ? 'success' : 'danger',
+            text: latencyMs > 0 ? `${message}（${latencyMs} ms）` : message,
+          }),
       ),
     clear: () =>
-      work('saving', bridge.clearModelGatewayConfig, (answer) => {
-        take(answer);
-        setMessage('自定义网关配置和 API Key 已清除，当前使用托管网关。');
-      }),
+      work(
+        'saving',
+        () => toldToAll(bridge.clearModelGatewayConfig()),
+        (answer) => {
+          setForm(formOf(answer));
+          succeed('自定义网关配置和 API Key 已清除，当前使用托管网关。');
+        },
+      ),
   };
 }

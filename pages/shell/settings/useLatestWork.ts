@@ -1,10 +1,11 @@
 import { useCallback, useRef, useState } from 'react';
 import { errorText } from '../../stores/errorText';
+import type { WorkOutcome } from './WorkMessage';
 
 /** The calls behind a form. Only the one that began last says how it went. */
 export function useLatestWork<Kind extends string>() {
   const [busy, setBusy] = useState<Kind>();
-  const [message, setMessage] = useState('');
+  const [outcome, setOutcome] = useState<WorkOutcome>();
   const latest = useRef(0);
 
   const work = useCallback(
@@ -17,12 +18,12 @@ export function useLatestWork<Kind extends string>() {
       const id = latest.current;
       const isLatest = () => id === latest.current;
       setBusy(kind);
-      setMessage('');
+      setOutcome(undefined);
       try {
         const answer = await call();
         if (isLatest()) onAnswer(answer);
       } catch (error) {
-        if (isLatest()) setMessage(errorText(error));
+        if (isLatest()) setOutcome({ tone: 'danger', text: errorText(error) });
       } finally {
         if (isLatest()) setBusy(undefined);
       }
@@ -36,5 +37,5 @@ export function useLatestWork<Kind extends string>() {
     setBusy(undefined);
   }, []);
 
-  return { busy, message, setMessage, work, drop };
+  return { busy, outcome, setOutcome, work, drop };
 }

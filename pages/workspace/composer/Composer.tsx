@@ -9,6 +9,7 @@ import { Tooltip } from '../../kit/Tooltip';
 import { track } from '../../stores/analytics';
 import { expertSkillNames } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
+import { useHasOwnModel } from '../../stores/modelGatewayStore';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { attachFiles, chooseAttachments } from './attachments';
@@ -80,7 +81,8 @@ export function Composer({
     ({ runtimeStatus }) => runtimeStatus?.phase === 'unavailable',
   );
   const runtimeError = useConversationStore(({ runtimeStatus }) => runtimeStatus?.error);
-  const hasModelMenu = useSettingsStore((settings) => settings.showComposerModelSelector);
+  const wantsModelMenu = useSettingsStore((settings) => settings.showComposerModelSelector);
+  const hasModelMenu = !useHasOwnModel() && wantsModelMenu;
   const skills = useUsableSkills();
   const field = useRef<ComposerFieldHandle>(null);
   const { popup, close, onTrigger, onPopupKey } = useMentionPopup({ field, files, skills });
