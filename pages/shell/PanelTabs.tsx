@@ -6,11 +6,29 @@ import { RightPanelTabButton } from './PanelTab';
 import { closeAllTabs, closeOtherTabs, closeTab } from './tabClosing';
 import { useTabSorting } from './useTabSorting';
 
+/** How far the fade at an end of the strip reaches. */
+const FADE = 24;
+
+/** Scrolls the strip, and nothing around it, until the active tab stands clear of its fades. */
+function showActiveTab(strip: HTMLElement): void {
+  const tab = strip.querySelector('.panel-tab:has([aria-selected="true"])');
+  if (!tab) return;
+  const [frame, place] = [strip.getBoundingClientRect(), tab.getBoundingClientRect()];
+  const before = place.left - frame.left - FADE;
+  const behind = place.right - frame.right + FADE;
+  if (before < 0) strip.scrollLeft += before;
+  else if (behind > 0) strip.scrollLeft += Math.min(behind, before);
+}
+
 /** At which ends of the strip there are more tabs than it shows. */
-function useCutEnds(strip: { readonly current: HTMLElement | null }, tabCount: number) {
+function useCutEnds(
+  strip: { readonly current: HTMLElement | null },
+  titles: string,
+  activeId: string | null,
+) {
   const [isCutAtStart, setIsCutAtStart] = useState(false);
   const [isCut, setIsCut] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new tab makes the content wider.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another title or tab makes the content wider.
   useEffect(() => {
     const element = strip.current;
     if (!element) return;
@@ -18,15 +36,17 @@ function useCutEnds(strip: { readonly current: HTMLElement | null }, tabCount: n
       setIsCutAtStart(element.scrollLeft > 2);
       setIsCut(element.scrollWidth - element.clientWidth - element.scrollLeft > 2);
     };
-    const resizing = new ResizeObserver(measure);
+    const resizing = new ResizeObserver(() => {
+      showActiveTab(element);
+      measure();
+    });
     resizing.observe(element);
     element.addEventListener('scroll', measure);
-    measure();
     return () => {
       resizing.disconnect();
       element.removeEventListener('scroll', measure);
     };
-  }, [strip, tabCount]);
+  }, [strip, titles, activeId]);
   return classes(isCutAtStart && 'is-cut-start', isCut && 'is-cut');
 }
 
@@ -37,19 +57,12 @@ export function PanelTabs() {
   const activate = useWorkspaceStore((workspace) => workspace.setActiveRightPanelTab);
   const reorder = useWorkspaceStore((workspace) => workspace.reorderRightPanelTab);
   const strip = useRef<HTMLDivElement>(null);
-  const cutEnds = useCutEnds(strip, tabs.length);
+  const cutEnds = useCutEnds(strip, tabs.map(({ title }) => title).join('\n'), activeId);
   const sorting = useTabSorting(
     tabs.map(({ id }) => id),
     strip,
     reorder,
   );
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab is the active one.
-  useEffect(() => {
-    strip.current
-      ?.querySelector('.panel-tab:has([aria-selected="true"])')
-      ?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [activeId]);
 
   const onKeyDown = (tab: RightPanelTab) => (event: KeyboardEvent) => {
     if (sorting.sortedId === undefined) {

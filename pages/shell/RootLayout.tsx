@@ -88,10 +88,7 @@ export function RootLayout() {
         >
           <Header />
           <main className="conversation" ref={setProgressRoot}>
-            <Conversation
-              maxWidth={isPanelCollapsed ? 840 : undefined}
-              progressRoot={progressRoot}
-            />
+            <Conversation progressRoot={progressRoot} />
           </main>
           <section
             className="sheet"

@@ -31,11 +31,13 @@ test.each<[string, Partial<ColumnState>, ReturnType<typeof columnsFor>]>([
 
 test.each([
   ['sidebar', 500, 1360, 360],
-  ['sidebar', 500, 1200, 210],
+  ['sidebar', 500, 1120, 310],
+  ['sidebar', 20, 1120, 240],
   ['sidebar', -500, 1360, 180],
   ['panel', -500, 1900, 880],
   ['panel', -500, 1360, 710],
   ['panel', 500, 1360, 380],
+  ['panel', 10, 1120, 460],
   ['panel', -500, 900, 380],
 ] as const)(
   'dragging the %s by %i in a window of %i gives %i',

@@ -33,13 +33,16 @@ export function columnsFor(state: ColumnState): Columns {
 const within = (width: number, { min, max }: typeof SIDEBAR_WIDTH, limit: number): number =>
   clamp(width, min, Math.max(min, Math.min(max, limit)));
 
-/** The stored width of a column after its handle was dragged by some pixels to the right. */
+/**
+ * The stored width of a column after its handle was dragged by some pixels to the right. The panel
+ * gives way to the sidebar, down to its least width.
+ */
 export function draggedWidth(column: keyof Columns, start: ColumnState, distance: number): number {
-  const { windowWidth, sidebarWidth, panelWidth, isSidebarCollapsed, isPanelCollapsed } = start;
+  const { windowWidth, isPanelCollapsed } = start;
+  const { sidebar, panel } = columnsFor(start);
   if (column === 'sidebar') {
-    const others = CONVERSATION + (isPanelCollapsed ? 0 : panelWidth);
-    return within(sidebarWidth + distance, SIDEBAR_WIDTH, windowWidth - others);
+    const others = CONVERSATION + (isPanelCollapsed ? 0 : RIGHT_PANEL_WIDTH.min);
+    return within(sidebar + distance, SIDEBAR_WIDTH, windowWidth - others);
   }
-  const others = CONVERSATION + (isSidebarCollapsed ? 0 : sidebarWidth);
-  return within(panelWidth - distance, RIGHT_PANEL_WIDTH, windowWidth - others);
+  return within(panel - distance, RIGHT_PANEL_WIDTH, windowWidth - CONVERSATION - sidebar);
 }

@@ -1,4 +1,3 @@
-import type { CSSProperties } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
@@ -15,25 +14,19 @@ import { ProjectPicker } from './ProjectPicker';
 import { ConversationThread } from './thread/ConversationThread';
 
 export interface ConversationPanelProps {
-  /** Set while the right panel is away: the thread then stands in the middle. */
-  readonly maxWidth?: number;
   /** The column, in which the marks of the turns hang. */
   readonly progressRoot: HTMLElement | null;
 }
 
 /** The middle of the workspace: a new sheet, or the conversation that is selected. */
-export function ConversationPanel({ maxWidth, progressRoot }: ConversationPanelProps) {
+export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
   const project = useConversationStore(({ selectedProject }) => selectedProject);
   const conversationId = useWorkspaceStore((workspace) => workspace.selectedConversationId);
   if (!project) return null;
   if (!conversationId) return <HomeState project={project} />;
   const key = conversationKey(project.id, conversationId);
   return (
-    <DropZone
-      projectId={project.id}
-      className={style.panel}
-      style={maxWidth ? ({ '--column': `${maxWidth}px` } as CSSProperties) : undefined}
-    >
+    <DropZone projectId={project.id} className={style.panel}>
       <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
       <div className={`dock ${style.dock}`}>
         <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />

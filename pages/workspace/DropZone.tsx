@@ -1,4 +1,4 @@
-import { type CSSProperties, type DragEvent, type ReactNode, useState } from 'react';
+import { type DragEvent, type ReactNode, useState } from 'react';
 import { attachFiles } from './composer/attachments';
 
 const hasDraggedFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
@@ -7,12 +7,10 @@ const hasDraggedFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.incl
 export function DropZone({
   projectId,
   className,
-  style,
   children,
 }: {
   readonly projectId: string;
   readonly className?: string;
-  readonly style?: CSSProperties;
   readonly children: ReactNode;
 }) {
   // Every element on the way is entered and left; the files are gone when none is left any more.
@@ -26,7 +24,6 @@ export function DropZone({
     // biome-ignore lint/a11y/noStaticElementInteractions: the attachment button does the same by key.
     <div
       className={className}
-      style={style}
       onDragEnter={onFiles(() => setDepth((entered) => entered + 1))}
       onDragLeave={onFiles(() => setDepth((entered) => Math.max(0, entered - 1)))}
       onDragOver={onFiles(({ dataTransfer }) => {
