@@ -53,26 +53,26 @@ describe.each(['light', 'dark'] as const)('in %s', (colorScheme) => {
 describe('the tabs of the panel', () => {
   beforeAll(async () => {
     await page.getByRole('button', { name: '新建标签页' }).click();
-    await page.getByRole('menuitem', { name: '浏览器' }).click();
+    await page.locator('.tree-row[title="README.md"]').click();
   });
 
   test('change places by pointer', async () => {
-    expect(await tabTitles()).toEqual(['项目总控', '打开文件', '新标签页']);
+    expect(await tabTitles()).toEqual(['项目总控', '打开文件', 'README.md']);
     const [from, to] = await Promise.all(
-      ['新标签页', '打开文件'].map((name) => page.getByRole('tab', { name }).boundingBox()),
+      ['README.md', '打开文件'].map((name) => page.getByRole('tab', { name }).boundingBox()),
     );
     if (!from || !to) throw new Error('The tabs are not there.');
     await page.mouse.move(from.x + 20, from.y + 10);
     await page.mouse.down();
     await page.mouse.move(to.x + 10, to.y + 10, { steps: 5 });
     await page.mouse.up();
-    await expect.poll(tabTitles).toEqual(['项目总控', '新标签页', '打开文件']);
+    await expect.poll(tabTitles).toEqual(['项目总控', 'README.md', '打开文件']);
   });
 
   test('and by keys', async () => {
-    await page.getByRole('tab', { name: '新标签页' }).focus();
+    await page.getByRole('tab', { name: 'README.md' }).focus();
     for (const key of ['Space', 'ArrowRight', 'Space']) await page.keyboard.press(key);
-    await expect.poll(tabTitles).toEqual(['项目总控', '打开文件', '新标签页']);
+    await expect.poll(tabTitles).toEqual(['项目总控', '打开文件', 'README.md']);
     await page.keyboard.press('Delete');
     await expect.poll(tabTitles).toEqual(['项目总控', '打开文件']);
   });
@@ -80,15 +80,26 @@ describe('the tabs of the panel', () => {
   test('stay within reach of the wheel, however many there are', async () => {
     for (let count = 0; count < 4; count += 1) {
       await page.getByRole('button', { name: '新建标签页' }).click();
-      await page.getByRole('menuitem', { name: '浏览器' }).click();
     }
     const strip = page.getByRole('tablist', { name: '右侧面板标签页' });
     const startsAt = () => strip.evaluate(({ scrollLeft }) => scrollLeft);
     await expect.poll(startsAt).toBeGreaterThan(0);
+    // What is left of the window's width may change; the active tab stays whole.
+    await page.getByRole('button', { name: /收起右侧面板/ }).click();
+    await page.getByRole('button', { name: /展开右侧面板/ }).click();
+    await expect
+      .poll(async () => {
+        const [frame, tab] = await Promise.all([
+          strip.boundingBox(),
+          page.getByRole('tab', { selected: true }).boundingBox(),
+        ]);
+        return frame && tab && frame.x + frame.width - tab.x - tab.width;
+      })
+      .toBeGreaterThanOrEqual(0);
     await strip.hover();
     await page.mouse.wheel(0, -2000);
     await expect.poll(startsAt).toBe(0);
-    await page.getByRole('tab', { name: '打开文件' }).click({ button: 'right' });
+    await page.getByRole('tab', { name: '打开文件' }).first().click({ button: 'right' });
     await page.getByRole('menuitem', { name: '关闭其他' }).click();
     await expect.poll(tabTitles).toEqual(['项目总控', '打开文件']);
   });

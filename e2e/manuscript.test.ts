@@ -141,13 +141,7 @@ const sidebarRow = (name: string) => workbench.page.locator('.side-row', { hasTe
 
 test.each([
   ['another file', () => open(OTHER)],
-  [
-    'a new tab',
-    async () => {
-      await button('新建标签页').click();
-      await workbench.page.getByRole('menuitem', { name: '文件' }).click();
-    },
-  ],
+  ['a new tab', () => button('新建标签页').click()],
   ['no tab', () => workbench.page.locator('[aria-selected="true"] + [title="关闭标签页"]').click()],
   ['another conversation', () => sidebarRow('第二次谈').click()],
   ['another project', () => sidebarRow('别的作品').click()],

@@ -1,15 +1,18 @@
-import { LogOut } from 'lucide-react';
+import { LogOut, Settings } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { AccountUser } from '../../shared/records/account';
 import { bridge } from '../bridge/bridge';
-import { Button } from '../kit/Button';
+import { Button, IconButton } from '../kit/Button';
 import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
+import { withShortcutHint } from '../kit/shortcuts';
 import { useAuthStore } from '../stores/authStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import styles from './AccountCorner.module.css';
 import { UserAvatar } from './UserAvatar';
 import { useLoginMethods } from './useLoginMethods';
+
+const openSettings = () => useSettingsStore.getState().setSettingsPanelOpen(true);
 
 /** The author's name with the way into the account, or the buttons to sign in. */
 export function AccountCorner() {
@@ -25,22 +28,29 @@ function SignInButtons() {
   const { state, signIn } = useAuthStore();
   const methods = useLoginMethods();
   return (
-    <fieldset className={styles.methods} aria-label="登录方式">
-      {methods.map((method) => (
-        <Button
-          key={method}
-          disabled={state.status === 'loading'}
-          onClick={() => void signIn(method)}
-        >
-          {LOGIN_METHOD_LABELS[method]}
-        </Button>
-      ))}
-      {state.status === 'error' && (
-        <p className={styles.failure} role="status" title={state.error}>
-          登录失败，点击重试
-        </p>
-      )}
-    </fieldset>
+    <>
+      <fieldset className={styles.methods} aria-label="登录方式">
+        {methods.map((method) => (
+          <Button
+            key={method}
+            disabled={state.status === 'loading'}
+            onClick={() => void signIn(method)}
+          >
+            {LOGIN_METHOD_LABELS[method]}
+          </Button>
+        ))}
+        {state.status === 'error' && (
+          <p className={styles.failure} role="status" title={state.error}>
+            登录失败，点击重试
+          </p>
+        )}
+      </fieldset>
+      <IconButton
+        icon={Settings}
+        title={withShortcutHint('设置', 'settings')}
+        onClick={openSettings}
+      />
+    </>
   );
 }
 
@@ -100,6 +110,10 @@ function AccountMenu({ user }: { readonly user: AccountUser }) {
         <span className="muted">剩余算力</span>
         <strong className="num">{available?.toLocaleString('zh-CN') ?? '--'}</strong>
       </p>
+      <MenuSeparator />
+      <MenuItem icon={Settings} onSelect={openSettings}>
+        设置
+      </MenuItem>
       <MenuSeparator />
       <MenuItem icon={LogOut} onSelect={() => void signOut()}>
         退出登录

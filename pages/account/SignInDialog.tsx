@@ -1,4 +1,5 @@
 import { ArrowRight, Mail, MessageCircle, Smartphone } from 'lucide-react';
+import { useState } from 'react';
 import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { LoginMethod } from '../../shared/records/account';
 import { BrandAvatar } from '../kit/BrandMark';
@@ -12,25 +13,53 @@ import { useLoginMethods } from './useLoginMethods';
 
 const ICONS = { wechat: MessageCircle, phone: Smartphone, email: Mail };
 
-/** Asks the author to sign in, when something needs an account. */
-export function SignInDialog() {
-  const { state, loginPromptOpen, loginPromptMessage, signIn, closeLoginPrompt } = useAuthStore();
+/** The ways to sign in. They rest while a page of the service waits in the browser. */
+function Methods() {
+  const { state, signIn } = useAuthStore();
   const methods = useLoginMethods();
-  useDialogAnalytics('login', loginPromptOpen);
-  const isSigningIn = state.status === 'signing-in';
+  const [hasGivenUp, setHasGivenUp] = useState(false);
+  const isWaiting = state.status === 'signing-in' && !hasGivenUp;
   const button = (method: LoginMethod, index: number) => (
     <Button
       key={method}
       tone={index === 0 ? 'primary' : 'plain'}
       icon={ICONS[method]}
       isWide
-      disabled={isSigningIn}
+      disabled={isWaiting}
       onClick={() => void signIn(method)}
     >
       {LOGIN_METHOD_LABELS[method]}
-      {isSigningIn ? <Spinner size={16} /> : <Icon of={ArrowRight} />}
+      {isWaiting ? <Spinner size={16} /> : <Icon of={ArrowRight} />}
     </Button>
   );
+  return (
+    <>
+      <div className="sign-in">{methods.map(button)}</div>
+      {state.status === 'error' && (
+        <p className={styles.failure} role="alert">
+          {state.error}
+        </p>
+      )}
+      <div className={styles.note}>
+        {isWaiting ? (
+          <>
+            <p>请在浏览器中完成登录，完成后自动返回。</p>
+            <Button tone="quiet" isSmall onClick={() => setHasGivenUp(true)}>
+              重新开始
+            </Button>
+          </>
+        ) : (
+          <p>将在浏览器中安全登录，完成后自动返回。</p>
+        )}
+      </div>
+    </>
+  );
+}
+
+/** Asks the author to sign in, when something needs an account. */
+export function SignInDialog() {
+  const { loginPromptOpen, loginPromptMessage, closeLoginPrompt } = useAuthStore();
+  useDialogAnalytics('login', loginPromptOpen);
   return (
     <Dialog
       open={loginPromptOpen}
@@ -46,17 +75,7 @@ export function SignInDialog() {
       description={loginPromptMessage}
       width={380}
     >
-      <div className="sign-in">{methods.map(button)}</div>
-      {state.status === 'error' && (
-        <p className={styles.failure} role="alert">
-          {state.error}
-        </p>
-      )}
-      <p className={styles.note}>
-        {isSigningIn
-          ? '请在浏览器中完成登录，完成后自动返回。'
-          : '将在浏览器中安全登录，完成后自动返回。'}
-      </p>
+      <Methods />
     </Dialog>
   );
 }

@@ -1,8 +1,6 @@
 import {
   Ellipsis,
-  File,
   Folder,
-  Globe,
   Maximize2,
   Minimize2,
   PanelRight,
@@ -162,18 +160,11 @@ function PanelHead({ projectId }: { readonly projectId: string }) {
   const isPanelCollapsed = useSettingsStore((settings) => settings.isRightPanelCollapsed);
   const isMaximized = useSettingsStore((settings) => settings.isPreviewMaximized);
   const toggleMaximized = useSettingsStore((settings) => settings.togglePreviewMaximize);
-  const { addRightPanelFileTab, addRightPanelBrowserTab } = useWorkspaceStore.getState();
+  const { addRightPanelFileTab } = useWorkspaceStore.getState();
   return (
     <header className="head head-panel" inert={isPanelCollapsed}>
       <PanelTabs />
-      <Menu trigger={<IconButton icon={Plus} title="新建标签页" />}>
-        <MenuItem icon={File} onSelect={() => addRightPanelFileTab()}>
-          文件
-        </MenuItem>
-        <MenuItem icon={Globe} onSelect={() => addRightPanelBrowserTab()}>
-          浏览器
-        </MenuItem>
-      </Menu>
+      <IconButton icon={Plus} title="新建标签页" onClick={() => addRightPanelFileTab()} />
       <span className="grow" />
       <IconButton
         icon={isMaximized ? Minimize2 : Maximize2}

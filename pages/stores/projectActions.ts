@@ -10,7 +10,6 @@ import { forgetFiles } from './documents/keptDrafts';
 import { flushEdits } from './documents/openDocument';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
-import { useProjectSiteStore } from './projectSiteStore';
 import { useSettingsStore } from './settingsStore';
 import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
@@ -46,14 +45,12 @@ const runsOf = (tokens: Readonly<Record<string, string>>, projectId: string): st
     .filter(([key]) => isKeyOfProject(key, projectId))
     .join();
 
-/** Shows the work's overview beside the conversation, unless the author has switched it off. */
-export function openProjectOnSiteTab(): void {
+/** Shows the work's files beside the conversation. */
+function openProjectOnFiles(): void {
   const workspace = useWorkspaceStore.getState();
   workspace.setActivePage('workspace');
-  if (!useSettingsStore.getState().projectSiteEnabled) return;
-  useProjectSiteStore.getState().resetProjectSite();
   workspace.resetRightPanelTabs();
-  workspace.setRightPanelTab('projectSite');
+  workspace.addRightPanelFileTab();
   useSettingsStore.getState().setRightPanelCollapsed(false);
 }
 
@@ -156,7 +153,7 @@ export function projectActions(
       threads.setMessages(conversationKey(project.id), []);
       workspace().setSelectedProjectId(project.id);
       workspace().openNewSheet();
-      openProjectOnSiteTab();
+      openProjectOnFiles();
     },
 
     openCreateProjectDialog: () => useSettingsStore.getState().setCreationPageOpen(true),
@@ -190,13 +187,13 @@ export function projectActions(
         return;
       }
       get().createConversationForProject(project);
-      openProjectOnSiteTab();
+      openProjectOnFiles();
     },
 
     openProject(project) {
       track('project_opened', { source: 'workspace' });
       selectFirstConversation(project.id);
-      openProjectOnSiteTab();
+      openProjectOnFiles();
     },
 
     openProjectDirectory: ({ id }) => bridge.openProjectDirectory(id),

@@ -71,7 +71,7 @@ function FontPreview() {
       <p className="setting-note">
         字体预览 {labelOf(appFonts, appFont)} / {labelOf(editorFonts, editorFont)}
       </p>
-      <div className="card card-pad">
+      <div className={`card card-pad ${styles.sample}`}>
         <p className="setting-note">界面文字</p>
         <p>Inkloom 正在准备对话灵感</p>
         <p className="muted">菜单、按钮、提示和状态信息会使用这组字体。</p>
@@ -80,11 +80,13 @@ function FontPreview() {
           <span className="tag">检查更新</span>
         </p>
       </div>
-      <div className="card card-pad">
+      <div className={`card card-pad ${styles.sample}`}>
         <p className="setting-note">稿件文字</p>
         <div className={styles.manuscript}>
           <h4>第一章：新的工作空间</h4>
-          <p>雾是从芦苇根上长出来的。起先只没过脚踝，等灯芯捻到第三遍，对岸就只剩一截屋脊。</p>
+          <p>
+            雾是从芦苇根上长出来的。起先只没过脚踝，等灯芯捻到第三遍，对岸就只剩一截屋脊。渡口的灯还亮着，没有人来。
+          </p>
         </div>
       </div>
     </section>
