@@ -76,5 +76,6 @@ export function addFeatures(
   crepe
     .addFeature(blockEdit, insertMenu)
     .addFeature(placeholder, { text, mode: 'doc' })
-    .addFeature(cursor);
+    // The library's own caret is an endless animation, which never lets a resting page sleep.
+    .addFeature(cursor, { virtual: false });
 }
