@@ -13,17 +13,32 @@ function freeTextOf(args: string): string {
   return isRecord(wrapped) && typeof wrapped.input === 'string' ? wrapped.input : args;
 }
 
+const plainName = (name: unknown) => `${name}`.replaceAll('-', '_');
+
+/**
+ * The tool that a model means. The rules of the prompt and of skills name tools without the namespace
+ * that belongs to them, and models take that for the name to call.
+ */
+function toolMeantBy(name: string, tools: readonly ToolDefinition[]): ToolDefinition | undefined {
+  const exact = tools.find(({ wireName }) => wireName === name);
+  if (exact) return exact;
+  const [tool, other] = tools.filter((known) =>
+    [known.name, known.wireName].map(plainName).includes(plainName(name)),
+  );
+  return other ? undefined : tool;
+}
+
 function toItem(call: CalledTool, tools: readonly ToolDefinition[]): JsonRecord {
   if (!call.id || !call.name) throw new Error('模型工具调用不完整');
-  const tool = tools.find(({ wireName }) => wireName === call.name);
-  if (!tool) throw new Error('模型请求了未注册的工具');
+  const tool = toolMeantBy(call.name, tools);
   const common = {
     call_id: call.id,
-    name: tool.name,
-    ...(tool.namespace && { namespace: tool.namespace }),
+    // A tool that nobody knows is refused by the agent program, and the model goes on.
+    name: tool?.name ?? call.name,
+    ...(tool?.namespace && { namespace: tool.namespace }),
     status: 'completed',
   };
-  if (tool.type === 'custom') {
+  if (tool?.type === 'custom') {
     const input = freeTextOf(call.arguments);
     return { type: 'custom_tool_call', id: `ct_${call.id}`, ...common, input };
   }

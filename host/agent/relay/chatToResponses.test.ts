@@ -18,7 +18,12 @@ const called = (index: number, id: string | undefined, name: string, args: strin
 const tools = [
   { type: 'function', name: 'exec' },
   { type: 'custom', name: 'patch' },
-  { type: 'namespace', name: 'mcp', tools: [{ type: 'function', name: 'ask' }] },
+  {
+    type: 'namespace',
+    name: 'mcp',
+    tools: ['ask', 'write-page', 'look'].map((name) => ({ type: 'function', name })),
+  },
+  { type: 'namespace', name: 'web', tools: [{ type: 'function', name: 'look' }] },
 ];
 
 async function* arriving(...chunks: (JsonRecord | string)[]) {
@@ -113,6 +118,10 @@ test.each([
   ['patch', '{"input":1}', { type: 'custom_tool_call', input: '{"input":1}' }],
   ['patch', '*** 补丁', { type: 'custom_tool_call', input: '*** 补丁' }],
   ['exec', '', { type: 'function_call', arguments: '{}' }],
+  ['write_page', '{}', { name: 'write-page', namespace: 'mcp' }],
+  ['ask', '{}', { name: 'ask', namespace: 'mcp' }],
+  ['look', '{}', { type: 'function_call', name: 'look' }],
+  ['rm', '{}', { type: 'function_call', name: 'rm' }],
 ])('the call of %s with %j reaches the tool', async (name, args, expected) => {
   const events = await translate(arriving(called(0, 'c', name, args), ...END));
   expect(outputOf(events)).toMatchObject([expected]);
@@ -134,7 +143,6 @@ test.each<[string, (JsonRecord | string)[]]>([
   ['算力不足', [delta({ content: '半' }), { error: { message: '算力不足' } }, ...END]],
   ['模型请求失败', [{ error: {} }]],
   ['模型工具调用不完整', [called(0, undefined, 'exec', '{}'), ...END]],
-  ['模型请求了未注册的工具', [called(0, 'c', 'rm', '{}'), ...END]],
   ['模型流事件过大', ['x'.repeat(8 * 1024 * 1024 + 1)]],
   ['JSON', ['data: {\n\n']],
 ])('fails with %s and lets go of the service', async (message, chunks) => {
@@ -150,21 +158,23 @@ test.each<[string, (JsonRecord | string)[]]>([
   expect(isOpen).toBe(false);
 });
 
-test('a long call that is still being written keeps the agent program waiting', async () => {
+test('a model that thinks in silence keeps the agent program waiting', async () => {
   vi.useFakeTimers();
+  let speak = () => {};
+  const thinking = new Promise<void>((done) => {
+    speak = done;
+  });
   async function* body() {
-    for (const piece of ['{"', 'a', '"', ':1}']) {
-      yield* arriving(called(0, 'c', piece === '{"' ? 'exec' : '', piece));
-      vi.advanceTimersByTime(8_000);
-    }
+    await thinking;
     yield* arriving(...END);
   }
-  const events = await translate(body());
-  expect(events.map(({ type }) => type)).toEqual([
+  const events = translate(body());
+  await vi.advanceTimersByTimeAsync(31_000);
+  speak();
+  expect((await events).map(({ type }) => type)).toEqual([
     'response.created',
     'response.in_progress',
     'response.in_progress',
-    'response.output_item.done',
     'response.completed',
   ]);
 });

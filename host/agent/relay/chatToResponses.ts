@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { createFrameReader } from '../../../shared/eventFrames';
 import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../../shared/jsonValues';
 import { collectCalls } from './calledTools';
-import { createFrameReader, toEvent } from './eventFrames';
+import { withSignsOfLife } from './signsOfLife';
+import { toEvent } from './toEvent';
 import { toolDefinitions } from './toolDefinitions';
 
 /** Hears a model think and speak; every call is awaited. */
@@ -25,17 +27,13 @@ const toUsage = (usage: JsonRecord) => {
   };
 };
 
-/**
- * Retells the answer of a chat-completions service as the events that the agent program expects,
- * while it arrives. Fails when the answer fails or does not come to its proper end.
- */
-export async function* chatToResponses(
+async function* tellAnswer(
   body: AsyncIterable<Uint8Array>,
   request: JsonRecord,
+  response: JsonRecord,
   hooks?: ReasoningHooks,
 ): AsyncGenerator<string, void> {
   const tools = toolDefinitions(request);
-  const response = { id: `resp_${randomUUID()}`, object: 'response' };
   const messageId = `msg_${randomUUID()}`;
   const reasoningId = `rs_${randomUUID()}`;
   // The hooks' listener also hears of the agent program's own items and must tell them apart.
@@ -151,20 +149,8 @@ export async function* chatToResponses(
   yield toEvent('response.created', { response: { ...response, status: 'in_progress', output } });
 
   const readFrames = createFrameReader();
-  let lastSent = Date.now();
   for await (const bytes of body) {
-    for (const data of readFrames(bytes)) {
-      for await (const event of tellChunk(JSON.parse(data))) {
-        yield event;
-        lastSent = Date.now();
-      }
-    }
-    if (Date.now() - lastSent >= LONGEST_SILENCE_MS) {
-      yield toEvent('response.in_progress', {
-        response: { ...response, status: 'in_progress', output: [] },
-      });
-      lastSent = Date.now();
-    }
+    for (const data of readFrames(bytes)) yield* tellChunk(JSON.parse(data));
   }
   if (!isFinished || !usage) throw new Error('模型流未完整结束或缺少用量，禁止自动重试');
 
@@ -182,4 +168,20 @@ export async function* chatToResponses(
   yield toEvent('response.completed', {
     response: { ...response, status: 'completed', output, usage: toUsage(usage) },
   });
+}
+
+/**
+ * Retells the answer of a chat-completions service as the events that the agent program expects,
+ * while it arrives. Fails when the answer fails or does not come to its proper end.
+ */
+export function chatToResponses(
+  body: AsyncIterable<Uint8Array>,
+  request: JsonRecord,
+  hooks?: ReasoningHooks,
+): AsyncGenerator<string, void> {
+  const response = { id: `resp_${randomUUID()}`, object: 'response' };
+  const sign = toEvent('response.in_progress', {
+    response: { ...response, status: 'in_progress', output: [] },
+  });
+  return withSignsOfLife(tellAnswer(body, request, response, hooks), sign, LONGEST_SILENCE_MS);
 }

@@ -7,8 +7,8 @@ import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import { readBody } from '../loopbackServer';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
-import { toEvent } from './eventFrames';
 import { responsesToChat } from './responsesToChat';
+import { toEvent } from './toEvent';
 import type { FetchUpstream } from './upstream';
 
 export interface BridgeRunRegistration {

@@ -124,6 +124,17 @@ test.each<[string, unknown[], string]>([
   expect(parts.join('')).toBe(expected);
 });
 
+test.each([
+  ['{"cmd":"ls"}', '{"cmd":"ls"}'],
+  ['{"cmd":"ls', '{"input":"{\\"cmd\\":\\"ls"}'],
+  ['["ls"]', '{"input":"[\\"ls\\"]"}'],
+  [' ', '{}'],
+  [undefined, '{}'],
+])('a call with the arguments %j goes out with %s', (args, expected) => {
+  const [message] = translate([{ ...call('1'), arguments: args }]).messages as JsonRecord[];
+  expect(message?.tool_calls).toEqual([chatCall('1', 'exec', expected)]);
+});
+
 test('tools are offered under one flat name each, a later one in the place of an earlier', () => {
   const tool = (name: string, more = {}) => ({ type: 'function', name, parameters: {}, ...more });
   const answer = translate(
@@ -142,6 +153,7 @@ test('tools are offered under one flat name each, a later one in the place of an
     messages: [{ role: 'system', content: '写作' }],
     stream_options: { include_usage: true },
     tool_choice: 'auto',
+    parallel_tool_calls: false,
     reasoning_effort: 'low',
     tools: [
       { function: { name: 'a', description: 'new' } },

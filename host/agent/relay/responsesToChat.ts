@@ -1,4 +1,10 @@
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  parseJson,
+  rawTextOf,
+} from '../../../shared/jsonValues';
 import { imagesToOmit, isImagePart, toChatImage } from './requestImages';
 import { type ToolDefinition, toolDefinitions, wireNameOf } from './toolDefinitions';
 
@@ -30,13 +36,25 @@ function toChatTool(tool: ToolDefinition) {
   };
 }
 
+/**
+ * Arguments that a model has broken stay in the thread. Some services read those of every earlier
+ * call, and would refuse the conversation for good.
+ */
+function soundArguments(args: unknown): string {
+  const text = rawTextOf(args);
+  if (isRecord(parseJson(text))) return text;
+  return text.trim() ? JSON.stringify({ input: text }) : '{}';
+}
+
 const toChatCall = (item: JsonRecord) => ({
   id: item.call_id,
   type: 'function',
   function: {
     name: wireNameOf(item),
     arguments:
-      item.type === 'custom_tool_call' ? JSON.stringify({ input: item.input }) : item.arguments,
+      item.type === 'custom_tool_call'
+        ? JSON.stringify({ input: item.input })
+        : soundArguments(item.arguments),
   },
 });
 
@@ -144,7 +162,9 @@ export function responsesToChat(request: JsonRecord): JsonRecord {
     ],
     stream: true,
     stream_options: { include_usage: true },
-    ...(tools.length > 0 && { tools, tool_choice: 'auto' }),
+    // The agent program runs the calls of one answer at the same time: the folder that one makes is
+    // not there yet when the next writes into it.
+    ...(tools.length > 0 && { tools, tool_choice: 'auto', parallel_tool_calls: false }),
     ...(effort ? { reasoning_effort: effort } : {}),
   };
 }

@@ -1,10 +1,4 @@
-import type { JsonRecord } from '../../../shared/jsonValues';
-
 const MAX_FRAME_LENGTH = 8 * 1024 * 1024;
-
-/** One event as the agent program reads it. */
-export const toEvent = (type: string, fields: JsonRecord): string =>
-  `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
 
 const dataOf = (frame: string) =>
   frame
