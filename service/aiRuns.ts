@@ -64,10 +64,11 @@ async function suggest(model: LanguageModel, request: JsonRecord, signal: AbortS
     { role: 'system', content: SUGGESTION_TASK },
     { role: 'user', content: `作者：${request.prompt}\n\n写作助手：${request.answer}` },
   ];
-  const body = await askLanguageModel(model, { messages, stream: false }, signal);
-  const answer: { choices?: { message?: { content?: unknown } }[] } = await new Response(
-    body,
-  ).json();
+  const answer: { choices?: { message?: { content?: unknown } }[] } = await askLanguageModel(
+    model,
+    { messages, stream: false },
+    signal,
+  );
   const text = textOf(answer.choices?.[0]?.message?.content) ?? '';
   return text.split('\n').filter((line) => line.trim());
 }

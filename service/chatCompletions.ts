@@ -1,12 +1,14 @@
 import { Hono } from 'hono';
 import sharp from 'sharp';
 import { isRecord, type JsonRecord, listOf } from '../shared/jsonValues';
+import { messageOf } from '../shared/messageOf';
+import { countTokens } from '../shared/tokenCounts';
 import { type Leases, type OnRun, requireLease } from './aiRuns';
-import { askLanguageModel, type LanguageModel } from './languageModel';
+import { askLanguageModel, type LanguageModel, streamLanguageModel } from './languageModel';
 import { PRACTICE_SUMMARY, practiceSteps } from './practiceScript';
 import { readRecord } from './requestRecord';
 import type { ServiceRun, Store } from './store';
-import { countTokens, lastMessageOf, type ModelStep, streamStep } from './testModel';
+import { lastMessageOf, type ModelStep, streamStep } from './testModel';
 
 /** Steps for the test model; with `when`, for messages in which that text stands. */
 export interface ModelScript {
@@ -59,23 +61,6 @@ async function drawPicture({ image_config: config }: JsonRecord): Promise<string
   return `data:image/png;base64,${(await picture.png().toBuffer()).toString('base64')}`;
 }
 
-/** Lets the bytes of an answer pass and tells the tokens that its last usage record names. */
-function meter(tell: (tokens: number) => void): TransformStream<Uint8Array, Uint8Array> {
-  const decoder = new TextDecoder();
-  let unread = '';
-  let tokens = 0;
-  return new TransformStream({
-    transform: (bytes, out) => {
-      out.enqueue(bytes);
-      const text = unread + decoder.decode(bytes, { stream: true });
-      const last = [...text.matchAll(/"total_tokens"\s*:\s*(\d+)\s*[,}]/g)].at(-1);
-      if (last) tokens = Number(last[1]);
-      unread = text.slice(-64);
-    },
-    flush: () => tell(tokens),
-  });
-}
-
 export function chatRoutes(
   store: Store,
   leases: Leases,
@@ -89,8 +74,12 @@ export function chatRoutes(
   };
 
   const nextStep = createPrompter(scripts);
-  async function* practise(request: JsonRecord, run: ServiceRun) {
-    for await (const event of streamStep(nextStep(request, run), request)) {
+
+  async function* answerInPieces(request: JsonRecord, run: ServiceRun, signal: AbortSignal) {
+    const events = model
+      ? streamLanguageModel(model, request, signal)
+      : streamStep(nextStep(request, run), request);
+    for await (const event of events) {
       if (isRecord(event.usage)) use(run, { tokens: Number(event.usage.total_tokens) });
       yield toFrame(event);
     }
@@ -112,25 +101,27 @@ export function chatRoutes(
     const request = await readRecord(c);
     const { run } = c.var;
     const { signal } = c.req.raw;
-    const isStream = request.stream === true;
-    if (!model) {
-      if (!isStream) return c.json({ choices: [{ message: await answerAtOnce(request, run) }] });
-      return c.body(textStream(practise(request, run)), 200, EVENT_STREAM);
+    if (request.stream === true) {
+      const stop = new AbortController();
+      const pieces = answerInPieces(request, run, stop.signal);
+      return c.body(textStream(pieces, stop), 200, EVENT_STREAM);
     }
+    if (!model) return c.json({ choices: [{ message: await answerAtOnce(request, run) }] });
     try {
       const answer = await askLanguageModel(model, request, signal);
-      const metered = answer.pipeThrough(meter((tokens) => use(run, { tokens })));
-      return c.body(metered, 200, isStream ? EVENT_STREAM : { 'Content-Type': 'application/json' });
+      if (isRecord(answer.usage)) use(run, { tokens: Number(answer.usage.total_tokens) || 0 });
+      return c.json(answer);
     } catch (error) {
-      const message = (error as Error).message;
-      // The agent program shows an error inside the stream as it is; for a status it has its own words.
-      if (isStream) return c.body(toFrame({ error: { message } }), 200, EVENT_STREAM);
-      return c.json({ error: { message } }, 502);
+      return c.json({ error: { message: messageOf(error) } }, 502);
     }
   });
 }
 
-function textStream(texts: AsyncGenerator<string>): ReadableStream<Uint8Array> {
+/** Texts as they come; `stop` ends whatever makes them once nobody reads any more. */
+function textStream(
+  texts: AsyncGenerator<string>,
+  stop: AbortController,
+): ReadableStream<Uint8Array> {
   const encoder = new TextEncoder();
   return new ReadableStream({
     pull: async (controller) => {
@@ -138,6 +129,9 @@ function textStream(texts: AsyncGenerator<string>): ReadableStream<Uint8Array> {
       if (done) controller.close();
       else controller.enqueue(encoder.encode(value));
     },
-    cancel: async () => void (await texts.return(undefined)),
+    cancel: async () => {
+      stop.abort();
+      await texts.return(undefined);
+    },
   });
 }

@@ -1,6 +1,11 @@
 import { Agent, fetch } from 'undici';
 import { withoutTrailingSlashes } from '../shared/addresses';
 import type { JsonRecord } from '../shared/jsonValues';
+import {
+  askEndpoint,
+  type OwnEndpoint,
+  streamFromEndpoint,
+} from '../shared/ownEndpoint/askEndpoint';
 
 /** A chat-completions endpoint of the author's choice. */
 export interface LanguageModel {
@@ -21,29 +26,39 @@ export function languageModelOf(env: NodeJS.ProcessEnv): LanguageModel | undefin
   return { url: withoutTrailingSlashes(url).replace(/\/chat\/completions$/, ''), key, name };
 }
 
-async function describeRefusal(status: number, body: string): Promise<string> {
-  const detail = /"message"\s*:\s*("(?:[^"\\]|\\.)*")/.exec(body)?.[1];
-  return `语言模型返回错误（${status}）${detail ? `：${JSON.parse(detail)}` : '。'}`;
-}
+/** How a request to the model of the author's choice gets there. */
+const endpointOf = ({ url, key }: LanguageModel, signal: AbortSignal): OwnEndpoint => ({
+  url,
+  key,
+  post: async (body) => {
+    const reply = await fetch(`${url}/chat/completions`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${key}`, 'Content-Type': 'application/json' },
+      body,
+      dispatcher: patient,
+      signal,
+    });
+    return { status: reply.status, body: reply.body ?? new ReadableStream() };
+  },
+});
 
-/** Sends a chat request to the model and answers the body of its reply; fails with a sentence. */
-export async function askLanguageModel(
+/** Not every endpoint knows degrees of reasoning. */
+const forModel = ({ name }: LanguageModel, { reasoning_effort: _, ...request }: JsonRecord) => ({
+  ...request,
+  model: name,
+});
+
+/** The model's answer to a chat request, while it comes. */
+export const streamLanguageModel = (
   model: LanguageModel,
-  // Not every endpoint knows degrees of reasoning, and some refuse what they do not know.
-  { reasoning_effort: _, ...request }: JsonRecord,
+  request: JsonRecord,
   signal: AbortSignal,
-): Promise<ReadableStream<Uint8Array>> {
-  const response = await fetch(`${model.url}/chat/completions`, {
-    method: 'POST',
-    headers: { Authorization: `Bearer ${model.key}`, 'Content-Type': 'application/json' },
-    body: JSON.stringify({ ...request, model: model.name }),
-    dispatcher: patient,
-    signal,
-  }).catch((error) => {
-    if (signal.aborted) throw error;
-    throw new Error(`无法连接语言模型（${new URL(model.url).host}），请检查地址和网络。`);
-  });
-  if (!response.ok) throw new Error(await describeRefusal(response.status, await response.text()));
-  if (!response.body) throw new Error('语言模型没有返回内容。');
-  return response.body as ReadableStream<Uint8Array>;
-}
+): AsyncGenerator<JsonRecord> =>
+  streamFromEndpoint(endpointOf(model, signal), forModel(model, request));
+
+/** The model's whole answer; fails with a sentence. */
+export const askLanguageModel = (
+  model: LanguageModel,
+  request: JsonRecord,
+  signal: AbortSignal,
+): Promise<JsonRecord> => askEndpoint(endpointOf(model, signal), forModel(model, request));

@@ -225,7 +225,7 @@ describe('a run', () => {
       seen.authorization = request.headers.authorization;
       seen.body = JSON.parse(String(Buffer.concat(chunks)));
       response.writeHead(status, { 'Content-Type': 'text/event-stream' });
-      if (status !== 200) return void response.end('{"error":{"message":"密钥不对"}}');
+      if (status !== 200) return void response.end('{"error":{"message":"密钥不对：sk-own"}}');
       response.write('data: {"choices":[{"delta":{"content":"真的"},"finish_reason":"stop"}]}\n\n');
       response.end('data: {"choices":[],"usage":{"total_tokens": 25000}}\n\ndata: [DONE]\n\n');
     });
@@ -242,7 +242,7 @@ describe('a run', () => {
     expect((await call('/api/credits/balance', { token: session })).body.reserved).toBe(3);
     status = 401;
     expect(readStream((await ask(token, hello)).body).error).toBe(
-      '语言模型返回错误（401）：密钥不对',
+      '语言模型返回错误（401）：密钥不对：[REDACTED]',
     );
   });
 });
@@ -254,7 +254,7 @@ test('a model is stopped once nobody waits for its answer', async () => {
   });
   const url = await listen((_request, response) => {
     response.on('close', stopped);
-    response.write('data: {"choices":[]}\n\n');
+    response.write('data: {"choices":[{"delta":{"content":"雾"}}]}\n\n');
   });
   await startService({ model: { url, key: '', name: 'slow' } });
   const { token } = await openRun(await signIn());

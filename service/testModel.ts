@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, type JsonRecord, listOf, textOf } from '../shared/jsonValues';
+import { countUsage } from '../shared/tokenCounts';
 
 /** One answer of the test model: what it says, then the tools that it calls. */
 export interface ModelStep {
@@ -29,13 +30,6 @@ export const lastMessageOf = (messages: unknown): string =>
     .filter(({ role }) => role === 'user')
     .map(({ content }) => textOfContent(content))
     .findLast((text) => text.trim() !== '') ?? '';
-
-/** Chinese costs about a token a character, other text one for every four. */
-export function countTokens(value: unknown): number {
-  const text = JSON.stringify(value) ?? '';
-  const wide = text.match(/[\u2e80-\uffff]/g)?.length ?? 0;
-  return wide + Math.ceil((text.length - wide) / 4);
-}
 
 const pieces = (text = '') => text.match(new RegExp(`.{1,${PIECE_LENGTH}}`, 'gsu')) ?? [];
 
@@ -67,10 +61,5 @@ export async function* streamStep(
     return;
   }
   yield choice({}, step.tools?.length ? 'tool_calls' : 'stop');
-  const prompt_tokens = countTokens(request.messages) + countTokens(request.tools);
-  const completion_tokens = countTokens(step);
-  yield {
-    choices: [],
-    usage: { prompt_tokens, completion_tokens, total_tokens: prompt_tokens + completion_tokens },
-  };
+  yield { choices: [], usage: countUsage(request, step) };
 }

@@ -18,6 +18,8 @@ describe('what ended a run', () => {
       /^模型响应中途断开.*「继续」/,
     ],
     ['stream disconnected before completion: 算力不足', 'run_failed', /^算力不足$/],
+    ['stream disconnected before completion: Too long', 'run_failed', /^Too long$/],
+    ['stream disconnected before completion: aborted', 'MODEL_STREAM_INTERRUPTED', /^模型响应/],
     [
       'stream disconnected before completion: 模型流未完整结束或缺少用量',
       'MODEL_STREAM_INTERRUPTED',

@@ -153,12 +153,18 @@ export function normalizeRuntimeFailureReason(reason: string): string {
   return advice ?? (errorTextFromJson(parseJson(answer)) || answer);
 }
 
+/** What the agent program and the relay say of a connection that was really lost. */
+const LOST_CONNECTION =
+  /network|connection|transport|socket|decoding|closed|aborted|terminated|time(?:d )?out|\bE[A-Z]{4,}\b/i;
+
 /**
- * The agent program takes every failure within a stream for a lost connection. A sentence in Chinese
- * comes from the service and says what really happened, for example that the credit is used up.
+ * The agent program takes every failure within a stream for a lost connection. Where the model's
+ * service has said what really happened, for example that the credit is used up, that counts.
  */
 const withoutStreamNotice = (reason: string) =>
-  reason.replace(/^stream disconnected before completion: (?=.*[\u4e00-\u9fff])/i, '');
+  reason.replace(/^stream disconnected before completion: (.+)/i, (whole, told) =>
+    /[\u4e00-\u9fff]/.test(told) || !LOST_CONNECTION.test(told) ? told : whole,
+  );
 
 const STAGE_LABELS: Readonly<Record<string, string>> = {
   workspace: '工作区',

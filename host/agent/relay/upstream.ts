@@ -1,5 +1,6 @@
 import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
+import type { Readable } from 'node:stream';
 
 export interface UpstreamRequest {
   readonly headers: Readonly<Record<string, string>>;
@@ -7,7 +8,9 @@ export interface UpstreamRequest {
   readonly signal: AbortSignal;
 }
 
-export type FetchUpstream = (address: string, request: UpstreamRequest) => Promise<IncomingMessage>;
+export type UpstreamReply = Readable & Pick<IncomingMessage, 'statusCode' | 'headers'>;
+
+export type FetchUpstream = (address: string, request: UpstreamRequest) => Promise<UpstreamReply>;
 
 // Services close idle connections after five seconds or more. One that closes just as it is used
 // again would cost a request that nobody repeats.

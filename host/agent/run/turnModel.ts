@@ -1,6 +1,7 @@
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { ModelGatewayConfig } from '../../modelGateway/modelGatewayService';
 import { type BridgeRunRegistration, LocalAiBridge, localAiBridge } from '../relay/localAiBridge';
+import { askOwnEndpoint } from '../relay/ownEndpoint';
 import type { AgentRun } from './agentRun';
 
 /** Where the agent program asks its model in one turn. */
@@ -21,7 +22,7 @@ export async function openTurnModel(
   if (gateway.mode === 'managed') {
     return { ...access, relay: localAiBridge, close: async () => {} };
   }
-  const relay = new LocalAiBridge();
+  const relay = new LocalAiBridge(askOwnEndpoint);
   const registration: BridgeRunRegistration = {
     runId: run.id,
     upstreamToken: gateway.apiKey,

@@ -1,0 +1,157 @@
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
+import { LocalAiBridge } from './localAiBridge';
+import { askOwnEndpoint } from './ownEndpoint';
+
+const KEY = 'sk-of-the-author';
+
+let answer: (response: ServerResponse, request: JsonRecord) => unknown;
+const endpoint = createServer(async (request, response) => {
+  answer(response, (await json(request)) as JsonRecord);
+});
+const relay = new LocalAiBridge(askOwnEndpoint);
+let url: string;
+beforeAll(async () => {
+  await new Promise<void>((ready) => endpoint.listen(0, '127.0.0.1', ready));
+  url = `http://127.0.0.1:${(endpoint.address() as AddressInfo).port}/v1`;
+});
+afterAll(async () => {
+  await relay.close();
+  endpoint.closeAllConnections();
+  endpoint.close();
+});
+
+let lastRun = 0;
+/** What the agent program reads at the end of an answer. */
+async function ask(upstreamBaseUrl = url) {
+  const { baseUrl, token } = await relay.registerRun({
+    runId: `run-${++lastRun}`,
+    upstreamToken: KEY,
+    upstreamBaseUrl,
+    authMode: 'custom',
+    isCurrentSession: () => true,
+    onComplete: async () => {},
+  });
+  const tools = ['exec', 'look'].map((name) => ({ type: 'function', name }));
+  const said = {
+    type: 'message',
+    role: 'assistant',
+    content: [{ type: 'output_text', text: '好' }],
+  };
+  const input = [{ type: 'reasoning', summary: [{ text: '想' }] }, said];
+  const response = await fetch(`${baseUrl}/responses`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ model: 'm', stream: true, input, tools }),
+  });
+  const [, last = ''] = /.*data: (.*)\n\n$/s.exec(await response.text()) ?? [];
+  const { error, output = [], usage } = JSON.parse(last).response;
+  const told = (output as JsonRecord[]).map(
+    ({ content, summary, name, arguments: args }) =>
+      [content ?? summary].flat().find(isRecord)?.text ?? `${name} ${args}`,
+  );
+  return { told: error ? error.message : told, usage };
+}
+
+const DONE = 'data: [DONE]\n\n';
+const frame = (chunk: object) => `data: ${JSON.stringify(chunk)}\n\n`;
+const piece = (delta: object, finish_reason: string | null = null) =>
+  frame({ choices: [{ index: 0, delta, finish_reason }] });
+const call = (index: number, id: string | null, name: string | undefined, args: string) =>
+  piece({ tool_calls: [{ index, id, function: { name, arguments: args } }] });
+const usage = { prompt_tokens: 7, completion_tokens: 5, total_tokens: 12 };
+const END = piece({}, 'stop') + frame({ choices: [], usage }) + DONE;
+
+test.each<[string, string, string | readonly string[]]>([
+  ['counts nothing', piece({ content: '雾散了。' }) + piece({}, 'stop') + DONE, ['雾散了。']],
+  [
+    'answers in one piece',
+    JSON.stringify({
+      choices: [{ message: { content: '雾散了。' }, finish_reason: 'stop' }],
+      usage,
+    }),
+    ['雾散了。'],
+  ],
+  ['forgets the last blank line', piece({ content: '雾散了。' }, 'stop').trimEnd(), ['雾散了。']],
+  [
+    'thinks under another name',
+    piece({ reasoning: '想' }) + piece({ content: '好' }) + END,
+    ['想', '好'],
+  ],
+  [
+    'gives several calls one place',
+    call(0, 'a', 'exec', '{"cmd":') +
+      call(0, null, undefined, '"mkdir 卷"}') +
+      call(0, 'b', 'exec', '{"cmd":') +
+      call(0, null, undefined, '"ls 卷"}') +
+      END,
+    ['exec {"cmd":"mkdir 卷"}'],
+  ],
+  [
+    'calls several tools at once',
+    call(0, 'a', 'exec', '{"a"') +
+      call(1, 'b', 'look', '{}') +
+      call(0, null, undefined, ':1}') +
+      END,
+    ['exec {"a":1}'],
+  ],
+  [
+    'repeats the name of the tool and its own id',
+    call(0, 'a', 'exec', '{"a"') + call(0, 'a', 'exec', ':1}') + call(0, 'a', 'exec', '') + END,
+    ['exec {"a":1}'],
+  ],
+  ['gives a call no id', call(0, null, 'exec', '{}') + END, ['exec {}']],
+  [
+    'has no more room',
+    piece({ content: '雾' }) + piece({}, 'length') + DONE,
+    ['雾\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）'],
+  ],
+  [
+    'will not say it',
+    piece({ content: '' }, 'content_filter') + DONE,
+    '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。',
+  ],
+  [
+    'breaks off with a reason',
+    piece({ content: '雾' }) + frame({ error: { message: `no credit on ${KEY}` } }),
+    '语言模型中断了回答：no credit on [REDACTED]',
+  ],
+  [
+    'is a web page',
+    '<!doctype html><title>Welcome</title>',
+    '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。',
+  ],
+  ['breaks off', piece({ content: '雾' }), '模型流未完整结束或缺少用量，禁止自动重试'],
+])('an endpoint that %s', async (_name, body, expected) => {
+  answer = (response) => response.end(body);
+  const answered = await ask();
+  expect(answered.told).toEqual(expected);
+  if (Array.isArray(expected)) expect(answered.usage.total_tokens).toBeGreaterThan(5);
+});
+
+test('an endpoint that refuses says why, without the key that it quotes', async () => {
+  answer = (response) =>
+    response.writeHead(401).end(JSON.stringify({ error: { message: `no such key: ${KEY}` } }));
+  expect((await ask()).told).toBe('语言模型返回错误（401）：no such key: [REDACTED]');
+  expect((await ask('http://127.0.0.1:1/v1')).told).toBe(
+    '无法连接语言模型（127.0.0.1:1），请检查地址和网络。',
+  );
+});
+
+test('an endpoint that knows only the plain fields is asked plainly from then on', async () => {
+  const refused: boolean[] = [];
+  answer = (response, request) => {
+    const isRefused = /parallel_tool_calls|stream_options|reasoning_content/.test(
+      JSON.stringify(request),
+    );
+    refused.push(isRefused);
+    response.statusCode = isRefused ? 422 : 200;
+    response.end(isRefused ? '{"detail":"extra fields"}' : piece({ content: '好' }) + END);
+  };
+  expect((await ask()).told).toEqual(['好']);
+  expect((await ask()).told).toEqual(['好']);
+  expect(refused).toEqual([true, false, false]);
+});

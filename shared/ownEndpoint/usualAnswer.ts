@@ -1,0 +1,81 @@
+import { createFrameReader } from '../eventFrames';
+import { isRecord, type JsonRecord, listOf, parseJson, rawTextOf } from '../jsonValues';
+import { errorTextFromJson } from '../runFailure';
+import { countUsage } from '../tokenCounts';
+import { createFirstCall } from './firstCall';
+
+const CUT_SHORT = '\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）';
+const BROKEN_OFF = '语言模型中断了回答：';
+const FILTERED = '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。';
+const FOREIGN = '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。';
+
+/** The events of an answer, or the whole of one that came in a single piece. */
+async function* readEvents(body: AsyncIterable<Uint8Array>): AsyncGenerator<unknown> {
+  const readFrames = createFrameReader();
+  const decoder = new TextDecoder();
+  let whole = '';
+  let isStream = false;
+  for await (const bytes of body) {
+    for (const data of readFrames(bytes)) {
+      isStream = true;
+      yield parseJson(data);
+    }
+    if (!isStream) whole += decoder.decode(bytes, { stream: true });
+  }
+  // The last event may lack the blank line behind it.
+  for (const data of readFrames(new TextEncoder().encode('\n\n'))) {
+    isStream = true;
+    yield parseJson(data);
+  }
+  if (!isStream) yield parseJson(whole);
+}
+
+/**
+ * Retells the answer of any chat-completions endpoint as the maker's service gives it: in pieces,
+ * with thinking, one call, an end and its cost where they are looked for. What went wrong comes as a
+ * last event with a sentence.
+ */
+export async function* toUsualAnswer(
+  body: AsyncIterable<Uint8Array>,
+  request: JsonRecord,
+): AsyncGenerator<JsonRecord> {
+  const passCall = createFirstCall();
+  let answer = '';
+  let written = '';
+  let hasCall = false;
+  let finish = '';
+  let usage: JsonRecord | undefined;
+
+  const mend = (choice: JsonRecord): JsonRecord => {
+    const delta = [choice.delta, choice.message].find(isRecord) ?? {};
+    const content = rawTextOf(delta.content);
+    const reasoning = rawTextOf(delta.reasoning_content) || rawTextOf(delta.reasoning);
+    const calls = listOf(delta.tool_calls).filter(isRecord).flatMap(passCall);
+    answer += content;
+    written += content + reasoning + calls.map((call) => JSON.stringify(call.function)).join('');
+    hasCall ||= calls.length > 0;
+    finish = rawTextOf(choice.finish_reason) || finish;
+    return {
+      ...(content && { content }),
+      ...(reasoning && { reasoning_content: reasoning }),
+      ...(calls.length > 0 && { tool_calls: calls }),
+    };
+  };
+  const say = (delta: JsonRecord, finish_reason: string | null = null) => ({
+    choices: [{ index: 0, delta, finish_reason }],
+  });
+
+  for await (const event of readEvents(body)) {
+    if (!isRecord(event)) return yield { error: FOREIGN };
+    if (event.error) return yield { error: BROKEN_OFF + errorTextFromJson(event.error) };
+    if (isRecord(event.usage)) usage = event.usage;
+    for (const choice of listOf(event.choices).filter(isRecord)) yield say(mend(choice));
+  }
+  if (!finish) return;
+  const isSilent = !answer.trim() && !hasCall;
+  if (finish === 'content_filter' && isSilent) return yield { error: FILTERED };
+  if (finish === 'length' && !hasCall) yield say({ content: CUT_SHORT });
+  yield say({}, finish);
+  // The agent program needs the figures to know when to shorten what it remembers.
+  yield { choices: [], usage: { ...countUsage(request, written), ...usage } };
+}
