@@ -18,49 +18,61 @@ export interface ConversationPanelProps {
   readonly progressRoot: HTMLElement | null;
 }
 
-/** The middle of the workspace: a new sheet, or the conversation that is selected. */
+/**
+ * The middle of the workspace: a new sheet, or the conversation that is selected. Both have the same
+ * composer, so that whoever sends a first message can type on.
+ */
 export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
   const project = useConversationStore(({ selectedProject }) => selectedProject);
   const conversationId = useWorkspaceStore((workspace) => workspace.selectedConversationId);
   if (!project) return null;
-  if (!conversationId) return <HomeState project={project} />;
   const key = conversationKey(project.id, conversationId);
   return (
-    <DropZone projectId={project.id} className={style.panel}>
-      <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
-      <div className={`dock ${style.dock}`}>
-        <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
-        <ComposerSlot projectId={project.id} />
+    <DropZone projectId={project.id} className={conversationId ? style.panel : 'home'}>
+      {conversationId ? (
+        <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
+      ) : (
+        <Greeting project={project} />
+      )}
+      <div className={conversationId ? `dock ${style.dock}` : undefined}>
+        {conversationId ? (
+          <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
+        ) : (
+          <ProjectPicker project={project} />
+        )}
+        <ComposerSlot projectId={project.id} isNewSheet={conversationId === null} />
       </div>
     </DropZone>
   );
 }
 
-function HomeState({ project }: { readonly project: ListedProject }) {
+function Greeting({ project }: { readonly project: ListedProject }) {
   return (
-    <DropZone projectId={project.id} className="home">
-      <div className="home-hello">
-        <BrandAvatar />
-        <h2>
-          想在 <b>{project.name}</b> 中写些什么？
-        </h2>
-      </div>
-      <div>
-        <ProjectPicker project={project} />
-        <Composer projectId={project.id} formId={composerFormId} />
-      </div>
-    </DropZone>
+    <div className="home-hello">
+      <BrandAvatar />
+      <h2>
+        想在 <b>{project.name}</b> 中写些什么？
+      </h2>
+    </div>
   );
 }
 
 /** While the agent asks, its questions stand where the author would write. */
-function ComposerSlot({ projectId }: { readonly projectId: string }) {
+function ComposerSlot({
+  projectId,
+  isNewSheet,
+}: {
+  readonly projectId: string;
+  readonly isNewSheet: boolean;
+}) {
   const asking = useConversationStore(({ isGenerating, messages }) => {
     const reply = isGenerating ? messages.findLast(isPlaceholder) : undefined;
     return hasPendingAskUser(reply?.events) ? reply : undefined;
   });
   const answerAskUser = useConversationStore((store) => store.answerAskUser);
-  if (!asking) return <Composer projectId={projectId} />;
+  if (!asking) {
+    return <Composer projectId={projectId} formId={isNewSheet ? composerFormId : undefined} />;
+  }
   return (
     <div className={style.asking}>
       <AskUserCard

@@ -1,26 +1,33 @@
 import { conversationKey } from '../../../shared/conversationKey';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import type { ConversationRecord } from '../../../shared/records/conversation';
+import type { RunReference } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
+import { allAttached } from '../attaching';
 import { useAuthStore } from '../authStore';
 import { isLocalExpert } from '../conversationModes';
 import { flushEdits } from '../documents/openDocument';
 import { errorText } from '../errorText';
 import { expandLibraryMentions } from '../libraryBooks';
 import { useSettingsStore } from '../settingsStore';
-import { useWorkspaceStore } from '../workspaceStore';
+import { useWorkspaceStore, type WorkspaceStore } from '../workspaceStore';
 import type { MessageQueue } from './messageQueue';
 import type { RunFlow } from './runFlow';
 import { buildAgentRunInput } from './runInput';
+import { takeDraft } from './sentDraft';
 
 const TITLE_LENGTH = 28;
 
 const titleOf = (text: string) => libraryMentionPlainText(text).slice(0, TITLE_LENGTH) || '新对话';
 
+/** Where a message goes, and who is to answer it there. */
+type Sheet = Pick<WorkspaceStore, 'selectedConversationId' | 'conversationMode'>;
+
 /** Takes what stands in the composer, or the given text, and puts it into the queue. */
-export function messageSending({ get, threads }: RunFlow, queue: MessageQueue) {
-  const submittingKeys = new Set<string>();
+export function messageSending({ get, threads, currentKey }: RunFlow, queue: MessageQueue) {
+  /** By conversation, the message that is on its way; it answers whether it has arrived. */
+  const sending = new Map<string, Promise<boolean>>();
   const workspace = () => useWorkspaceStore.getState();
 
   const createConversation = async (project: ListedProject, text: string) => {
@@ -34,25 +41,28 @@ export function messageSending({ get, threads }: RunFlow, queue: MessageQueue) {
   const moveInto = ({ projectId, id }: ConversationRecord) => {
     if (!threads.isSelected(projectId, null)) return;
     const { conversationMode, instruction } = workspace();
+    workspace().setInstruction('');
     workspace().setConversationComposerState(id, { conversationMode, instruction });
     workspace().setSelectedConversationId(id);
   };
 
-  const send = async (project: ListedProject, text: string, isFromComposer: boolean) => {
-    const { selectedConversationId, conversationMode, externalReferences } = workspace();
-    const references = isFromComposer ? externalReferences : [];
+  /** Answers the conversation, where the message begins one. */
+  const send = async (
+    project: ListedProject,
+    { selectedConversationId, conversationMode }: Sheet,
+    text: string,
+    references: readonly RunReference[],
+  ) => {
     const settings = useSettingsStore.getState();
     const instruction = await expandLibraryMentions(text);
-    if (!(await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。'))) return;
     const conversation =
       selectedConversationId === null ? await createConversation(project, text) : undefined;
-    const conversationId = conversation?.id ?? selectedConversationId ?? '';
     // The agent shall read the documents as the author sees them.
     await flushEdits();
     await queue.enqueue(
       buildAgentRunInput({
         projectId: project.id,
-        conversationId,
+        conversationId: conversation?.id ?? selectedConversationId ?? '',
         clientRunId: crypto.randomUUID(),
         instruction,
         conversationMode,
@@ -65,13 +75,51 @@ export function messageSending({ get, threads }: RunFlow, queue: MessageQueue) {
         imageGenerationEnabled: settings.imageGenerationEnabled,
       }),
     );
-    if (conversation) moveInto(conversation);
-    if (threads.isSelected(project.id, conversationId)) {
-      // What was typed or attached while the message was on its way stays.
-      if (workspace().instruction.trim() === text) workspace().setInstruction('');
-      if (workspace().externalReferences === references) workspace().clearExternalReferences();
+    return conversation;
+  };
+
+  const sendDraft = async (project: ListedProject, sheet: Sheet): Promise<boolean> => {
+    const draft = takeDraft(project.id, sheet.selectedConversationId);
+    let references: readonly RunReference[] = [];
+    try {
+      if (!(await allAttached())) {
+        draft.giveBack();
+        return false;
+      }
+      references = workspace().externalReferences;
+      workspace().clearExternalReferences();
+      const conversation = await send(project, sheet, draft.text.trim(), references);
+      draft.arrived();
+      if (conversation) moveInto(conversation);
+      return true;
+    } catch (error) {
+      draft.giveBack();
+      workspace().addExternalReferences(references);
+      throw error;
     }
-    await queue.refreshMessageQueue();
+  };
+
+  const submit = async (project: ListedProject, givenText?: string): Promise<boolean> => {
+    const sheet: Sheet = workspace();
+    const { conversationMode: mode } = sheet;
+    if (isLocalExpert(mode) && !get().experts.some(({ id }) => id === mode)) {
+      get().showNotice('专家已删除', '请重新选择专家后发送。');
+      return false;
+    }
+    try {
+      if (!(await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。'))) return false;
+      if (givenText === undefined) {
+        if (!(await sendDraft(project, sheet))) return false;
+      } else {
+        const conversation = await send(project, sheet, givenText, []);
+        if (conversation) moveInto(conversation);
+      }
+      await queue.refreshMessageQueue();
+      return true;
+    } catch (error) {
+      get().showNotice('消息发送失败', errorText(error));
+      return false;
+    }
   };
 
   return async function handleSubmit(
@@ -79,26 +127,17 @@ export function messageSending({ get, threads }: RunFlow, queue: MessageQueue) {
     givenText?: string,
   ): Promise<void> {
     event?.preventDefault();
+    const textNow = () => (givenText ?? workspace().instruction).trim();
+    const text = textNow();
+    const before = () => sending.get(currentKey() ?? '');
+    // A quick author sends the second message before the first one has its conversation.
+    while (before()) if (givenText !== undefined || !(await before())) return;
     const project = get().selectedProject;
-    const text = (givenText ?? workspace().instruction).trim();
-    if (!project || !text) return;
-    const { conversationMode, selectedConversationId } = workspace();
-    if (
-      isLocalExpert(conversationMode) &&
-      !get().experts.some(({ id }) => id === conversationMode)
-    ) {
-      get().showNotice('专家已删除', '请重新选择专家后发送。');
-      return;
-    }
-    const key = conversationKey(project.id, selectedConversationId);
-    if (submittingKeys.has(key)) return;
-    submittingKeys.add(key);
-    try {
-      await send(project, text, givenText === undefined);
-    } catch (error) {
-      get().showNotice('消息发送失败', errorText(error));
-    } finally {
-      submittingKeys.delete(key);
-    }
+    const key = currentKey();
+    if (!project || !key || !text || !textNow().startsWith(text)) return;
+    const submission = submit(project, givenText?.trim());
+    sending.set(key, submission);
+    await submission;
+    sending.delete(key);
   };
 }

@@ -1,5 +1,6 @@
 import {
   type ClipboardEvent,
+  type FormEvent,
   type KeyboardEvent,
   type Ref,
   useCallback,
@@ -14,7 +15,9 @@ import {
   getComposerCaretOffset,
   listComposerTokenSpans,
   readComposerText,
+  replaceComposerContent,
   scrollComposerCaretIntoView,
+  selectedComposerSpan,
   setComposerCaretOffset,
 } from './composerDom';
 import { detectMentionTrigger, type MentionTrigger } from './mentionTrigger';
@@ -36,6 +39,14 @@ export interface ComposerFieldProps extends Omit<TokenSources, 'iconOf'> {
   /** A key for the open popup; true when the popup took it. */
   readonly onPopupKey: (event: KeyboardEvent) => boolean;
   readonly onImagesPasted: (images: readonly File[]) => void;
+}
+
+/** Where the part of a text ends that another text did not have. */
+function endOfChange(before: string, after: string): number {
+  let same = 0;
+  const shorter = Math.min(before.length, after.length);
+  while (same < shorter && before.at(-1 - same) === after.at(-1 - same)) same += 1;
+  return after.length - same;
 }
 
 /** While an input method composes, keys belong to it: Enter confirms a word, it sends nothing. */
@@ -69,12 +80,8 @@ export function ComposerField({
   const icons = useTokenIcons();
 
   const render = useCallback(
-    (text: string) => {
-      if (element.current) {
-        renderComposerText(element.current, text, { files, skills, iconOf: icons.iconOf });
-      }
-      syncedText.current = text;
-    },
+    (target: Element, text: string) =>
+      renderComposerText(target, text, { files, skills, iconOf: icons.iconOf }),
     [files, skills, icons.iconOf],
   );
   const detect = useCallback(() => {
@@ -82,28 +89,38 @@ export function ComposerField({
     if (!field || document.activeElement !== field) return;
     onTrigger(detectMentionTrigger(readComposerText(field), getComposerCaretOffset(field)));
   }, [onTrigger]);
-  /** The new text has been drawn by the next frame; only then the caret finds its place in it. */
+  /** At once: a letter that comes before the caret stands in its place lands in another. */
   const placeCaret = useCallback(
-    (offset: number) =>
-      requestAnimationFrame(() => {
-        const field = element.current;
-        if (!field) return;
-        field.focus();
-        setComposerCaretOffset(field, offset);
-        scrollComposerCaretIntoView(field);
-        detect();
-      }),
+    (offset: number) => {
+      const field = element.current;
+      if (!field) return;
+      field.focus();
+      setComposerCaretOffset(field, offset);
+      scrollComposerCaretIntoView(field);
+      detect();
+    },
     [detect],
   );
 
-  const readEdit = () => {
-    const field = element.current;
-    if (!field) return;
+  const readEdit = ({ currentTarget: field, nativeEvent }: FormEvent<HTMLDivElement>) => {
     const text = readComposerText(field);
+    const isUndone = (nativeEvent as InputEvent).inputType.startsWith('history');
+    if (isUndone && !getSelection()?.isCollapsed) {
+      // What was drawn anew is selected now: the next letter would take the place of all of it.
+      setComposerCaretOffset(field, endOfChange(syncedText.current, text));
+    }
     syncedText.current = text;
     setInstruction(text);
     detect();
     requestAnimationFrame(() => scrollComposerCaretIntoView(field));
+  };
+  /** Changes the text as one edit of the author's, with its tokens. */
+  const edit = (field: HTMLElement, text: string, caret: number) => {
+    const content = document.createElement('div');
+    render(content, text);
+    field.focus();
+    replaceComposerContent(field, content);
+    placeCaret(caret);
   };
   const type = (text: string) => {
     element.current?.focus();
@@ -115,14 +132,16 @@ export function ComposerField({
     if (!field) return;
     const isCurrent = readComposerText(field) === instruction && instruction === syncedText.current;
     if (isCurrent) return;
-    render(instruction);
+    render(field, instruction);
+    syncedText.current = instruction;
     if (document.activeElement === field) placeCaret(instruction.length);
   }, [instruction, render, placeCaret]);
 
   useEffect(() => {
     if (focusSignal === followedSignal) return;
     followedSignal = focusSignal;
-    placeCaret(useWorkspaceStore.getState().instruction.length);
+    // The menu or dialog that called for it first gives the focus back to where it was.
+    requestAnimationFrame(() => placeCaret(useWorkspaceStore.getState().instruction.length));
   }, [focusSignal, placeCaret]);
 
   useImperativeHandle(ref, () => ({
@@ -135,10 +154,10 @@ export function ComposerField({
         start: old.length,
         end: old.length,
       };
-      const next = old.slice(0, start) + text + old.slice(end);
-      render(next);
-      setInstruction(next);
-      placeCaret(start + text.length);
+      const before = old.slice(0, start);
+      // Chinese has no blanks between words, but a token needs one before it.
+      const added = text.startsWith('@') && /\S$/.test(before) ? ` ${text}` : text;
+      edit(field, before + added + old.slice(end), start + added.length);
     },
     insertAtCaret: type,
   }));
@@ -173,11 +192,29 @@ export function ComposerField({
     }
   };
 
-  const onPaste = (event: ClipboardEvent) => {
+  /** A token leaves as the text that it stands for. */
+  const onCopy = (event: ClipboardEvent<HTMLDivElement>) => {
+    const { start, end } = selectedComposerSpan(event.currentTarget);
+    if (start === end) return;
     event.preventDefault();
-    const images = [...event.clipboardData.files].filter((file) => file.type.startsWith('image/'));
-    if (images.length > 0) onImagesPasted(images);
-    else type(event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n'));
+    const text = readComposerText(event.currentTarget).slice(start, end);
+    event.clipboardData.setData('text/plain', text);
+    if (event.type === 'cut') document.execCommand('delete');
+  };
+
+  const onPaste = (event: ClipboardEvent<HTMLDivElement>) => {
+    event.preventDefault();
+    const { clipboardData: data, currentTarget: field } = event;
+    const pasted = data.getData('text/plain').replace(/\r\n?/g, '\n');
+    const images = [...data.files].filter(({ type }) => type.startsWith('image/'));
+    // Cells of a spreadsheet come with a picture of them, and a copied picture file with its name.
+    if (images.length > 0 && (!pasted || images.some(({ name }) => name === pasted))) {
+      onImagesPasted(images);
+    } else if (pasted) {
+      const text = readComposerText(field);
+      const { start, end } = selectedComposerSpan(field);
+      edit(field, text.slice(0, start) + pasted + text.slice(end), start + pasted.length);
+    }
   };
 
   return (
@@ -200,6 +237,8 @@ export function ComposerField({
         onKeyDown={onKeyDown}
         onKeyUp={detect}
         onMouseUp={detect}
+        onCopy={onCopy}
+        onCut={onCopy}
         onPaste={onPaste}
       />
     </>

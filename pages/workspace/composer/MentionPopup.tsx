@@ -5,6 +5,7 @@ import { Icon } from '../../kit/Icon';
 import style from './Composer.module.css';
 import {
   type ComposerMenuItem,
+  ENTER,
   groupLabels,
   type ReferenceScope,
   referenceScopes,
@@ -33,6 +34,8 @@ function PopupRow({
     if (isSelected) row.current?.scrollIntoView({ block: 'nearest' });
   }, [isSelected]);
   const { group, label, description, endLabel, icon } = item;
+  // Enter chooses only the row that is marked.
+  const isEndShown = endLabel !== undefined && (isSelected || endLabel !== ENTER);
   return (
     <button
       ref={row}
@@ -57,7 +60,7 @@ function PopupRow({
           {description && <small className="cut">{description}</small>}
         </span>
       )}
-      {endLabel && <span className="end">{endLabel}</span>}
+      {isEndShown && <span className="end">{endLabel}</span>}
     </button>
   );
 }

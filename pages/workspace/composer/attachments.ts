@@ -2,6 +2,7 @@ import { baseName } from '../../../shared/paths';
 import type { RunReference } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
+import { attaching } from '../../stores/attaching';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -20,24 +21,30 @@ async function referenceOf(projectId: string, file: File): Promise<RunReference[
 }
 
 /** Adds files that were dropped or pasted to the next message. */
-export async function attachFiles(projectId: string, files: readonly File[]): Promise<void> {
+export const attachFiles = (projectId: string, files: readonly File[]): Promise<void> =>
+  attaching(attachAll(projectId, files));
+
+/** Answers whether anything was added. */
+async function attachAll(projectId: string, files: readonly File[]): Promise<boolean> {
   const { showNotice } = useConversationStore.getState();
   if (!projectCapabilities(projectId).attachLocalFiles) {
     showNotice('云项目附件', '暂不支持上传本机附件');
-    return;
+    return false;
   }
   try {
     const references = await Promise.all(files.map((file) => referenceOf(projectId, file)));
-    if (references.flat().length > 0) attach(references.flat());
-    else {
-      showNotice(
-        '无法添加拖入的文件',
-        '当前环境没有返回文件路径，请在桌面版中拖拽文件，或使用附件按钮选择文件。',
-      );
+    if (references.flat().length > 0) {
+      attach(references.flat());
+      return true;
     }
+    showNotice(
+      '无法添加拖入的文件',
+      '当前环境没有返回文件路径，请在桌面版中拖拽文件，或使用附件按钮选择文件。',
+    );
   } catch (error) {
     showNotice('添加图片失败', errorText(error, '无法读取这张图片。'));
   }
+  return false;
 }
 
 /** Lets the author pick files in the system's own dialog. */

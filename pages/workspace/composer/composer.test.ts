@@ -5,12 +5,16 @@ import { detectMentionTrigger } from './mentionTrigger';
 import { type ComposerSkill, isSkillUsable, skillDirectiveKey, skillOfDirective } from './skills';
 
 test.each([
-  ['请看 @章节/第一章', { kind: 'file', start: 3, end: 10, query: '章节/第一章' }],
-  ['/', { kind: 'slash', start: 0, end: 1, query: '' }],
-  ['邮件a@b', undefined],
+  ['请看 @章节/第一章', '@章节/第一章', false],
+  ['参考@第一章', '@第一章', true],
+  ['/', '/', false],
+  ['他/她', undefined],
+  ['写信给 bo-1@qq', undefined],
   ['@a.md ', undefined],
-])('before the caret in "%s"', (text, expected) => {
-  expect(detectMentionTrigger(text, text.length)).toEqual(expected);
+])('before the caret in "%s"', (text, word, isWithinText?) => {
+  const trigger = detectMentionTrigger(`${text}。`, text.length);
+  expect(trigger && text.slice(trigger.start, trigger.end)).toBe(word);
+  expect(trigger?.isWithinText).toBe(isWithinText);
 });
 
 describe('files for a mention', () => {

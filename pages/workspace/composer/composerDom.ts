@@ -1,35 +1,66 @@
 // The composer's field holds plain text and tokens. A token is an element that cannot be edited
-// inside; in the text it counts as its value, whatever it shows.
+// inside; in the text it counts as its value, whatever it shows. Lines end at line breaks in the
+// text, and where the browser has given one an element of its own.
 
 export const TOKEN_KIND = 'data-composer-reference-token';
 export const TOKEN_VALUE = 'data-composer-token-value';
-
-/** Elements that stand on a line of their own. */
-const lineBreakTags: ReadonlySet<string> = new Set(['DIV', 'P']);
 
 const isElement = (node: Node): node is Element => node.nodeType === Node.ELEMENT_NODE;
 
 const tokenValue = (node: Node): string | null =>
   isElement(node) ? node.getAttribute(TOKEN_VALUE) : null;
 
-const isBlock = (node: Node) => isElement(node) && lineBreakTags.has(node.tagName);
+const isBlock = (node: Node) => node.nodeName === 'DIV' || node.nodeName === 'P';
 
-function textOf(node: Node): string {
-  if (node.nodeType === Node.TEXT_NODE) return node.nodeValue ?? '';
-  const value = tokenValue(node);
-  if (value !== null) return value;
-  if (node.nodeName === 'BR') return '\n';
-  const nodes = [...node.childNodes];
-  if (!isBlock(node)) return nodes.map(textOf).join('');
-  // A break at the end of a line only keeps the empty line open.
-  if (nodes.at(-1)?.nodeName === 'BR') nodes.pop();
-  return `\n${nodes.map(textOf).join('')}`;
+/** Something in the field, with the text that it stands for and where that begins. */
+interface Piece {
+  readonly node: Node;
+  readonly text: string;
+  readonly start: number;
 }
 
-const composerTextLength = (node: Node): number => textOf(node).length;
+const endOf = ({ text, start }: Piece) => start + text.length;
 
-/** The field is a block, and its first line may be one too: those line breaks are not the author's. */
-export const readComposerText = (field: Element): string => textOf(field).replace(/^\n{1,2}/, '');
+const isLastInLine = ({ nextSibling: next }: Node) => !next || isBlock(next);
+
+/** A break at the end of a line shows nothing but that the line after it is there, and empty. */
+function textOf(node: Node): string {
+  const text = node.nodeName === 'BR' ? '\n' : (tokenValue(node) ?? node.nodeValue ?? '');
+  return isLastInLine(node) && text.endsWith('\n') ? text.slice(0, -1) : text;
+}
+
+function piecesOf(field: Node): readonly Piece[] {
+  const pieces: Piece[] = [];
+  let length = 0;
+  let beginsLine = false;
+  const visit = (parent: Node) => {
+    for (const node of parent.childNodes) {
+      if (isBlock(node)) {
+        beginsLine = true;
+        visit(node);
+        beginsLine = true;
+        continue;
+      }
+      // Edits leave empty texts behind.
+      if (node.nodeValue === '') continue;
+      if (beginsLine && pieces.length > 0) length += 1;
+      beginsLine = false;
+      const piece = { node, text: textOf(node), start: length };
+      pieces.push(piece);
+      length = endOf(piece);
+    }
+  };
+  visit(field);
+  return pieces;
+}
+
+function joined(pieces: readonly Piece[]): string {
+  let text = '';
+  for (const piece of pieces) text += '\n'.repeat(piece.start - text.length) + piece.text;
+  return text;
+}
+
+export const readComposerText = (field: Node): string => joined(piecesOf(field));
 
 export interface TokenSpan {
   readonly element: Element;
@@ -37,55 +68,69 @@ export interface TokenSpan {
   readonly end: number;
 }
 
-export function listComposerTokenSpans(field: Element): TokenSpan[] {
-  return [...field.querySelectorAll(`[${TOKEN_VALUE}]`)].map((element) => {
-    const start = offsetOf(field, element.parentNode ?? field, indexIn(element));
-    return { element, start, end: start + composerTextLength(element) };
+export const listComposerTokenSpans = (field: Element): TokenSpan[] =>
+  piecesOf(field).flatMap((piece) => {
+    const { node, start } = piece;
+    return tokenValue(node) === null
+      ? []
+      : [{ element: node as Element, start, end: endOf(piece) }];
   });
-}
-
-const indexIn = (node: Node) => [...(node.parentNode?.childNodes ?? [])].indexOf(node as ChildNode);
 
 /** How much text stands before a place in the field. */
 function offsetOf(field: Element, container: Node, offset: number): number {
-  const before = document.createRange();
-  before.setStart(field, 0);
-  before.setEnd(container, offset);
-  return composerTextLength(before.cloneContents());
+  const pieces = piecesOf(field);
+  const next = container.childNodes[offset];
+  const within = pieces.find(({ node }) => node === container || node.contains(container));
+  if (within) return within.start + Math.min(offset, within.text.length);
+  const after = next && pieces.find(({ node }) => next.contains(node));
+  if (after) return after.start;
+  const before = pieces.findLast(({ node }) => container.contains(node)) ?? pieces.at(-1);
+  return before ? endOf(before) : 0;
 }
 
-export function getComposerCaretOffset(field: Element): number {
-  const range = getSelection()?.rangeCount ? getSelection()?.getRangeAt(0) : undefined;
-  if (!range || !field.contains(range.startContainer)) return readComposerText(field).length;
-  return offsetOf(field, range.startContainer, range.startOffset);
-}
-
-/** Finds a place in the field; inside a token there is none, only before and after it. */
-function placeAt(parent: Node, offset: number): readonly [Node, number] | number {
-  let left = offset;
-  for (const [index, node] of [...parent.childNodes].entries()) {
-    const length = composerTextLength(node);
-    if (left > length) {
-      left -= length;
-      continue;
-    }
-    if (node.nodeType === Node.TEXT_NODE) return [node, left];
-    if (!isBlock(node)) return [parent, left === 0 ? index : index + 1];
-    const inner = placeAt(node, Math.max(0, left - 1));
-    return typeof inner === 'number' ? [node, node.childNodes.length] : inner;
+/** What is selected; where nothing is, the place of the caret, which begins at the end. */
+export function selectedComposerSpan(field: Element): Omit<TokenSpan, 'element'> {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  if (!range || !field.contains(range.commonAncestorContainer)) {
+    const { length } = readComposerText(field);
+    return { start: length, end: length };
   }
-  return left;
+  return {
+    start: offsetOf(field, range.startContainer, range.startOffset),
+    end: offsetOf(field, range.endContainer, range.endOffset),
+  };
 }
 
+export const getComposerCaretOffset = (field: Element): number => selectedComposerSpan(field).start;
+
+/** Inside a token there is no place, only before and after it. */
 export function setComposerCaretOffset(field: Element, offset: number): void {
-  const place = placeAt(field, offset);
+  const piece = piecesOf(field).find((candidate) => offset <= endOf(candidate));
   const range = document.createRange();
-  if (typeof place === 'number') range.selectNodeContents(field);
-  else range.setStart(...place);
-  range.collapse(typeof place !== 'number');
+  range.selectNodeContents(field);
+  range.collapse(false);
+  if (piece) {
+    const { node, start } = piece;
+    if (node.nodeType === Node.TEXT_NODE) range.setStart(node, offset - start);
+    else if (offset <= start) range.setStartBefore(node);
+    else range.setStartAfter(node);
+    range.collapse(true);
+  }
   const selection = getSelection();
   selection?.removeAllRanges();
   selection?.addRange(range);
+}
+
+/** Draws the field anew as one edit of the author's, which can be undone. */
+export function replaceComposerContent(field: HTMLElement, content: Element): void {
+  getSelection()?.selectAllChildren(field);
+  const { contentEditable } = field;
+  // Where only plain text can be edited, the command would take tokens for their labels.
+  field.contentEditable = 'true';
+  if (content.firstChild) document.execCommand('insertHTML', false, content.innerHTML);
+  else document.execCommand('delete');
+  field.contentEditable = contentEditable;
 }
 
 const MARGIN = 4;

@@ -21,6 +21,8 @@ export const referenceScopes: readonly {
   { value: 'library', label: '图书馆' },
 ];
 
+export const ENTER = '↵';
+
 export interface ComposerMenuItem {
   readonly key: string;
   readonly group: 'file' | 'library' | 'command' | 'hidden' | 'skill';
@@ -95,13 +97,14 @@ export function mentionItems(
 ): readonly ComposerMenuItem[] {
   const fileItems = scope === 'library' ? [] : rankFiles(files, query, FILES).map(fileItem);
   const bookItems = scope === 'file' ? [] : books.map(bookItem);
-  const items =
-    scope === 'all'
-      ? [...bookItems.slice(0, BOOKS_BESIDE_FILES), ...fileItems.slice(0, FILES_BESIDE_BOOKS)]
-      : [...bookItems, ...fileItems];
-  if (items.length > 0) return items;
-  return [scope === 'library' ? noBook : noFile];
+  return scope === 'all'
+    ? [...bookItems.slice(0, BOOKS_BESIDE_FILES), ...fileItems.slice(0, FILES_BESIDE_BOOKS)]
+    : [...bookItems, ...fileItems];
 }
+
+/** Stands alone where nothing answers the query. */
+export const noMention = (scope: ReferenceScope): ComposerMenuItem =>
+  scope === 'library' ? noBook : noFile;
 
 async function openPet(): Promise<void> {
   const { showNotice } = useConversationStore.getState();
@@ -119,7 +122,7 @@ const commands: readonly ComposerMenuItem[] = [
     group: 'command',
     label: 'Goal',
     description: '启动一个以目标为导向的任务，并持续运行直到完成',
-    endLabel: '↵',
+    endLabel: ENTER,
     icon: Goal,
     choose: { insert: '/goal ' },
   },

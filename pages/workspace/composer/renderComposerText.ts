@@ -66,9 +66,7 @@ function createToken(text: string, look: TokenLook, { iconOf }: TokenSources): H
   return token;
 }
 
-/** Writes a text into the field, with its files, books and skills as tokens. */
-export function renderComposerText(field: Element, text: string, sources: TokenSources): void {
-  const paths = text.includes('@') ? sources.files.map(({ path }) => path) : [];
+function nodesOf(text: string, sources: TokenSources, paths: readonly string[]): Node[] {
   const nodes: Node[] = [];
   let end = 0;
   const addText = (until: number) => {
@@ -82,5 +80,30 @@ export function renderComposerText(field: Element, text: string, sources: TokenS
     end = mention.end;
   }
   addText(text.length);
-  field.replaceChildren(...nodes);
+  // Without it an empty last line would not be seen, nor could the caret stand there.
+  if (!text || text.endsWith('\n')) nodes.push(document.createElement('br'));
+  return nodes;
+}
+
+/** With each letter the browser sets the whole block again in which it stands. */
+const LINES_IN_BLOCK = 100;
+
+function inBlocks(text: string): readonly string[] {
+  const lines = text.split('\n');
+  return Array.from({ length: Math.ceil(lines.length / LINES_IN_BLOCK) }, (_, index) =>
+    lines.slice(index * LINES_IN_BLOCK, (index + 1) * LINES_IN_BLOCK).join('\n'),
+  );
+}
+
+function asBlock(nodes: readonly Node[]): Node {
+  const block = document.createElement('div');
+  block.append(...nodes);
+  return block;
+}
+
+/** Writes a text into the field, with its files, books and skills as tokens. */
+export function renderComposerText(field: Element, text: string, sources: TokenSources): void {
+  const paths = text.includes('@') ? sources.files.map(({ path }) => path) : [];
+  const blocks = text ? inBlocks(text).map((part) => nodesOf(part, sources, paths)) : [];
+  field.replaceChildren(...(blocks.length > 1 ? blocks.map(asBlock) : blocks.flat()));
 }

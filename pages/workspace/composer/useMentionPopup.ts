@@ -5,6 +5,7 @@ import type { MentionTrigger } from './mentionTrigger';
 import {
   type ComposerMenuItem,
   mentionItems,
+  noMention,
   type ReferenceScope,
   referenceScopes,
   slashItems,
@@ -13,9 +14,9 @@ import {
 import type { ComposerSkill } from './skills';
 import { useLibrarySearch } from './useLibrarySearch';
 
-interface PopupState extends Pick<MentionTrigger, 'kind' | 'query' | 'start'> {
+interface PopupState extends Omit<MentionTrigger, 'end'> {
   readonly scope: ReferenceScope;
-  readonly selectedIndex: number;
+  readonly selectedIndex?: number;
 }
 
 const around = (index: number, count: number) => (index + count) % count;
@@ -35,11 +36,16 @@ export function useMentionPopup({
   const dismissed = useRef<number>(undefined);
   const { kind, query = '', scope = 'all' } = state ?? {};
   const books = useLibrarySearch(kind === 'file' ? query : undefined);
-  const items = useMemo(() => {
+  const found = useMemo(() => {
     if (kind === 'file') return mentionItems(files, books, query, scope);
     return kind === 'slash' ? slashItems(skills, query) : [];
   }, [kind, files, books, query, scope, skills]);
-  const selectedIndex = Math.min(state?.selectedIndex ?? 0, Math.max(0, items.length - 1));
+  const isNothingMeant = found.length === 0 && scope === 'all' && state?.isWithinText;
+  const items =
+    found.length === 0 && kind === 'file' && !isNothingMeant ? [noMention(scope)] : found;
+  // A mere "/" asks for nothing yet: Enter behind it must not begin a task of many hours.
+  const first = kind === 'slash' && !query ? -1 : 0;
+  const selectedIndex = Math.min(state?.selectedIndex ?? first, items.length - 1);
 
   const close = useCallback(() => setState(undefined), []);
   const change = (next: Partial<PopupState>) =>
@@ -49,9 +55,10 @@ export function useMentionPopup({
     const isDismissed = dismissed.current !== undefined;
     setState((current) => {
       if (!trigger || isDismissed) return undefined;
-      const { kind, query, start } = trigger;
-      if (current?.kind !== kind) return { kind, query, start, scope: 'all', selectedIndex: 0 };
-      return current.query === query ? current : { ...current, query };
+      const { end: _, ...word } = trigger;
+      if (current?.kind !== word.kind) return { ...word, scope: 'all' };
+      const isSame = current.query === word.query && current.start === word.start;
+      return isSame ? current : { ...current, ...word };
     });
   }, []);
 
@@ -75,22 +82,22 @@ export function useMentionPopup({
 
   /** True when the popup took the key. */
   const onPopupKey = ({ key, shiftKey }: KeyboardEvent): boolean => {
+    if (!state || items.length === 0) return false;
     const selected = items[selectedIndex];
-    if (!state || !selected) return false;
     switch (key) {
       case 'ArrowDown':
         change({ selectedIndex: around(selectedIndex + 1, items.length) });
         return true;
       case 'ArrowUp':
-        change({ selectedIndex: around(selectedIndex - 1, items.length) });
+        change({ selectedIndex: around(Math.max(0, selectedIndex) - 1, items.length) });
         return true;
       case 'Tab':
         if (kind === 'file') stepScope(shiftKey ? -1 : 1);
-        else choose(selected);
+        else if (selected) choose(selected);
         return true;
       case 'Enter':
         if (shiftKey) return false;
-        choose(selected);
+        if (selected) choose(selected);
         return true;
       case 'Escape':
         dismissed.current = state.start;
@@ -101,13 +108,14 @@ export function useMentionPopup({
     }
   };
 
-  const popup = state && {
-    items,
-    selectedIndex,
-    scope: kind === 'file' ? scope : undefined,
-    onScope: setScope,
-    onPoint: (index: number) => change({ selectedIndex: index }),
-    onChoose: choose,
-  };
+  const popup = state &&
+    !isNothingMeant && {
+      items,
+      selectedIndex,
+      scope: kind === 'file' ? scope : undefined,
+      onScope: setScope,
+      onPoint: (index: number) => change({ selectedIndex: index }),
+      onChoose: choose,
+    };
   return { popup, close, onTrigger, onPopupKey };
 }
