@@ -1,10 +1,15 @@
 import { chmod, open, rename, rm } from 'node:fs/promises';
 
+/** Asked in the last moment: while a text is being written, somebody else may write as well. */
+type MayReplace = () => Promise<boolean>;
+
 /** On Windows, a virus scanner or an indexer may hold the old file for a moment. */
-async function renameOver(from: string, to: string): Promise<void> {
+async function renameOver(from: string, to: string, mayReplace: MayReplace): Promise<boolean> {
   for (let wait = 10; ; wait *= 2) {
     try {
-      return await rename(from, to);
+      if (!(await mayReplace())) return false;
+      await rename(from, to);
+      return true;
     } catch (error) {
       const { code = '' } = error as NodeJS.ErrnoException;
       const isHeld = process.platform === 'win32' && ['EACCES', 'EBUSY', 'EPERM'].includes(code);
@@ -21,7 +26,7 @@ async function ifSupported(work: Promise<void>): Promise<void> {
   });
 }
 
-async function writeFlushed(path: string, text: string): Promise<void> {
+async function writeFlushed(path: string, text: string | Uint8Array): Promise<void> {
   const file = await open(path, 'w');
   try {
     await file.writeFile(text);
@@ -33,19 +38,24 @@ async function writeFlushed(path: string, text: string): Promise<void> {
 
 /**
  * Writes the text beside the file and moves it over: readers see the old text or the new one, never
- * a part of either, and a crash or a full disk leaves the old one.
+ * a part of either, and a crash or a full disk leaves the old one. Answers whether it was allowed.
  */
 export async function replaceFile(
   path: string,
-  text: string,
-  { temporary, mode }: { readonly temporary: string; readonly mode?: number },
-): Promise<void> {
+  text: string | Uint8Array,
+  {
+    temporary,
+    mode,
+    mayReplace = async () => true,
+  }: { readonly temporary: string; readonly mode?: number; readonly mayReplace?: MayReplace },
+): Promise<boolean> {
+  let isReplaced = false;
   try {
     await writeFlushed(temporary, text);
     if (mode !== undefined) await ifSupported(chmod(temporary, mode));
-    await renameOver(temporary, path);
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
-    throw error;
+    isReplaced = await renameOver(temporary, path, mayReplace);
+    return isReplaced;
+  } finally {
+    if (!isReplaced) await rm(temporary, { force: true }).catch(() => {});
   }
 }

@@ -1,9 +1,6 @@
 import { isUtf8 } from 'node:buffer';
-import { randomUUID } from 'node:crypto';
-import { access, constants, mkdir, stat, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { writeFile } from 'node:fs/promises';
 import { inTurn } from '../../shared/inTurn';
-import { replaceFile } from '../replaceFile';
 
 /** What an editor opens, and a search looks into. */
 export const MAX_EDITABLE_BYTES = 1024 * 1024;
@@ -42,32 +39,6 @@ export const changingDocuments = <T>(projectId: string, change: () => Promise<T>
 /** So do copies, on their own: no save has to wait for a folder of pictures. */
 export const copyingFiles = <T>(projectId: string, copy: () => Promise<T>): Promise<T> =>
   inTurn(`copies into ${projectId}`, copy);
-
-/** Why a disk refuses a document, in the author's language. */
-const refusals: ReadonlyMap<string, string> = new Map([
-  ['ENOSPC', '磁盘空间不足。'],
-  ['EDQUOT', '磁盘空间不足。'],
-  ['EROFS', '磁盘是只读的。'],
-  ['EACCES', '文件是只读的，或没有写入的权限。'],
-  ['EPERM', '文件是只读的，或没有写入的权限。'],
-  ['EBUSY', '文件正被别的程序占用。'],
-]);
-
-/** Writes a document whole or not at all; only while the project's documents are being changed. */
-export async function replaceDocument(path: string, text: string): Promise<void> {
-  const folder = dirname(path);
-  try {
-    await mkdir(folder, { recursive: true });
-    const present = await stat(path).catch(() => undefined);
-    // Moving a file over another asks nobody, but the author may have locked this one.
-    if (present) await access(path, constants.W_OK);
-    const temporary = join(folder, `.inkloom-${randomUUID()}.tmp`);
-    await replaceFile(path, text, { temporary, mode: present?.mode });
-  } catch (error) {
-    const reason = refusals.get((error as NodeJS.ErrnoException).code ?? '');
-    throw reason ? new Error(reason, { cause: error }) : error;
-  }
-}
 
 /** Writes a document only where there is none. */
 export async function writeMissingDocument(path: string, text: string): Promise<void> {

@@ -1,3 +1,4 @@
+import { appendFileSync } from 'node:fs';
 import {
   chmod,
   lstat,
@@ -8,6 +9,7 @@ import {
   stat,
   symlink,
   truncate,
+  utimes,
   writeFile,
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -18,6 +20,7 @@ import { copyExternalFiles } from './externalFiles';
 import { listFiles } from './fileListing';
 import { readImageDataUrl } from './imagePreviews';
 import { deleteProjectFile, readProjectFile, writeProjectFile } from './projectFiles';
+import { replaceDocument } from './replaceDocument';
 
 let project: ProjectRecord;
 const at = (path: string) => join(project.folderPath, path);
@@ -103,6 +106,29 @@ test('an editor does not write over what somebody else has written since it open
   await deleteProjectFile(project.id, 'a.md');
   expect(await save('我的三', '我的二')).toBe(false);
   expect(await save('我的三', '')).toBe(true);
+});
+
+test('a line that another program adds while a text is being written stays', async () => {
+  await lay({ 'a.md': '旧' });
+  const isExpected = (present?: Buffer) => String(present) === '旧';
+  const lookThenAdd = (present?: Buffer) => {
+    if (isExpected(present)) appendFileSync(at('a.md'), '加的');
+    return isExpected(present);
+  };
+  expect(await replaceDocument(at('a.md'), '我的', lookThenAdd)).toBe(false);
+  expect(await replaceDocument(at('a.md'), '我的', isExpected)).toBe(false);
+  expect(await readFile(at('a.md'), 'utf8')).toBe('旧加的');
+  expect(await readdir(project.folderPath)).toEqual(['README.md', 'a.md']);
+});
+
+test('copies that a crash left beside the manuscript go', async () => {
+  const copy = '正文/.inkloom-9b2d7c1e-0000-4000-8000-000000000000.tmp';
+  await lay({ [copy]: '半' });
+  await paths('', false, true);
+  expect(await readdir(at('正文'))).toHaveLength(1);
+  await utimes(at(copy), 1, 1);
+  await paths('', false, true);
+  expect(await readdir(at('正文'))).toEqual([]);
 });
 
 test('a text in another encoding can be read and is not written over', async () => {

@@ -6,18 +6,14 @@ import type { ProjectFileContent } from '../../shared/records/file';
 import { isMissing, readIfPresent } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { asAuthor, noteAuthorText } from './authorChanges';
-import {
-  changingDocuments,
-  decodeDocument,
-  MAX_EDITABLE_BYTES,
-  replaceDocument,
-} from './documents';
+import { changingDocuments, decodeDocument, MAX_EDITABLE_BYTES } from './documents';
 import {
   leadsOutside,
   resolveProjectPath,
   resolveWritablePath,
   toProjectRelative,
 } from './projectPaths';
+import { replaceDocument } from './replaceDocument';
 
 export async function readProjectFile(
   projectId: string,
@@ -63,11 +59,12 @@ export async function writeProjectFile(
         `“${basename(path)}”不是 UTF-8 编码，保存会毁掉原有的文字，所以没有写入。请先把它另存为 UTF-8 编码。`,
       );
     }
-    const isOthers = startedFrom !== undefined && (present?.toString() ?? '') !== startedFrom;
-    if (isOthers && present?.toString() !== content) return false;
-    await replaceDocument(path, content);
-    await noteAuthorText(project, path, present, content);
-    return true;
+    const isReplaced = await replaceDocument(path, content, (now) => {
+      const text = now?.toString() ?? '';
+      return startedFrom === undefined || text === startedFrom || text === content;
+    });
+    if (isReplaced) await noteAuthorText(project, path, present, content);
+    return isReplaced;
   });
   if (isWritten) await touchProject(projectId);
   return isWritten;

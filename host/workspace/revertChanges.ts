@@ -13,8 +13,9 @@ import { fileExists, readIfPresent } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
-import { changingDocuments, isText, replaceDocument } from './documents';
+import { changingDocuments, isText } from './documents';
 import { resolveWritablePath } from './projectPaths';
+import { replaceDocument } from './replaceDocument';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
 

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { byCodeUnits, inNameOrder } from '../../../shared/sorting';
@@ -9,10 +9,26 @@ import { type FolderEntry, readEntriesSync } from '../folderEntries';
 
 type Entries = ProjectFileEntry[];
 
-export const readShown = (folder: string, includeHidden: boolean): FolderEntry[] =>
-  readEntriesSync(folder).filter(
-    ({ name }) => (includeHidden || !name.startsWith('.')) && !isUnfinishedDocument(name),
+/** Far longer than a save takes, on the slowest disk. */
+const ABANDONED_AFTER_MS = 60_000;
+
+/** A copy that a crash in the middle of a save left beside the manuscript. */
+function removeIfAbandoned(path: string): void {
+  try {
+    if (Date.now() - statSync(path).mtimeMs > ABANDONED_AFTER_MS) rmSync(path);
+  } catch {
+    // It has been moved into its place meanwhile, or the disk is read-only.
+  }
+}
+
+export function readShown(folder: string, includeHidden: boolean): FolderEntry[] {
+  const entries = readEntriesSync(folder);
+  const unfinished = entries.filter(({ name }) => isUnfinishedDocument(name));
+  for (const { name } of unfinished) removeIfAbandoned(join(folder, name));
+  return entries.filter(
+    (entry) => (includeHidden || !entry.name.startsWith('.')) && !unfinished.includes(entry),
   );
+}
 
 /** None for a dangling link, or a file that has just gone: the others stay. */
 function describe(root: string, path: string, name: string): Entries {

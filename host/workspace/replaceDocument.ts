@@ -1,0 +1,77 @@
+import { randomUUID } from 'node:crypto';
+import { access, constants, type FileHandle, mkdir, open, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isMissing } from '../jsonFiles';
+import { replaceFile } from '../replaceFile';
+
+/** Why a disk refuses a document, in the author's language. */
+const refusals: ReadonlyMap<string, string> = new Map([
+  ['ENOSPC', '磁盘空间不足。'],
+  ['EDQUOT', '磁盘空间不足。'],
+  ['EROFS', '磁盘是只读的。'],
+  ['EACCES', '文件是只读的，或没有写入的权限。'],
+  ['EPERM', '文件是只读的，或没有写入的权限。'],
+  ['EBUSY', '文件正被别的程序占用。'],
+]);
+
+/** None when there is no such file. */
+const openIfPresent = (path: string): Promise<FileHandle | undefined> =>
+  open(path).catch((error) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
+
+async function readWhole(file: FileHandle): Promise<Buffer> {
+  const { size } = await file.stat();
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(size), 0, size, 0);
+  return buffer.subarray(0, bytesRead);
+}
+
+/**
+ * Writes a document whole or not at all; only while the project's documents are being changed. Other
+ * programs take no turns: a text that `isExpected` does not know is theirs. It stays, and the answer
+ * is false.
+ */
+export async function replaceDocument(
+  path: string,
+  text: string | Uint8Array,
+  isExpected: (present: Buffer | undefined) => boolean = () => true,
+): Promise<boolean> {
+  const folder = dirname(path);
+  let old: FileHandle | undefined;
+  try {
+    await mkdir(folder, { recursive: true });
+    const present = await stat(path).catch(() => undefined);
+    // Moving a file over another asks nobody, but the author may have locked this one.
+    if (present) await access(path, constants.W_OK);
+    const mayReplace = async () => {
+      await old?.close();
+      old = await openIfPresent(path);
+      const isKnown = isExpected(old && (await readWhole(old)));
+      // Windows moves nothing over an open file, so nobody can write to it in that moment either.
+      if (process.platform === 'win32') {
+        await old?.close();
+        old = undefined;
+      }
+      return isKnown;
+    };
+    const temporary = join(folder, `.inkloom-${randomUUID()}.tmp`);
+    const isReplaced = await replaceFile(path, text, {
+      temporary,
+      mode: present?.mode,
+      mayReplace,
+    });
+    if (!isReplaced) return false;
+    // Whoever wrote between the look and the move wrote into the file that has gone.
+    const late = old && (await readWhole(old));
+    if (!late || isExpected(late)) return true;
+    const own = Buffer.from(text);
+    await replaceDocument(path, late, (now) => now !== undefined && own.equals(now));
+    return false;
+  } catch (error) {
+    const reason = refusals.get((error as NodeJS.ErrnoException).code ?? '');
+    throw reason ? new Error(reason, { cause: error }) : error;
+  } finally {
+    await old?.close();
+  }
+}
