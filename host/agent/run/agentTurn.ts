@@ -9,7 +9,7 @@ import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import { getAppConfig } from '../../appConfig';
 import { createDesktopAiAccess, getDesktopAuthState } from '../../auth/authService';
 import { desktop } from '../../desktop/port';
-import { fileExists, writeJsonFile } from '../../jsonFiles';
+import { fileExists, writeJsonFileAtomically } from '../../jsonFiles';
 import {
   type ModelGatewayConfig,
   resolveModelGatewayConfig,
@@ -115,7 +115,7 @@ async function askAgent(
   // Later turns of a run have instructions of the host's; the record keeps the author's.
   if (!run.events.some(({ type }) => type === 'generate')) {
     const record = { input, prompt, harness: 'codex', version: CODEX_VERSION };
-    await writeJsonFile(join(runDir(run.project, run.id), 'input.json'), record);
+    await writeJsonFileAtomically(join(runDir(run.project, run.id), 'input.json'), record);
   }
   const report = createTurnReport(run, `${randomUUID().slice(0, 8)}-`);
   report.followModel((hooks) => model.relay.setReasoningListener(run.id, hooks));

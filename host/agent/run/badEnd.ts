@@ -8,7 +8,7 @@ import {
 } from '../../../shared/runFailure';
 import { desktop } from '../../desktop/port';
 import { note } from '../../devLog';
-import { writeJsonFile } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../jsonFiles';
 import { stripProjectSiteFragment } from '../../projects/archive/replyBlocks';
 import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
 import { appendConversationMessage } from '../../projects/conversations';
@@ -37,7 +37,7 @@ async function attempt(run: AgentRun, what: string, write: () => Promise<unknown
 
 async function leaveMessage(run: AgentRun, failure: RunFailureRecord, content: string) {
   await attempt(run, 'failure.json', () =>
-    writeJsonFile(join(runDir(run.project, run.id), 'failure.json'), failure),
+    writeJsonFileAtomically(join(runDir(run.project, run.id), 'failure.json'), failure),
   );
   await attempt(run, 'The failure message', () =>
     appendConversationMessage(run.project, run.conversationId, {
@@ -102,7 +102,7 @@ async function recordFailure(
   const failure = conversationFailureFrom(run.id, description);
   const writtenFiles = await recordWrittenFiles(run, files);
   await attempt(run, 'summary.json', () =>
-    writeJsonFile(
+    writeJsonFileAtomically(
       join(runDir(run.project, run.id), 'summary.json'),
       buildRunSummary(run.id, run.events, true),
     ),

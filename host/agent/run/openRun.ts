@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import type { Page } from '../../channels';
-import { writeJsonFile } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../jsonFiles';
 import { appendConversationMessage } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
 import { runDir } from '../../projects/runRecords';
@@ -37,7 +37,7 @@ export async function openRun(
     await run.record({ type: 'warning', message });
   }
   if (warning) await run.record({ type: 'warning', message: warning });
-  await writeJsonFile(join(runDir(project, run.id), 'input.json'), { input, project });
+  await writeJsonFileAtomically(join(runDir(project, run.id), 'input.json'), { input, project });
   await appendConversationMessage(project, conversation.id, {
     type: 'message',
     id: randomUUID(),

@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RunArtifact } from '../../../shared/records/run';
 import { note } from '../../devLog';
-import { writeJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../jsonFiles';
 import {
   appendConversationMessage,
   autoRenameConversationAfterFirstRun,
@@ -37,7 +37,10 @@ export async function storeReply(
   await writeFile(join(folder, 'response.md'), content);
   await recordChanges(run, changes);
   await run.record({ type: 'completed', summary: '响应已保存到集中状态目录。' });
-  await writeJsonFile(join(folder, 'summary.json'), buildRunSummary(run.id, run.events, false));
+  await writeJsonFileAtomically(
+    join(folder, 'summary.json'),
+    buildRunSummary(run.id, run.events, false),
+  );
   // By now there are more events than when it was saved first.
   await writeJsonFileAtomically(projectArtifactPath(project, artifact.id), artifact);
   await appendConversationMessage(project, conversationId, {
