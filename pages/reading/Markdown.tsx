@@ -11,6 +11,8 @@ const noPlugins: Plugins = [];
 
 const urlTransform = (url: string) => (isFileAddress(url) ? url : defaultUrlTransform(url));
 
+const footnotes = { footnoteLabel: '脚注', footnoteBackLabel: '回到正文' };
+
 /** Raw HTML stays text. */
 export const Markdown = memo(function Markdown({
   text,
@@ -20,6 +22,7 @@ export const Markdown = memo(function Markdown({
   return (
     <ReactMarkdown
       remarkPlugins={plugins.length > 0 ? [...basePlugins, ...plugins] : basePlugins}
+      remarkRehypeOptions={footnotes}
       components={components}
       urlTransform={urlTransform}
     >

@@ -20,6 +20,10 @@ const trimTrailingSlashes = (path: string) => withSlashes(path).replace(/\/+$/, 
 const DRIVE_PATH = /^[a-z]:(?:[\\/]|%5c|%2f)/i;
 const URL_SCHEME = /^[a-z][a-z\d+.-]*:/i;
 
+/** "正文/第1章.md:12" names a line, or two: the file is what can be opened. */
+const AT_LINE = /^((?:[a-z]:)?[^:]*\.\w+):\d+(?:[:-]\d+)*$/i;
+const withoutLine = (address: string) => AT_LINE.exec(address)?.[1] ?? address;
+
 /** Characters beside which a name is only a part of a longer one. Chinese text may touch it. */
 const NAME_CHARACTER = /[\w./\\@-]/;
 
@@ -102,6 +106,10 @@ export function findFirstAlias(
   return undefined;
 }
 
+/** The file that a text names, and nothing else. */
+export const fileOfLabel = ({ byLabel }: FileAliases, text: string): ProjectFileEntry | undefined =>
+  byLabel.get(withoutLine(text));
+
 function pathOfFileAddress(text: string): string {
   if (!/^file:/i.test(text)) return text;
   const url = URL.parse(text);
@@ -117,8 +125,9 @@ function targetPath(href: string): string {
 /** The project's file that a link in a reply means. */
 export function resolveProjectLink(
   aliases: FileAliases,
-  href: string,
+  address: string,
 ): ProjectFileEntry | undefined {
+  const href = withoutLine(address);
   if (href.startsWith(projectFileLinkScheme)) {
     return aliases.byPath.get(decode(href.slice(projectFileLinkScheme.length)) ?? '');
   }
@@ -133,7 +142,8 @@ export function resolveProjectLink(
 const OPENABLE = /\.(?:md|markdown|txt|json|csv|ya?ml)$/i;
 
 /** Where a relative link inside a document leads; nothing for what lies outside the project. */
-export function resolveProjectFileLink(basePath: string, target: string): string | undefined {
+export function resolveProjectFileLink(basePath: string, address: string): string | undefined {
+  const target = withoutLine(address);
   if (!target || /^(?:#|\/\/)/.test(target) || URL_SCHEME.test(target)) return undefined;
   const [cut = ''] = target.split(/[?#]/);
   const path = decode(cut) ?? cut;
@@ -149,4 +159,10 @@ export function resolveProjectFileLink(basePath: string, target: string): string
 
 /** The addresses that a reply may hold beyond those of the web, which the renderer lets through. */
 export const isFileAddress = (href: string): boolean =>
-  href.startsWith(projectFileLinkScheme) || /^file:/i.test(href) || DRIVE_PATH.test(href);
+  href.startsWith(projectFileLinkScheme) ||
+  /^file:/i.test(href) ||
+  DRIVE_PATH.test(href) ||
+  AT_LINE.test(href);
+
+/** An address that a browser can open. */
+export const isWebAddress = (href: string): boolean => /^(?:https?:|mailto:|\/\/)/i.test(href);

@@ -1,8 +1,9 @@
-import { Book, ChevronDown, Clapperboard, Cloud, Search } from 'lucide-react';
+import { Book, ChevronDown, Clapperboard, Cloud } from 'lucide-react';
 import { useState } from 'react';
 import type { ListedProject } from '../bridge/projectOperations';
 import { Icon } from '../kit/Icon';
 import { Popover } from '../kit/Popover';
+import { SearchField } from '../kit/SearchField';
 import { useConversationStore } from '../stores/conversationStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './HomeState.module.css';
@@ -40,14 +41,7 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
         </button>
       }
     >
-      <label className="field field-plain">
-        <Icon of={Search} size={14} />
-        <input
-          placeholder="搜索项目"
-          value={query}
-          onChange={({ target }) => setQuery(target.value)}
-        />
-      </label>
+      <SearchField label="搜索项目" className="field field-plain" onSearch={setQuery} />
       <div className={style.projectList}>
         {found.length === 0 && <p className="menu-label">未找到匹配的项目</p>}
         {found.map((candidate) => (

@@ -6,6 +6,7 @@ import { Icon } from '../../kit/Icon';
 import { Menu, MenuItem } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
 import { messageKey, waitingQueueMessages } from '../../stores/messages/messageQueue';
+import { AuthorText } from '../message/AuthorText';
 
 const LISTED = 2;
 
@@ -93,7 +94,7 @@ function QueueRow({
       <div className="queue-row">
         <Icon of={ListEnd} size={14} />
         <span className="cut grow" title={input.instruction}>
-          {input.instruction}
+          <AuthorText text={input.instruction} />
         </span>
         {input.references.length > 0 && (
           <span className="faint num">引用 {input.references.length}</span>

@@ -1,12 +1,15 @@
-import { memo, type ReactNode, use, useMemo } from 'react';
+import { type ComponentProps, type MouseEvent, memo, type ReactNode, use, useMemo } from 'react';
 import type { Components } from 'react-markdown';
 import { classes } from '../../kit/classes';
-import { resolveProjectFileLink, resolveProjectLink } from '../../reading/fileLinks';
-import { type FileLinks, FileLinksContext } from '../../reading/fileLinksContext';
+import { isWebAddress, resolveProjectFileLink, resolveProjectLink } from '../../reading/fileLinks';
+import { FileLinksContext } from '../../reading/fileLinksContext';
 import { MarkdownText } from '../../reading/MarkdownText';
 import style from './MessageContent.module.css';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
 import { splitStreamingMarkdown } from './streamingBlocks';
+
+/** How the renderer names the places of footnotes. */
+const FOOTNOTE = '#user-content-fn';
 
 function Table({ children }: { readonly children?: ReactNode }) {
   return (
@@ -17,15 +20,16 @@ function Table({ children }: { readonly children?: ReactNode }) {
   );
 }
 
-function FileLink({
-  href = '',
-  links,
-  children,
-}: {
-  readonly href?: string;
-  readonly links: FileLinks | null;
-  readonly children?: ReactNode;
-}) {
+/** Brings the note, or the place that it belongs to, into view: other replies have notes as well. */
+function jumpWithin({ currentTarget }: MouseEvent<HTMLAnchorElement>): void {
+  const name = decodeURIComponent(currentTarget.hash.slice(1));
+  const reply = currentTarget.closest('.msg-text');
+  reply?.querySelector(`#${CSS.escape(name)}`)?.scrollIntoView({ block: 'center' });
+}
+
+/** Opens a file of the project or a page of the web. What leads nowhere is plain text. */
+function ReplyLink({ href = '', id, children }: ComponentProps<'a'>) {
+  const links = use(FileLinksContext);
   const path =
     links && (resolveProjectLink(links.aliases, href)?.path ?? resolveProjectFileLink('', href));
   if (links && path) {
@@ -40,6 +44,21 @@ function FileLink({
       </button>
     );
   }
+  if (href.startsWith(FOOTNOTE)) {
+    return (
+      <a
+        href={href}
+        id={id}
+        onClick={(event) => {
+          event.preventDefault();
+          jumpWithin(event);
+        }}
+      >
+        {children}
+      </a>
+    );
+  }
+  if (!isWebAddress(href)) return children;
   return (
     <a href={href} target="_blank" rel="noreferrer">
       {children}
@@ -47,8 +66,9 @@ function FileLink({
   );
 }
 
-/** The elements of a text that is still coming in: nothing in it can be opened yet. */
-const streamingComponents: Components = { table: Table, img: () => null };
+const components: Components = { table: Table, a: ReplyLink };
+/** Pictures stand below the reply once it has come to its end. */
+const streamingComponents: Components = { ...components, img: () => null };
 
 const StreamingContent = memo(function StreamingContent({ text }: { readonly text: string }) {
   const { completed, active } = splitStreamingMarkdown(text);
@@ -67,18 +87,10 @@ const StreamingContent = memo(function StreamingContent({ text }: { readonly tex
 
 function FinishedContent({ text }: { readonly text: string }) {
   const links = use(FileLinksContext);
-  const [plugins, components] = useMemo(() => {
-    const rules: Components = {
-      table: Table,
-      a: ({ href, children }) => (
-        <FileLink href={href} links={links}>
-          {children}
-        </FileLink>
-      ),
-    };
-    const linkAliases = links ? [linkFileAliasesPlugin(links.aliases)] : [];
-    return [[removeImagesPlugin, ...linkAliases], rules] as const;
-  }, [links]);
+  const plugins = useMemo(
+    () => [removeImagesPlugin, ...(links ? [linkFileAliasesPlugin(links.aliases)] : [])],
+    [links],
+  );
   return <MarkdownText text={text} plugins={plugins as never} components={components} />;
 }
 

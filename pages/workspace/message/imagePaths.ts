@@ -16,7 +16,7 @@ const CANDIDATE = new RegExp(
   String.raw`[a-z][a-z\d+.-]*:\/\/\S+|(?<!${PART})${PART}*\/${PART}*?${ENDING}`,
   'giu',
 );
-const MARKDOWN_IMAGE = /!\[[^\]]*\]\(([^)]*)\)/g;
+export const MARKDOWN_IMAGE = /!\[[^\]]*\]\(([^)]*)\)/g;
 
 /** A path as written in a text, without what belongs to the sentence around it. */
 export function cleanPathToken(text: string): string {

@@ -1,6 +1,13 @@
-import type { Nodes, Parents, PhrasingContent, Root, Text } from 'mdast';
-import { type FileAliases, findFirstAlias, projectFileHref } from '../../reading/fileLinks';
-import { findImagePaths } from './imagePaths';
+import type { InlineCode, Link, Nodes, Parents, PhrasingContent, Root, Text } from 'mdast';
+import type { ProjectFileEntry } from '../../../shared/records/file';
+import {
+  type FileAliases,
+  fileOfLabel,
+  findFirstAlias,
+  projectFileHref,
+  resolveProjectLink,
+} from '../../reading/fileLinks';
+import { findImagePaths, MARKDOWN_IMAGE } from './imagePaths';
 
 /** Their text never becomes a link. */
 const NOT_LINKED: ReadonlySet<string> = new Set([
@@ -14,24 +21,34 @@ const NOT_LINKED: ReadonlySet<string> = new Set([
 const isParent = (node: Nodes): node is Parents => 'children' in node;
 const asText = (value: string): Text => ({ type: 'text', value });
 
-/** Replaces every text of the tree by what `change` makes of it. */
-function changeTexts(node: Parents, change: (text: string) => PhrasingContent[]): void {
+/** Replaces every text of the tree by what `change` makes of it, and its code likewise. */
+function changeTexts(
+  node: Parents,
+  change: (text: string) => PhrasingContent[],
+  changeCode: (code: InlineCode) => PhrasingContent = (code) => code,
+): void {
   const children = (node.children as Nodes[]).flatMap((child): Nodes[] => {
     if (child.type === 'text') return change(child.value);
-    if (isParent(child) && !NOT_LINKED.has(child.type)) changeTexts(child, change);
+    if (child.type === 'inlineCode') return [changeCode(child)];
+    if (isParent(child) && !NOT_LINKED.has(child.type)) changeTexts(child, change, changeCode);
     return [child];
   });
   node.children = children as typeof node.children;
 }
+
+const linkTo = ({ path }: ProjectFileEntry, children: Link['children']): Link => ({
+  type: 'link',
+  url: projectFileHref(path),
+  title: path,
+  children,
+});
 
 function linkProjectFileAliases(text: string, aliases: FileAliases): PhrasingContent[] {
   const pieces: PhrasingContent[] = [];
   let end = 0;
   for (let alias = findFirstAlias(text, 0, aliases); alias; ) {
     if (alias.index > end) pieces.push(asText(text.slice(end, alias.index)));
-    const { path } = alias.entry;
-    const children = [asText(alias.label)];
-    pieces.push({ type: 'link', url: projectFileHref(path), title: path, children });
+    pieces.push(linkTo(alias.entry, [asText(alias.label)]));
     end = alias.index + alias.label.length;
     alias = findFirstAlias(text, end, aliases);
   }
@@ -39,17 +56,38 @@ function linkProjectFileAliases(text: string, aliases: FileAliases): PhrasingCon
   return pieces;
 }
 
+/** In Markdown no address holds a blank, but the names of chapters do: such a link is still text. */
+const WRITTEN_LINK = /\[([^[\]]+)\]\(([^()\n]+)\)/g;
+
+function linkFiles(text: string, aliases: FileAliases): PhrasingContent[] {
+  const pieces: PhrasingContent[] = [];
+  let end = 0;
+  for (const { 0: whole, 1: label = '', 2: target = '', index } of text.matchAll(WRITTEN_LINK)) {
+    const entry = resolveProjectLink(aliases, target);
+    if (!entry) continue;
+    pieces.push(...linkProjectFileAliases(text.slice(end, index), aliases));
+    pieces.push(linkTo(entry, [asText(label)]));
+    end = index + whole.length;
+  }
+  return [...pieces, ...linkProjectFileAliases(text.slice(end), aliases)];
+}
+
 /** Turns names of project files into links that open them. */
 export const linkFileAliasesPlugin = (aliases: FileAliases) => () => (tree: Root) => {
-  if (aliases.byLabel.size > 0) {
-    changeTexts(tree, (text) => linkProjectFileAliases(text, aliases));
-  }
+  if (aliases.byLabel.size === 0) return;
+  const linkCode = (code: InlineCode) => {
+    const entry = fileOfLabel(aliases, code.value);
+    return entry ? linkTo(entry, [code]) : code;
+  };
+  changeTexts(tree, (text) => linkFiles(text, aliases), linkCode);
 };
 
 const isImageCode = (node: Nodes) =>
   node.type === 'inlineCode' && findImagePaths(node.value)[0]?.path === node.value;
 
-function withoutImagePaths(text: string): PhrasingContent[] {
+function withoutImagePaths(written: string): PhrasingContent[] {
+  // What still looks like a picture has a blank in its path.
+  const text = written.replace(MARKDOWN_IMAGE, '');
   let end = 0;
   let kept = '';
   for (const { index, path } of findImagePaths(text)) {

@@ -18,7 +18,13 @@ const file = (path: string): ProjectFileEntry => ({
   name: path.split('/').at(-1) ?? path,
   updatedAt: '',
 });
-const files = ['设定.md', '设定/人物.md', '旧稿/人物.md', '章节/第一章.md'].map(file);
+const files = [
+  '设定.md',
+  '设定/人物.md',
+  '旧稿/人物.md',
+  '章节/第一章.md',
+  '章节/第二章 夜渡.md',
+].map(file);
 const aliases = buildProjectFileAliases(files, 'D:\\books\\novel\\');
 
 const render = (text: string, plugin: NonNullable<Options['remarkPlugins']>[number]) =>
@@ -29,7 +35,7 @@ const render = (text: string, plugin: NonNullable<Options['remarkPlugins']>[numb
 describe('names of files in a reply', () => {
   const linked = (text: string) =>
     render(text, linkFileAliasesPlugin(aliases)).replace(
-      /<a href="[^"]*"(?: title="([^"]*)")?>([^<]*)<\/a>/g,
+      /<a href="[^"]*"(?: title="([^"]*)")?>(.*?)<\/a>/g,
       (_, path, label) => `[${label}→${path}]`,
     );
 
@@ -39,6 +45,11 @@ describe('names of files in a reply', () => {
     ['人物.md 有两份', '人物.md 有两份'],
     ['a设定.md 与 设定.md.bak', 'a设定.md 与 设定.md.bak'],
     ['[设定.md](https://a.cn)', '[设定.md→undefined]'],
+    [
+      '写进 `设定/人物.md:12` 和 `npm`',
+      '写进 [<code>设定/人物.md:12</code>→设定/人物.md] 和 <code>npm</code>',
+    ],
+    ['看[第二章](章节/第二章 夜渡.md)。', '看[第二章→章节/第二章 夜渡.md]。'],
   ])('%s', (text, expected) => {
     expect(linked(text)).toBe(`<p>${expected}</p>`);
   });
@@ -59,6 +70,9 @@ test.each([
   ['file:///D:/books/novel/%E7%AB%A0%E8%8A%82/第一章.md#开头', '章节/第一章.md'],
   ['D:%5Cbooks%5Cnovel%5C设定.md', '设定.md'],
   ['./设定/人物.md', '设定/人物.md'],
+  ['设定/人物.md:12', '设定/人物.md'],
+  ['D:\\books\\novel\\设定.md:3:7', '设定.md'],
+  ['https://a.cn:80', undefined],
   ['D:\\other\\章节\\第一章.md', undefined],
   ['https://a.cn/设定.md', undefined],
   ['quenda-file:%', undefined],
@@ -94,6 +108,7 @@ describe('pictures in a reply', () => {
       '',
       '- `成品/图片/a.png`',
       '- ![b](成品/图片/b.png)',
+      '- ![图](设定/图 一.png)',
       '',
       '```',
       '成品/图片/c.png',

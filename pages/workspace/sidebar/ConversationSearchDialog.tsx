@@ -1,9 +1,8 @@
-import { Search } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { type KeyboardEvent, useState } from 'react';
 import type { ListedProject } from '../../bridge/projectOperations';
-import { Icon } from '../../kit/Icon';
 import { useReturnedFocus } from '../../kit/returnedFocus';
+import { SearchField } from '../../kit/SearchField';
 import { modifierKeyLabel } from '../../kit/shortcuts';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useSettingsStore } from '../../stores/settingsStore';
@@ -85,19 +84,14 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the field and its list.
     <div onKeyDown={onKeyDown}>
-      <label className={style.searchField}>
-        <Icon of={Search} />
-        <input
-          aria-label="搜索对话"
-          placeholder="搜索对话"
-          autoComplete="off"
-          value={query}
-          onChange={({ target }) => {
-            setQuery(target.value);
-            setIndex(0);
-          }}
-        />
-      </label>
+      <SearchField
+        label="搜索对话"
+        className={style.searchField}
+        onSearch={(words) => {
+          setQuery(words);
+          setIndex(0);
+        }}
+      />
       <div className={style.results}>
         {section('置顶对话', pinned, 0)}
         {section('近期对话', recent, pinned.length)}
