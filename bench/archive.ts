@@ -38,6 +38,6 @@ export async function archive(): Promise<readonly Figure[]> {
   return [
     { name: '三千章的档案重建', figure: rebuilt, goal: 400, unit: 'ms' },
     { name: '一轮结束时等待档案', figure: updated, goal: 400, unit: 'ms' },
-    { name: '其间主机最久让窗口等待', figure: middleOf(holds), goal: 20, unit: 'ms' },
+    { name: '其间主机最久让窗口等待', figure: middleOf(holds), goal: 10, unit: 'ms' },
   ];
 }

@@ -3,6 +3,9 @@ import { setImmediate } from 'node:timers/promises';
 /** Half a frame: longer than this nobody may keep the windows waiting. */
 const LONGEST_HOLD_MS = 8;
 
+/** Between two steps of some milliseconds each, the windows get their answers. */
+export const letOthersIn = (): Promise<void> => setImmediate();
+
 /** For long loops: awaited in each round, it lets the windows have their answers in time. */
 export function createBreather(): () => Promise<void> {
   let due = performance.now() + LONGEST_HOLD_MS;

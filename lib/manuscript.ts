@@ -66,8 +66,10 @@ export function sortChapterEntries<T extends { readonly name: string }>(
 ): T[] {
   const keyed = entries.map((entry) => {
     const number = parseChapterName(entry.name).number ?? Infinity;
-    const volume = volumeNumberIn(entry.name) ?? (number === Infinity ? Infinity : 0);
-    return { entry, number, volume, name: withComparableNumbers(entry.name, CHINESE_NUMERALS) };
+    const isNumbered = number !== Infinity;
+    const volume = volumeNumberIn(entry.name) ?? (isNumbered ? 0 : Infinity);
+    const name = isNumbered ? entry.name : withComparableNumbers(entry.name, CHINESE_NUMERALS);
+    return { entry, number, volume, name };
   });
   // Infinity less itself is no number, so equal ones are told apart by name.
   return keyed

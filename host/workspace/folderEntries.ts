@@ -26,6 +26,8 @@ const toEntry = (name: string, type: Dirent | Stats): FolderEntry => ({
  */
 export async function readEntries(folder: string): Promise<FolderEntry[]> {
   const listed = await readdir(folder, { withFileTypes: true });
+  const hasLinks = listed.some((entry) => entry.isSymbolicLink());
+  if (!hasLinks) return listed.map((entry) => toEntry(entry.name, entry));
   return Promise.all(
     listed.map(async (entry) => {
       if (!entry.isSymbolicLink()) return toEntry(entry.name, entry);

@@ -3,6 +3,7 @@ import type { JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { letOthersIn } from '../../breathe';
 import { pushToAll } from '../../channels';
 import { note } from '../../devLog';
 import { readProject } from '../projectStore';
@@ -12,7 +13,7 @@ import { applyArchiveUpdate, readReports } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
 import { extendFromSkeleton, rebuildFromSkeleton, settleWithDocuments } from './merge';
 import { extractProjectSiteBlock } from './replyBlocks';
-import { buildProjectSiteBase } from './skeleton';
+import { buildProjectSiteBase, type Skeleton } from './skeleton';
 
 export const notifyDomainUpdated = (projectId: string): void =>
   pushToAll(projectSiteChannels.onProjectDomainUpdated, { projectId });
@@ -43,6 +44,12 @@ async function withCheckedCover(
   return { ...domain, ...(checked && { cover: checked }) };
 }
 
+async function buildSkeleton(project: ProjectRecord): Promise<Skeleton> {
+  const skeleton = await buildProjectSiteBase(project);
+  await letOthersIn();
+  return skeleton;
+}
+
 export interface ProjectSiteUpdateResult {
   /** The reply as the author is to see it. */
   readonly content: string;
@@ -65,15 +72,17 @@ export async function applyProjectSiteUpdateFromRun(
     const project = await readProject(projectId);
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
-      const skeleton = await buildProjectSiteBase(project);
+      const skeleton = await buildSkeleton(project);
       const seeded = stored ? extendFromSkeleton(stored, skeleton) : skeleton.domain;
-      const updated = updates.reduce((archive, update) => {
-        const { domain, errors } = applyArchiveUpdate(archive, update);
-        if (errors.length > 0) throw new Error(wordErrors(errors));
-        return domain;
-      }, seeded);
-      const domain = settleWithDocuments(updated, skeleton);
-      return withCheckedCover(project.folderPath, seeded, domain);
+      let domain = seeded;
+      for (const update of updates) {
+        await letOthersIn();
+        const updated = applyArchiveUpdate(domain, update);
+        if (updated.errors.length > 0) throw new Error(wordErrors(updated.errors));
+        domain = updated.domain;
+      }
+      await letOthersIn();
+      return withCheckedCover(project.folderPath, seeded, settleWithDocuments(domain, skeleton));
     });
   });
   return { content, updated: updated ?? false };
@@ -82,7 +91,7 @@ export async function applyProjectSiteUpdateFromRun(
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
-    const skeleton = await buildProjectSiteBase(project);
+    const skeleton = await buildSkeleton(project);
     return stored ? rebuildFromSkeleton(stored, skeleton) : skeleton.domain;
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);

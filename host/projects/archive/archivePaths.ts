@@ -285,5 +285,7 @@ export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectS
       errors.push({ path, error: messageOf(error) });
     }
   }
-  return { domain: closeGaps(copy) as Record<string, unknown>, applied, errors };
+  const hasGaps = applied.some(({ op }) => op === 'delete');
+  const whole = hasGaps ? (closeGaps(copy) as Record<string, unknown>) : copy;
+  return { domain: whole, applied, errors };
 }

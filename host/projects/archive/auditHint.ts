@@ -8,7 +8,7 @@ import { decodeDocument } from '../../workspace/documents';
 import { buildProjectBinding } from './bindings';
 import { pairPeople } from './pairPeople';
 import { parseCharacters, uniteRoles } from './people';
-import { type ProjectScanEntry, scanProjectFiles } from './projectScan';
+import { describeFiles, listProjectPaths } from './projectScan';
 
 const CHARACTER_DOC_PATH = /人物|角色/;
 /** Among them what tells of other books, or of how people are written. */
@@ -54,18 +54,12 @@ export function formatArchiveAuditHint(
   return `档案对账（宿主自动生成）：${parts.join('；')}。本轮结束前请核对 characters.roles，按人物文档补齐缺失人物并修正归类；没有变化则保持现状。`;
 }
 
-async function readPeople(
-  root: string,
-  entries: readonly ProjectScanEntry[],
-): Promise<ArchiveRole[]> {
-  const documents = entries
-    .filter(
-      ({ relPath, size }) =>
-        isMarkdownPath(relPath) &&
-        CHARACTER_DOC_PATH.test(relPath) &&
-        !CHARACTER_DOC_EXCLUDE.test(relPath) &&
-        size <= MAX_DOCUMENT_BYTES,
-    )
+const tellsOfPeople = (path: string) =>
+  isMarkdownPath(path) && CHARACTER_DOC_PATH.test(path) && !CHARACTER_DOC_EXCLUDE.test(path);
+
+async function readPeople(root: string, paths: readonly string[]): Promise<ArchiveRole[]> {
+  const documents = (await describeFiles(root, paths.filter(tellsOfPeople)))
+    .filter(({ size }) => size <= MAX_DOCUMENT_BYTES)
     .slice(0, MAX_DOCUMENTS);
   const people: ArchiveRole[] = [];
   for (const { relPath } of documents) {
@@ -76,8 +70,8 @@ async function readPeople(
 }
 
 /** In folders with names of the author's own, the program itself looks for nobody. */
-const isKeptElsewhere = (entries: readonly ProjectScanEntry[]): boolean =>
-  buildProjectBinding(defaultSceneDefinition(), entries).pages.characters?.note !== undefined;
+const isKeptElsewhere = (paths: readonly string[]): boolean =>
+  buildProjectBinding(defaultSceneDefinition(), paths).pages.characters?.note !== undefined;
 
 /** Empty while the archive knows nobody, unless only the agent can find them: a new project needs no reminder. */
 export async function buildArchiveAuditHint(
@@ -85,7 +79,7 @@ export async function buildArchiveAuditHint(
   root: string,
 ): Promise<string> {
   const archived = listOf(domain?.archive.characters?.roles).filter(isRecord);
-  const entries = await scanProjectFiles(root);
-  if (archived.length === 0 && !isKeptElsewhere(entries)) return '';
-  return formatArchiveAuditHint(await readPeople(root, entries), archived);
+  const { paths } = await listProjectPaths(root);
+  if (archived.length === 0 && !isKeptElsewhere(paths)) return '';
+  return formatArchiveAuditHint(await readPeople(root, paths), archived);
 }

@@ -1,5 +1,4 @@
 import type { ProjectBinding, SceneDefinition, ScenePage } from '../../../shared/scenes';
-import type { ProjectScanEntry } from './projectScan';
 
 /** Other names that authors give to the folder of a page, the likelier first. */
 const FALLBACK_PAGE_DIRECTORIES: ReadonlyMap<string, readonly string[]> = new Map([
@@ -16,10 +15,9 @@ export const pageFolder = ({ source, sourcePath }: ScenePage): string =>
 /** Finds the folder of each page. One without files in it counts as missing. */
 export function buildProjectBinding(
   scene: SceneDefinition,
-  entries: readonly ProjectScanEntry[],
+  paths: readonly string[],
 ): ProjectBinding {
-  const exists = (folder: string) =>
-    entries.some(({ relPath }) => relPath.startsWith(`${folder}/`));
+  const exists = (folder: string) => paths.some((path) => path.startsWith(`${folder}/`));
   const bound = scene.pages.flatMap((page) => {
     const usual = pageFolder(page);
     if (!usual) return [];

@@ -6,11 +6,7 @@ import {
   stripFileExtension,
 } from '../../../lib/manuscript';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type {
-  ChapterIndexEntry,
-  CurrentChapter,
-  ProjectArchive,
-} from '../../../shared/records/archive';
+import type { ChapterIndexEntry, ProjectArchive } from '../../../shared/records/archive';
 import { sortPlotPaths } from './plotVolumes';
 
 export interface ChapterFile {
@@ -19,51 +15,45 @@ export interface ChapterFile {
   readonly volume?: string;
 }
 
+function groupBy<T>(rows: readonly T[], keyOf: (row: T) => unknown): ReadonlyMap<unknown, T[]> {
+  const groups = new Map<unknown, T[]>();
+  for (const row of rows) {
+    const key = keyOf(row);
+    const group = groups.get(key);
+    if (group) group.push(row);
+    else groups.set(key, [row]);
+  }
+  return groups;
+}
+
 const IS_NUMBERED = /[0-9]|[卷第]\s*[零一二三四五六七八九十百]/;
 
 /** Volume by volume. Folders without a number, such as 番外, come first: the last chapter is the current one. */
 export function chapterOrder<T extends ChapterFile>(files: readonly T[]): T[] {
-  const chapters = files.filter(({ name }) => isTextChapterFileName(name));
-  const byVolume = new Map<string, T[]>();
-  for (const file of chapters) {
-    const { volume = '' } = file;
-    const files = byVolume.get(volume) ?? [];
-    files.push(file);
-    byVolume.set(volume, files);
-  }
-  const volumes = sortPlotPaths([...byVolume.keys()]);
+  const byVolume = groupBy(files, ({ volume = '' }) => volume);
+  const volumes = sortPlotPaths([...byVolume.keys()].map(String));
   const isNumbered = (volume: string) => IS_NUMBERED.test(volume);
   const inOrder = [...volumes.filter((name) => !isNumbered(name)), ...volumes.filter(isNumbered)];
-  return inOrder.flatMap((volume) => sortChapterEntries(byVolume.get(volume) ?? []));
-}
-
-/** The rows that alone have their key. */
-function uniqueBy<T>(rows: readonly T[], keysOf: (row: T) => readonly string[]): Map<string, T> {
-  const unique = new Map<string, T>();
-  const repeated = new Set<string>();
-  for (const row of rows) {
-    for (const key of keysOf(row)) {
-      if (unique.has(key)) repeated.add(key);
-      unique.set(key, row);
-    }
-  }
-  for (const key of repeated) unique.delete(key);
-  return unique;
+  return inOrder.flatMap((volume) => {
+    const chapters = byVolume.get(volume)?.filter(({ name }) => isTextChapterFileName(name));
+    return sortChapterEntries(chapters ?? []);
+  });
 }
 
 /** What a chapter is called for short. Number 0 says that it has none. */
-const shortName = ({ number, title }: ChapterIndexEntry) => String(number || title);
+const shortName = ({ number, title }: ChapterIndexEntry) => number || title;
 
-/** Chapters whose number or title is not theirs alone have an id as well. */
+/** Chapters whose number or title may not be theirs alone have an id as well. */
 function indexEntries(files: readonly ChapterFile[]): ChapterIndexEntry[] {
-  const entries = files.map(({ name, volume }) => {
+  const entries = files.map(({ name, volume }): ChapterIndexEntry => {
     const { number, title } = parseChapterName(name);
     const entry = { number: number ?? 0, title };
-    return { ...entry, ...(volume && { id: `${volume}/${shortName(entry)}` }) };
+    return volume ? { id: `${volume}/${shortName(entry)}`, ...entry } : entry;
   });
-  const unique = uniqueBy(entries, (entry) => [entry.id ?? shortName(entry)]);
+  const nameOf = (entry: ChapterIndexEntry) => entry.id ?? shortName(entry);
+  const named = groupBy(entries, nameOf);
   return entries.map((entry, index) => {
-    if (unique.has(entry.id ?? shortName(entry))) return entry;
+    if (named.get(nameOf(entry))?.length === 1) return entry;
     const { name = '', volume } = files[index] ?? {};
     return { ...entry, id: [volume, stripFileExtension(name)].filter(Boolean).join('/') };
   });
@@ -81,12 +71,30 @@ export function parseByFile(
   return last && { chapter: { ...last, wordCount: countChapterWords(lastText) }, chapterIndex };
 }
 
-/** By what a chapter is known again, the surest first: its number alone only while no other has it. */
-const keysOf = ({ id, number, title }: ChapterIndexEntry): string[] => [
-  ...(id ? [`id ${id}`] : []),
-  `name ${number} ${title}`,
-  ...(number ? [`number ${number}`] : []),
-];
+/** Where only one side has an id, the other dates from before another volume used the same number. */
+const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolean =>
+  (one.id ?? other.id) === (other.id ?? one.id) && shortName(one) === shortName(other);
+
+/**
+ * Finds what was known of each chapter. Mostly it stands at the same place; else it is looked for, and
+ * a number that several have leads to nobody.
+ */
+function knownChapters(
+  present: readonly ChapterIndexEntry[],
+  known: readonly ChapterIndexEntry[],
+): (entry: ChapterIndexEntry, place: number) => ChapterIndexEntry | undefined {
+  let groups: ReturnType<typeof groupBy<ChapterIndexEntry>>[] | undefined;
+  return (entry, place) => {
+    const neighbour = known[place];
+    if (neighbour && isSameChapter(entry, neighbour)) return neighbour;
+    groups ??= [groupBy(present, shortName), groupBy(known, shortName)];
+    const [rivals = [], rows = []] = groups.map((group) => group.get(shortName(entry)));
+    const isAlone = rivals.length === 1 && rows.length === 1;
+    return rows.find((row) =>
+      isAlone || row.id !== undefined ? isSameChapter(entry, row) : row.title === entry.title,
+    );
+  };
+}
 
 /**
  * The chapters as the files have them, with what the archive knows of each. An empty title says that
@@ -98,36 +106,36 @@ export function followFiles(
   stored: Manuscript = {},
   isComplete = true,
 ): Manuscript {
-  const present = uniqueBy(chapterIndex, keysOf);
-  const found = new Set<ChapterIndexEntry>();
-  const findIn = <T extends ChapterIndexEntry>(rows: readonly T[] = []) => {
-    const known = uniqueBy(rows, keysOf);
-    return (entry: ChapterIndexEntry): T | undefined =>
-      known.get(keysOf(entry).find((key) => present.has(key) && known.has(key)) ?? '');
-  };
-  const findRow = findIn(stored.chapterIndex);
-  const findFormer = findIn<CurrentChapter>(stored.chapter && [stored.chapter]);
+  const { chapterIndex: known = [], chapter: former } = stored;
+  const findRow = knownChapters(chapterIndex, known);
   const current = chapterIndex.at(-1);
-  const followed = chapterIndex.map((entry): ChapterIndexEntry => {
-    const row = findRow(entry);
-    const former = findFormer(entry);
+  const formerOne = former && chapterIndex.findLast((entry) => isSameChapter(entry, former));
+  const found = new Set<ChapterIndexEntry>();
+  const followed = chapterIndex.map((entry, place): ChapterIndexEntry => {
+    const row = findRow(entry, place);
     if (row) found.add(row);
-    const title = entry.title || row?.title || former?.title || '';
+    const said = entry === formerOne ? former : undefined;
+    const title = entry.title || row?.title || said?.title || '';
     // What was said of the current chapter goes into its row once another one is written.
-    const status = row?.status ?? (entry === current ? undefined : former?.status);
-    return { ...entry, title, ...(status && { status }) };
+    const status = row?.status ?? (entry === current ? undefined : said?.status);
+    return status ? { ...entry, title, status } : { ...entry, title };
   });
-  const missed = isComplete ? [] : (stored.chapterIndex ?? []).filter((row) => !found.has(row));
+  const missed = isComplete ? [] : known.filter((row) => !found.has(row));
   const rows = { ...stored, chapterIndex: [...missed, ...followed] };
   const last = followed.at(-1);
   if (!chapter || !last) return rows;
-  const { status = last.status, pending, target, wordCount } = findFormer(chapter) ?? {};
+  const {
+    status = last.status,
+    pending,
+    target,
+    wordCount = 0,
+  } = (current === formerOne && former) || {};
   return {
     ...rows,
     chapter: {
       ...chapter,
       title: last.title,
-      wordCount: chapter.wordCount || (isComplete ? 0 : (wordCount ?? 0)),
+      wordCount: chapter.wordCount || (isComplete ? 0 : wordCount),
       ...(target && { target }),
       ...(status && { status }),
       ...(pending && { pending }),
@@ -141,9 +149,10 @@ export function followFiles(
  */
 export function addressChapters(reported: JsonRecord, stored: Manuscript = {}): JsonRecord {
   const { chapter, chapterIndex, ...others } = reported;
-  const known = uniqueBy(stored.chapterIndex ?? [], ({ number }) => [String(number)]);
+  const known = groupBy(stored.chapterIndex ?? [], ({ number }) => String(number));
   const withId = (row: unknown) => {
-    const id = isRecord(row) && row.number ? known.get(String(row.number))?.id : undefined;
+    const [chapter, ...others] = isRecord(row) ? (known.get(String(row.number)) ?? []) : [];
+    const id = others.length === 0 ? chapter?.id : undefined;
     return id && isRecord(row) ? { id, ...row } : row;
   };
   const number = isRecord(chapter) ? chapter.number : undefined;

@@ -1,6 +1,6 @@
 import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
-import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
 import { addressChapters, followFiles } from './chapters';
 import { callAsStored } from './pairPeople';
@@ -163,11 +163,8 @@ const keptMembers = ({ view, todos, cover, drama }: ProjectDomain) => ({
 });
 
 /** What the documents tell, under the names and numbers by which the archive knows it. */
-function alignWithStored(
-  { domain, isComplete }: Skeleton,
-  { archive: stored }: ProjectDomain,
-): ProjectArchive {
-  const { profile, plot, characters, manuscript, ...others } = domain.archive;
+function readAsStored({ domain }: Skeleton, { archive: stored }: ProjectDomain): ProjectArchive {
+  const { profile, plot, characters, manuscript: _, ...others } = domain.archive;
   const volumes = plot?.volumes && keepVolumeIds(plot.volumes, stored.plot?.volumes);
   const roles = characters?.roles && callAsStored(characters.roles, stored.characters?.roles);
   // No document tells the title and genre of a short drama, so what the agent found out stands.
@@ -177,26 +174,28 @@ function alignWithStored(
     ...others,
     ...(roles && { characters: { roles } }),
     ...(volumes && { plot: { volumes } }),
-    ...(manuscript && { manuscript: followFiles(manuscript, stored.manuscript, isComplete) }),
   };
 }
 
-/** The stored archive with what it lacks and the documents tell, and with the chapters of the files. */
+/** The chapters are those of the files, whatever anybody reports. */
+function withChapters(archive: ProjectArchive, { domain, isComplete }: Skeleton): ProjectArchive {
+  const { manuscript } = domain.archive;
+  if (!manuscript) return archive;
+  return { ...archive, manuscript: followFiles(manuscript, archive.manuscript, isComplete) };
+}
+
+/** The stored archive with what it lacks and the documents tell. */
 export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const read = alignWithStored(skeleton, stored);
+  const read = readAsStored(skeleton, stored);
   const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
-  const { manuscript = archive.manuscript } = read;
-  const leftOut = archive.plot?.leftOut ?? [];
-  const present = read.plot?.volumes?.filter(({ title = '' }) => !leftOut.includes(title)) ?? [];
-  const volumes = withNewVolumes(listOf(archive.plot?.volumes) as PlotVolume[], present);
+  const leftOut = listOf(archive.plot?.leftOut);
+  const present = read.plot?.volumes?.filter(({ title }) => !leftOut.includes(title)) ?? [];
+  const volumes = withNewVolumes(archive.plot?.volumes ?? [], present);
+  const grown = volumes.length > 0 && { plot: { ...archive.plot, volumes } };
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
-    archive: {
-      ...archive,
-      ...(manuscript && { manuscript }),
-      ...(volumes.length > 0 && { plot: { ...archive.plot, volumes } }),
-    },
+    archive: withChapters({ ...archive, ...grown }, skeleton),
     binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
   };
 }
@@ -207,10 +206,10 @@ export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): P
  */
 export function rebuildFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   if (!skeleton.isComplete) return extendFromSkeleton(stored, skeleton);
-  const read = alignWithStored(skeleton, stored);
+  const read = readAsStored(skeleton, stored);
   const archive = mergeSkeleton(read, stored.archive, { fillEmpty: false });
   const { leftOut: _, ...plot } = archive.plot ?? {};
-  const rebuilt = { ...archive, ...(archive.plot && { plot }) };
+  const rebuilt = withChapters({ ...archive, ...(archive.plot && { plot }) }, skeleton);
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
@@ -219,24 +218,16 @@ export function rebuildFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): 
 }
 
 /**
- * What an update may not change: the chapters are those of the files. It also remembers which volumes
- * of the documents the agent has dropped, so that they do not come back as new ones.
+ * Sets right what an update may have changed and the files decide. It also remembers which volumes of
+ * the documents the agent has dropped, so that they do not come back as new ones.
  */
 export function settleWithDocuments(domain: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const { archive } = domain;
-  const { manuscript, plot } = skeleton.domain.archive;
-  const known = new Set(archive.plot?.volumes?.map(({ id }) => id));
-  const read = keepVolumeIds(plot?.volumes ?? [], archive.plot?.volumes);
-  const leftOut = read.filter(({ id }) => !known.has(id)).flatMap(({ title }) => title ?? []);
-  const { leftOut: _, ...others } = archive.plot ?? {};
-  return {
-    ...domain,
-    archive: {
-      ...archive,
-      ...(archive.plot && { plot: { ...others, ...(leftOut.length > 0 && { leftOut }) } }),
-      ...(manuscript && {
-        manuscript: followFiles(manuscript, archive.manuscript, skeleton.isComplete),
-      }),
-    },
-  };
+  const archive = withChapters(domain.archive, skeleton);
+  const { leftOut: before = [], ...plot } = archive.plot ?? {};
+  const known = new Set(plot.volumes?.map(({ id }) => id));
+  const read = keepVolumeIds(skeleton.domain.archive.plot?.volumes ?? [], plot.volumes);
+  const dropped = read.filter(({ id }) => !known.has(id)).flatMap(({ title }) => title ?? []);
+  const leftOut = skeleton.isComplete ? dropped : [...new Set([...before, ...dropped])];
+  const settled = { ...plot, ...(leftOut.length > 0 && { leftOut }) };
+  return { ...domain, archive: { ...archive, ...(archive.plot && { plot: settled }) } };
 }

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { ArchiveRole } from '../../../shared/records/archive';
+import { uniteRoles } from './people';
 
 const isSamePlace = (source: unknown, other: unknown) =>
   isRecord(source) &&
@@ -19,12 +20,20 @@ export function pairPeople<T extends JsonRecord>(
   const rows = new Map<unknown, T>(known.toReversed().map((row) => [row.name, row]));
   const renamed = new Set(known.filter(({ name }) => !names.has(name)));
   const pairs = new Map<ArchiveRole, T>();
+  /** "老船主（陆崇山）", while 陆崇山 has no heading beside it, is one person with two names. */
+  const byOtherName = ({ title, source }: ArchiveRole) =>
+    title !== undefined &&
+    source?.heading.includes(title) &&
+    !people.some(({ name, source: other }) => name === title && other?.file === source.file)
+      ? rows.get(title)
+      : undefined;
   for (const person of people) {
-    const { name, title, source } = person;
+    const { name, source } = person;
     const others = [...renamed];
     const row =
       rows.get(name) ??
-      others.find((other) => textOf(other.title) === name || other.name === title) ??
+      byOtherName(person) ??
+      others.find(({ title }) => textOf(title) === name) ??
       others.find((other) => isSamePlace(other.source, source));
     if (!row) continue;
     renamed.delete(row);
@@ -36,7 +45,7 @@ export function pairPeople<T extends JsonRecord>(
 /** The people of the documents, each by the name that the archive has for this one. */
 export function callAsStored(people: readonly ArchiveRole[], known: unknown): ArchiveRole[] {
   const pairs = pairPeople(people, listOf(known).filter(isRecord));
-  return people.map((person) => {
+  const named = people.map((person) => {
     const row = pairs.get(person);
     const name = textOf(row?.name);
     if (!name || name === person.name) return person;
@@ -44,4 +53,5 @@ export function callAsStored(people: readonly ArchiveRole[], known: unknown): Ar
     const title = textOf(row?.title) ?? (person.title === name ? person.name : person.title);
     return { ...person, name, ...(title && { title }) };
   });
+  return uniteRoles(named);
 }

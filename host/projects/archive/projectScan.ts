@@ -1,18 +1,17 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../../shared/concurrency';
-import { byCodeUnits } from '../../../shared/sorting';
 import { mayHoldDocuments, readEntries } from '../../workspace/folderEntries';
 
 export interface ProjectScanEntry {
-  /** Relative to the project folder, with "/" separators. */
   readonly relPath: string;
   readonly mtimeMs: number;
   readonly size: number;
 }
 
-interface ProjectScan {
-  readonly entries: readonly ProjectScanEntry[];
+interface ProjectPaths {
+  /** Relative to the project folder, with "/" separators, ordered by code units. */
+  readonly paths: readonly string[];
   /** False when a folder could not be listed or the project has more files than a scan takes. */
   readonly isComplete: boolean;
 }
@@ -20,8 +19,8 @@ interface ProjectScan {
 const MAX_DOMAIN_SCAN_FILES = 4000;
 const READS_AT_ONCE = 32;
 
-/** The files of a project. Links are never followed. */
-export async function scanProject(root: string): Promise<ProjectScan> {
+/** The files of a project by their paths alone, which is all that most readers need. Links are never followed. */
+export async function listProjectPaths(root: string): Promise<ProjectPaths> {
   const paths: string[] = [];
   let isComplete = true;
   const walk = async (folder: string): Promise<void> => {
@@ -40,15 +39,20 @@ export async function scanProject(root: string): Promise<ProjectScan> {
     }
   };
   await walk('');
+  return { paths: paths.sort(), isComplete };
+}
+
+/** What the disk tells of each file; those that have gone meanwhile are left out. */
+export async function describeFiles(
+  root: string,
+  paths: readonly string[],
+): Promise<ProjectScanEntry[]> {
   const found = await mapWithConcurrency(paths, READS_AT_ONCE, async (relPath) => {
     const status = await stat(join(root, relPath)).catch(() => undefined);
     return status && { relPath, mtimeMs: Math.trunc(status.mtimeMs), size: status.size };
   });
-  const entries = found
-    .filter((entry) => entry !== undefined)
-    .sort((a, b) => byCodeUnits(a.relPath, b.relPath));
-  return { entries, isComplete };
+  return found.filter((entry) => entry !== undefined);
 }
 
 export const scanProjectFiles = async (root: string): Promise<readonly ProjectScanEntry[]> =>
-  (await scanProject(root)).entries;
+  describeFiles(root, (await listProjectPaths(root)).paths);

@@ -1,6 +1,12 @@
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { DOMAIN_VIEW_PAGE_LABELS } from '../../../shared/pageViews';
-import { ARCHIVE_BLOCKS, type ArchiveBlock, type CatalogEntry, fieldsOf } from './archiveBlocks';
+import {
+  ARCHIVE_BLOCKS,
+  type ArchiveBlock,
+  type CatalogEntry,
+  type CatalogField,
+  fieldsOf,
+} from './archiveBlocks';
 import { resolveProjectSitePath } from './archivePaths';
 
 /** The name by which the update guidance sends the agent here. */
@@ -19,9 +25,8 @@ function isFilled(value: unknown): boolean {
   return isRecord(value) ? Object.keys(value).length > 0 : value !== undefined && value !== null;
 }
 
-function describe(item: unknown, entry: CatalogEntry): string {
+function describe(item: unknown, fields: readonly CatalogField[]): string {
   const holds = (name: string) => isRecord(item) && isFilled(item[name]);
-  const fields = fieldsOf(entry);
   const filled = fields.filter(({ name }) => holds(name)).map(({ name }) => name);
   const missing = fields.filter(({ name, isRequired }) => isRequired && !holds(name));
   const lacks = missing.map(({ name }) => name).join(',');
@@ -87,14 +92,15 @@ function blockLines(domain: unknown, { id, path, entry, kind, identity }: Archiv
   const items = kind === 'rows' ? listOf(value) : [value].filter(isFilled);
   const head = `- ${id} ${entry.label}：${items.length} 行；字段 ${entry.fields}`;
   if (kind === 'text') return [head, `  ${path}  已填 ${items.length > 0 ? id : '无'}`];
-  if (kind === 'object') return [head, `  ${path}  ${describe(value, entry)}`];
+  const fields = fieldsOf(entry);
+  if (kind === 'object') return [head, `  ${path}  ${describe(value, fields)}`];
   if (items.length === 0) return [head, '  （空）'];
   const rows = items.map((item, index): Row => {
     const row = rowPath(path, item, index, identity);
     const isNumbered = identity === 'number' && isRecord(item);
     return {
       path: row,
-      detail: describe(item, entry),
+      detail: describe(item, fields),
       children: childLines(row, item, entry),
       ...(isNumbered && { series: seriesOf(row, item, index) }),
     };

@@ -8,11 +8,11 @@ import {
 } from '../../../shared/dramaRoles';
 import { isFilledText, isRecord, listOf } from '../../../shared/jsonValues';
 import { DEFAULT_DOMAIN_VIEW } from '../../../shared/pageViews';
-import { baseName, parentPath } from '../../../shared/paths';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { defaultSceneDefinition } from '../../../shared/scenes';
-import { classifyProjectFile } from '../../../shared/wordCounts';
+import { classifyProjectFile, type ProjectFileKind } from '../../../shared/wordCounts';
+import { letOthersIn } from '../../breathe';
 import { isMissing, readJsonFile } from '../../jsonFiles';
 import { decodeDocument } from '../../workspace/documents';
 import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../placeholders';
@@ -23,7 +23,7 @@ import { chapterOrder, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
 import { sortPlotPaths, toPlotVolumes } from './plotVolumes';
-import { type ProjectScanEntry, scanProject } from './projectScan';
+import { listProjectPaths } from './projectScan';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
 export const DOMAIN_SCHEMA_VERSION = 1;
@@ -80,18 +80,29 @@ async function buildProfile(documents: Documents): Promise<DomainProfile | undef
   };
 }
 
+/** Names and volumes of the files below a top folder, except what lies among outlines. */
+function chapterFiles(paths: readonly string[]) {
+  const kinds = new Map<string, ProjectFileKind>();
+  const files = paths.map((path) => {
+    const end = path.lastIndexOf('/');
+    const folder = path.slice(0, end);
+    if (!kinds.has(folder)) kinds.set(folder, classifyProjectFile(path));
+    const volume = folder.slice(folder.indexOf('/') + 1 || end);
+    return { path, name: path.slice(end + 1), folder, volume };
+  });
+  return files.filter(({ folder }) => kinds.get(folder) === 'manuscript');
+}
+
 async function buildNovelArchive(
   documents: Documents,
-  entries: readonly ProjectScanEntry[],
+  paths: readonly string[],
 ): Promise<ProjectArchive> {
   // The usual folders only: what an author keeps elsewhere is for the agent to read.
   const folders = new Map(
     defaultSceneDefinition().pages.map((page) => [page.id, pageFolder(page)]),
   );
   const pathsOf = (page: string) =>
-    entries
-      .map(({ relPath }) => relPath)
-      .filter((path) => path.startsWith(`${folders.get(page)}/`) && isTextDocument(path));
+    paths.filter((path) => path.startsWith(`${folders.get(page)}/`) && isTextDocument(path));
   const headingsOf = ({ text, path }: Document) => parseByHeading(text, path);
 
   const profile = await buildProfile(documents);
@@ -103,17 +114,12 @@ async function buildNovelArchive(
   const volumes = toPlotVolumes(
     (await documents.readFilled(sortPlotPaths(pathsOf('plot')))).flatMap(headingsOf),
   );
-  const chapters = chapterOrder(
-    pathsOf('manuscript')
-      .filter((path) => classifyProjectFile(path) === 'manuscript')
-      .map((path) => ({
-        path,
-        name: baseName(path),
-        volume: parentPath(path).slice(`${folders.get('manuscript')}/`.length),
-      })),
-  );
+  await letOthersIn();
+  const chapters = chapterOrder(chapterFiles(pathsOf('manuscript')));
   const last = chapters.at(-1);
-  const manuscript = last && parseByFile(chapters, await documents.read(last.path));
+  const text = last ? await documents.read(last.path) : '';
+  await letOthersIn();
+  const manuscript = parseByFile(chapters, text);
   return {
     ...(profile && { profile }),
     ...(rules.length > 0 && { settings: { rules } }),
@@ -136,11 +142,11 @@ export async function readDramaRoleConfig(root: string): Promise<DramaRoleConfig
 
 async function buildDramaArchive(
   documents: Documents,
-  entries: readonly ProjectScanEntry[],
+  paths: readonly string[],
   config: DramaRoleConfig | undefined,
 ): Promise<ProjectArchive> {
   const groups = resolveDramaRoles(
-    entries.map(({ relPath }) => ({ path: relPath })),
+    paths.map((path) => ({ path })),
     config,
   );
   const ruleFiles = [groups.market, groups.benchmark, groups.story, groups.scenes].flat();
@@ -170,7 +176,7 @@ export interface Skeleton {
 /** What the program can know of a work without a model, read from the author's documents. */
 export async function buildProjectSiteBase(project: ProjectRecord): Promise<Skeleton> {
   const scene = defaultSceneDefinition(project.scene);
-  const scan = await scanProject(project.folderPath);
+  const { paths, isComplete } = await listProjectPaths(project.folderPath);
   const documents = documentsOf(project.folderPath);
   const record = {
     schemaVersion: DOMAIN_SCHEMA_VERSION,
@@ -181,7 +187,7 @@ export async function buildProjectSiteBase(project: ProjectRecord): Promise<Skel
   const build = async (): Promise<ProjectDomain> => {
     if (project.scene === 'short-drama') {
       const config = await readDramaRoleConfig(project.folderPath);
-      const archive = await buildDramaArchive(documents, scan.entries, config);
+      const archive = await buildDramaArchive(documents, paths, config);
       return {
         ...record,
         archive: { profile: dramaProfile(project), ...archive },
@@ -191,11 +197,11 @@ export async function buildProjectSiteBase(project: ProjectRecord): Promise<Skel
     }
     return {
       ...record,
-      archive: await buildNovelArchive(documents, scan.entries),
-      binding: buildProjectBinding(scene, scan.entries),
+      archive: await buildNovelArchive(documents, paths),
+      binding: buildProjectBinding(scene, paths),
       view: DEFAULT_DOMAIN_VIEW,
     };
   };
   const domain = await build();
-  return { domain, isComplete: scan.isComplete && documents.areComplete() };
+  return { domain, isComplete: isComplete && documents.areComplete() };
 }
