@@ -1,6 +1,7 @@
 import { agentTurn } from './agentTurn';
 import { archive } from './archive';
 import { documents } from './documents';
+import { longConversation } from './longConversation';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
 import { startup } from './startup';
@@ -18,6 +19,7 @@ export interface Figure {
 const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   startup,
   agentTurn,
+  longConversation,
   typing,
   manuscript,
   documents,

@@ -124,6 +124,33 @@ test.each<[string, unknown[], string]>([
   expect(parts.join('')).toBe(expected);
 });
 
+test('rules that a thread has heard already are not told again', () => {
+  const token = (digit: number) => `Token: ${`${digit}`.repeat(8)}-0000-4000-8000-000000000000\n`;
+  const message = (expert: string, digit: number, said: string) =>
+    `## Expert\n\n${expert}\n\n## Agents\n\nAsk.\n${token(digit)}\n## Task Context\n\n## Expert\n${said}`;
+  const thread = [
+    message('甲', 1, '一'),
+    message('甲', 2, '二'),
+    message('乙', 2, '三'),
+    message('甲', 2, '四'),
+  ];
+  const heard = (texts: readonly string[]) =>
+    (translate(texts.map((words) => said('user', text(words)))).messages as JsonRecord[]).map(
+      ({ content }) => (content as { text: string }[])[0]?.text,
+    );
+  const same = '[与上一条消息相同，已省略]\n';
+  const task = (words: string) => `## Task Context\n\n## Expert\n${words}`;
+  expect(heard(thread)).toEqual([
+    thread[0],
+    `${same}${token(2)}${task('二')}`,
+    `## Expert\n\n乙\n\n## Agents ${same}${task('三')}`,
+    // Not what it said before the last one: expert 乙 would answer.
+    `## Expert\n\n甲\n\n## Agents ${same}${task('四')}`,
+  ]);
+  expect(heard(thread.slice(0, 3))).toEqual(heard(thread).slice(0, 3));
+  expect(heard(thread.slice(1))[0]).toBe(thread[1]);
+});
+
 test.each([
   ['{"cmd":"ls"}', '{"cmd":"ls"}'],
   ['{"cmd":"ls', '{"input":"{\\"cmd\\":\\"ls"}'],

@@ -5,6 +5,7 @@ import {
   parseJson,
   rawTextOf,
 } from '../../../shared/jsonValues';
+import { createRuleShortener } from './repeatedRules';
 import { imagesToOmit, isImagePart, toChatImage } from './requestImages';
 import { type ToolDefinition, toolDefinitions, wireNameOf } from './toolDefinitions';
 
@@ -66,11 +67,17 @@ function reasoningOf(item: JsonRecord): string {
   return textOfParts(content.length > 0 ? content : listOf(item.summary));
 }
 
-function toChatParts(content: readonly unknown[], omitted: ReadonlySet<JsonRecord>) {
+function toChatParts(
+  content: readonly unknown[],
+  omitted: ReadonlySet<JsonRecord>,
+  shorten = (text: string) => text,
+) {
   return content.map((part) => {
     if (isImagePart(part)) return toChatImage(part, omitted);
     const { type, text } = isRecord(part) ? part : {};
-    if (type === 'input_text' || type === 'output_text') return { type: 'text', text };
+    if (type === 'input_text' || type === 'output_text') {
+      return { type: 'text', text: shorten(rawTextOf(text)) };
+    }
     throw new Error(`不支持的 Codex 内容类型：${type}`);
   });
 }
@@ -90,6 +97,7 @@ const isMessage = ({ role, content }: JsonRecord) =>
 
 function toChatMessages(input: readonly JsonRecord[]): ChatMessage[] {
   const omitted = imagesToOmit(input);
+  const shorten = createRuleShortener();
   const messages: ChatMessage[] = [];
   let reasoning = '';
   let shownByTools: JsonRecord[] = [];
@@ -129,7 +137,7 @@ function toChatMessages(input: readonly JsonRecord[]): ChatMessage[] {
     } else if (isMessage(item)) {
       const role = item.role === 'developer' ? 'system' : `${item.role}`;
       const content = Array.isArray(item.content)
-        ? toChatParts(item.content, omitted)
+        ? toChatParts(item.content, omitted, role === 'user' ? shorten : undefined)
         : item.content;
       const message = { role, content };
       if (role === 'assistant') giveReasoning(message);
