@@ -127,6 +127,29 @@ test('a stop ends the running command, and the conversation answers again', asyn
   expect(await readdir(folder)).not.toContain('晚.md');
 });
 
+test('a command ends with its agent, whoever ended that', async () => {
+  const nap = `sleep ${77 + Math.random()}`;
+  const killAgent = () => {
+    const processes = `${spawnSync('ps', ['-A', '-o', 'pid=,ppid=,comm=']).stdout}`.split('\n');
+    const agents = processes.map((line) => line.trim().split(/\s+/));
+    const [pid] =
+      agents.find(([, parent, name]) => parent === `${process.pid}` && name === 'codex') ?? [];
+    process.kill(Number(pid), 'SIGKILL');
+  };
+  const dead = say('跑起来', [run(`${nap}; echo 晚了 > 晚.md`)], {
+    onEvent: ({ type }) => type === 'item.started' && setTimeout(killAgent, 200),
+  });
+  await expect(dead).rejects.toThrow('SIGKILL');
+  expect(`${spawnSync('ps', ['-A', '-o', 'args=']).stdout}`).not.toContain(nap);
+});
+
+test('a call that is too long to be read fails, and the work goes on', async () => {
+  const text = 'x'.repeat(2 * 1024 * 1024);
+  const turn = await say('检测', [use('mcp__inkloom__detect', { text }), { text: '太长了。' }]);
+  expect(turn.content).toBe('太长了。');
+  expect(only(turn.done, 'mcp_tool_call')).toMatchObject([{ status: 'failed' }]);
+});
+
 test('a thread whose records are damaged is told of before the model is asked', async () => {
   const files = await readdir(join(home, 'sessions'), { recursive: true });
   const [session = ''] = files.filter((file) => file.endsWith('.jsonl'));

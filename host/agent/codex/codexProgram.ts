@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { ThreadEvent, ThreadOptions, UserInput } from '@openai/codex-sdk';
 import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
 import { truncateLog } from '../../redaction';
-import { endProcessTree, killAll, processTreeOf } from './processes';
+import { endProcessTree, findOrphans, killAll, processTreeOf } from './processes';
 
 export type { ThreadEvent, ThreadItem, ThreadOptions, UserInput } from '@openai/codex-sdk';
 
@@ -127,7 +127,11 @@ export async function* runCodexProgram(input: CodexProgramInput): AsyncGenerator
   try {
     yield* readEvents(child.stdout);
     const end = await ended;
-    if (end !== 0) throw new Error(`Codex exited with ${end}: ${truncateLog(complaints)}`);
+    if (end !== 0) {
+      // A program that was killed leaves its commands at work in the author's folder.
+      killAll(await findOrphans(env.CODEX_HOME));
+      throw new Error(`Codex exited with ${end}: ${truncateLog(complaints)}`);
+    }
   } finally {
     signal.removeEventListener('abort', giveUp);
     // Whoever reads no further does not want the rest done either.

@@ -57,16 +57,16 @@ export async function isAgentProgram(pid: number): Promise<boolean> {
   return stdout.includes('codex');
 }
 
-/** Commands that lost their agent are known by the home that it gave them. */
-export async function findOrphans(): Promise<number[]> {
+/** Commands that lost their agent are known by the home that it gave them, in this folder or below. */
+export async function findOrphans(folder = profileRoot()): Promise<number[]> {
   if (process.platform === 'win32') return [];
   const options = process.platform === 'darwin' ? ['-axEww'] : ['axeww'];
   const { stdout } = await run('ps', [...options, '-o', 'pid=,args='], {
     maxBuffer: MOST_OUTPUT,
   }).catch(() => ({ stdout: '' }));
-  const home = ` HOME=${profileRoot()}/`;
+  const home = ` HOME=${folder}`;
   return stdout
     .split('\n')
-    .filter((line) => line.includes(home))
+    .filter((line) => [`${home}/`, `${home} `].some((mark) => `${line} `.includes(mark)))
     .map((line) => Number.parseInt(line, 10));
 }

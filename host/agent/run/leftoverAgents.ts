@@ -42,7 +42,6 @@ export async function forgetRun(runId: string): Promise<void> {
 
 async function endAll(): Promise<void> {
   const runIds = await readdir(brokersFolder()).catch(() => []);
-  if (runIds.length === 0) return;
   for (const runId of runIds) {
     const record = await readJsonFile(processFile(runId));
     const pid = isRecord(record) ? Number(record.pid) : 0;

@@ -93,8 +93,8 @@ test('improper calls are refused without a word more', async () => {
   ] as const) {
     expect(await call(id, args, name)).toEqual({ jsonrpc: '2.0', id, error: refusal });
   }
-  for (const body of ['{', `"${'x'.repeat(2 * 1024 * 1024)}"`]) {
-    expect(await (await send(body)).json()).toEqual({ jsonrpc: '2.0', id: null, error: refusal });
-  }
+  expect(await (await send('{')).json()).toEqual({ jsonrpc: '2.0', id: null, error: refusal });
+  const tooLong = await send(`"${'x'.repeat(2 * 1024 * 1024)}"`);
+  expect([tooLong.status, tooLong.headers.get('Connection')]).toEqual([413, 'close']);
   expect(count).not.toHaveBeenCalled();
 });

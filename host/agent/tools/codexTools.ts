@@ -84,8 +84,10 @@ export async function startCodexTools(
   const serve = async (request: IncomingMessage, response: ServerResponse) => {
     if (!isAllowed(request)) return response.writeHead(403).end();
     if (request.method !== 'POST') return response.writeHead(405).end();
-    // A body that is too large says as little as one that is no JSON.
-    const message = parseJson(`${(await readBody(request, MAX_BODY_BYTES)) ?? ''}`);
+    const body = await readBody(request, MAX_BODY_BYTES);
+    // Its id is not known, and for an answer with another one the agent would wait an hour.
+    if (!body) return response.writeHead(413, { Connection: 'close' }).end();
+    const message = parseJson(`${body}`);
     if (message === undefined) return reply(response, null, INVALID_REQUEST);
     if (!isRecord(message) || !('id' in message)) return response.writeHead(202).end();
     return reply(response, message.id, await answer(message));
