@@ -89,6 +89,11 @@ export const projectChannels = {
       directoryPath?: string,
     ) => CopyExternalFilesResult
   >('files:copyExternal', { defaults: [undefined, undefined, ''] }),
+  /** The paths whose change could be applied again: their files are as they were before it. */
+  listRevertedFiles:
+    request<(projectId: string, changes: readonly ProjectFileChange[]) => string[]>(
+      'files:reverted',
+    ),
   applyFileChanges:
     request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeApplyResult>(
       'files:applyChanges',

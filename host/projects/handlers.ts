@@ -6,7 +6,11 @@ import { listFiles } from '../workspace/fileListing';
 import { readImageDataUrl } from '../workspace/imagePreviews';
 import { deleteProjectFile, readProjectFile, writeProjectFile } from '../workspace/projectFiles';
 import { searchProjectFiles } from '../workspace/projectSearch';
-import { applyProjectFileChanges, revertProjectFileChanges } from '../workspace/revertChanges';
+import {
+  applyProjectFileChanges,
+  listRevertedFiles,
+  revertProjectFileChanges,
+} from '../workspace/revertChanges';
 import {
   createConversation,
   deleteConversation,
@@ -51,6 +55,7 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   copyExternalFiles,
   searchFiles: searchProjectFiles,
   revertFileChanges: revertProjectFileChanges,
+  listRevertedFiles,
   applyFileChanges: applyProjectFileChanges,
   readImageDataUrl,
 };

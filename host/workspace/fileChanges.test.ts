@@ -10,7 +10,11 @@ import { copyExternalFiles } from './externalFiles';
 import { detectProjectFileChanges, followProjectFiles } from './fileChanges';
 import { deleteProjectFile, writeProjectFile } from './projectFiles';
 import { searchProjectFiles } from './projectSearch';
-import { applyProjectFileChanges, revertProjectFileChanges } from './revertChanges';
+import {
+  applyProjectFileChanges,
+  listRevertedFiles,
+  revertProjectFileChanges,
+} from './revertChanges';
 import { snapshotProjectFiles } from './snapshots';
 
 type Files = Record<string, string | Buffer | null>;
@@ -36,6 +40,21 @@ async function changesOf(before: Files, run: Files): Promise<ProjectFileChange[]
 
 beforeEach(async () => {
   project = await createProject({ name: '雾渡' });
+});
+
+test('of a half undone reply both halves are known by their files', async () => {
+  const changes = await changesOf(
+    { '改.md': '一', '删.md': '二', '我.md': '三' },
+    { '改.md': '四', '删.md': null, '我.md': '五', '新.md': '六', '书.bin': Buffer.from([0]) },
+  );
+  expect(await listRevertedFiles(project.id, changes)).toEqual([]);
+  await lay({ '我.md': '我的', '书.bin': null });
+  await revertProjectFileChanges(project.id, changes);
+  expect((await listRevertedFiles(project.id, changes)).sort()).toEqual([
+    '删.md',
+    '改.md',
+    '新.md',
+  ]);
 });
 
 const long = '长'.repeat(100_000);
@@ -110,6 +129,7 @@ test('changes go back and forth any number of times', async () => {
       '二',
       [],
     ]);
+    expect(await listRevertedFiles(project.id, changes)).toEqual(['b/c.md', 'a.md', 'd/新.md']);
     const applied = await applyProjectFileChanges(project.id, changes);
     expect(applied).toEqual({ applied: ['b/c.md', 'a.md', 'd/新.md'], skipped: [] });
     expect([await read('a.md'), await read('d/新.md'), await readdir(at('b'))]).toEqual([

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { readFile, rm, stat } from 'node:fs/promises';
+import { mapWithConcurrency } from '../../shared/concurrency';
 import { messageOf } from '../../shared/messageOf';
 import { normalizeRelativePath } from '../../shared/paths';
 import type {
@@ -9,12 +10,12 @@ import type {
   ProjectFileChange,
   SkippedFileChange,
 } from '../../shared/records/file';
-import { fileExists, readIfPresent } from '../jsonFiles';
+import { fileExists } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
 import { changingDocuments, isText } from './documents';
-import { resolveWritablePath } from './projectPaths';
+import { resolveProjectPath, resolveWritablePath } from './projectPaths';
 import { replaceDocument } from './replaceDocument';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
@@ -78,6 +79,41 @@ async function refuseApply(path: string, change: ProjectFileChange): Promise<Ref
   return isGone || current === before ? undefined : '文件已在撤销之后被修改，已跳过。';
 }
 
+const isSame = (one: Buffer | undefined, other: Buffer | undefined): boolean =>
+  one && other ? one.equals(other) : one === other;
+
+/** The last change of each path, which is the one that counts, from the last path to the first. */
+function lastChanges(changes: readonly ProjectFileChange[]): Map<string, ProjectFileChange> {
+  const last = new Map<string, ProjectFileChange>();
+  for (const change of changes.toReversed()) {
+    const path = normalizeRelativePath(change.path);
+    if (path && !last.has(path)) last.set(path, change);
+  }
+  return last;
+}
+
+/** Whether the file is as it was before the change, which could be applied again. */
+async function isReverted(path: string, change: ProjectFileChange): Promise<boolean> {
+  if (await refuseApply(path, change)) return false;
+  return (await readCurrentTextIfPresent(path)) === textBefore(change);
+}
+
+/** Tells from the files themselves which changes have been taken back. */
+export async function listRevertedFiles(
+  projectId: string,
+  changes: readonly ProjectFileChange[],
+): Promise<string[]> {
+  const project = await requireProject(projectId);
+  const last = [...lastChanges(changes)];
+  const areReverted = await mapWithConcurrency(last, 8, ([path, change]) =>
+    resolveProjectPath(project, path)
+      .then((file) => isReverted(file, change))
+      // What cannot be compared any more cannot be applied either.
+      .catch(() => false),
+  );
+  return last.flatMap(([path], index) => (areReverted[index] ? [path] : []));
+}
+
 /**
  * Brings each file to the text it had before or after the change. The last change of a path counts,
  * and a file that the author has touched since is left alone.
@@ -89,27 +125,24 @@ async function restore(
   textOf: (change: ProjectFileChange) => string | undefined,
 ): Promise<{ readonly done: string[]; readonly skipped: SkippedFileChange[] }> {
   const project = await requireProject(projectId);
-  const last = new Map<string, ProjectFileChange>();
-  for (const change of changes.toReversed()) {
-    const path = normalizeRelativePath(change.path);
-    if (path && !last.has(path)) last.set(path, change);
-  }
   // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
   // changed the case of its name would otherwise stand in its own way and be gone in the end.
   const writes = (change: ProjectFileChange) => Number(textOf(change) !== undefined);
-  const inOrder = [...last].sort(([, a], [, b]) => writes(a) - writes(b));
+  const inOrder = [...lastChanges(changes)].sort(([, a], [, b]) => writes(a) - writes(b));
   const done: string[] = [];
   const skipped: SkippedFileChange[] = [];
   for (const [path, change] of inOrder) {
     try {
       await changingDocuments(projectId, async () => {
         const file = await resolveWritablePath(project, change.path);
+        const found = await readFile(file).catch(() => undefined);
         const reason = await refuse(file, change);
         if (reason) throw new Error(reason);
-        const found = await readIfPresent(file);
         const text = textOf(change);
         if (text === undefined) await rm(file, { force: true });
-        else await replaceDocument(file, text);
+        else if (!(await replaceDocument(file, text, (now) => isSame(found, now)))) {
+          throw new Error('文件正被别的程序修改，已跳过。');
+        }
         await noteAuthorText(project, file, found, text);
       });
       done.push(path);

@@ -102,6 +102,7 @@ export const projectOperations = {
       }),
       readImageDataUrl: (projectId, path) =>
         refuses(`浏览器预览模式不支持读取本地图片：${projectId}/${path}`)(),
+      listRevertedFiles: () => [],
       applyFileChanges: (_projectId, changes) => ({
         applied: changes.map(({ path }) => path),
         skipped: [],

@@ -32,8 +32,6 @@ export interface StoredState {
   readonly petRunContextsByKey: Readonly<Record<string, PetRunContext>>;
   /** The conversation that is still finding the place where it was left. */
   readonly pendingScrollRestoreKey: string | null;
-  /** Replies whose file changes were taken back since the page was loaded. */
-  readonly revertedFileChangeBatchKeys: ReadonlySet<string>;
   readonly files: readonly ProjectFileEntry[];
   readonly referenceFiles: readonly ProjectFileEntry[];
   readonly skills: readonly SkillRecord[];

@@ -1,11 +1,9 @@
 import type { ProjectFileChange, SkippedFileChange } from '../../shared/records/file';
-import { withMember } from '../../shared/withMember';
 import { bridge } from '../bridge/bridge';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationState';
 import { followDisk } from './documents/openDocument';
 import { errorText } from './errorText';
-import { fileChangeBatchKey } from './fileChanges';
 import { useWorkspaceStore } from './workspaceStore';
 
 type FileChangeBatch = readonly ProjectFileChange[];
@@ -15,6 +13,8 @@ export interface FileChangeActions {
   reviewChangedFiles(changes: FileChangeBatch, focusPath?: string): void;
   revertChangedFiles(changes: FileChangeBatch): void;
   applyChangedFiles(changes: FileChangeBatch): void;
+  /** The paths in which what a reply changed has been taken back. */
+  findRevertedFiles(changes: FileChangeBatch): Promise<ReadonlySet<string>>;
 }
 
 interface ChangeOutcome {
@@ -91,19 +91,12 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     try {
       const outcome = await words.run(projectId, changes);
       await followChanges(projectId, outcome.done);
+      workspace().bumpFileTreeRefresh();
       const text = outcomeText(words.verb, outcome);
       if (outcome.skipped.length > 0 || outcome.done.length === 0) {
         tell(words.partly, text);
         return;
       }
-      set({
-        revertedFileChangeBatchKeys: withMember(
-          get().revertedFileChangeBatchKeys,
-          fileChangeBatchKey(changes),
-          direction === 'revert',
-        ),
-      });
-      workspace().bumpFileTreeRefresh();
       track(words.event, { changeCount: outcome.done.length, result: 'success' });
       tell(words.completely, text);
       await get()
@@ -141,5 +134,14 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     },
     revertChangedFiles: ask('revert'),
     applyChangedFiles: ask('apply'),
+    async findRevertedFiles(changes) {
+      const { selectedProject } = get();
+      if (!selectedProject || changes.length === 0) return new Set();
+      // The texts tell all that the diff does.
+      const compared = changes.map(({ diff, ...change }) =>
+        change.previousContent === undefined ? { diff, ...change } : change,
+      );
+      return new Set(await bridge.listRevertedFiles(selectedProject.id, compared).catch(() => []));
+    },
   };
 }

@@ -42,13 +42,6 @@ export const summarizeFileChanges = (events?: readonly RunEvent[]): TouchedFile[
 export const unattributedChangeCount = (events?: readonly RunEvent[]): number =>
   fileChangeEvents(events).reduce((sum, { unattributedCount = 0 }) => sum + unattributedCount, 0);
 
-/** Names one reply's changes as a whole, in whatever order they come. */
-export const fileChangeBatchKey = (changes: readonly ProjectFileChange[]): string =>
-  changes
-    .map(({ id, path, action }) => `${id}:${path}:${action}`)
-    .sort()
-    .join('|');
-
 const ACTION_LABELS = { create: '新增', delete: '删除', modify: '修改' } as const;
 
 export const fileActionLabel = (action: ProjectFileChange['action']): string =>

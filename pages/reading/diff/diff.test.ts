@@ -1,11 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import { countDiffLines } from '../../stores/diffLines';
-import {
-  changeActionLabel,
-  fileChangeBatchKey,
-  groupChangesByPath,
-} from '../../stores/fileChanges';
+import { changeActionLabel, groupChangesByPath } from '../../stores/fileChanges';
 import { type SideBySideRow, sideBySideRows } from './sideBySide';
 
 const numbered = (count: number, mark = '行') =>
@@ -75,7 +71,7 @@ test('a removed scene break counts as a line', () => {
   });
 });
 
-test('changes are told file by file, and named as a whole', () => {
+test('changes are told file by file', () => {
   const changes = [
     change('a.md', 'create', '+一\n+二'),
     change('b.md', 'delete', '-一'),
@@ -87,5 +83,4 @@ test('changes are told file by file, and named as a whole', () => {
     { path: 'b.md', additions: 0, deletions: 1 },
   ]);
   expect(files.map(changeActionLabel)).toEqual(['新增', '删除']);
-  expect(fileChangeBatchKey(changes)).toBe(fileChangeBatchKey(changes.toReversed()));
 });

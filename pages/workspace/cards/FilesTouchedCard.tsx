@@ -1,25 +1,45 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
+import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { useConversationStore } from '../../stores/conversationStore';
 import {
   changeActionLabel,
-  fileChangeBatchKey,
   summarizeFileChanges,
   unattributedChangeCount,
 } from '../../stores/fileChanges';
 import { openProjectFile } from '../../stores/openProjectFile';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+
+const none: ReadonlySet<string> = new Set();
+
+/** The files in which the reply's change has been taken back, read anew whenever files may be other. */
+function useRevertedFiles(batch: readonly ProjectFileChange[]): ReadonlySet<string> {
+  const refreshToken = useWorkspaceStore(({ fileTreeRefreshToken }) => fileTreeRefreshToken);
+  const [reverted, setReverted] = useState(none);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the token says that files may be other.
+  useEffect(() => {
+    let isLatest = true;
+    useConversationStore
+      .getState()
+      .findRevertedFiles(batch)
+      .then((paths) => isLatest && setReverted(paths.size > 0 ? paths : none));
+    return () => {
+      isLatest = false;
+    };
+  }, [batch, refreshToken]);
+  return reverted;
+}
 
 /** The files that a reply has changed, with the way back. */
 export function FilesTouchedCard({ events }: { readonly events: readonly RunEvent[] }) {
   const files = useMemo(() => summarizeFileChanges(events), [events]);
   const unattributed = useMemo(() => unattributedChangeCount(events), [events]);
   const batch = useMemo(() => files.flatMap(({ changes }) => changes), [files]);
-  const isReverted = useConversationStore(
-    ({ revertedFileChangeBatchKeys: keys }) =>
-      keys.size > 0 && batch.length > 0 && keys.has(fileChangeBatchKey(batch)),
-  );
+  const reverted = useRevertedFiles(batch);
+  const undone = batch.filter(({ path }) => reverted.has(path));
+  const standing = batch.filter(({ path }) => !reverted.has(path));
   const { applyChangedFiles, revertChangedFiles, reviewChangedFiles } =
     useConversationStore.getState();
   if (files.length === 0 && unattributed === 0) return null;
@@ -33,12 +53,13 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
             <h3>已编辑 {files.length} 个文件</h3>
             <ChangeCounts files={files} />
             <span className="grow" />
-            {isReverted ? (
-              <Button tone="quiet" isSmall onClick={() => applyChangedFiles(batch)}>
+            {undone.length > 0 && (
+              <Button tone="quiet" isSmall onClick={() => applyChangedFiles(undone)}>
                 重新应用
               </Button>
-            ) : (
-              <Button tone="quiet" isSmall onClick={() => revertChangedFiles(batch)}>
+            )}
+            {standing.length > 0 && (
+              <Button tone="quiet" isSmall onClick={() => revertChangedFiles(standing)}>
                 撤销
               </Button>
             )}
