@@ -72,7 +72,10 @@ const read = async (runId: string, name: string) =>
 const lastMessage = async () => (await readConversation(project.id, conversationId)).at(-1);
 /** Ends when the agent is told to stop. */
 const untilStopped = ({ signal }: CodexTurnInput) =>
-  new Promise<never>((_, fail) => signal.addEventListener('abort', () => fail(signal.reason)));
+  new Promise<never>((_, fail) => {
+    if (signal.aborted) fail(signal.reason);
+    signal.addEventListener('abort', () => fail(signal.reason));
+  });
 
 describe('a run that ends well', () => {
   test('leaves its records, its reply and its changed files', async () => {
