@@ -77,6 +77,7 @@ export const projectOperations = {
       createConversation: (projectId, options) =>
         previewConversations.create(projectId, options?.title),
       readConversation: (_projectId, conversationId) => previewConversations.read(conversationId),
+      readRunEvents: () => [],
       renameConversation: (projectId, conversationId, title) => {
         previewConversations.change(projectId, conversationId, { title, updatedAt: now() });
       },

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
@@ -70,6 +71,15 @@ function ComposerSlot({
     return hasPendingAskUser(reply?.events) ? reply : undefined;
   });
   const answerAskUser = useConversationStore((store) => store.answerAskUser);
+  const isAsking = asking !== undefined;
+  useEffect(() => {
+    if (!isAsking) return;
+    return () => {
+      // With the question its focus is gone; who has answered it writes on here, but nobody else.
+      if (document.activeElement !== document.body) return;
+      useWorkspaceStore.getState().incrementComposerFocusSignal();
+    };
+  }, [isAsking]);
   if (!asking) {
     return <Composer projectId={projectId} formId={isNewSheet ? composerFormId : undefined} />;
   }

@@ -13,12 +13,7 @@ import { messageKey } from './messageQueue';
 import { buildPetRunContext } from './petState';
 import type { RunFlow } from './runFlow';
 import { type Run, runOutcome } from './runOutcome';
-import {
-  isPlaceholder,
-  PLACEHOLDER_ID,
-  PLACEHOLDER_TEXT,
-  type ThreadMessage,
-} from './threadMessage';
+import { isPlaceholder, placeholderOf, type ThreadMessage } from './threadMessage';
 
 const now = () => new Date().toISOString();
 
@@ -38,21 +33,11 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
       content: instruction,
       attachments: references,
     };
-    const placeholder: ThreadMessage = {
-      type: 'message',
-      id: PLACEHOLDER_ID,
-      role: 'assistant',
-      createdAt: now(),
-      content: PLACEHOLDER_TEXT,
-      runId: id,
-      presentationPhase: 'processing',
-      events: [{ type: 'accepted', at: now(), summary: '任务已发送。' }],
-      ...(expertName && { expertName }),
-    };
+    const accepted = { type: 'accepted', at: now(), summary: '任务已发送。' } as const;
     threads.updateMessages(key, (messages) => [
       ...messages.filter((message) => !isPlaceholder(message)),
       author,
-      placeholder,
+      placeholderOf(id, [accepted], expertName),
     ]);
   };
 

@@ -62,6 +62,7 @@ export function messageRoad(access: ConversationStoreAccess) {
     isFollowing: scroll.isFollowing,
     requestScrollToBottom: scroll.requestThreadScrollToBottom,
     stopFollowing: scroll.stopAutoFollowAfterFinalScroll,
+    holdReply: scroll.holdReply,
     onComplete: (key) => queue.drainConversationQueue(key),
   });
   const flow: RunFlow = {

@@ -11,6 +11,7 @@ import { signedInUserId } from '../authStore';
 import { errorText } from '../errorText';
 import { useSettingsStore } from '../settingsStore';
 import type { RunFlow } from './runFlow';
+import { takingUpRuns } from './runsTakenUp';
 
 const COULD_NOT_START = '队列操作失败，已暂停，请检查后继续';
 
@@ -57,6 +58,8 @@ export function messageQueue(
   const startingKeys = new Set<string>();
   /** Runs whose reply this page has seen through; the host's log has nothing new to say of them. */
   const ownRunIds = new Set<string>();
+  /** Runs that began before this page did. */
+  const earlierRuns = takingUpRuns(flow);
   /** Messages that the author is rewriting just now. */
   const editedIds = new Set<string>();
   let refreshes = 0;
@@ -94,6 +97,7 @@ export function messageQueue(
       if (!isOver || ownRunIds.has(clientRunId)) continue;
       const messages = await bridge.readConversation(projectId, conversationId).catch(() => null);
       if (refresh !== refreshes) return false;
+      earlierRuns.letGo(key, clientRunId);
       if (messages && !threads.runTokenOf(key)) threads.setMessages(key, messages);
     }
     return true;
@@ -113,6 +117,12 @@ export function messageQueue(
     const paused = { ...snapshot.paused, ...Object.fromEntries(pauseReasons) };
     const messageQueue = { ...snapshot, paused };
     writeState({ messageQueue, directMessageRunIds: keepDirect(messageQueue) });
+    for (const message of snapshot.messages) {
+      const isEarlier = !ownRunIds.has(message.input.clientRunId ?? message.id);
+      if (message.status === 'running' && isEarlier) {
+        void earlierRuns.takeUp(messageKey(message), message);
+      }
+    }
     for (const key of new Set(snapshot.messages.map(messageKey))) drainConversationQueue(key);
   }
 

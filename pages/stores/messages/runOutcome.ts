@@ -31,7 +31,7 @@ export interface Run {
 
 /** Brings what became of a run into the thread: its reply, or why there is none. */
 export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => void) {
-  const { threads, presentation, pet, pauseReasons, currentKey } = flow;
+  const { threads, presentation, scroll, pet, pauseReasons, currentKey } = flow;
   /** The author's stop takes the token away: whatever the run still brings is then ignored. */
   const isCurrent = ({ key, id }: Run) => threads.runTokenOf(key) === id;
 
@@ -136,6 +136,7 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     if (!isCurrent(run)) return;
     const stored = await readThread(run);
     if (!isCurrent(run)) return;
+    scroll.holdReply(run.key);
     const isStop =
       errorText(error).includes(`RunCancelledError: Run cancelled: ${run.id}`) &&
       stored?.some(

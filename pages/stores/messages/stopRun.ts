@@ -34,6 +34,7 @@ export function runStopping(flow: RunFlow, queue: MessageQueue) {
     track('run_cancelled', { result: 'cancelled' }, runId);
     threads.setStatus(project.id, conversation.id, 'idle');
     const at = new Date().toISOString();
+    scroll.holdReply(key);
     threads.updateMessages(key, (messages) =>
       messages.map(({ pendingAnswerText: answer = '', ...message }) =>
         isPlaceholder(message)

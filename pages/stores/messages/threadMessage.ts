@@ -1,4 +1,5 @@
 import type { ConversationMessage } from '../../../shared/records/conversation';
+import type { RunEvent } from '../../../shared/records/runEvent';
 
 export type PresentationPhase = 'processing' | 'responding' | 'completed' | 'failed';
 
@@ -15,6 +16,25 @@ export const PLACEHOLDER_ID = 'thinking';
 export const PLACEHOLDER_TEXT = '正在思考...';
 
 export const isPlaceholder = ({ id }: ThreadMessage): boolean => id === PLACEHOLDER_ID;
+
+/** A reply that has yet to come. */
+export function placeholderOf(
+  runId: string,
+  events: readonly RunEvent[],
+  expertName?: string,
+): ThreadMessage {
+  return {
+    type: 'message',
+    id: PLACEHOLDER_ID,
+    role: 'assistant',
+    createdAt: new Date().toISOString(),
+    content: PLACEHOLDER_TEXT,
+    runId,
+    presentationPhase: 'processing',
+    events,
+    ...(expertName && { expertName }),
+  };
+}
 
 export const welcomeMessage: ThreadMessage = {
   type: 'message',

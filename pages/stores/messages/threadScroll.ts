@@ -1,5 +1,6 @@
 import { isKeyOfProject } from '../../../shared/conversationKey';
 import { isRecord } from '../../../shared/jsonValues';
+import { holdReplyPlace } from './replyPlace';
 import { placeOf, scrollToPlace } from './turnElements';
 
 /** What the controller needs to know of the thread that is shown. */
@@ -155,6 +156,15 @@ export function createThreadScroll(host: ThreadScrollHost) {
         const latest = requestedKey;
         requestedKey = null;
         if (latest !== null && following.has(latest)) scrollToBottom(latest);
+      });
+    },
+
+    /** The reply is about to be drawn anew: what the author reads in it stays where it is. */
+    holdReply(key: string) {
+      if (!element || key !== host.currentKey()) return;
+      const findAgain = holdReplyPlace(element);
+      requestAnimationFrame(() => {
+        if (key === host.currentKey()) findAgain(!following.has(key));
       });
     },
 

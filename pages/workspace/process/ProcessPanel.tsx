@@ -15,13 +15,18 @@ export interface ProcessPanelProps {
   readonly isTyping?: boolean;
   /** When the author sent the message. */
   readonly startedAt?: string;
+  /** When the reply was stored. A run that failed may have had its last event long before. */
+  readonly repliedAt?: string;
   readonly isOpenAtFirst?: boolean;
 }
 
-function Elapsed({ events, isRunning, startedAt }: Omit<ProcessPanelProps, 'answer'>) {
+function Elapsed({ events, isRunning, startedAt, repliedAt }: Omit<ProcessPanelProps, 'answer'>) {
   const now = useClock(isRunning);
   const start = Date.parse(startedAt ?? events[0]?.at ?? '');
-  const latest = Math.max(...events.map(({ at }) => Date.parse(at)));
+  const latest = Math.max(
+    ...events.map(({ at }) => Date.parse(at)),
+    ...(repliedAt ? [Date.parse(repliedAt)] : []),
+  );
   const seconds = Math.max(0, Math.floor(((isRunning ? now : latest) - start) / 1000));
   if (!Number.isFinite(seconds)) return null;
   return `用时 ${Math.floor(seconds / 60)}分钟 ${seconds % 60}秒`;
@@ -34,6 +39,7 @@ export const ProcessPanel = memo(function ProcessPanel({
   isRunning,
   isTyping = false,
   startedAt,
+  repliedAt,
   isOpenAtFirst = false,
 }: ProcessPanelProps) {
   const timeline = useMemo(
@@ -61,7 +67,12 @@ export const ProcessPanel = memo(function ProcessPanel({
           {hasSteps && <Icon of={isOpen ? ChevronDown : ChevronRight} size={12} />}
           <span className="num">
             {summary && `${summary} · `}
-            <Elapsed events={events} isRunning={isRunning} startedAt={startedAt} />
+            <Elapsed
+              events={events}
+              isRunning={isRunning}
+              startedAt={startedAt}
+              repliedAt={repliedAt}
+            />
           </span>
         </button>
         {isOpen && hasSteps && (

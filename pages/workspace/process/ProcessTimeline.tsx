@@ -116,7 +116,10 @@ function LiveStatus({
   const running = entries
     .flatMap((entry) => (entry.kind === 'activities' ? entry.activities : []))
     .filter(({ status }) => status === 'running').length;
-  const isQuiet = now - Date.parse(events.at(-1)?.at ?? '') >= QUIET_AFTER;
+  // Text that grows is news as well, though it brings no event of its own.
+  const [news, setNews] = useState({ entries, at: Date.parse(events.at(-1)?.at ?? '') });
+  if (news.entries !== entries) setNews({ entries, at: Date.now() });
+  const isQuiet = now - news.at >= QUIET_AFTER;
   const text =
     running > 0
       ? `${running} 项操作执行中`

@@ -80,6 +80,7 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
             isRunning={phase === 'processing'}
             isTyping={isTyping}
             startedAt={question?.createdAt}
+            repliedAt={message.createdAt}
             isOpenAtFirst={message.failure !== undefined}
           />
         ) : (

@@ -12,6 +12,8 @@ export interface PresentationHost {
   readonly isFollowing: (key: string) => boolean;
   readonly requestScrollToBottom: (key: string) => void;
   readonly stopFollowing: (key: string) => void;
+  /** Called before the reply is drawn anew, in another place. */
+  readonly holdReply: (key: string) => void;
   readonly onComplete: (key: string) => void;
 }
 

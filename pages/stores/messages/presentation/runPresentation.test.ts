@@ -32,6 +32,7 @@ function startThread() {
     isFollowing: () => true,
     requestScrollToBottom: () => {},
     stopFollowing: stopped,
+    holdReply: () => {},
     onComplete: completed,
   });
   return { presentation, completed, stopped, reply: () => messages.at(-1) as ThreadMessage };

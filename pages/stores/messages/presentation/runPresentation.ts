@@ -64,6 +64,7 @@ export function createRunPresentation(host: PresentationHost) {
   const settle = (key: string) => {
     const final = finals.get(key);
     if (final) {
+      host.holdReply(key);
       finals.delete(key);
       answers.forget(key);
       reply.write(key, ({ pendingAnswerText: _, ...message }) => ({
@@ -118,7 +119,10 @@ export function createRunPresentation(host: PresentationHost) {
   return {
     enqueueAssistantDelta: answers.add,
     applyAssistantSnapshot: answers.replace,
-    beginFinalResponse: answers.begin,
+    beginFinalResponse(key: string): void {
+      host.holdReply(key);
+      answers.begin(key);
+    },
     enqueueThinkingDelta: thoughts.add,
     applyThinkingSnapshot: thoughts.replace,
     applyModelTraceEvent,

@@ -1,0 +1,53 @@
+import type { QueuedMessage } from '../../../shared/records/messageQueue';
+import type { RunEvent } from '../../../shared/records/runEvent';
+import { bridge } from '../../bridge/bridge';
+import type { RunFlow } from './runFlow';
+import { isPlaceholder, placeholderOf } from './threadMessage';
+import { mergeRunEvents } from './traceEvents';
+
+const isAsking = (events: readonly RunEvent[]) =>
+  events.findLast(({ type }) => type.startsWith('ask-user'))?.type === 'ask-user';
+
+/**
+ * A run outlives the page that began it. The next page shows it where it stands, with the question
+ * that it may be waiting to have answered. Its reply comes from the host's log.
+ */
+export function takingUpRuns({ threads, presentation }: RunFlow) {
+  const taken = new Set<string>();
+
+  const show = async (key: string, runId: string, { input }: QueuedMessage) => {
+    const { projectId, conversationId = '' } = input;
+    const messages =
+      threads.messagesOf(key) ?? (await bridge.readConversation(projectId, conversationId));
+    if (threads.runTokenOf(key) !== undefined) return;
+    threads.setMessages(key, [...messages, placeholderOf(runId, [])]);
+    threads.rememberRun(runId, key, { isNew: true });
+    threads.setRunToken(key, runId);
+    const stored = await bridge.readRunEvents(projectId, runId);
+    if (threads.runTokenOf(key) !== runId) return;
+    threads.updateMessages(key, (current) =>
+      current.map((reply) =>
+        isPlaceholder(reply)
+          ? { ...reply, events: mergeRunEvents(stored, reply.events ?? []) }
+          : reply,
+      ),
+    );
+    if (isAsking(stored)) threads.setAskUserPending(key, true);
+  };
+
+  return {
+    /** Does nothing for a run that has been taken up before. */
+    async takeUp(key: string, message: QueuedMessage): Promise<void> {
+      const { clientRunId: runId = message.id } = message.input;
+      if (taken.has(runId)) return;
+      taken.add(runId);
+      await show(key, runId, message).catch(() => taken.delete(runId));
+    },
+    /** The run is over: the thread waits for nothing more of it. */
+    letGo(key: string, runId: string): void {
+      if (!taken.has(runId) || threads.runTokenOf(key) !== runId) return;
+      threads.setRunToken(key);
+      presentation.clearRunStreamState(key);
+    },
+  };
+}
