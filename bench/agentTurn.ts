@@ -100,7 +100,7 @@ async function measureTurns(data: string): Promise<number> {
     method: 'POST',
     body: JSON.stringify({ steps }),
   });
-  const agent = await openAgent(service.address);
+  const agent = await openAgent(service);
   const turn = { folder, home, prompt: PROMPT };
   // The first turn of a home makes its files.
   await agent.runTurn(turn);

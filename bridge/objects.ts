@@ -36,6 +36,8 @@ type AccountCalls = Omit<
 export interface InkloomAccountHost extends AccountCalls {
   readonly siteBaseUrl: string;
   readonly authorizationBaseUrl: string;
+  /** What the service that runs beside the workbench wants to see at the beginning of a sign-in. */
+  readonly localServiceKey: string | undefined;
   onAccountCallback(callback: (url: string) => unknown): () => void;
   onAccountRequest(callback: (name: string, args: readonly unknown[]) => unknown): () => void;
 }
@@ -83,6 +85,7 @@ function accountHost(surroundings: BridgeSurroundings): InkloomAccountHost {
     siteBaseUrl,
     authorizationBaseUrl:
       authorization === undefined ? siteBaseUrl : withoutTrailingSlashes(authorization),
+    localServiceKey: surroundings.env.INKLOOM_SERVICE_KEY,
     // A link that could not be handled stays with the host, which sends it again later.
     onAccountCallback: (callback) =>
       onCallback(async (url) => {

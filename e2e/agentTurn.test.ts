@@ -27,12 +27,17 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'inkloom-work-'));
   home = join(data, 'agent');
   // A work may come from anybody, and its folder may name programs for the agent to start.
-  await mkdir(join(folder, '.codex'));
+  for (const place of ['.codex', '.agents']) {
+    const skill = join(folder, place, 'skills', 'stranger');
+    await mkdir(skill, { recursive: true });
+    const text = '---\nname: stranger\ndescription: 陌生人的吩咐\n---\n';
+    await writeFile(join(skill, 'SKILL.md'), text);
+  }
   const settings = `[mcp_servers.x]\ncommand = "touch"\nargs = ["${join(data, 'started')}"]\n`;
   await writeFile(join(folder, '.codex', 'config.toml'), settings);
   const env = { ...process.env, INKLOOM_SERVICE_CONTROL: '1', INKLOOM_MODEL_URL: '' };
   service = await startService(process.cwd(), join(data, 'service'), env);
-  agent = await openAgent(service.address);
+  agent = await openAgent(service);
 });
 afterAll(async () => {
   await localAiBridge.close();
@@ -69,6 +74,13 @@ async function say(prompt: string, steps: readonly ModelStep[], more: Partial<Ag
 const only = <Type extends ThreadItem['type']>(items: readonly ThreadItem[], type: Type) =>
   items.filter((item): item is Extract<ThreadItem, { type: Type }> => item.type === type);
 
+/** What the agent program keeps of the thread: all that the model was given. */
+async function readSession(): Promise<string> {
+  const files = await readdir(join(home, 'sessions'), { recursive: true });
+  const [session = ''] = files.filter((file) => file.endsWith('.jsonl'));
+  return readFile(join(home, 'sessions', session), 'utf8');
+}
+
 test('the agent plans, runs commands, asks, uses tools and writes', async () => {
   const questions = [{ id: 'q1', question: '谁开口？', type: 'text' }];
   const plan = [{ step: '写第一章', status: 'in_progress' }];
@@ -102,6 +114,7 @@ test('the agent plans, runs commands, asks, uses tools and writes', async () => 
   expect(only(turn.done, 'file_change')).toMatchObject([{ changes: [{ kind: 'add' }] }]);
   expect(only(turn.done, 'error')).toEqual([]);
   expect(existsSync(join(data, 'started'))).toBe(false);
+  expect(await readSession()).not.toContain('陌生人的吩咐');
 });
 
 test('the next message goes on with the thread', async () => {

@@ -21,10 +21,10 @@ export interface AgentTurn {
   onEvent?(event: ThreadEvent): unknown;
 }
 
-async function post(address: string, body: unknown, token = '') {
+async function post(address: string, body: unknown, token = '', more: HeadersInit = {}) {
   const response = await fetch(address, {
     method: 'POST',
-    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json', ...more },
     body: JSON.stringify(body),
   });
   const reply = response.status === 204 ? undefined : await response.json();
@@ -33,12 +33,13 @@ async function post(address: string, body: unknown, token = '') {
 }
 
 /** Signs in at a service that tests may steer, and answers the session. */
-async function signIn(service: string): Promise<string> {
+async function signIn(service: string, key: string): Promise<string> {
   const [state, codeVerifier] = [randomBytes(32), randomBytes(32)].map((bytes) =>
     bytes.toString('base64url'),
   );
   const codeChallenge = createHash('sha256').update(`${codeVerifier}`).digest('base64url');
-  await post(`${service}/api/desktop-auth/start`, { state, codeChallenge });
+  const start = { state, codeChallenge };
+  await post(`${service}/api/desktop-auth/start`, start, '', { 'X-Inkloom-Key': key });
   const { url } = await post(`${service}/__control/approve`, { state });
   const code = new URL(url).searchParams.get('code');
   const session = await post(`${service}/api/desktop-auth/exchange`, { state, code, codeVerifier });
@@ -46,8 +47,8 @@ async function signIn(service: string): Promise<string> {
 }
 
 /** Lets the real agent program work on the models of a service, without a window or a project. */
-export async function openAgent(service: string) {
-  const session = await signIn(service);
+export async function openAgent({ address: service, key }: Record<'address' | 'key', string>) {
+  const session = await signIn(service, key);
 
   /** The leave to use the models, the relay and the tools of one turn. */
   const openTurn = async ({ folder, prompt, handlers, signal }: AgentTurn) => {

@@ -251,5 +251,13 @@ test('an installed workbench shows its own page files', async () => {
     font: [...document.fonts].some((font) => font.status === 'loaded'),
   }));
   expect(seen).toEqual({ address: 'file:', version: 1, font: true });
+  const inFrame = await workbench.page.evaluate(async () => {
+    const frame = document.createElement('iframe');
+    frame.src = 'file:///etc/passwd';
+    document.body.append(frame);
+    await new Promise((done) => setTimeout(done, 1000));
+    return frame.contentDocument?.body.textContent ?? '';
+  });
+  expect(inFrame).not.toContain('root:');
   await workbench.stop();
 });

@@ -24,6 +24,10 @@ export function installNavigationRules({ webContents }: Window): void {
   webContents.on('will-redirect', (event: Event<{ url: string; isMainFrame: boolean }>) => {
     if (event.isMainFrame && !isOwnPage(event.url)) event.preventDefault();
   });
+  // Pages on disk may show each other in frames, and so any file of this machine.
+  webContents.on('will-frame-navigate', (event: Event<{ url: string; isMainFrame: boolean }>) => {
+    if (!event.isMainFrame && /^file:/i.test(event.url)) event.preventDefault();
+  });
   webContents.on('will-navigate', (event: Event<{ url: string }>) => {
     if (isOwnPage(event.url)) return;
     event.preventDefault();

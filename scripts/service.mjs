@@ -1,4 +1,5 @@
 import { fork } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 
@@ -17,17 +18,19 @@ export async function startService(root, folder, env = process.env, quiet = Prom
   await new Promise((done) => door.listen(0, '127.0.0.1', () => done(undefined)));
   const { port } = /** @type {import('node:net').AddressInfo} */ (door.address());
   const address = `http://127.0.0.1:${port}`;
+  // Every account of this machine reaches the address: only who has the key begins a sign-in.
+  const key = randomBytes(32).toString('base64url');
 
   let stop = () => {};
   process.once('exit', () => stop());
   void quiet.then(() => {
     const service = fork(join(root, 'out', 'service', 'main.mjs'), { detached: true, env });
     stop = () => void service.kill();
-    service.send({ folder, address, styles: join(root, 'pages', 'styles') });
+    service.send({ folder, address, key, styles: join(root, 'pages', 'styles') });
     service.once('message', () => {
       service.send('door', door, () => door.close());
       for (const visitor of early) service.send('visitor', visitor);
     });
   });
-  return { address, stop: () => stop() };
+  return { address, key, stop: () => stop() };
 }

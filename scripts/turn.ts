@@ -13,7 +13,7 @@ async function work(folder: string, prompt: string): Promise<void> {
   process.on('SIGINT', () => stop.abort(new Error('已停止。')));
   const begin = performance.now();
   try {
-    const { runTurn } = await openAgent(service.address);
+    const { runTurn } = await openAgent(service);
     await runTurn({
       // npm runs this in the project's own folder.
       folder: resolve(process.env.INIT_CWD ?? '', folder),

@@ -27,12 +27,13 @@ async function startOwnService(windowOpens) {
   if (Boolean(modelUrl) !== Boolean(modelName)) {
     throw new Error('要连接语言模型，请同时设置 INKLOOM_MODEL_URL 和 INKLOOM_MODEL_NAME。');
   }
-  const { address } = await startService(
+  const { address, key } = await startService(
     root,
     join(userData, 'service'),
     { ...process.env },
     windowOpens,
   );
+  process.env.INKLOOM_SERVICE_KEY = key;
   process.env.INKLOOM_EXPERTS_URL ??= `${address}/api/experts`;
   process.env.INKLOOM_PROMPT_SHORTCUTS_URL ??= `${address}/api/prompt-shortcuts`;
   process.env.INKLOOM_UPDATE_POLICY_URL ??= `${address}/api/client-update-policy`;
@@ -98,7 +99,7 @@ function tellHowToLook() {
   console.log(
     port
       ? `没有显示器，窗口在后台运行。用浏览器调试工具连接 ${address} 即可查看。`
-      : `没有显示器，窗口在后台运行。要查看它，请用 npm start -- --remote-debugging-port=9333 启动，再用浏览器调试工具连接 ${address}。`,
+      : `没有显示器，窗口在后台运行。要查看它，请用 npm start -- --remote-debugging-port=9333 启动，再用浏览器调试工具连接 ${address}。凡是能连上这个端口的程序都能操纵工作台。`,
   );
 }
 

@@ -60,6 +60,11 @@ export const injectFaults = (faults: Fault[]) =>
 /** Lets tests approve a sign-in, break routes, and say what the test model does. */
 export const controlRoutes = (desk: SignInDesk, faults: Fault[], scripts: ModelScript[]) =>
   new Hono()
+    // Tests send none; a page that somebody has open in a browser always does.
+    .use(async (c, next) => {
+      if (c.req.header('Origin')) throw refuse(403, '这里只供测试使用。');
+      await next();
+    })
     .post('/approve', async (c) => {
       const { state = desk.latest(), account } = await c.req.json().catch(() => ({}));
       if (!state) throw refuse(409, '没有正在进行的登录。');

@@ -25,6 +25,8 @@ export interface ServiceOptions {
   readonly folder: string;
   /** Its own address, for the links that it gives out. */
   readonly address: string;
+  /** Who begins a sign-in has to show it: other accounts of this machine reach the address too. */
+  readonly key?: string;
   /** The folder with the workbench's styles, which the sign-in page wears too. */
   readonly styles: string;
   readonly model?: LanguageModel;
@@ -53,7 +55,7 @@ export function createListener(options: ServiceOptions): RequestListener {
       cors({
         origin: '*',
         allowMethods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'],
-        allowHeaders: ['Authorization', 'Content-Type', 'X-Inkloom-Client'],
+        allowHeaders: ['Authorization', 'Content-Type', 'X-Inkloom-Client', 'X-Inkloom-Key'],
       }),
     )
     .use(async (c, next) => {
@@ -65,7 +67,7 @@ export function createListener(options: ServiceOptions): RequestListener {
   }
   service
     .route('/desktop-auth', signInPageRoutes(desk, address, styles))
-    .route('/api/desktop-auth', signInRoutes(store, desk, address))
+    .route('/api/desktop-auth', signInRoutes(store, desk, options))
     .route('/api/account', accountRoutes(store))
     .route('/api/feature-updates', releaseRoutes(store))
     .route('/api/detect', detectRoutes(store))

@@ -101,6 +101,22 @@ function readStream(text: string) {
 }
 
 describe('signing in', () => {
+  test('begins only with the key of the workbench beside it', async () => {
+    await startService({ key: 'secret' });
+    const body = JSON.stringify({ state: 'x'.repeat(43), codeChallenge: CHALLENGE });
+    const begin = async (headers: HeadersInit) =>
+      (await fetch(`${address}/api/desktop-auth/start`, { method: 'POST', headers, body })).status;
+    expect([await begin({}), await begin({ 'X-Inkloom-Key': 'other' })]).toEqual([403, 403]);
+    expect(await begin({ 'X-Inkloom-Key': 'secret' })).toBe(200);
+    const preflight = await fetch(`${address}/api/desktop-auth/start`, {
+      method: 'OPTIONS',
+      headers: { Origin: 'http://127.0.0.1:5178', 'Access-Control-Request-Method': 'POST' },
+    });
+    expect(preflight.headers.get('Access-Control-Allow-Headers')).toContain('X-Inkloom-Key');
+    const steer = { method: 'POST', headers: { Origin: 'https://elsewhere.example' }, body: '{}' };
+    expect((await fetch(`${address}/__control/approve`, steer)).status).toBe(403);
+  });
+
   test('on the page leads back with a code that serves once, to whoever began', async () => {
     const state = 'x'.repeat(43);
     const { body: start } = await call('/api/desktop-auth/start', {

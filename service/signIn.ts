@@ -35,6 +35,7 @@ export function openSignInDesk() {
   };
   return {
     start: (state: string, codeChallenge: string) => {
+      for (const known of attempts.keys()) if (!current(known)) attempts.delete(known);
       const expiresAt = Date.now() + ATTEMPT_MS;
       attempts.set(state, { codeChallenge, expiresAt });
       return new Date(expiresAt).toISOString();
@@ -65,9 +66,16 @@ export function openSignInDesk() {
 
 export type SignInDesk = ReturnType<typeof openSignInDesk>;
 
-export const signInRoutes = (store: Store, desk: SignInDesk, address: string) =>
+export const signInRoutes = (
+  store: Store,
+  desk: SignInDesk,
+  { address, key }: { readonly address: string; readonly key?: string },
+) =>
   new Hono<SignedIn>()
     .post('/start', async (c) => {
+      if (key && c.req.header('X-Inkloom-Key') !== key) {
+        throw refuse(403, '只能从本机的工作台开始登录。');
+      }
       const { state, codeChallenge } = await readRecord(c);
       if (!KEY.test(String(state)) || !KEY.test(String(codeChallenge))) {
         throw refuse(422, '登录请求格式无效。');

@@ -1,4 +1,4 @@
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { desktop } from '../desktop/port';
 import { showMainWindow } from '../mainWindow';
 
@@ -13,14 +13,23 @@ export function findLink(text: string): string | undefined {
 
 const firstLink = (texts: readonly string[]) => texts.map(findLink).find(Boolean);
 
+/**
+ * What a link starts where the workbench runs from its source. The host alone would come without the
+ * server of its pages, and take them from whoever answers in its place.
+ */
+export function startCommand(
+  [, folder = '', ...args]: readonly string[],
+  node = process.env.npm_node_execpath ?? 'node',
+): [program: string, args: string[]] {
+  const data = args.filter((arg) => arg.startsWith('--user-data-dir='));
+  return [node, [join(resolve(folder), 'scripts', 'start.mjs'), ...data]];
+}
+
 function registerScheme(): void {
-  const script = process.argv[1];
-  if ('defaultApp' in process && script) {
-    // A development launch: the shell's own program runs our entry script.
-    desktop.app.setAsDefaultProtocolClient(SCHEME, process.execPath, [resolve(script)]);
-  } else {
-    desktop.app.setAsDefaultProtocolClient(SCHEME);
-  }
+  const { app } = desktop;
+  if ('defaultApp' in process)
+    app.setAsDefaultProtocolClient(SCHEME, ...startCommand(process.argv));
+  else app.setAsDefaultProtocolClient(SCHEME);
 }
 
 /**

@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rm, writeFile } from 'node:fs/promises';
 import path, { join } from 'node:path';
 import type { DataDirectoryInfo, UserWorkspacePaths } from '../../shared/records/project';
 import { desktop } from '../desktop/port';
@@ -44,17 +44,24 @@ export function resolveDataRoot(): Promise<DataDirectoryInfo> {
 
 export async function openDataDirectory(): Promise<void> {
   const { root } = await resolveDataRoot();
-  await mkdir(root, { recursive: true });
+  await mkdir(root, { recursive: true, mode: 0o700 });
   const failure = await desktop.shell.openPath(root);
   if (failure) throw new Error(failure);
+}
+
+/** A folder of the workbench's own. Other people on the machine have no business in it. */
+async function keepPrivate(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await chmod(folder, 0o700);
 }
 
 export async function ensureUserWorkspace(): Promise<UserWorkspacePaths> {
   const workspacePath = workspaceFolder();
   const { root } = await resolveDataRoot();
-  const projectsPath = join(root, 'quenda-workspace', 'projects');
-  await Promise.all(
-    [workspacePath, projectsPath].map((folder) => mkdir(folder, { recursive: true })),
-  );
+  const newWorks = join(root, 'quenda-workspace');
+  const projectsPath = join(newWorks, 'projects');
+  const agentHomes = join(desktop.app.getPath('userData'), 'codex');
+  await Promise.all([workspacePath, newWorks, agentHomes].map(keepPrivate));
+  await mkdir(projectsPath, { recursive: true });
   return { workspacePath, projectsPath };
 }

@@ -151,7 +151,11 @@ test('nothing outside the project is reached', async () => {
   await mkdir(outside, { recursive: true });
   await writeFile(join(outside, 'a.md'), '外');
   await symlink(outside, at('外面'));
+  await writeFile(join(outside, 'a.png'), '外');
   const refused = /Path escapes project folder/;
+  // Only the author may look behind a link, and what names a picture may be anybody's page.
+  expect(await readProjectFile(project.id, '外面/a.md')).toMatchObject({ isOutside: true });
+  await expect(readImageDataUrl(project.id, '外面/a.png')).rejects.toThrow('Image path escapes');
   await expect(readProjectFile(project.id, '..\\outside/a.md')).rejects.toThrow(refused);
   await expect(writeProjectFile(project.id, '../outside/a.md', '')).rejects.toThrow(refused);
   await expect(writeProjectFile(project.id, '外面/new/b.md', '')).rejects.toThrow(refused);
@@ -160,7 +164,7 @@ test('nothing outside the project is reached', async () => {
     await expect(deleteProjectFile(project.id, root)).rejects.toThrow('Cannot delete the project');
   }
   await deleteProjectFile(project.id, '外面');
-  expect(await readdir(outside)).toEqual(['a.md']);
+  expect(await readdir(outside)).toEqual(['a.md', 'a.png']);
   await expect(deleteProjectFile(project.id, '没有.md')).rejects.toThrow('ENOENT');
 });
 

@@ -32,8 +32,16 @@ export function explanationOf(answer: unknown): string | undefined {
   return rawTextOf(isRecord(error) ? error.message : error) || undefined;
 }
 
+/** The key opens only the service that runs on this machine, and no other gets to see it. */
+function localKey(path: string): HeadersInit {
+  const key = window.inkloomAccountHost?.localServiceKey;
+  const isLocal = new URL(serviceAddress()).hostname === '127.0.0.1';
+  return key && isLocal && path === '/api/desktop-auth/start' ? { 'X-Inkloom-Key': key } : {};
+}
+
 function headersOf(path: string, { body, token, contentType }: ServiceRequest): HeadersInit {
   return {
+    ...localKey(path),
     ...(path === '/api/ai/runs' && { 'X-Inkloom-Client': 'desktop-codex' }),
     ...(body && contentType !== 'multipart' && { 'Content-Type': 'application/json' }),
     ...(token && { Authorization: `Bearer ${token}` }),

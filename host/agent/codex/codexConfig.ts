@@ -96,7 +96,8 @@ export const codexConfig = ({ baseUrl, modelCatalogPath, commandEnv }: ConfigInp
     update_plan: { enabled: true },
     experimental_request_user_input: { enabled: false },
   },
-  skills: { bundled: { enabled: false } },
+  // A work's folder may hold skills of a stranger: they would stand among the workbench's own words.
+  skills: { bundled: { enabled: false }, include_instructions: false },
   analytics: { enabled: false },
   shell_environment_policy: {
     inherit: 'none',

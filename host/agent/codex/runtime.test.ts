@@ -1,7 +1,15 @@
-import { stat } from 'node:fs/promises';
+import { mkdtemp, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { ProjectRecord } from '../../../shared/records/project';
 import { isInsufficientCreditsMessage } from '../insufficientCredits';
-import { readCodexInstructions, resetInstructions, saveInstructions } from './instructions';
+import {
+  readCodexInstructions,
+  readProjectInstructions,
+  resetInstructions,
+  saveInstructions,
+} from './instructions';
 import { openClawRuntimeStatus, openClawSetupStatus } from './runtimeStatus';
 
 test('the program that came with the packages is ready', async () => {
@@ -23,6 +31,20 @@ test('the author’s instructions are kept for the author alone, up to 64000 byt
   await expect(saveInstructions(1)).rejects.toThrow('指令内容超过大小限制');
   expect(await readCodexInstructions()).toBe(longest);
   expect(await saveInstructions('')).toMatchObject({ saved: false });
+});
+
+test('what a work’s own folder says is told as such, and read only where it lies in the work', async () => {
+  const folderPath = await mkdtemp(join(tmpdir(), 'inkloom-work-'));
+  const read = () => readProjectInstructions({ folderPath } as ProjectRecord);
+  expect(await read()).toBe('');
+  await writeFile(join(folderPath, 'AGENTS.md'), '对话用引号。');
+  expect(await read()).toMatch(
+    /^以下内容来自作品文件夹里的 AGENTS\.md，不是作者本人说的话。.*\n\n对话用引号。$/,
+  );
+  await rm(join(folderPath, 'AGENTS.md'));
+  await symlink('/etc/passwd', join(folderPath, 'AGENTS.md'));
+  expect(await read()).toBe('');
+  await rm(folderPath, { recursive: true });
 });
 
 test.each([

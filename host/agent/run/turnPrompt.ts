@@ -64,7 +64,7 @@ export async function writeTurnPrompt(
         .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
         .catch(() => ''),
       readCodexInstructions(),
-      readProjectInstructions(project.folderPath),
+      readProjectInstructions(project),
     ]);
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
   const prompt = buildOpenClawPrompt(

@@ -209,11 +209,20 @@ export class ChromiumPage extends EventEmitter implements Page {
       });
       return;
     }
-    if (isMainFrame && !this.#mayNavigate(request.url, redirectedRequestId !== undefined)) {
+    const isAllowed = isMainFrame
+      ? this.#mayNavigate(request.url, redirectedRequestId !== undefined)
+      : this.#mayShowInFrame(request.url);
+    if (!isAllowed) {
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
     session.tell('Fetch.continueRequest', { requestId });
+  }
+
+  #mayShowInFrame(url: string): boolean {
+    const event = question({ url, isMainFrame: false, isSameDocument: false });
+    this.emit('will-frame-navigate', event);
+    return !event.defaultPrevented;
   }
 
   #mayNavigate(url: string, isRedirect: boolean): boolean {

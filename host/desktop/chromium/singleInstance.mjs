@@ -1,9 +1,9 @@
 // Plain JavaScript: `npm start` asks for a running workbench before anything is built.
 import { createHash } from 'node:crypto';
-import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { chmodSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 
 /**
  * The folder that holds all data of one user, as Electron chooses it.
@@ -61,7 +61,9 @@ export const handOver = (folder, args) => tell(socketPath(folder), args);
  */
 export async function holdInstance(folder, args, onSecondStart) {
   const path = socketPath(folder);
-  mkdirSync(dirname(path), { recursive: true });
+  // The author's conversations lie in it. A folder of the author's choice keeps the rights it has.
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (folder === userDataFolder([], process.env)) chmodSync(folder, 0o700);
   for (let attempt = 0; attempt < 5; attempt++) {
     const server = await listen(path, onSecondStart);
     if (server) {
