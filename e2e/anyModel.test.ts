@@ -64,7 +64,7 @@ afterAll(async () => {
 
 test('a model that calls tools badly is told so, and finishes its work', async () => {
   const folder = await mkdtemp(join(data, 'work-'));
-  const agent = await openAgent(service.address);
+  const agent = await openAgent(service);
   const turn = await agent.runTurn({ folder, home: join(data, 'agent'), prompt: '写' });
   expect(turn.content).toBe('写好了。');
   expect(await readdir(join(folder, '卷一'))).toEqual(['第一章.md']);
