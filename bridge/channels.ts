@@ -27,6 +27,7 @@ export const quendaTable = {
   ...account.accountWorkChannels,
 
   ...projects.projectChannels,
+  ...projects.draftChannels,
   ...projects.projectSiteChannels,
   ...projects.projectFactsChannels,
   ...projects.projectTransferChannels,

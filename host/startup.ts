@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { automationChannels, goalChannels, runFeedbackChannels } from '../bridge/channels/agent';
 import { bookChannels, deconstructionChannels } from '../bridge/channels/books';
 import { materialChannels } from '../bridge/channels/catalogues';
@@ -9,6 +10,8 @@ import {
   skillRegistryChannels,
   userSkillChannels,
 } from '../bridge/channels/skills';
+import { conversationKey } from '../shared/conversationKey';
+import { allTurns } from '../shared/inTurn';
 import { runtimeHandlers } from './agent/codex/handlers';
 import {
   conversationQueueHandlers,
@@ -34,6 +37,7 @@ import { expertHandlers } from './experts/handlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { modelGatewayHandlers } from './modelGateway/handlers';
 import { projectSiteHandlers } from './projects/archive/handlers';
+import { draftHandlers } from './projects/drafts';
 import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
@@ -61,6 +65,7 @@ const handlers = {
   getDesktopAuthState,
   ...accountWorkHandlers,
   ...projectHandlers,
+  ...draftHandlers,
   deleteProject: async (projectId: string) => {
     await discardConversationQueue(projectId);
     await projectHandlers.deleteProject(projectId);
@@ -68,6 +73,8 @@ const handlers = {
   deleteConversation: async (projectId: string, conversationId: string) => {
     await discardConversationQueue(projectId, conversationId);
     await projectHandlers.deleteConversation(projectId, conversationId);
+    const composer = conversationKey(projectId, conversationId);
+    await draftHandlers.forgetDraft(projectId, 'composer', composer);
   },
   ...projectSiteHandlers,
   ...projectFactsHandlers,
@@ -90,10 +97,21 @@ export function startHost(): void {
 
   registerIpcHandlers(handlers);
 
+  finishBeforeQuit();
   void configureAppIcon();
   void registerApplicationMenu();
   void registerWindowLifecycle();
   void desktop.app.whenReady().then(startBackgroundWork);
+}
+
+const LAST_MOMENT_MS = 3000;
+
+/** The last words of a page come while its window closes: the host ends once they are on the disk. */
+function finishBeforeQuit(): void {
+  desktop.app.on('will-quit', (event: { preventDefault(): void }) => {
+    event.preventDefault();
+    void Promise.race([allTurns(), pause(LAST_MOMENT_MS)]).then(() => desktop.app.exit());
+  });
 }
 
 /** Nobody waits for these, and one that fails stops no other. */

@@ -14,3 +14,6 @@ export function inTurn<T>(thing: unknown, change: () => Promise<T>): Promise<T> 
   tails.set(thing, tail);
   return result;
 }
+
+/** Once everything has ended for which somebody has asked so far. */
+export const allTurns = (): Promise<unknown> => Promise.all(tails.values());

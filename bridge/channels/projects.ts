@@ -4,6 +4,7 @@ import type {
   ConversationRecord,
   CreateConversationInput,
 } from '../../shared/records/conversation';
+import type { DraftKind, KeptDraft } from '../../shared/records/draft';
 import type { ProjectFacts, RecountResult, RecountScope } from '../../shared/records/facts';
 import type {
   CopyExternalFilesResult,
@@ -103,6 +104,14 @@ export const projectChannels = {
       'files:revertChanges',
     ),
   readImageDataUrl: request<(projectId: string, imagePath: string) => string>('images:dataUrl'),
+};
+
+/** The author's words that stand in no document and no message yet. They go with their project. */
+export const draftChannels = {
+  readDrafts: request<(projectId: string, kind: DraftKind) => KeptDraft[]>('drafts:read'),
+  /** In the place of what was kept under the same name. */
+  keepDraft: request<(projectId: string, draft: KeptDraft) => void>('drafts:keep'),
+  forgetDraft: request<(projectId: string, kind: DraftKind, name: string) => void>('drafts:forget'),
 };
 
 /** What goes out of a project for the maker to look into, and what comes in from the cloud. */

@@ -65,6 +65,7 @@ export interface PageCall {
 type Application = Emits &
   Pick<
     Electron.App,
+    | 'exit'
     | 'getAppPath'
     | 'getPath'
     | 'getVersion'

@@ -125,9 +125,15 @@ describe('signing in', () => {
       new TextEncoder().encode(String(exchanges[0]?.body.codeVerifier)),
     );
     expect(sent[0]?.body.codeChallenge).toBe(Buffer.from(digest).toString('base64url'));
-    expect(secrets).toEqual({ token: 'secret-token', codeVerifier: undefined });
+    expect(secrets).toEqual({ ...signedIn, codeVerifier: undefined });
     expect(entries.get(KEY)).not.toContain('secret-token');
     expect(published.at(-1)).toEqual(first);
+
+    // Page storage reaches the disk up to a minute later, and a crash may come before.
+    entries.clear();
+    answers = {};
+    const next = await start();
+    expect(await next.getDesktopAuthState()).toEqual(first);
   });
 
   test('takes no link that it does not wait for', async () => {

@@ -20,8 +20,8 @@ export interface AccountSession {
 type StoredPending = Omit<PendingSignIn, 'codeVerifier'> & Partial<PendingSignIn>;
 type StoredSession = Omit<AccountSession, 'pending'> & { readonly pending?: StoredPending };
 
-const secretsOf = ({ token, pending }: StoredSession): AccountSecrets => ({
-  token,
+const secretsOf = ({ token, expiresAt, user, pending }: StoredSession): AccountSecrets => ({
+  ...(token && { token, expiresAt, user }),
   codeVerifier: pending?.codeVerifier,
 });
 
@@ -37,7 +37,7 @@ export async function saveSession(session: AccountSession): Promise<void> {
   };
   localStorage.setItem(KEY, JSON.stringify(record));
   const secrets = secretsOf(session);
-  if (secrets.token === saved.token && secrets.codeVerifier === saved.codeVerifier) return;
+  if (JSON.stringify(secrets) === JSON.stringify(saved)) return;
   saved = secrets;
   await window.inkloomAccountHost?.saveAccountSecrets(secrets);
 }
@@ -52,13 +52,15 @@ function readRecord(): StoredSession | undefined {
 /** The session as it was left; none when there has never been one in these pages. */
 export async function loadSession(): Promise<AccountSession | undefined> {
   const record = readRecord();
-  if (!record) return undefined;
   saved = (await window.inkloomAccountHost?.readAccountSecrets().catch(() => ({}))) ?? {};
-  const plain = secretsOf(record);
+  const { expiresAt, user } = saved;
+  if (!record && !expiresAt) return undefined;
+  const plain = secretsOf(record ?? {});
   const { token = saved.token, codeVerifier = saved.codeVerifier } = plain;
-  const { pending, ...rest } = record;
+  const { pending, ...rest } = record ?? {};
   const session: AccountSession = {
     ...rest,
+    ...(expiresAt && { expiresAt, user }),
     ...(token && { token }),
     ...(pending && codeVerifier && { pending: { ...pending, codeVerifier } }),
   };

@@ -113,6 +113,9 @@ export const projectOperations = {
         skipped: [],
       }),
       writeFile: () => true,
+      readDrafts: () => [],
+      keepDraft: refuses('浏览器预览模式不保存草稿。'),
+      forgetDraft: () => undefined,
       searchFiles: (_projectId, query) =>
         query ? [{ path: 'README.md', line: 1, preview: '浏览器预览搜索结果' }] : [],
 

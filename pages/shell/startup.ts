@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { track } from '../stores/analytics';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
-import { keepDraftsWhenPageEnds } from '../stores/documents/openDocument';
+import { keepWordsWhileTyping } from '../stores/documents/keepWords';
 import { useSettingsStore } from '../stores/settingsStore';
 import { onWindowReturn } from '../stores/staleness';
 import { interfaceReloadGuard } from './interfaceReloadGuard';
@@ -45,6 +45,6 @@ export function useStartup(): void {
   useEffect(() => window.inkloomShell?.onReloadRequested(() => void interfaceReloadGuard()), []);
   useEffect(reportHiding, []);
   useEffect(startOnce, []);
-  useEffect(keepDraftsWhenPageEnds, []);
+  useEffect(keepWordsWhileTyping, []);
   useEffect(() => (isSignedIn ? followModels() : undefined), [isSignedIn]);
 }

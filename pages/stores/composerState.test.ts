@@ -9,7 +9,7 @@ beforeEach(() => {
   workspace().setSelectedConversationId('a');
 });
 
-test('each conversation keeps its text and its expert; a new one begins empty', () => {
+test('each conversation keeps its text and its expert, also one that has not begun', () => {
   workspace().setInstruction('把第一夜写完');
   workspace().setConversationMode('free');
   workspace().setSelectedConversationId('b');
@@ -20,8 +20,32 @@ test('each conversation keeps its text and its expert; a new one begins empty', 
   workspace().setInstruction('草稿');
   workspace().setSelectedConversationId('a');
   expect([workspace().instruction, workspace().conversationMode]).toEqual(['把第一夜写完', 'free']);
-  workspace().setSelectedConversationId(null);
-  expect(workspace().instruction).toBe('');
+  workspace().openNewSheet();
+  expect(workspace().instruction).toBe('草稿');
+});
+
+test('the first message goes along to another work, unless one waits there', () => {
+  const text = () => [workspace().selectedProjectId, workspace().instruction];
+  workspace().openNewSheet();
+  workspace().setInstruction('开头');
+  workspace().moveNewSheet('b');
+  expect(text()).toEqual(['b', '开头']);
+  workspace().moveNewSheet('book');
+  workspace().setInstruction('另一个开头');
+  workspace().setSelectedProjectId('b');
+  workspace().openNewSheet();
+  workspace().setInstruction('等着');
+  workspace().moveNewSheet('book');
+  expect(text()).toEqual(['book', '另一个开头']);
+  workspace().moveNewSheet('b');
+  expect(text()).toEqual(['b', '等着']);
+});
+
+test('a suggestion is added to what stands in the composer', () => {
+  workspace().setInstruction('');
+  workspace().addToInstruction('接着写');
+  workspace().addToInstruction('第二章');
+  expect(workspace().instruction).toBe('接着写\n第二章');
 });
 
 test('one thing is attached once', () => {

@@ -104,12 +104,13 @@ export function conversationActions(
     },
 
     createConversationForProject(project) {
-      useSettingsStore.getState().setRightPanelCollapsed(true);
       workspace().setActivePage('workspace');
+      workspace().incrementComposerFocusSignal();
+      if (threads.isSelected(project.id, null)) return;
+      useSettingsStore.getState().setRightPanelCollapsed(true);
       selectProject(project);
       workspace().openNewSheet();
       threads.setMessages(conversationKey(project.id), []);
-      workspace().incrementComposerFocusSignal();
       track('conversation_created', { source: 'new_conversation' });
     },
 

@@ -82,7 +82,7 @@ export function fileActions({ get }: ConversationStoreAccess): FileActions {
         throw new Error('它指向作品文件夹之外。要查看它，请从文件树打开。');
       }
       track('file_opened', { nodeKind: kind, source: 'workspace_tree' });
-      showDocument(projectId, file);
+      await showDocument(projectId, file);
     },
 
     async adoptPendingDiskFile() {

@@ -6,7 +6,8 @@ import { bridge } from '../bridge/bridge';
 import type { ListedProject, ProjectLocation } from '../bridge/projectOperations';
 import { track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
-import { forgetFiles } from './documents/keptDrafts';
+import { forgetComposers, recallComposers } from './documents/keptComposers';
+import { moveOlderDrafts } from './documents/olderDrafts';
 import { flushEdits } from './documents/openDocument';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
@@ -77,7 +78,11 @@ export function projectActions(
           toast.error(`云项目加载失败：${errorText(error)}`);
         });
         writeState({ projects });
-        await get().refreshAllConversations();
+        const ids = projects.map(({ id }) => id);
+        await Promise.all([
+          get().refreshAllConversations(),
+          moveOlderDrafts(ids).then(() => recallComposers(ids)),
+        ]);
         const isSelected = projects.some(({ id }) => id === workspace().selectedProjectId);
         if (projects[0] && !isSelected) {
           selectFirstConversation(projects[0].id);
@@ -142,8 +147,6 @@ export function projectActions(
 
     async createProject(input) {
       const project = await bridge.createProject(input);
-      // It may have the name of a work that was deleted, whose unsaved texts are not for this one.
-      forgetFiles(project.id, () => true);
       track('project_created', { source: 'workspace' });
       writeState({
         projects: [project, ...get().projects.filter(({ id }) => id !== project.id)],
@@ -259,6 +262,7 @@ export function projectActions(
               presentation.clearRunStreamState(key);
               threads.forget(key);
             }
+            forgetComposers(id);
             scroll.removeScrollPositionsForProject(id);
             writeState({ projects, projectConversations });
           },

@@ -3,6 +3,7 @@ import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
 import { bridge } from '../bridge/bridge';
 import { signedInUserId, useAuthStore } from './authStore';
 import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
+import { offerLeftWords } from './documents/openDocument';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
 import { loadModelGateway } from './modelGatewayStore';
@@ -112,7 +113,10 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
         });
       }
     }
-    if (projectId && hasOtherProject) void get().refreshProjectData(projectId).catch(ignored);
+    if (projectId && hasOtherProject) {
+      void get().refreshProjectData(projectId).catch(ignored);
+      void offerLeftWords(projectId).catch(ignored);
+    }
     if (!projectId && hasOtherProject) writeState({ files: [], referenceFiles: [] });
   });
 }

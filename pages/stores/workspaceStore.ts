@@ -1,10 +1,12 @@
 import { create } from 'zustand';
 import { conversationKey } from '../../shared/conversationKey';
 import { isRecord } from '../../shared/jsonValues';
+import type { KeptDraft } from '../../shared/records/draft';
 import type { ProjectFileChange, ProjectSearchHit } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
 import { DEFAULT_CONVERSATION_MODE } from './conversationModes';
 import { leaveDocument } from './documents/leaveDocument';
+import { OLDER_COMPOSERS } from './documents/olderDrafts';
 import { externalReferenceKey, withReferences } from './externalReferences';
 import { readJsonEntry, writeEntry } from './pageStorage';
 import { initialTabs, type TabActions, type TabState, tabActions } from './workspaceTabs';
@@ -49,11 +51,17 @@ interface ViewActions extends TabActions {
   /** Leaves the documents of the project before, with their text saved. */
   setSelectedProjectId(id: string | null): void;
   setSelectedConversationId(id: string | null): void;
-  /** Begins a new conversation of the selected project, with nothing left on the desk. */
+  /** Turns to the new conversation of the selected project, and what has been typed for it. */
   openNewSheet(): void;
+  /** Goes on with the new conversation in another project. Its text comes along, unless one waits there. */
+  moveNewSheet(projectId: string): void;
   setConversationMode(mode: string): void;
   setConversationComposerState(conversationId: string | null, state: ComposerState): void;
   setInstruction(text: string): void;
+  /** Puts a text below what stands in the composer. */
+  addToInstruction(text: string): void;
+  /** Fills the composers with what the host has kept of them. */
+  recallInstructions(drafts: readonly KeptDraft[]): void;
   addExternalReferences(references: readonly RunReference[]): void;
   removeExternalReference(keyOrPath: string): void;
   clearExternalReferences(): void;
@@ -69,25 +77,31 @@ interface ViewActions extends TabActions {
 
 export type WorkspaceStore = ViewState & ViewActions;
 
-const STORAGE_KEY = 'quenda:workspace';
+const STORAGE_KEY = 'quenda:composers';
 const STORAGE_VERSION = 1;
 
 type PersistedState = Pick<ViewState, 'conversationComposerStateByKey' | 'lastConversationMode'>;
 
 /** A record of another version has the same two fields, or lacks them. */
 function readPersistedState(): PersistedState {
-  const entry = readJsonEntry(STORAGE_KEY);
+  const entry = readJsonEntry(STORAGE_KEY) ?? readJsonEntry(OLDER_COMPOSERS);
   const state = isRecord(entry) && isRecord(entry.state) ? entry.state : {};
   const { conversationComposerStateByKey: states, lastConversationMode: mode } = state;
   return {
     conversationComposerStateByKey: isRecord(states)
-      ? (states as Record<string, ComposerState>)
+      ? withoutTexts(states as Record<string, ComposerState>)
       : {},
     lastConversationMode: typeof mode === 'string' ? mode : DEFAULT_CONVERSATION_MODE,
   };
 }
 
-/** What the author looks at and is about to say. Only the composer's texts outlast the page. */
+/** The texts are the host's to keep: page storage reaches the disk up to a minute later. */
+const withoutTexts = (states: Readonly<Record<string, ComposerState>>) =>
+  Object.fromEntries(
+    Object.entries(states).map(([key, state]) => [key, { ...state, instruction: '' }]),
+  );
+
+/** What the author looks at and is about to say. Only the composers outlast the page. */
 export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
   const persisted = readPersistedState();
   const keyOf = (conversationId: string | null) => {
@@ -143,22 +157,42 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
         selectedConversationId,
         conversationMode: mode,
         lastConversationMode: mode,
-        // A new conversation always begins with an empty sheet.
-        instruction: selectedConversationId === null ? '' : (state?.instruction ?? ''),
+        instruction: state?.instruction ?? '',
       });
     },
     openNewSheet() {
-      // First the selection, then the sheet: the text of the conversation left behind stays there.
       get().setSelectedConversationId(null);
       get().setSelectedFile(null);
-      get().setInstruction('');
       get().clearExternalReferences();
+    },
+    moveNewSheet(projectId) {
+      const { selectedProjectId, instruction } = get();
+      const waiting = get().conversationComposerStateByKey[conversationKey(projectId)];
+      const comesAlong = projectId !== selectedProjectId && !waiting?.instruction;
+      if (comesAlong) get().setInstruction('');
+      get().setSelectedProjectId(projectId);
+      get().setSelectedConversationId(null);
+      if (comesAlong) get().setInstruction(instruction);
     },
     setConversationMode(conversationMode) {
       set({ lastConversationMode: conversationMode });
       setComposer({ conversationMode });
     },
     setInstruction: (instruction) => setComposer({ instruction }),
+    addToInstruction(text) {
+      const { instruction } = get();
+      setComposer({ instruction: instruction.trim() ? `${instruction.trimEnd()}\n${text}` : text });
+    },
+    recallInstructions(drafts) {
+      const { conversationComposerStateByKey: states, lastConversationMode } = get();
+      const recalled = drafts
+        .filter(({ name }) => !states[name]?.instruction)
+        .map(({ name, text }) => [
+          name,
+          { conversationMode: lastConversationMode, ...states[name], instruction: text },
+        ]);
+      set({ conversationComposerStateByKey: { ...states, ...Object.fromEntries(recalled) } });
+    },
     setConversationComposerState(conversationId, state) {
       const key = keyOf(conversationId);
       if (!key) return;
@@ -196,6 +230,9 @@ useWorkspaceStore.subscribe((state, before) => {
   ) {
     return;
   }
-  const persisted: PersistedState = { conversationComposerStateByKey, lastConversationMode };
+  const persisted: PersistedState = {
+    conversationComposerStateByKey: withoutTexts(conversationComposerStateByKey),
+    lastConversationMode,
+  };
   writeEntry(STORAGE_KEY, JSON.stringify({ state: persisted, version: STORAGE_VERSION }));
 });

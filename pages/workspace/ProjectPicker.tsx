@@ -19,10 +19,8 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
   const words = query.trim().toLocaleLowerCase();
   const found = projects.filter(({ name }) => name.toLocaleLowerCase().includes(words));
   const choose = ({ id }: ListedProject) => {
-    const { setSelectedProjectId, setSelectedConversationId } = useWorkspaceStore.getState();
     setIsOpen(false);
-    setSelectedProjectId(id);
-    setSelectedConversationId(null);
+    useWorkspaceStore.getState().moveNewSheet(id);
   };
   return (
     <Popover

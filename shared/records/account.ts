@@ -28,9 +28,14 @@ export interface AccountReply {
   readonly error?: string;
 }
 
-/** What must not lie in page storage: the host keeps it in the system's secure storage. */
+/**
+ * What must not lie in page storage: the host keeps it in the system's secure storage. With the token
+ * goes whose it is, since page storage reaches the disk later.
+ */
 export interface AccountSecrets {
   readonly token?: string;
+  readonly expiresAt?: string;
+  readonly user?: AccountUser;
   readonly codeVerifier?: string;
 }
 

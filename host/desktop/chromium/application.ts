@@ -3,6 +3,7 @@ import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Desktop } from '../port';
 import type { Browser } from './browser';
+import { question } from './question';
 import { registerScheme } from './scheme';
 
 type App = Desktop['app'];
@@ -76,8 +77,14 @@ export class Application extends EventEmitter implements App {
     this.emit('before-quit', {});
     void (async () => {
       await this.options.browser?.close();
-      this.emit('quit', {}, 0);
-      process.exit();
+      const event = question({});
+      this.emit('will-quit', event);
+      if (!event.defaultPrevented) this.exit();
     })();
+  }
+
+  exit(): void {
+    this.emit('quit', {}, 0);
+    process.exit();
   }
 }

@@ -5,6 +5,7 @@ import { type PageTarget, secretName } from './browser';
 import type { DevToolsSession } from './devtools';
 import type { IpcMain } from './ipcMain';
 import type { HostMessage, PageMessage, PageScriptSettings, SyncMessage } from './pageScript';
+import { question } from './question';
 import { decode, encode } from './wire';
 
 const HEARTBEAT_MS = 10_000;
@@ -23,15 +24,6 @@ export interface PageOptions {
 }
 
 let lastId = 0;
-
-/** The event object of a listener that may say no. */
-function question<T extends object>(details: T) {
-  const event = { ...details, defaultPrevented: false, preventDefault: () => {} };
-  event.preventDefault = () => {
-    event.defaultPrevented = true;
-  };
-  return event;
-}
 
 /** One page of a window of ours, with Electron's names for what it does and tells. */
 export class ChromiumPage extends EventEmitter implements Page {

@@ -29,7 +29,7 @@ export function deleteRequest(
         await bridge.deleteProjectFile(projectId, path);
         const isGone = (file: string) => file === path || file.startsWith(`${path}/`);
         useWorkspaceStore.getState().closeFiles(isGone);
-        forgetFiles(projectId, isGone);
+        await forgetFiles(projectId, isGone);
         forget(isGone);
         await refresh(parentPath(path));
         toast.success(`已删除${what}「${name}」`);

@@ -82,7 +82,7 @@ export function NewProjectScreen() {
       // In this order a sign-in that is refused finds the text in the composer.
       useWorkspaceStore.getState().setInstruction(text);
       close();
-      void useConversationStore.getState().handleSubmit(undefined, text);
+      void useConversationStore.getState().handleSubmit();
     });
   };
 

@@ -1,3 +1,5 @@
+import { bridge } from '../../bridge/bridge';
+
 /** What the author wrote, and the text that it began with. */
 export interface OwnWords {
   readonly startedFrom: string;
@@ -5,30 +7,52 @@ export interface OwnWords {
 }
 
 /**
- * What the author has saved of each document since the agent began to work on a project. The agent may
- * write over it with a text that it made before.
+ * What the author has saved of each document since agents began to work on a project. They may write
+ * over it with a text that they made before. The host keeps it as well: no end is sure to come.
  */
-const savedMeanwhile = new Map<string, Map<string, OwnWords>>();
+interface Watch {
+  agents: number;
+  readonly saves: Map<string, OwnWords>;
+}
+
+const watches = new Map<string, Watch>();
 
 export function agentBegins(projectId: string): () => void {
-  const saves = new Map<string, OwnWords>();
-  savedMeanwhile.set(projectId, saves);
+  const watch = watches.get(projectId) ?? { agents: 0, saves: new Map() };
+  watches.set(projectId, watch);
+  watch.agents += 1;
   return () => {
-    if (savedMeanwhile.get(projectId) === saves) savedMeanwhile.delete(projectId);
+    watch.agents -= 1;
+    if (watch.agents > 0) return;
+    for (const path of watch.saves.keys()) forgetSaves(projectId, path);
+    watches.delete(projectId);
   };
 }
 
-export function noteSave(projectId: string, path: string, { startedFrom, text }: OwnWords): void {
-  const saves = savedMeanwhile.get(projectId);
-  saves?.set(path, { startedFrom: saves.get(path)?.startedFrom ?? startedFrom, text });
+/** Takes up what was saved beside an agent whose end a crash has hidden. */
+export async function recallSaves(projectId: string): Promise<void> {
+  const saves = watches.get(projectId)?.saves;
+  for (const { name, startedFrom = '', text } of await bridge.readDrafts(projectId, 'saved')) {
+    if (!saves?.has(name)) saves?.set(name, { startedFrom, text });
+  }
+}
+
+export async function noteSave(projectId: string, path: string, saved: OwnWords): Promise<void> {
+  const saves = watches.get(projectId)?.saves;
+  if (!saves) return;
+  const own = { startedFrom: saves.get(path)?.startedFrom ?? saved.startedFrom, text: saved.text };
+  saves.set(path, own);
+  await bridge.keepDraft(projectId, { kind: 'saved', name: path, ...own }).catch(() => {});
 }
 
 /** The author has settled for the text on disk. */
-export const forgetSaves = (projectId: string, path: string): void =>
-  void savedMeanwhile.get(projectId)?.delete(path);
+export function forgetSaves(projectId: string, path: string): void {
+  if (!watches.get(projectId)?.saves.delete(path)) return;
+  bridge.forgetDraft(projectId, 'saved', path).catch(() => {});
+}
 
 export const pathsSavedMeanwhile = (projectId: string): readonly string[] => [
-  ...(savedMeanwhile.get(projectId)?.keys() ?? []),
+  ...(watches.get(projectId)?.saves.keys() ?? []),
 ];
 
 const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
@@ -39,7 +63,7 @@ export function overwrittenWords(
   path: string,
   present: string,
 ): OwnWords | undefined {
-  const own = savedMeanwhile.get(projectId)?.get(path);
+  const own = watches.get(projectId)?.saves.get(path);
   const before = new Set(linesOf(own?.startedFrom ?? ''));
   const isMissing = (line: string) => !before.has(line) && !present.includes(line);
   return own && linesOf(own.text).some(isMissing) ? own : undefined;

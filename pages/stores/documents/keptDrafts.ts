@@ -1,79 +1,76 @@
-import { isRecord } from '../../../shared/jsonValues';
-import { entryKeys, readEntry, readJsonEntry, removeEntry, tryWriteEntry } from '../pageStorage';
+import { bridge } from '../../bridge/bridge';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { forgetSaves, type OwnWords, pathsSavedMeanwhile } from './agentAtWork';
 import { canBeSaved } from './saveDraft';
 import { dismissUnsaved } from './unsavedNotice';
 
-const KEPT = 'inkloom.draft:';
-const prefixOf = (projectId: string) => `${KEPT}${projectId}:`;
-const keyOf = (projectId: string, path: string) => prefixOf(projectId) + path;
+/** How often a draft was kept or forgotten. */
+let changes = 0;
 
-export const forgetDraft = (projectId: string, path: string): void =>
-  removeEntry(keyOf(projectId, path));
+export async function forgetDraft(projectId: string, path: string): Promise<void> {
+  changes += 1;
+  // What stays too long is offered once more, and no harm done.
+  await bridge.forgetDraft(projectId, 'document', path).catch(() => {});
+}
+
+/** What was last kept of each document, or is on its way into it. */
+const newest = new Map<string, string>();
+const keyOf = (projectId: string, path: string) => `${projectId}:${path}`;
+
+/** Notes what is about to be saved, and answers how to let go of what was kept before it. */
+export function beginSave(projectId: string, { selectedFile, draftFileContent }: Draft) {
+  const path = selectedFile?.path ?? '';
+  const key = keyOf(projectId, path);
+  newest.set(key, draftFileContent);
+  return async (): Promise<void> => {
+    dismissUnsaved(path);
+    if (newest.get(key) !== draftFileContent) return;
+    newest.delete(key);
+    await forgetDraft(projectId, path);
+  };
+}
 
 /**
- * Puts an unsaved text where it outlasts its tab and the window, in the place of what was kept of that
- * document before; answers whether it stands there.
+ * Puts an unsaved text where it outlasts its tab, the window and a crash, in the place of what was kept
+ * of that document before; answers whether there was one.
  */
-export function keepDraft(projectId: string, draft: Draft): boolean {
+export async function keepDraft(projectId: string, draft: Draft): Promise<boolean> {
   const { selectedFile, draftFileContent: text } = draft;
-  if (!selectedFile || !canBeSaved(projectId, selectedFile)) return false;
-  if (!hasUnsavedDraft(draft)) {
-    forgetDraft(projectId, selectedFile.path);
+  if (!selectedFile || !canBeSaved(projectId, selectedFile) || !hasUnsavedDraft(draft))
     return false;
-  }
-  const kept: OwnWords = { startedFrom: selectedFile.content, text };
-  return tryWriteEntry(keyOf(projectId, selectedFile.path), JSON.stringify(kept));
-}
-
-/** What is kept of a document already keeps up with what the author types into it. */
-export function renewKeptDraft(projectId: string, draft: Draft): void {
-  const { selectedFile } = draft;
-  if (selectedFile && readEntry(keyOf(projectId, selectedFile.path)) !== null) {
-    keepDraft(projectId, draft);
-  }
-}
-
-function readDraft(projectId: string, path: string): OwnWords | undefined {
-  const kept = readJsonEntry(keyOf(projectId, path));
-  if (!isRecord(kept)) return undefined;
-  const { startedFrom, text } = kept;
-  return typeof startedFrom === 'string' && typeof text === 'string'
-    ? { startedFrom, text }
-    : undefined;
-}
-
-/** The text that was kept for a file, unless the file itself holds it. */
-export function keptDraft(projectId: string, file: OpenFile): OwnWords | undefined {
-  const kept = readDraft(projectId, file.path);
-  return kept?.text === file.content ? undefined : kept;
+  const { path: name, content: startedFrom } = selectedFile;
+  changes += 1;
+  newest.set(keyOf(projectId, name), text);
+  await bridge.keepDraft(projectId, { kind: 'document', name, startedFrom, text });
+  return true;
 }
 
 /** All drafts that a project's documents still wait for. */
-export function keptDrafts(projectId: string): readonly Draft[] {
-  const prefix = prefixOf(projectId);
-  return entryKeys()
-    .filter((key) => key.startsWith(prefix))
-    .flatMap((key) => {
-      const path = key.slice(prefix.length);
-      const kept = readDraft(projectId, path);
-      if (!kept) return [];
-      return [{ selectedFile: { path, content: kept.startedFrom }, draftFileContent: kept.text }];
-    });
+export async function keptDrafts(projectId: string): Promise<readonly Draft[]> {
+  const kept = await bridge.readDrafts(projectId, 'document').catch(() => []);
+  return kept.map(({ name, startedFrom = '', text }) => ({
+    selectedFile: { path: name, content: startedFrom },
+    draftFileContent: text,
+  }));
+}
+
+/** The text that was kept for a file, unless the file itself holds it. */
+export async function keptDraft(projectId: string, file: OpenFile): Promise<OwnWords | undefined> {
+  const changesBefore = changes;
+  const drafts = await keptDrafts(projectId);
+  // The author may have left this very file meanwhile, with a newer text.
+  if (changes !== changesBefore) return keptDraft(projectId, file);
+  const kept = drafts.find(({ selectedFile }) => selectedFile?.path === file.path);
+  if (!kept?.selectedFile || kept.draftFileContent === file.content) return undefined;
+  return { startedFrom: kept.selectedFile.content, text: kept.draftFileContent };
 }
 
 /** With a file that the author deletes goes what was kept of it, or that would bring it back. */
-export function forgetFiles(projectId: string, isGone: (path: string) => boolean): void {
-  const kept = keptDrafts(projectId).map(({ selectedFile }) => selectedFile?.path ?? '');
-  for (const path of [...kept, ...pathsSavedMeanwhile(projectId)].filter(isGone)) {
-    forgetDraft(projectId, path);
-    forgetSaves(projectId, path);
-  }
-}
-
-/** Once a file is saved, only a still newer text of it need be kept. */
-export function forgetSaved(projectId: string, saved: OpenFile): void {
-  dismissUnsaved(saved.path);
-  if (!keptDraft(projectId, saved)) forgetDraft(projectId, saved.path);
+export async function forgetFiles(
+  projectId: string,
+  isGone: (path: string) => boolean,
+): Promise<void> {
+  for (const path of pathsSavedMeanwhile(projectId).filter(isGone)) forgetSaves(projectId, path);
+  const kept = (await keptDrafts(projectId)).map(({ selectedFile }) => selectedFile?.path ?? '');
+  await Promise.all(kept.filter(isGone).map((path) => forgetDraft(projectId, path)));
 }

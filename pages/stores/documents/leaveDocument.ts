@@ -1,7 +1,7 @@
 import { baseName } from '../../../shared/paths';
 import type { Draft } from '../rightPanelTabs';
 import { toast } from '../toastStore';
-import { forgetSaved, keepDraft } from './keptDrafts';
+import { beginSave, keepDraft } from './keptDrafts';
 import { type SaveOutcome, saveDraft } from './saveDraft';
 import { tellUnsaved } from './unsavedNotice';
 
@@ -10,15 +10,18 @@ import { tellUnsaved } from './unsavedNotice';
  * meanwhile it is written anew: nobody would ever open it again and find the words.
  */
 export async function saveLeftDraft(projectId: string, draft: Draft): Promise<SaveOutcome> {
-  const outcome = await saveDraft(projectId, draft);
   const { selectedFile, draftFileContent } = draft;
-  if (outcome.kind !== 'changed on disk' || !selectedFile) return outcome;
-  const missing = { ...selectedFile, content: '' };
-  const again = await saveDraft(projectId, { selectedFile: missing, draftFileContent });
-  if (again.kind === 'saved') {
-    toast.warning(`「${baseName(missing.path)}」已被移走或删除，你刚写的内容已存回原处。`, 0);
+  const forgetKept = beginSave(projectId, draft);
+  let outcome = await saveDraft(projectId, draft);
+  if (outcome.kind === 'changed on disk' && selectedFile) {
+    const missing = { ...selectedFile, content: '' };
+    outcome = await saveDraft(projectId, { selectedFile: missing, draftFileContent });
+    if (outcome.kind === 'saved') {
+      toast.warning(`「${baseName(missing.path)}」已被移走或删除，你刚写的内容已存回原处。`, 0);
+    }
   }
-  return again;
+  if (outcome.kind === 'saved') await forgetKept();
+  return outcome;
 }
 
 /**
@@ -30,12 +33,10 @@ export async function leaveDocument(
   draft: Draft,
   onSaved: () => void,
 ): Promise<void> {
-  const isKept = keepDraft(projectId, draft);
+  const isKept = await keepDraft(projectId, draft).catch(() => false);
   try {
     const outcome = await saveLeftDraft(projectId, draft);
-    if (outcome.kind !== 'saved') return;
-    forgetSaved(projectId, outcome.file);
-    onSaved();
+    if (outcome.kind === 'saved') onSaved();
   } catch (error) {
     const consolation = isKept ? '，你的修改会在下次打开它时恢复' : '';
     tellUnsaved(draft.selectedFile?.path ?? '', error, consolation);

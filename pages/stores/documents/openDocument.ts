@@ -7,15 +7,9 @@ import {
   type OwnWords,
   overwrittenWords,
   pathsSavedMeanwhile,
+  recallSaves,
 } from './agentAtWork';
-import {
-  forgetDraft,
-  forgetSaved,
-  keepDraft,
-  keptDraft,
-  keptDrafts,
-  renewKeptDraft,
-} from './keptDrafts';
+import { beginSave, forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
 import { saveLeftDraft } from './leaveDocument';
 import { canBeSaved, type SaveOutcome, saveDraft } from './saveDraft';
 import { collectTyping } from './typing';
@@ -36,10 +30,11 @@ const typedDraft = (path: string) =>
  * Shows a file as it is on disk, or with the text that the author has not saved in it: in another
  * tab, or the last time.
  */
-export function showDocument(projectId: string, file: OpenFile): void {
+export async function showDocument(projectId: string, file: OpenFile): Promise<void> {
+  const kept = await keptDraft(projectId, file);
+  if (workspace().selectedProjectId !== projectId) return;
   // It may be this very file that the author is typing into.
   collectTyping();
-  const kept = keptDraft(projectId, file);
   const typed = typedDraft(file.path);
   const startedFrom = typed?.selectedFile ?? (kept ? { ...file, content: kept.startedFrom } : file);
   const text = typed?.draftFileContent ?? kept?.text;
@@ -53,10 +48,10 @@ export function showDocument(projectId: string, file: OpenFile): void {
 export async function loadFromDisk(projectId: string, path: string): Promise<void> {
   const file = await bridge.readFile(projectId, path);
   if (!isShown(projectId, path)) return;
-  forgetDraft(projectId, path);
   forgetSaves(projectId, path);
   workspace().reloadOpenFile(file);
   workspace().setPendingDiskFilePath(null);
+  await forgetDraft(projectId, path);
 }
 
 /** The open document may have changed on disk: it follows, unless the author has typed into it. */
@@ -79,12 +74,17 @@ export async function followDisk(): Promise<void> {
 }
 
 /** What the agent has written over is an unsaved text again, for the author to decide about. */
-function offerBack(projectId: string, path: string, { startedFrom, text }: OwnWords): void {
+async function offerBack(
+  projectId: string,
+  path: string,
+  { startedFrom, text }: OwnWords,
+): Promise<void> {
   const draft = { selectedFile: { path, content: startedFrom }, draftFileContent: text };
-  keepDraft(projectId, draft);
-  if (workspace().selectedProjectId !== projectId) return;
-  workspace().reloadOpenFile(draft.selectedFile, text);
-  if (isShown(projectId, path)) workspace().setPendingDiskFilePath(path);
+  if (workspace().selectedProjectId === projectId) {
+    workspace().reloadOpenFile(draft.selectedFile, text);
+    if (isShown(projectId, path)) workspace().setPendingDiskFilePath(path);
+  }
+  await keepDraft(projectId, draft).catch((error) => tellUnsaved(path, error));
 }
 
 /** Lets the agent work. What the author saved meanwhile and it wrote over is offered back. */
@@ -101,7 +101,7 @@ export async function whileAgentWorks<T>(projectId: string, work: () => Promise<
         // A text that is still being typed holds the words, and is not saved over others.
         const isTyped = typedDraft(path) !== undefined;
         if (own && !(isTyped && workspace().selectedProjectId === projectId)) {
-          offerBack(projectId, path, own);
+          await offerBack(projectId, path, own);
         }
       }),
     );
@@ -109,27 +109,44 @@ export async function whileAgentWorks<T>(projectId: string, work: () => Promise<
   }
 }
 
+/** Offers back what an agent wrote over whose end a crash has hidden. */
+export const offerLeftWords = (projectId: string): Promise<void> =>
+  whileAgentWorks(projectId, () => recallSaves(projectId));
+
 async function save(
   projectId: string,
   draft: Draft,
   options?: Parameters<typeof saveDraft>[2],
 ): Promise<SaveOutcome> {
-  renewKeptDraft(projectId, draft);
-  const outcome = await saveDraft(projectId, draft, options);
+  if (!hasUnsavedDraft(draft)) return { kind: 'nothing to save' };
   const path = draft.selectedFile?.path ?? '';
+  const forgetKept = beginSave(projectId, draft);
+  const outcome = await saveDraft(projectId, draft, options).catch((error) => {
+    saveAgainSoon();
+    throw error;
+  });
   if (outcome.kind === 'saved') {
     workspace().followSaves();
-    forgetSaved(projectId, outcome.file);
-  }
-  if (outcome.kind === 'changed on disk' && workspace().selectedProjectId === projectId) {
-    // It may stand unsaved for hours, and the power may fail.
-    const tab = drafts().find(({ selectedFile }) => selectedFile?.path === path);
-    if (tab) keepDraft(projectId, tab);
+    await forgetKept();
   }
   if (outcome.kind !== 'nothing to save' && isShown(projectId, path)) {
     workspace().setPendingDiskFilePath(outcome.kind === 'saved' ? null : path);
   }
   return outcome;
+}
+
+const AGAIN_AFTER_MS = 5000;
+let willSaveAgain = false;
+
+/** The disk may have room again by then, or another program have let go of the file. */
+function saveAgainSoon(): void {
+  if (willSaveAgain) return;
+  willSaveAgain = true;
+  setTimeout(() => {
+    willSaveAgain = false;
+    const projectId = workspace().selectedProjectId;
+    if (projectId) for (const tab of drafts()) save(projectId, tab).catch(() => {});
+  }, AGAIN_AFTER_MS);
 }
 
 /** Saves the open document; with `overwrites` also over the newer text of someone else. */
@@ -144,15 +161,11 @@ export async function saveDocument(options?: {
 
 /** What was typed into documents that are no longer open, and could not be saved at the time. */
 async function saveLeftDrafts(projectId: string): Promise<void> {
+  const kept = await keptDrafts(projectId);
   const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
-  const left = keptDrafts(projectId).filter(({ selectedFile }) => !isOpen.has(selectedFile?.path));
-  await Promise.all(
-    left.map(async (draft) => {
-      // The author has been told when it was left, and is asked when the document is opened again.
-      const outcome = await saveLeftDraft(projectId, draft).catch(() => undefined);
-      if (outcome?.kind === 'saved') forgetSaved(projectId, outcome.file);
-    }),
-  );
+  const left = kept.filter(({ selectedFile }) => !isOpen.has(selectedFile?.path));
+  // The author has been told when it was left, and is asked when the document is opened again.
+  await Promise.all(left.map((draft) => saveLeftDraft(projectId, draft).catch(() => {})));
 }
 
 /** Writes every document that the author has typed into: the agent shall read what the author sees. */
@@ -168,13 +181,27 @@ export async function flushEdits(): Promise<void> {
   ]);
 }
 
-/** With the page everything in it ends: what is not saved yet is kept for the next time. */
-export function keepDraftsWhenPageEnds(): () => void {
-  const keepAll = () => {
-    collectTyping();
-    const projectId = workspace().selectedProjectId;
-    if (projectId) for (const tab of drafts()) keepDraft(projectId, tab);
+/** The tabs as they were when they were last looked at. */
+const seen = new WeakSet<Draft>();
+/** The documents of which something unsaved was kept. */
+const begun = new WeakSet<OpenFile>();
+
+/** Keeps what stands unsaved in the open documents, however short a time. */
+export async function keepOpenDrafts(): Promise<void> {
+  collectTyping();
+  const projectId = workspace().selectedProjectId;
+  if (!projectId) return;
+  const look = async (tab: Draft) => {
+    const { selectedFile } = tab;
+    if (!selectedFile || seen.has(tab)) return;
+    seen.add(tab);
+    if (hasUnsavedDraft(tab)) {
+      begun.add(selectedFile);
+      await keepDraft(projectId, tab).catch(() => seen.delete(tab));
+    } else if (begun.delete(selectedFile)) {
+      // The author has taken it back.
+      await forgetDraft(projectId, selectedFile.path);
+    }
   };
-  window.addEventListener('pagehide', keepAll);
-  return () => window.removeEventListener('pagehide', keepAll);
+  await Promise.all(drafts().map(look));
 }

@@ -55,7 +55,7 @@ export async function saveDraft(
     }
     const file = { path, content, updatedAt: new Date().toISOString() };
     savedAs.set(before, file);
-    noteSave(projectId, path, { startedFrom: before.content, text: content });
+    await noteSave(projectId, path, { startedFrom: before.content, text: content });
     return { kind: 'saved', file };
   });
 }

@@ -1,7 +1,10 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { DraftKind, KeptDraft } from '../../../shared/records/draft';
 
 /** The project folder, with a moment's delay for each answer as the host has it. */
 const disk = vi.hoisted(() => new Map<string, string>());
+/** What the host keeps of the author's unsaved words. */
+const kept = vi.hoisted(() => new Map<string, KeptDraft>());
 vi.mock('../../bridge/bridge', () => {
   const moment = () => new Promise((resolve) => setImmediate(resolve));
   return {
@@ -17,33 +20,25 @@ vi.mock('../../bridge/bridge', () => {
         disk.set(path, content);
         return true;
       },
+      async readDrafts(_projectId: string, kind: DraftKind) {
+        return [...kept.values()].filter((draft) => draft.kind === kind);
+      },
+      async keepDraft(_projectId: string, draft: KeptDraft) {
+        kept.set(`${draft.kind} ${draft.name}`, draft);
+      },
+      async forgetDraft(_projectId: string, kind: DraftKind, name: string) {
+        kept.delete(`${kind} ${name}`);
+      },
       analyticsTrack: async () => {},
     },
   };
-});
-
-const entries = new Map<string, string>();
-let endPage = () => {};
-vi.stubGlobal('window', {
-  addEventListener: (_event: string, listener: () => void) => {
-    endPage = listener;
-  },
-  localStorage: {
-    get length() {
-      return entries.size;
-    },
-    key: (index: number) => [...entries.keys()][index] ?? null,
-    getItem: (key: string) => entries.get(key) ?? null,
-    setItem: (key: string, text: string) => void entries.set(key, text),
-    removeItem: (key: string) => void entries.delete(key),
-  },
 });
 
 const { useWorkspaceStore } = await import('../workspaceStore');
 const {
   flushEdits,
   followDisk,
-  keepDraftsWhenPageEnds,
+  keepOpenDrafts,
   loadFromDisk,
   saveDocument,
   showDocument,
@@ -51,7 +46,6 @@ const {
 } = await import('./openDocument');
 const { forgetFiles } = await import('./keptDrafts');
 const { reportsTyping } = await import('./typing');
-keepDraftsWhenPageEnds();
 
 const CHAPTER = '正文/第一章.md';
 const workspace = () => useWorkspaceStore.getState();
@@ -60,7 +54,7 @@ const open = async (path = CHAPTER) =>
   showDocument('雾渡', { path, content: disk.get(path) ?? '' });
 /** The window is closed, and opened with the same project. */
 const reload = () => {
-  endPage();
+  void keepOpenDrafts();
   useWorkspaceStore.setState({ ...useWorkspaceStore.getInitialState(), selectedProjectId: '雾渡' });
 };
 /** Lets everything come to its end: counted in turns, since clocks jump on a busy machine. */
@@ -72,7 +66,7 @@ beforeEach(async () => {
   workspace().setSelectedProjectId(null);
   await quiet();
   disk.clear();
-  entries.clear();
+  kept.clear();
   disk.set(CHAPTER, '雾。').set('正文/第二章.md', '船。');
   workspace().setSelectedProjectId('雾渡');
   workspace().addRightPanelFileTab();
@@ -132,7 +126,7 @@ describe('while the author types, the agent writes to the same file', () => {
       });
     }
     await loadFromDisk('雾渡', CHAPTER);
-    expect(entries.size).toBe(0);
+    expect(kept.size).toBe(0);
   });
 });
 
@@ -158,7 +152,7 @@ describe('the window closes on an unsaved text', () => {
   test('which is in the file before the agent reads it', async () => {
     await flushEdits();
     expect(disk.get(CHAPTER)).toBe('雾起。');
-    expect(entries.size).toBe(0);
+    expect(kept.size).toBe(0);
   });
 
   test('which is written anew where the file has been moved meanwhile', async () => {
@@ -309,7 +303,7 @@ test('whatever the author and the agent do, no word of either is lost', async ()
         await flushEdits();
         const file = { path, content: disk.get(path) ?? '' };
         await quiet();
-        if (workspace().selectedProjectId === '雾渡') showDocument('雾渡', file);
+        if (workspace().selectedProjectId === '雾渡') await showDocument('雾渡', file);
       },
       () => workspace().setSelectedProjectId(pick(2) ? '雾渡' : '别的'),
       reload,
@@ -325,15 +319,15 @@ test('whatever the author and the agent do, no word of either is lost', async ()
       tab.kind === 'files' ? tab.draftFileContent : '',
     );
     const files = [...disk.values()].join();
-    const everywhere = [files, ...entries.values(), ...drafts].join();
+    const everywhere = [files, ...[...kept.values()].map(({ text }) => text), ...drafts].join();
     const lost = [
       ...agents.filter((word) => !files.includes(word)),
       ...authors.filter((word) => !everywhere.includes(word)),
     ];
     expect(lost, `seed ${seed}: ${history.join(' ')}`).toEqual([]);
     // What is offered back is more than the file has, or it would only hide the newer text.
-    const idle = [...entries.values()].filter((entry) =>
-      authors.every((word) => files.includes(word) || !entry.includes(word)),
+    const idle = [...kept.values()].filter(({ text }) =>
+      authors.every((word) => files.includes(word) || !text.includes(word)),
     );
     expect(idle, `seed ${seed}: ${history.join(' ')}`).toEqual([]);
   }

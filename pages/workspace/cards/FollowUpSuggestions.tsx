@@ -40,8 +40,8 @@ export function FollowUpSuggestions({
 
   if (isGenerating || suggestions.length === 0) return null;
   const fill = (text: string) => {
-    const { setInstruction, incrementComposerFocusSignal } = useWorkspaceStore.getState();
-    setInstruction(text);
+    const { addToInstruction, incrementComposerFocusSignal } = useWorkspaceStore.getState();
+    addToInstruction(text);
     incrementComposerFocusSignal();
   };
   return (

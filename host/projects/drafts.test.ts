@@ -1,0 +1,41 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { KeptDraft } from '../../shared/records/draft';
+import { draftHandlers } from './drafts';
+import { createProject } from './newProject';
+import { deleteProject } from './projectStore';
+import { projectStateRoot } from './stateRoots';
+
+const { keepDraft, forgetDraft, readDrafts } = draftHandlers;
+
+test('drafts lie with the records of their work and go with it', async () => {
+  const { id, folderPath } = await createProject({ name: '雾渡' });
+  const documents = readdirSync(folderPath);
+  const draft = (text: string): KeptDraft => ({
+    kind: 'document',
+    name: `正文/${'很长的章名'.repeat(30)}.md`,
+    startedFrom: '雾。',
+    text,
+  });
+  const message: KeptDraft = { kind: 'composer', name: `${id}:__draft__`, text: '写开头' };
+  // Whoever types is faster than the disk.
+  await Promise.all([
+    ...['雾起', '雾起。'].map((text) => keepDraft(id, draft(text))),
+    keepDraft(id, message),
+  ]);
+  expect(await readDrafts(id, 'document')).toEqual([draft('雾起。')]);
+  expect(await readDrafts(id, 'composer')).toEqual([message]);
+  await forgetDraft(id, 'document', draft('').name);
+  expect(await readDrafts(id, 'document')).toEqual([]);
+
+  const folder = join(projectStateRoot(id), 'drafts', 'composers');
+  writeFileSync(join(folder, '.a.json.1.tmp'), '{"te');
+  await readDrafts(id, 'composer');
+  expect(readdirSync(folder)).toHaveLength(1);
+  expect(readdirSync(folderPath)).toEqual(documents);
+
+  await deleteProject(id);
+  await expect(keepDraft(id, message)).rejects.toThrow('not found');
+  expect(existsSync(folder)).toBe(false);
+});

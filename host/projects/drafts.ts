@@ -1,0 +1,59 @@
+import { createHash } from 'node:crypto';
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { mapWithConcurrency } from '../../shared/concurrency';
+import { inTurn } from '../../shared/inTurn';
+import type { DraftKind, KeptDraft } from '../../shared/records/draft';
+import { isMissing, readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { requireProject } from './projectStore';
+import { projectStateRoot } from './stateRoots';
+
+const FOLDERS: Readonly<Record<DraftKind, string>> = {
+  document: 'documents',
+  composer: 'composers',
+  saved: 'saved',
+};
+
+const FILES_AT_ONCE = 16;
+
+/** With the work's records, so that they go where these go, and never among the author's documents. */
+async function folderOf(projectId: string, kind: DraftKind): Promise<string> {
+  const { id } = await requireProject(projectId);
+  return join(projectStateRoot(id), 'drafts', FOLDERS[kind]);
+}
+
+/** Paths are longer than the names of files may be. */
+const fileOf = (name: string) =>
+  `${createHash('sha256').update(name).digest('hex').slice(0, 32)}.json`;
+
+/** The last word counts: drafts are kept and forgotten in the order in which the pages say so. */
+const inOrder = <T>(projectId: string, change: () => Promise<T>): Promise<T> =>
+  inTurn(`drafts of ${projectId}`, change);
+
+const keepDraft = (projectId: string, draft: KeptDraft): Promise<void> =>
+  inOrder(projectId, async () =>
+    writeJsonFileAtomically(join(await folderOf(projectId, draft.kind), fileOf(draft.name)), draft),
+  );
+
+const forgetDraft = (projectId: string, kind: DraftKind, name: string): Promise<void> =>
+  inOrder(projectId, async () =>
+    rm(join(await folderOf(projectId, kind), fileOf(name)), { force: true }),
+  );
+
+const readDrafts = (projectId: string, kind: DraftKind): Promise<KeptDraft[]> =>
+  inOrder(projectId, async () => {
+    const folder = await folderOf(projectId, kind);
+    const names = await readdir(folder).catch((error) => {
+      if (isMissing(error)) return [];
+      throw error;
+    });
+    const drafts = await mapWithConcurrency(names, FILES_AT_ONCE, async (name) => {
+      if (name.endsWith('.json')) return readJsonFile<KeptDraft>(join(folder, name));
+      // A crash left it unfinished; while drafts are read none is written.
+      await rm(join(folder, name), { force: true });
+      return null;
+    });
+    return drafts.filter((draft) => draft !== null);
+  });
+
+export const draftHandlers = { readDrafts, keepDraft, forgetDraft };

@@ -1,0 +1,19 @@
+import { keepComposers } from './keptComposers';
+import { keepOpenDrafts } from './openDocument';
+
+/** With the moment that the host takes to write, a crash costs no more than two seconds. */
+const EVERY_MS = 1500;
+
+/** Lets the host keep whatever the author types, as long as the page lives and when it ends. */
+export function keepWordsWhileTyping(): () => void {
+  const keep = () => {
+    void keepOpenDrafts();
+    void keepComposers();
+  };
+  const timer = setInterval(keep, EVERY_MS);
+  window.addEventListener('pagehide', keep);
+  return () => {
+    clearInterval(timer);
+    window.removeEventListener('pagehide', keep);
+  };
+}

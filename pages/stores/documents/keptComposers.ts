@@ -1,0 +1,49 @@
+import { conversationOfKey, isKeyOfProject } from '../../../shared/conversationKey';
+import { bridge } from '../../bridge/bridge';
+import { useWorkspaceStore } from '../workspaceStore';
+
+/** What the host holds of each composer, by the key of its conversation. */
+const kept = new Map<string, string>();
+const recalled = new Set<string>();
+
+/** Keeps what stands in the composers. What was sent or deleted is let go. */
+export async function keepComposers(): Promise<void> {
+  const states = Object.entries(useWorkspaceStore.getState().conversationComposerStateByKey);
+  const changed = states.filter(([key, { instruction }]) => instruction !== (kept.get(key) ?? ''));
+  await Promise.all(
+    changed.map(async ([key, { instruction: text }]) => {
+      const { projectId } = conversationOfKey(key);
+      const before = kept.get(key) ?? '';
+      kept.set(key, text);
+      await (text
+        ? bridge.keepDraft(projectId, { kind: 'composer', name: key, text })
+        : bridge.forgetDraft(projectId, 'composer', key)
+      ).catch(() => kept.set(key, before));
+    }),
+  );
+}
+
+/** Puts back what stood in the composers of these projects when the page or the host ended. */
+export async function recallComposers(projectIds: readonly string[]): Promise<void> {
+  const unknown = projectIds.filter((id) => !recalled.has(id));
+  for (const id of unknown) recalled.add(id);
+  const drafts = await Promise.all(
+    unknown.map((id) =>
+      bridge.readDrafts(id, 'composer').catch(() => {
+        recalled.delete(id);
+        return [];
+      }),
+    ),
+  );
+  for (const { name, text } of drafts.flat()) kept.set(name, text);
+  useWorkspaceStore.getState().recallInstructions(drafts.flat());
+}
+
+/** With a project go the composers of its conversations: another one may get its id. */
+export function forgetComposers(projectId: string): void {
+  const isLeft = (key: string) => !isKeyOfProject(key, projectId);
+  for (const key of kept.keys()) if (!isLeft(key)) kept.delete(key);
+  const { conversationComposerStateByKey: states } = useWorkspaceStore.getState();
+  const left = Object.entries(states).filter(([key]) => isLeft(key));
+  useWorkspaceStore.setState({ conversationComposerStateByKey: Object.fromEntries(left) });
+}

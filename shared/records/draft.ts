@@ -1,0 +1,12 @@
+/** What words wait for: their document, their message, or the end of a run that may write over them. */
+export type DraftKind = 'document' | 'composer' | 'saved';
+
+/** Words of the author's that stand nowhere else yet, or may soon stand nowhere else. */
+export interface KeptDraft {
+  readonly kind: DraftKind;
+  /** The path of the document, or the key of the conversation. */
+  readonly name: string;
+  readonly text: string;
+  /** The text that the document had when the author began. */
+  readonly startedFrom?: string;
+}
