@@ -12,6 +12,7 @@ export interface LanguageModel {
   readonly url: string;
   readonly key: string;
   readonly name: string;
+  readonly seesImages: boolean;
 }
 
 // A model may think for many minutes before it says its first word.
@@ -23,7 +24,12 @@ export function languageModelOf(env: NodeJS.ProcessEnv): LanguageModel | undefin
   if (!name) {
     throw new Error('设置了 INKLOOM_MODEL_URL，还需要用 INKLOOM_MODEL_NAME 指定模型名称。');
   }
-  return { url: withoutTrailingSlashes(url).replace(/\/chat\/completions$/, ''), key, name };
+  return {
+    url: withoutTrailingSlashes(url).replace(/\/chat\/completions$/, ''),
+    key,
+    name,
+    seesImages: env.INKLOOM_MODEL_IMAGES === '1',
+  };
 }
 
 /** How a request to the model of the author's choice gets there. */

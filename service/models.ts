@@ -4,6 +4,9 @@ import type { LanguageModel } from './languageModel';
 const CONTEXT_TOKENS = 128_000;
 const IMAGE_ALIAS = 'practice-image';
 
+/** The model that only practises looks at nothing, but an author can practise with pictures too. */
+const seesImages = (model: LanguageModel | undefined) => model?.seesImages ?? true;
+
 const aliasOf = (model: LanguageModel | undefined) => model?.name ?? 'practice';
 
 /** The models that an author can choose: the connected one, or the one that only practises. */
@@ -13,9 +16,9 @@ export function modelCatalog(model: LanguageModel | undefined) {
     alias,
     name: model?.name ?? '练习模型（未连接语言模型）',
     isDefault: true,
-    imageInput: false,
+    imageInput: seesImages(model),
     capabilities: {
-      image: false,
+      image: seesImages(model),
       contextWindow: CONTEXT_TOKENS,
       maxOutputTokens: 0,
       reasoning: false,
@@ -48,7 +51,7 @@ export function accessFor(
     token,
     model: alias,
     modelConfig: {
-      input: ['text'],
+      input: seesImages(model) ? ['text', 'image'] : ['text'],
       contextTokens: CONTEXT_TOKENS,
       contextWindow: CONTEXT_TOKENS,
       defaultReasoningEffort: 'low',

@@ -245,10 +245,10 @@ describe('a run', () => {
       response.write('data: {"choices":[{"delta":{"content":"真的"},"finish_reason":"stop"}]}\n\n');
       response.end('data: {"choices":[],"usage":{"total_tokens": 25000}}\n\ndata: [DONE]\n\n');
     });
-    await startService({ model: { url, key: 'sk-own', name: 'big-model' } });
+    await startService({ model: { url, key: 'sk-own', name: 'big-model', seesImages: false } });
     const session = await signIn();
-    const { token, model } = await openRun(session);
-    expect(model).toBe('big-model');
+    const { token, model, modelConfig } = await openRun(session);
+    expect([model, modelConfig.input]).toEqual(['big-model', ['text']]);
     const hello = [{ role: 'user', content: '你好' }];
     expect(readStream((await ask(token, hello, { reasoning_effort: 'low' })).body).text).toBe(
       '真的',
@@ -272,7 +272,7 @@ test('a model is stopped once nobody waits for its answer', async () => {
     response.on('close', stopped);
     response.write('data: {"choices":[{"delta":{"content":"雾"}}]}\n\n');
   });
-  await startService({ model: { url, key: '', name: 'slow' } });
+  await startService({ model: { url, key: '', name: 'slow', seesImages: true } });
   const { token } = await openRun(await signIn());
   const abort = new AbortController();
   const response = await fetch(`${address}/v1/chat/completions`, {
