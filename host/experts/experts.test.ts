@@ -88,7 +88,7 @@ describe('an expert of the author’s', () => {
     expect(await resolveLocalExpertInput(message)).toMatchObject({
       input: {
         expertSystemPrompt: '挑错',
-        skillNames: ['builtin/expert-writer'],
+        skillNames: ['builtin/expert-writer', 'other'],
         allowedSkillNames: ['builtin/expert-writer'],
       },
       missing: [],

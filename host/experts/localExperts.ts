@@ -126,7 +126,7 @@ export function deleteLocalExpert(id: string): Promise<void> {
   });
 }
 
-/** Gives a message the persona and the skills of the author's expert, in place of its own skills. */
+/** Gives a message the persona and the skills of the author's expert. */
 export async function resolveLocalExpertInput(
   input: AgentRunInput,
 ): Promise<{ readonly input: AgentRunInput; readonly missing: readonly string[] }> {
@@ -135,7 +135,7 @@ export async function resolveLocalExpertInput(
   if (!expert) throw new Error('该本地专家已删除，请重新选择专家后发送。');
   const available = await availableSkills(input.projectId);
   const bindings = expert.skillBindings ?? [];
-  const skillNames = bindings
+  const allowedSkillNames = bindings
     .map(({ skillKey }) => skillKey)
     .filter((skillKey) => available.has(skillKey));
   return {
@@ -143,8 +143,8 @@ export async function resolveLocalExpertInput(
       ...input,
       expertSystemPrompt: expert.systemPrompt,
       expertPromptMode: 'append',
-      skillNames,
-      allowedSkillNames: skillNames,
+      skillNames: [...allowedSkillNames, ...input.skillNames],
+      allowedSkillNames,
     },
     missing: bindings
       .filter(({ skillKey }) => !available.has(skillKey))

@@ -5,9 +5,10 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { ConversationMessage } from '../../../shared/records/conversation';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunReference } from '../../../shared/records/run';
+import { normalizeAgentRunInput } from '../run/runInput';
 import { conversationHistoryBlock } from './history';
 import { isProbablyTextReferenceFile, readReferenceSummaries } from './references';
-import { optionalSkillNamesForExpertScope, splitSkillNamesByAllowedScope } from './skillScope';
+import { optionalSkillNamesForExpertScope, withSkillScope } from './skillScope';
 
 describe('what an attachment tells the agent', () => {
   let folder: string;
@@ -116,12 +117,18 @@ describe('the history of a conversation', () => {
 });
 
 test.each([
-  [['A', ' a ', 'b'], undefined, ['A', 'b']],
-  [['builtin/foo', 'foo', 'bar'], ['Foo'], ['builtin/foo', 'foo']],
-  [['foo'], ['builtin/foo'], []],
-  [['foo'], [], []],
-])('asked for %j within %j', (names, scope, allowed) => {
-  expect(splitSkillNamesByAllowedScope(names, scope)).toEqual({ allowed });
+  ['novel', ['A', ' a ', 'b'], undefined, undefined],
+  ['novel', ['foo'], ['Bar'], ['Bar', 'foo']],
+  ['novel', [], [], []],
+  ['short-drama', [], ['expert-writer'], expect.arrayContaining(['kel-drama-script'])],
+] as const)('in a %s that names %j, the scope %j becomes %j', (scene, named, scope, expected) => {
+  const skillNames = [...named];
+  const message = normalizeAgentRunInput({ projectId: 'p', instruction: '写', skillNames });
+  const { allowedSkillNames } = withSkillScope(
+    { ...message, expertId: 'expert-writer', allowedSkillNames: scope },
+    scene,
+  );
+  expect(allowedSkillNames).toEqual(expected);
 });
 
 test('an active skill is not offered a second time', () => {

@@ -18,17 +18,26 @@ const CONSTRAINTS = `短剧剧本硬约束（不满足就改，不要解释）�
 - 每个镜头只有一个动作；单句台词不超过 12 字（最多 15 字）；每集台词合计 70-80 字
 - 画面 9:16，1080×1920，24fps`;
 
-const ROUTES = `按请求选择 A 组 Skill；没有对应 Skill 时，按同一标准直接完成：
-- 选题/平台/题材/卖点/集数：\`kel-drama-market\`
-- 拆对标/拉片：\`kel-drama-decon\`
-- 故事核/人物/关系/结局/场景：\`kel-drama-story\`
-- 分集/卡点/付费墙/前 10 集：\`kel-drama-beats\`
-- 写剧本/写第 N 集：\`kel-drama-script\`
-- 拆镜头/镜头意图/交给 AI 做：\`kel-drama-shotintent\`
-- 审剧本/审镜头/打分：\`kel-drama-review\`
-- 打包/交付：\`kel-drama-delivery\`
-- 新建/导入/续写/状态重建：\`kel-drama-workbench\`
-- 查资料：\`kel-drama-research\``;
+/** What an author may ask for, and the skill that does it. */
+const SKILLS = {
+  'kel-drama-market': '选题/平台/题材/卖点/集数',
+  'kel-drama-decon': '拆对标/拉片',
+  'kel-drama-story': '故事核/人物/关系/结局/场景',
+  'kel-drama-beats': '分集/卡点/付费墙/前 10 集',
+  'kel-drama-script': '写剧本/写第 N 集',
+  'kel-drama-shotintent': '拆镜头/镜头意图/交给 AI 做',
+  'kel-drama-review': '审剧本/审镜头/打分',
+  'kel-drama-delivery': '打包/交付',
+  'kel-drama-workbench': '新建/导入/续写/状态重建',
+  'kel-drama-research': '查资料',
+};
+
+export const dramaSkillNames: readonly string[] = Object.keys(SKILLS);
+
+const ROUTES = [
+  '按请求选择 A 组 Skill；没有对应 Skill 时，按同一标准直接完成：',
+  ...Object.entries(SKILLS).map(([skill, requests]) => `- ${requests}：\`${skill}\``),
+].join('\n');
 
 /** How a short-drama project is laid out and what an episode may hold. */
 export const buildShortDramaRequirementsBlock = (): string =>

@@ -1,5 +1,8 @@
+import { DEFAULT_EXPERT_ID } from '../../../shared/builtInExperts';
+import type { ProjectScene } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { SkillInstruction, SkillMetadata } from '../../skills/resolveSkills';
+import { dramaSkillNames } from './shortDrama';
 
 const keyOf = (name: string) => name.trim().toLowerCase();
 
@@ -13,19 +16,17 @@ export function uniqueSkillNames(names: readonly string[]): string[] {
   return [...byKey.values()];
 }
 
-/** The requested skills that the chosen expert may use. */
-export function splitSkillNamesByAllowedScope(
-  skillNames: readonly string[],
-  allowedSkillNames?: readonly string[],
-): { readonly allowed: string[] } {
-  const requested = uniqueSkillNames(skillNames);
-  if (!allowedSkillNames) return { allowed: requested };
-  const scope = new Set(
-    allowedSkillNames
-      .map(keyOf)
-      .flatMap((key) => (key.includes('/') ? [key] : [key, `builtin/${key}`])),
-  );
-  return { allowed: requested.filter((name) => scope.has(keyOf(name))) };
+/**
+ * The message with its skills and those that its agent may use. A skill that the author names himself
+ * always counts, and those of a short drama belong to the expert with whom everybody starts.
+ */
+export function withSkillScope(input: AgentRunInput, scene: ProjectScene): AgentRunInput {
+  const skillNames = uniqueSkillNames(input.skillNames);
+  const { allowedSkillNames: scope, expertId } = input;
+  if (!scope) return { ...input, skillNames };
+  const isDrama = scene === 'short-drama' && expertId === DEFAULT_EXPERT_ID;
+  const allowedSkillNames = [...scope, ...(isDrama ? dramaSkillNames : []), ...skillNames];
+  return { ...input, skillNames, allowedSkillNames: uniqueSkillNames(allowedSkillNames) };
 }
 
 const twinOf = (key: string) =>

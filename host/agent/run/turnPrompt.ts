@@ -14,10 +14,7 @@ import { readCodexInstructions, readProjectInstructions } from '../codex/instruc
 import { conversationHistoryBlock } from '../prompts/history';
 import { buildOpenClawPrompt } from '../prompts/openClawPrompt';
 import { readReferenceSummaries } from '../prompts/references';
-import {
-  optionalSkillNamesForExpertScope,
-  splitSkillNamesByAllowedScope,
-} from '../prompts/skillScope';
+import { optionalSkillNamesForExpertScope, withSkillScope } from '../prompts/skillScope';
 import type { AgentRun } from './agentRun';
 
 const HISTORY_CHARS = 16_000;
@@ -32,29 +29,29 @@ interface TurnFacts {
 }
 
 async function readSkills({ allowedSkillNames, skillNames }: AgentRunInput, run: AgentRun) {
-  const { allowed } = splitSkillNamesByAllowedScope(skillNames, allowedSkillNames);
   const installed = await collectSkills(run.project);
   const optional = optionalSkillNamesForExpertScope(
     allowedSkillNames,
-    allowed,
+    skillNames,
     listInstalledSkillNames(installed),
   );
   const [skills, availableSkills] = await Promise.all([
-    resolveSkillInstructions(allowed, installed),
+    resolveSkillInstructions(skillNames, installed),
     resolveSkillMetadata(optional, installed),
   ]);
-  return { allowed, skills, availableSkills };
+  return { skills, availableSkills };
 }
 
 /** Gathers what the agent has to know for this turn, and puts its prompt together. */
 export async function writeTurnPrompt(
   run: AgentRun,
-  input: AgentRunInput,
+  message: AgentRunInput,
   { appConfig, tools, isResumed, goalDirective }: TurnFacts,
 ): Promise<string> {
   const { project, conversationId } = run;
+  const input = withSkillScope(message, project.scene);
   const archive = readProjectDomain(project.id);
-  const [{ allowed, ...skills }, referenceDetails, history, sitemap, auditHint, ...instructions] =
+  const [skills, referenceDetails, history, sitemap, auditHint, ...instructions] =
     await Promise.all([
       readSkills(input, run),
       readReferenceSummaries(input, project),
@@ -67,22 +64,19 @@ export async function writeTurnPrompt(
       readProjectInstructions(project),
     ]);
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
-  const prompt = buildOpenClawPrompt(
-    { ...input, skillNames: allowed },
-    {
-      ...skills,
-      appConfig,
-      project,
-      language: input.language,
-      referenceDetails,
-      conversationHistoryBlock: conversationHistoryBlock(history, input.instruction, HISTORY_CHARS),
-      writingTools: tools.filter((name) => name.startsWith('inkloom-')),
-      hostAskUserTool: offered('inkloom_ask_user'),
-      hostProjectSiteTool: offered('inkloom_project_site_update'),
-      projectSiteSitemap: sitemap,
-      projectSiteAuditHint: auditHint,
-      goalDirective,
-    },
-  );
+  const prompt = buildOpenClawPrompt(input, {
+    ...skills,
+    appConfig,
+    project,
+    language: input.language,
+    referenceDetails,
+    conversationHistoryBlock: conversationHistoryBlock(history, input.instruction, HISTORY_CHARS),
+    writingTools: tools.filter((name) => name.startsWith('inkloom-')),
+    hostAskUserTool: offered('inkloom_ask_user'),
+    hostProjectSiteTool: offered('inkloom_project_site_update'),
+    projectSiteSitemap: sitemap,
+    projectSiteAuditHint: auditHint,
+    goalDirective,
+  });
   return [prompt, ...instructions].filter(Boolean).join('\n\n');
 }
