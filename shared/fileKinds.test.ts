@@ -3,6 +3,8 @@ import { fileKindOf, imageTypeLabel, isEditableTextPath } from './fileKinds';
 
 test.each([
   ['正文/第一章.MD?view=1', 'markdown', true],
+  ['正文/番外#3.md', 'markdown', true],
+  ['谁?.md', 'markdown', true],
   ['人物表.csv', 'spreadsheet', true],
   ['人物表.xlsx', 'spreadsheet', false],
   ['.gitignore', 'config', true],

@@ -31,11 +31,16 @@ const EDITABLE_KINDS: ReadonlySet<FileKind> = new Set([
 const EDITABLE_TABLES: ReadonlySet<string> = new Set(['.csv', '.tsv']);
 
 /** From the last full stop of the file's name on, in lower case; a name without one has none. */
-function extensionOf(path: string): string {
-  const [clean = ''] = path.split(/[?#]/);
-  const name = clean.slice(Math.max(clean.lastIndexOf('/'), clean.lastIndexOf('\\')) + 1);
+function endingOf(path: string): string {
+  const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
   const point = name.lastIndexOf('.');
   return point < 0 ? '' : name.slice(point).toLowerCase();
+}
+
+/** "番外#3.md" is a name; only behind one of no known kind do these signs begin a link's own words. */
+function extensionOf(path: string): string {
+  const ending = endingOf(path);
+  return kindsByExtension.has(ending) ? ending : endingOf(path.replace(/[?#].*$/s, ''));
 }
 
 export function fileKindOf(path = '', entryKind: 'file' | 'directory' = 'file'): FileKind {
