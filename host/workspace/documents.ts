@@ -26,6 +26,7 @@ export function decodeDocument(bytes: Buffer): string {
   const text = bytes.toString();
   if (isUtf8(bytes)) return text;
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
   return isMostlyReadable(text) ? text : new TextDecoder('gb18030').decode(bytes);
 }
 

@@ -133,8 +133,9 @@ test('copies that a crash left beside the manuscript go', async () => {
 
 test('a text in another encoding can be read and is not written over', async () => {
   const gbk = Buffer.from([0xce, 0xed, 0xb6, 0xc9]);
-  await lay({ '旧稿.txt': gbk, 'u.txt': Buffer.from('\uFEFF雾渡', 'utf16le') });
-  for (const path of ['旧稿.txt', 'u.txt']) {
+  const utf16 = Buffer.from('\uFEFF雾渡', 'utf16le');
+  await lay({ '旧稿.txt': gbk, 'u.txt': utf16, 'U.txt': Buffer.from(utf16).swap16() });
+  for (const path of ['旧稿.txt', 'u.txt', 'U.txt']) {
     const read = await readProjectFile(project.id, path);
     expect(read).toMatchObject({ content: '雾渡', isReadOnly: true });
   }
