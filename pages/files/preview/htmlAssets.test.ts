@@ -40,7 +40,9 @@ test.each([
 test('pictures and styles stand in the page, and only where they were named', async () => {
   const html = `<html><head><link rel="stylesheet" href='样式/a.css'><link rel="icon" href="a.png"></head>
 <img src="a.png" data-src="a.png" srcset="a.png 1x, img/a.png 2x"><p>a.png</p><video poster='c.mp4'></video></html>`;
-  expect(await prepareHtmlPage(html, 'p', '页/index.html')).toBe(
+  const page = await prepareHtmlPage(html, 'p', '页/index.html');
+  expect(page).toContain('<base href="about:srcdoc">');
+  expect(page.replace(/<base.*?<\/script>/s, '')).toBe(
     `<html><head><meta name="viewport" content="width=device-width, initial-scale=1"><style>body{background:url(data:页/样式/../img/b.png)} /* $& <\\/style> */</style><link rel="icon" href="a.png"></head>
 <img src="data:页/a.png" data-src="a.png" srcset="data:页/a.png 1x, data:页/img/a.png 2x"><p>a.png</p><video poster='c.mp4'></video></html>`,
   );

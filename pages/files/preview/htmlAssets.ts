@@ -174,6 +174,18 @@ export function injectViewportMeta(html: string): string {
   return html.slice(0, end) + (head ? VIEWPORT : `<head>${VIEWPORT}</head>`) + html.slice(end);
 }
 
+/**
+ * A page that is fed as text has no address: its links to its own places need one, and those to other
+ * files would leave a blank sheet.
+ */
+const LINKS = `<base href="about:srcdoc"><script>addEventListener('click', (event) => {
+  const link = event.target.closest?.('a[href]')?.getAttribute('href');
+  if (link && !/^(#|[a-z][a-z\\d+.-]*:)/i.test(link)) event.preventDefault();
+});</script>`;
+
+const withLinks = (html: string): string =>
+  /<base\b/i.test(html) ? html : html.replace(VIEWPORT, () => VIEWPORT + LINKS);
+
 /** The page with its styles and pictures in it, ready for a frame that can reach nothing. */
 export async function prepareHtmlPage(
   html: string,
@@ -182,8 +194,8 @@ export async function prepareHtmlPage(
 ): Promise<string> {
   try {
     const styled = await inlineLinkedStylesheets(html, projectId, path);
-    return injectViewportMeta(await inlineHtmlAssets(styled, projectId, path));
+    return withLinks(injectViewportMeta(await inlineHtmlAssets(styled, projectId, path)));
   } catch {
-    return injectViewportMeta(html);
+    return withLinks(injectViewportMeta(html));
   }
 }
