@@ -4,7 +4,8 @@ export interface LineRange {
   readonly endLine: number;
 }
 
-function occurrences(text: string, wanted: string): number[] {
+/** Where a passage stands in a text, each time that it does. */
+export function occurrences(text: string, wanted: string): number[] {
   const found: number[] = [];
   for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {
     found.push(at);

@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useState } from 'react';
 import { clamp } from '../../stores/settingFields';
 import { editableText } from '../editor/sourceForm';
-import { type LineRange, locateSelectionLines } from './selectedLines';
+import { type LineRange, locateSelectionLines, occurrences } from './selectedLines';
 import { measureTextareaCaret, type Point } from './textareaCaret';
 
 /** What the author has selected, and where the toolbar for it stands. */
@@ -15,8 +15,8 @@ interface Selected {
   /** Where the document shows it; a text area does so by itself. */
   readonly range?: Range;
   readonly text: string;
-  /** How far from the beginning it was selected. */
-  readonly hint: number;
+  /** About where it stands in the source. */
+  readonly placeIn: (source: string) => number;
   readonly place: Point;
 }
 
@@ -39,7 +39,12 @@ function selectedIn(viewer: HTMLElement): Selected | undefined {
   return {
     range,
     text,
-    hint: before.toString().length,
+    placeIn: (source) => {
+      // The page shows the text without its marks: the same occurrence is meant, not the same place.
+      const shown = before.toString();
+      const earlier = occurrences(shown, text.replaceAll('\n', '')).length;
+      return occurrences(source, text)[earlier] ?? shown.length;
+    },
     place: { left: box.left - frame.left + box.width / 2, top: box.bottom - frame.top + 8 },
   };
 }
@@ -73,9 +78,10 @@ export function useSelectedPassage({
       // The selection itself goes as soon as the author types a comment.
       if (selected.range) CSS.highlights.set(HIGHLIGHT, new Highlight(selected.range.cloneRange()));
       const { clientWidth, clientHeight } = viewer.current;
+      const source = editableText(text);
       setPassage({
         content,
-        range: locateSelectionLines(editableText(text), selected.text, selected.hint),
+        range: locateSelectionLines(source, selected.text, selected.placeIn(source)),
         left: clamp(selected.place.left, 112, clientWidth - 112),
         top: clamp(selected.place.top, 10, clientHeight - 72),
       });
@@ -107,7 +113,7 @@ export function useSelectedPassage({
           ? undefined
           : {
               text: area.value.slice(start, end),
-              hint: start,
+              placeIn: () => start,
               place: measureTextareaCaret(area, end, viewer.current),
             },
       );
