@@ -1,5 +1,9 @@
+import { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
+import { Markdown } from '../Markdown';
 import { formatDramaScript } from './dramaScript';
+import { readingPlugins } from './readingPlugins';
 import { readingSections } from './sections';
 
 test.each([
@@ -34,4 +38,13 @@ test('a long text is cut between blocks only, and loses nothing', () => {
     expect.stringContaining(code),
   ]);
   expect(readingSections(`${text}\n\n[a]: b.md`)).toHaveLength(1);
+});
+
+test('a scene begins behind two blank lines, also where a long text is cut', () => {
+  const scenes = Array.from({ length: 4 }, (_, i) => `${i}\n\n${'船'.repeat(5000)}`);
+  const drawn = readingSections(scenes.join('\n\n\n')).map((text) =>
+    renderToStaticMarkup(createElement(Markdown, { text, plugins: readingPlugins })),
+  );
+  expect(drawn.length).toBeGreaterThan(1);
+  expect(drawn.join('').match(/<p class="scene-start">\d/g)).toHaveLength(3);
 });

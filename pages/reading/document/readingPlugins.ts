@@ -1,5 +1,6 @@
 import type { Nodes, Parents, Root } from 'mdast';
 import { indentedParagraphs } from './indentedParagraphs';
+import { markSceneStarts } from './sceneGaps';
 
 const LINE_BREAK = /^<br\s*\/?>$/i;
 
@@ -13,4 +14,10 @@ function leaveOutHtml(parent: Parents): void {
   parent.children = children as typeof parent.children;
 }
 
-export const readingPlugins = [indentedParagraphs, () => (tree: Root) => leaveOutHtml(tree)];
+export const readingPlugins = [
+  indentedParagraphs,
+  () => (tree: Root, file: unknown) => {
+    markSceneStarts(tree, String(file));
+    leaveOutHtml(tree);
+  },
+];

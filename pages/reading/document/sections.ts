@@ -19,8 +19,10 @@ export function readingSections(text: string): readonly string[] {
     // An indented line may belong to a list, and lists keep together.
     const isNewBlock = !isBlockOpen && !isCode && /^[^\s\-*+>|\d]/.test(line);
     if (isNewBlock && length > SECTION_LENGTH) {
-      sections.push(lines.join('\n'));
-      [lines, length] = [[], 0];
+      // The blank lines above a block tell whether a scene begins with it.
+      const end = lines.findLastIndex((above) => above.trim() !== '') + 1;
+      sections.push(lines.slice(0, end).join('\n'));
+      [lines, length] = [lines.slice(end), 0];
     }
     if (FENCE.test(line)) isCode = !isCode;
     isBlockOpen = !isBlank;
