@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { reportsTyping, typingPause } from '../stores/documents/typing';
 import { editableText, inSourceForm } from './editor/sourceForm';
 import style from './SourceEditor.module.css';
@@ -53,7 +53,8 @@ export const SourceEditor = memo(function SourceEditor({
     };
   }, []);
 
-  useEffect(() => {
+  // At once: by a later effect the author may have typed on, and this would be an older text.
+  useLayoutEffect(() => {
     // Its own text coming back would move the caret and end what an input method composes.
     if (!area.current || text === last.current) return;
     source.current = text;
