@@ -1,35 +1,16 @@
-import { build } from 'esbuild';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import documents from './documents.json';
-import type { EditorPage } from './page';
-
-declare global {
-  var editorPage: EditorPage;
-}
+import { startEditorPage } from './editorPage';
+import edits from './edits.json';
 
 let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
-  const { outputFiles } = await build({
-    entryPoints: ['e2e/editor/page.tsx'],
-    bundle: true,
-    write: false,
-    outdir: 'out',
-    logLevel: 'error',
-    jsx: 'automatic',
-    loader: { '.woff': 'empty', '.woff2': 'empty', '.ttf': 'empty' },
-    define: { 'process.env.NODE_ENV': '"development"' },
-  });
-  browser = await chromium.launch({
-    executablePath: process.env.INKLOOM_BROWSER,
-    args: ['--no-sandbox'],
-  });
-  page = await browser.newPage();
-  await page.setContent('<!doctype html><body></body>');
-  const script = outputFiles.find(({ path }) => path.endsWith('.js'))?.text ?? '';
-  await page.addScriptTag({ content: script });
+  const started = await startEditorPage();
+  browser = started.browser;
+  page = await started.open();
 });
 afterAll(() => browser?.close());
 
@@ -59,6 +40,21 @@ const placeCaret = (where: 'first' | 'last') =>
     return true;
   }, where);
 
+/** Puts the caret before words that stand in the document. */
+const placeBefore = (words: string) =>
+  page.evaluate(async (wanted) => {
+    const editor = document.querySelector<HTMLElement>('.ProseMirror') as HTMLElement;
+    editor.focus();
+    const settled = () => new Promise((resolve) => setTimeout(resolve, 30));
+    await settled();
+    const walker = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+    while (walker.nextNode()) {
+      const at = walker.currentNode.textContent?.indexOf(wanted) ?? -1;
+      if (at >= 0) getSelection()?.collapse(walker.currentNode, at);
+    }
+    await settled();
+  }, words);
+
 /** A bare link and an entity are written anew when a letter is put into them. */
 const isWrittenAnew = new Set(['链接', '实体']);
 
@@ -75,6 +71,24 @@ describe('a document comes back as it was, and with one letter more', () => {
     const [before, after] = [source, edited].map((whole) => whole.split('\n'));
     expect(after?.filter((line, i) => line !== before?.[i])).toHaveLength(1);
     if (!isWrittenAnew.has(name)) expect(edited.replace('龘', '')).toBe(source);
+  });
+});
+
+describe('an edit changes its own place, and undo brings back every byte', () => {
+  beforeAll(() => open(''));
+
+  test.each(edits)('$what', async ({ source, before, type, edited }) => {
+    await page.evaluate((next) => editorPage.give(next), source);
+    await placeBefore(before);
+    for (const typed of type) {
+      if (/^[A-Z]/.test(typed)) await page.keyboard.press(typed);
+      else await page.keyboard.type(typed);
+    }
+    expect(await text()).toBe(edited);
+    for (let i = 0; i < 9 && (await text()) !== source; i++) {
+      await page.keyboard.press('Control+z');
+    }
+    expect(await text()).toBe(source);
   });
 });
 
@@ -181,19 +195,57 @@ test('half-typed pinyin is never reported', async () => {
   expect(await text()).toBe('他说你好。\n');
 });
 
-test('a text from outside takes the place of all, and undo does not bring the old one back', async () => {
-  await open('旧的一章。\n');
-  await placeCaret('last');
+test('a text from outside takes the place of all, and undo brings back the words and their bytes', async () => {
+  const own = '* 旧的一章。\n\n\n\n+ 甲\n';
+  await open(own);
+  await placeBefore('的');
   await page.keyboard.insertText('新');
-  await text();
-  await page.evaluate(() => editorPage.give('另一章。\n'));
-  await page.waitForFunction(
-    () => document.querySelector('.ProseMirror')?.textContent === '另一章。',
-  );
-  await placeCaret('last');
+  const edited = await text();
+  await page.evaluate(() => editorPage.give('另一章。\n\n- 甲\n'));
+  expect(await page.textContent('.ProseMirror > p')).toBe('另一章。');
   await page.keyboard.press('Control+z');
-  expect(await text()).toBe('另一章。\n');
-  expect(await page.evaluate(() => editorPage.reports())).toBe(1);
+  expect(await text()).toBe(edited);
+  await page.keyboard.press('Control+z');
+  expect(await text()).toBe(own);
+  for (const _ of '12') await page.keyboard.press('Control+Shift+z');
+  expect(await text()).toBe('另一章。\n\n- 甲\n');
+});
+
+test('what is typed while the data at the top is selected stands behind it', async () => {
+  await open('---\ntitle: 雾\n---\n\n正文。\n');
+  await page.click('pre[data-type="frontmatter"]');
+  await page.keyboard.insertText('字');
+  expect(await text()).toBe('---\ntitle: 雾\n---\n\n字\n\n正文。\n');
+  await page.click('pre[data-type="frontmatter"]');
+  const input = await page.context().newCDPSession(page);
+  const ofInputMethod = { type: 'rawKeyDown', windowsVirtualKeyCode: 229 } as const;
+  await input.send('Input.dispatchKeyEvent', ofInputMethod);
+  await input.send('Input.imeSetComposition', { text: 'yi', selectionStart: 2, selectionEnd: 2 });
+  await input.send('Input.insertText', { text: '一' });
+  expect(await text()).toBe('---\ntitle: 雾\n---\n\n一\n\n字\n\n正文。\n');
+  await page.click('pre[data-type="frontmatter"]');
+  await page.keyboard.press('Delete');
+  expect(await text()).toBe('一\n\n字\n\n正文。\n');
+});
+
+test('a novel that is pasted as plain text keeps its indents and blank lines', async () => {
+  const novel = '    雾起。\n\n\n\n    三天以后。\n\n　　船来。';
+  await open('上文。\n\n下文。\n');
+  await placeBefore('下文');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('ArrowUp');
+  const paste = () =>
+    page.evaluate((words) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', words);
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.querySelector('.ProseMirror')?.dispatchEvent(event);
+    }, novel);
+  await paste();
+  expect(await text()).toBe(`上文。\n\n${novel}\n\n下文。\n`);
+  await placeBefore('天以后');
+  await page.keyboard.insertText('四');
+  expect(await text()).toBe(`上文。\n\n${novel.replace('三', '三四')}\n\n下文。\n`);
 });
 
 test('a text that changes while the editor is being made is the one that it shows', async () => {

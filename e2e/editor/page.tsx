@@ -47,7 +47,7 @@ const page: EditorPage = {
       setTimeout(look);
     });
   },
-  give: (next) => give(next),
+  give: (next) => flushSync(() => give(next)),
   text: () => {
     collectTyping();
     return text;

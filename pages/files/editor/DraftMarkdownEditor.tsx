@@ -37,7 +37,7 @@ function DraftEditorBody({
     if (!place) return;
     let isGone = false;
     const opening = openRichEditor(place, {
-      text: current.current.content,
+      text: () => current.current.content,
       onChange: (text) => current.current.onContentChange(text),
       className,
       placeholder,
@@ -48,8 +48,6 @@ function DraftEditorBody({
       (opened) => {
         if (isGone) return;
         editor.current = opened;
-        // The text may have changed while the editor was being made.
-        opened.show(current.current.content);
       },
       (error) => {
         console.error(error);
@@ -74,7 +72,8 @@ function DraftEditorBody({
     };
   }, []);
 
-  useEffect(() => editor.current?.show(content), [content]);
+  // At once: by a later effect the author may have typed on, and this would be an older text.
+  useLayoutEffect(() => editor.current?.show(content), [content]);
 
   return (
     <div className="rich-editor" ref={host}>

@@ -1,36 +1,27 @@
 import type { Node } from '@milkdown/kit/prose/model';
-import { diff3MergeRegions, diffIndices } from 'node-diff3';
+import { diffIndices } from 'node-diff3';
+import { withPlainAddresses } from './bareLinks';
+import type { MarkdownKit, Places, Span } from './markdownKit';
+import { isEmptyParagraph, NO_NOTE, says } from './meaning';
+import { overlay } from './overlay';
+import { withPastedText } from './pastedText';
 
-/** Where a block stands in the text that it was read from. */
-export interface Span {
-  readonly from: number;
-  readonly to: number;
-}
-
-/** The editor's own reading and writing. Neither remembers how the author had written a thing. */
-export interface MarkdownKit {
-  read(text: string): readonly Node[];
-  write(blocks: readonly Node[]): string;
-}
-
-/**
- * A text as it was opened, with the blocks that the editor made of it and a span for each. Should
- * these not match, the whole text counts as one block.
- */
-export interface OpenedText {
+/** A text as it was opened, with the blocks that the editor made of it and a span for each. */
+export interface OpenedText extends Places {
   readonly text: string;
   readonly blocks: readonly Node[];
-  readonly spans: readonly Span[];
 }
 
 /** One place where the author edited: the blocks that stood there, and those that do now. */
 interface Edit extends Span {
   readonly before: readonly Node[];
   readonly after: readonly Node[];
-  readonly previous?: Node;
-  readonly next?: Node;
-  /** The place with its neighbours, in the text as it was opened. */
-  readonly surroundings: Span;
+  readonly previous?: Neighbour;
+  readonly next?: Neighbour;
+}
+
+interface Neighbour extends Span {
+  readonly block: Node;
 }
 
 /**
@@ -40,149 +31,152 @@ interface Edit extends Span {
 export function keepSource(opened: OpenedText, blocks: readonly Node[], kit: MarkdownKit): string {
   let text = '';
   let at = 0;
-  let isCertain = true;
-  for (const edit of editsBetween(opened, blocks)) {
-    const written = writeEdit(opened.text, edit, kit);
-    isCertain &&= written.isCertain;
-    text += opened.text.slice(at, edit.from) + written.text;
-    at = edit.to;
+  const edits = editsBetween(opened, blocks);
+  const references = edits.length > 0 ? referencesOf(opened) : '';
+  for (const edit of edits) {
+    const written = writeEdit(opened, edit, references, kit);
+    text += opened.text.slice(at, written.from) + written.text;
+    at = written.to;
   }
-  text += opened.text.slice(at);
-  return isCertain || says(text, blocks, kit) ? text : kit.write(blocks);
+  return text + opened.text.slice(at);
 }
 
 function editsBetween({ text, blocks: old, spans }: OpenedText, blocks: readonly Node[]): Edit[] {
-  if (spans.length !== old.length) {
-    const all = { from: 0, to: text.length };
-    const isSame = blocks.length === old.length && blocks.every((block, i) => block === old[i]);
-    return isSame ? [] : [{ ...all, before: old, after: blocks, surroundings: all }];
-  }
-  return diffIndices(old, blocks).map(({ buffer1: [start, count], buffer2: [now, length] }) => {
-    const end = start + count;
-    const gap = spans[start - 1]?.to ?? spans[end]?.from ?? text.length;
-    return {
-      from: count > 0 ? (spans[start]?.from ?? gap) : gap,
-      to: count > 0 ? (spans[end - 1]?.to ?? gap) : gap,
-      before: old.slice(start, end),
-      after: blocks.slice(now, now + length),
-      previous: old[start - 1],
-      next: old[end],
-      surroundings: { from: spans[start - 1]?.from ?? 0, to: spans[end]?.to ?? text.length },
-    };
-  });
-}
-
-function writeEdit(source: string, edit: Edit, kit: MarkdownKit) {
-  const { from, to, previous, next, surroundings } = edit;
-  const own = source.slice(from, to);
-  const before = kit.write(edit.before);
-  const after = kit.write(edit.after);
-  // The kit escapes more than it must: 【系统】[获得经验] needs no backslash.
-  const [plainBefore, plainAfter] = [withoutEscapes(before), withoutEscapes(after)];
-  const inPlace = (text: string) => {
-    if (edit.before.length > 0 || text === '') return text;
-    return previous ? `\n\n${text}` : `${text}\n\n`;
+  const neighbour = (index: number): Neighbour | undefined => {
+    const [block, span] = [old[index], spans[index]];
+    return block && span && { block, ...span };
   };
-  const here = [previous, ...edit.after, next].filter((block) => block !== undefined);
-  const ways = [
-    () => overlay(own, plainBefore, plainAfter, 'inserted first'),
-    () => overlay(own, plainBefore, plainAfter, 'inserted last'),
-    () => overlay(own, before, after, 'inserted first'),
-    () => after,
-  ];
-  // Only at the very top does a rule open the front matter.
-  const top = surroundings.from > 0 ? '\n' : '';
-  const [above, below] = [
-    top + source.slice(surroundings.from, from),
-    source.slice(to, surroundings.to),
-  ];
-  for (const write of ways) {
-    const text = inPlace(write());
-    const around = above + text + below;
-    if (says(around, here, kit)) return { text, isCertain: true };
-  }
-  return { text: inPlace(overlay(own, before, after, 'inserted first')), isCertain: false };
-}
-
-const withoutEscapes = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, '$1');
-
-type Order = 'inserted first' | 'inserted last';
-
-/**
- * Lays what changed from `before` to `after` over `source`, which says the same as `before` in the
- * author's own way: line by line, and letter by letter where a line differs on both sides.
- */
-function overlay(source: string, before: string, after: string, order: Order): string {
-  if (before === after) return source;
-  const letters = (lines: string[]) => Array.from(lines.join('\n'));
-  return merge(source.split('\n'), before.split('\n'), after.split('\n'), (own, old, now) => [
-    merge(letters(own), letters(old), letters(now), (a, o, b) => [
-      besideOwn(a.join(''), o.join(''), b.join(''), order),
-    ]).join(''),
-  ]).join('\n');
-}
-
-/** Letters typed right beside a spot that the author writes otherwise leave that spot alone. */
-function besideOwn(own: string, before: string, after: string, order: Order): string {
-  const [isFirst, isLast] = [after.endsWith(before), after.startsWith(before)];
-  if (isFirst && (order === 'inserted first' || !isLast)) {
-    return after.slice(0, after.length - before.length) + own;
-  }
-  return isLast ? own + after.slice(before.length) : after;
-}
-
-function merge(
-  own: string[],
-  before: string[],
-  after: string[],
-  settle: (own: string[], before: string[], after: string[]) => string[],
-): string[] {
-  return diff3MergeRegions(own, before, after).flatMap((region) =>
-    region.stable
-      ? region.bufferContent
-      : settle(region.aContent, region.oContent, region.bContent),
-  );
-}
-
-/** Whether a text, once opened again, holds these blocks, or what the kit itself would keep of them. */
-function says(text: string, blocks: readonly Node[], kit: MarkdownKit): boolean {
-  const meaning = meaningOf(kit.read(text));
-  return meaning === meaningOf(blocks) || meaning === meaningOf(kit.read(kit.write(blocks)));
-}
-
-/** What a block is written with, not what it says. */
-const MANNER = new Set(['id', 'label', 'listType', 'spread', 'marker']);
-
-interface Words {
-  readonly text?: string;
-  readonly marks?: readonly {
-    readonly type: string;
-    readonly attrs?: { readonly href?: string };
-  }[];
-}
-
-/** An address that stands in a text is read as a link, whether the author made one of it or not. */
-function withoutOwnLinks(children: readonly Words[]): readonly Words[] {
-  const joined: Words[] = [];
-  for (const { text, marks = [], ...rest } of children) {
-    const others = marks.filter(
-      ({ type, attrs }) => type !== 'link' || attrs?.href?.replace(/^mailto:/, '') !== text,
-    );
-    const last = joined.at(-1);
-    const goesOn = last?.text !== undefined && text !== undefined;
-    if (goesOn && JSON.stringify(last.marks) === JSON.stringify(others)) {
-      joined.splice(-1, 1, { ...last, text: last.text + text });
-    } else joined.push({ text, marks: others, ...rest });
-  }
-  return joined;
-}
-
-/** Empty paragraphs are only space on the page, and Markdown keeps none. */
-const meaningOf = (blocks: readonly Node[]): string =>
-  JSON.stringify(
-    blocks.filter((block) => block.type.name !== 'paragraph' || block.childCount > 0),
-    (key, value) => {
-      if (MANNER.has(key)) return undefined;
-      return key === 'content' ? withoutOwnLinks(value) : value;
+  const known = new Set(old);
+  // Empty paragraphs are only space on the page, and Markdown keeps none.
+  const written = blocks.filter((block) => !isEmptyParagraph(block) || known.has(block));
+  return diffIndices([...old], written).flatMap(
+    ({ buffer1: [start, count], buffer2: [now, length] }) => {
+      const edit = (first: number, end: number, after: readonly Node[]): Edit => {
+        const [previous, next] = [neighbour(first - 1), neighbour(end)];
+        const gap = previous?.to ?? next?.from ?? text.length;
+        return {
+          from: first < end ? (spans[first]?.from ?? gap) : gap,
+          to: first < end ? (spans[end - 1]?.to ?? gap) : gap,
+          before: old.slice(first, end),
+          after,
+          previous,
+          next,
+        };
+      };
+      const after = written.slice(now, now + length);
+      const isApart = (_block: Node, i: number) =>
+        i === 0 || hasBlankLine(text.slice(spans[start + i - 1]?.to, spans[start + i]?.from));
+      // Several blocks beside each other, each with an edit of its own.
+      return count === length && after.every(isApart)
+        ? after.map((block, i) => edit(start + i, start + i + 1, [block]))
+        : edit(start, start + count, after);
     },
   );
+}
+
+const hasBlankLine = (gap: string) => /\n[ \t]*\n/.test(gap);
+
+/** What a gap between two blocks lacks to hold a blank line. */
+const blankLineFor = (gap: string) => (hasBlankLine(gap) ? '' : gap.includes('\n') ? '\n' : '\n\n');
+
+/** What the links and notes of any block refer to, wherever that stands in the document. */
+function referencesOf({ text, blocks, definitions }: OpenedText): string {
+  const notes = blocks
+    .filter(({ type }) => type.name === 'footnote_definition')
+    .map(({ attrs }) => `[^${attrs.label}]: ${NO_NOTE}`);
+  return [...definitions.map(({ from, to }) => text.slice(from, to)), ...notes].join('\n\n');
+}
+
+interface Written extends Span {
+  readonly text: string;
+}
+
+function writeEdit(
+  { text: source, definitions }: OpenedText,
+  edit: Edit,
+  references: string,
+  kit: MarkdownKit,
+): Written {
+  const { from, to, previous, next } = edit;
+  const [before, after] = [kit.write(edit.before), kit.write(edit.after)];
+  if (before === after) return { from, to, text: source.slice(from, to) };
+
+  // Notes that nobody sees stood between the edited blocks. From now on they stand behind them.
+  const inside = definitions.filter((place) => place.from >= from && place.to <= to);
+  const hidden = inside.map((place) => source.slice(place.from, place.to)).join('\n');
+  if (after === '') return hidden ? { from, to, text: hidden } : withoutBlock(source, edit);
+  const notes = hidden && `\n\n${hidden}`;
+  const own = inside.reduceRight(
+    (text, place) => text.slice(0, place.from - from) + text.slice(place.to - from).trimStart(),
+    source.slice(from, to),
+  );
+
+  // Only at the very top does a rule open the front matter.
+  const top = previous?.from ? '\n' : '';
+  const above = source.slice(previous?.from ?? 0, from);
+  const below = source.slice(to, next?.to);
+  const isSaid = (text: string, blocks: readonly Node[]) => {
+    const here = [previous?.block, ...blocks, next?.block].filter((block) => block !== undefined);
+    return says(`${top}${above}${text}${below}\n\n${references}`, here, kit);
+  };
+
+  // Where blocks stand on neighbouring lines, an edit may need a blank line towards one of them.
+  const lineAbove = previous ? blankLineFor(source.slice(previous.to, from)) : '';
+  const lineBelow = next ? blankLineFor(source.slice(to, next.from)) : '';
+  const isInserted = edit.before.length === 0;
+  const margins = (line: string) => (isInserted || line === '' ? [line] : ['', line]);
+  const around = margins(lineAbove).flatMap((first) =>
+    margins(lineBelow).map((last) => [first, last] as const),
+  );
+
+  for (const way of waysToWrite(own, edit, kit)) {
+    const written = way.write() + notes;
+    for (const [first, last] of around) {
+      const text = first + written + last;
+      if (isSaid(text, way.blocks)) return { from, to, text };
+    }
+  }
+  return { from, to, text: lineAbove + after + notes + lineBelow };
+}
+
+interface Way {
+  readonly blocks: readonly Node[];
+  readonly write: () => string;
+}
+
+/** The edited blocks, from what is nearest to the author's own way of writing to the kit's. */
+function waysToWrite(own: string, edit: Edit, kit: MarkdownKit): readonly Way[] {
+  const isList = edit.before[0]?.type.name.endsWith('_list');
+  const indent = (isList && /^[ \t]+/.exec(own)?.[0]) || '';
+  const write = (blocks: readonly Node[]) =>
+    indent ? kit.write(blocks).replace(/^(?=.)/gm, indent) : kit.write(blocks);
+  // The kit escapes more than it must: 【系统】[获得经验] needs no backslash.
+  const plain = (blocks: readonly Node[]) => withoutEscapes(write(blocks));
+  const overlays = ({ before, after }: Pick<Edit, 'before' | 'after'>): readonly Way[] =>
+    [
+      () => overlay(own, plain(before), withPastedText(after, plain), 'inserted first'),
+      () => overlay(own, plain(before), plain(after), 'inserted last'),
+      () => overlay(own, write(before), write(after), 'inserted first'),
+    ].map((way) => ({ blocks: after, write: way }));
+  const addresses = withPlainAddresses(edit.before, edit.after);
+  return [
+    ...(addresses ? overlays(addresses) : []),
+    ...overlays(edit),
+    { blocks: edit.after, write: () => kit.write(edit.after) },
+  ];
+}
+
+/** With a block goes the space on one side of it, or two gaps would look like a change of scene. */
+function withoutBlock(source: string, { from, to, previous, next }: Edit): Written {
+  const above = previous ? source.slice(previous.to, from) : '';
+  const below = next ? source.slice(to, next.from) : '';
+  const isBelow = next && !below.trim() && (!previous || below.length <= above.length);
+  if (isBelow) return { from, to: next.from, text: '' };
+  return { from: previous && !above.trim() ? previous.to : from, to, text: '' };
+}
+
+const withoutEscapes = (text: string) =>
+  text
+    .replace(/\\([!-/:-@[-`{-~])/g, '$1')
+    .replaceAll('&#x20;', ' ')
+    .replaceAll('&#x9;', '\t');

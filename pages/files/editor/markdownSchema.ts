@@ -2,10 +2,12 @@ import { imageBlockSchema } from '@milkdown/kit/component/image-block';
 import type { MilkdownPlugin } from '@milkdown/kit/ctx';
 import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
+import type { Nodes } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkFrontmatter from 'remark-frontmatter';
 import { rawTextOf } from '../../../shared/jsonValues';
 import { indentedParagraphs } from '../../reading/document/indentedParagraphs';
+import { listSigns } from './listSigns';
 
 /** The data at the top of a document. It is selected and deleted as a whole, never typed into. */
 const frontmatterSchema = $nodeSchema('frontmatter', () => ({
@@ -75,13 +77,21 @@ const describedImageSchema = imageBlockSchema.extendSchema((base) => (ctx) => {
   };
 });
 
+/** Code in a line may be written over two. It is shown in one, and a line break in it would be typed away. */
+function codeInOneLine(node: Nodes): void {
+  if (node.type === 'inlineCode') node.value = node.value.replaceAll('\n', ' ');
+  if ('children' in node) node.children.forEach(codeInOneLine);
+}
+
 /** What documents of Chinese authors hold beyond the kit's own Markdown. */
 export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   // Only for reading: its way of writing loses the ticks of task lists.
   $remark('cjkFriendly', () => remarkCjkFriendly),
   $remark('indentedParagraphs', () => indentedParagraphs),
+  $remark('codeInOneLine', () => () => codeInOneLine),
   $remark('frontmatter', () => remarkFrontmatter, ['yaml']),
   frontmatterSchema,
   emptyParagraphSchema,
   describedImageSchema,
+  ...listSigns,
 ];

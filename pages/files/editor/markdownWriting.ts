@@ -37,6 +37,27 @@ const writeBreak: Handle = (_node, _parent, { stack }) => {
   return stack.includes('headingAtx') ? ' ' : '\\\n';
 };
 
+const BULLETS = ['-', '*', '+'];
+const BEHIND_NUMBERS = ['.', ')'];
+
+/** Items take the sign of their list, a new list that of the one around it. Two in a row must differ. */
+const writeList: Handle = (node, _parent, state, info) => {
+  const { bulletCurrent: outer = '', bulletLastUsed: last, options } = state;
+  const { incrementListMarker } = options;
+  const signs = node.ordered ? BEHIND_NUMBERS : BULLETS;
+  const wanted = [node.sign, outer, ...signs].filter((sign) => signs.includes(sign));
+  const sign = wanted.find((one) => one !== last);
+  state.bulletCurrent = sign;
+  options.incrementListMarker = node.counts;
+  const exit = state.enter('list');
+  const written = state.containerFlow(node, info);
+  exit();
+  options.incrementListMarker = incrementListMarker;
+  state.bulletCurrent = outer;
+  state.bulletLastUsed = sign;
+  return written;
+};
+
 /** The kit's ways of writing text and marks, as far as they would lose what the author sees. */
 export function soundHandlers({ text, strong, emphasis, ...others }: Handlers): Handlers {
   return {
@@ -45,6 +66,7 @@ export function soundHandlers({ text, strong, emphasis, ...others }: Handlers): 
     ...(strong && { strong: withBlanksOutside(strong, 2) }),
     ...(emphasis && { emphasis: withBlanksOutside(emphasis, 1) }),
     break: writeBreak,
+    list: writeList,
     delete: withBlanksOutside(writeDeleted, 2),
   };
 }

@@ -1,29 +1,29 @@
 import { CrepeBuilder } from '@milkdown/crepe/builder';
-import {
-  editorViewCtx,
-  editorViewOptionsCtx,
-  InitReady,
-  parserCtx,
-  remarkPluginsCtx,
-  remarkStringifyOptionsCtx,
-  schemaCtx,
-  serializerCtx,
-} from '@milkdown/kit/core';
-import type { Ctx, MilkdownPlugin } from '@milkdown/kit/ctx';
+import { editorViewCtx, editorViewOptionsCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
+import type { Ctx } from '@milkdown/kit/ctx';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
 import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
+import { closeHistory } from '@milkdown/kit/prose/history';
 import type { Node } from '@milkdown/kit/prose/model';
-import { Plugin, Selection } from '@milkdown/kit/prose/state';
-import { $prose, replaceAll } from '@milkdown/kit/utils';
-import type { Root } from 'mdast';
+import { Plugin } from '@milkdown/kit/prose/state';
+import type { EditorView } from '@milkdown/kit/prose/view';
+import { $prose } from '@milkdown/kit/utils';
 import { typingPause } from '../../stores/documents/typing';
+import { toast } from '../../stores/toastStore';
+import { writeBehindNewRule } from './besideBlocks';
 import { addFeatures, type EditorLook } from './features';
-import { insertText } from './insertText';
-import { keepSource, type MarkdownKit, type OpenedText, type Span } from './keepSource';
+import { keepSource } from './keepSource';
+import { markdownKit } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
 import { soundHandlers } from './markdownWriting';
+import { isEmptyParagraph } from './meaning';
+import { openedTexts } from './openedTexts';
+import { pastePlainText } from './pastedText';
+import { replaceBlocks } from './replaceBlocks';
+import { noteSceneStarts, sceneStarts } from './sceneStarts';
 import { editableText, inSourceForm } from './sourceForm';
+import { insertText, pressKey } from './typing';
 
 export interface RichEditor {
   /** Puts another text in the place of the whole document. The editor's own last text is no other. */
@@ -34,27 +34,9 @@ export interface RichEditor {
 }
 
 export interface RichEditorOptions extends EditorLook {
-  readonly text: string;
+  readonly text: () => string;
   /** Hears of the text a moment after the last keystroke, and every two seconds of steady typing. */
   readonly onChange: (text: string) => void;
-}
-
-/** Notes where each block stood in the text that was read last. */
-function readSpans(note: (spans: readonly Span[]) => void): MilkdownPlugin {
-  const plugin = () => (tree: Root) =>
-    note(
-      tree.children
-        .filter(({ type }) => type !== 'definition')
-        .map(({ position }) => ({
-          from: position?.start.offset ?? 0,
-          to: position?.end.offset ?? 0,
-        })),
-    );
-  return (ctx) => async () => {
-    await ctx.wait(InitReady);
-    // Before all others: they replace blocks by some that have no place in the text.
-    ctx.update(remarkPluginsCtx, (plugins) => [{ plugin, options: {} }, ...plugins]);
-  };
 }
 
 interface Typing {
@@ -85,23 +67,6 @@ const watchTyping = ({ onDocument, onPause }: Typing) =>
       }),
   );
 
-function markdownKit(ctx: Ctx): MarkdownKit {
-  const write = (blocks: readonly Node[]) =>
-    ctx.get(serializerCtx)(ctx.get(schemaCtx).topNodeType.create(null, blocks)).replace(/\n$/, '');
-  // A block never changes: an edit puts another in its place. Some are as long as a chapter.
-  const written = new WeakMap<Node, string>();
-  return {
-    read: (text) => ctx.get(parserCtx)(text).children,
-    write(blocks) {
-      const [block, ...others] = blocks;
-      if (!block || others.length > 0) return write(blocks);
-      const text = written.get(block) ?? write(blocks);
-      written.set(block, text);
-      return text;
-    },
-  };
-}
-
 function configure(ctx: Ctx): void {
   ctx.set(remarkGFMPlugin.options.key, { singleTilde: false, tablePipeAlign: false });
   const style = { bullet: '-', rule: '-' } as const;
@@ -110,16 +75,12 @@ function configure(ctx: Ctx): void {
     ...style,
     handlers: soundHandlers(options.handlers ?? {}),
   }));
-  // A pasted picture has no file that a document could name.
-  ctx.update(uploadConfig.key, (config) => ({ ...config, uploader: async () => [] }));
-}
-
-/** The blocks of a text with their places. */
-function openedText(text: string, blocks: readonly Node[], spans: readonly Span[]): OpenedText {
-  const end = spans.at(-1)?.to ?? text.length;
-  // Behind a table or a picture the kit adds an empty paragraph to type in.
-  const places = blocks.length === spans.length + 1 ? [...spans, { from: end, to: end }] : spans;
-  return { text, blocks, spans: places };
+  // A picture from outside has no file yet that a document could name.
+  const uploader = async () => {
+    toast.warning('图片要先有自己的文件：把它拖进文件列表，再用「/」菜单的「图片」写上路径。');
+    return [];
+  };
+  ctx.update(uploadConfig.key, (config) => ({ ...config, uploader }));
 }
 
 /**
@@ -130,13 +91,13 @@ export async function openRichEditor(
   host: HTMLElement,
   { text, onChange, ...look }: RichEditorOptions,
 ): Promise<RichEditor> {
-  let spans: readonly Span[] = [];
-  let opened: OpenedText | undefined;
-  let source = text;
-  let last = text;
+  const first = text();
+  const kit = markdownKit();
+  const texts = openedTexts();
+  let last = first;
   let settled: Node;
 
-  const crepe = new CrepeBuilder({ root: host, defaultValue: editableText(text) });
+  const crepe = new CrepeBuilder({ root: host, defaultValue: editableText(first) });
   const { editor } = crepe;
   // The kit's own listener writes the whole document anew after each pause.
   await editor.remove(listener);
@@ -148,39 +109,57 @@ export async function openRichEditor(
         ...options,
         attributes: { class: look.className, spellcheck: 'false' },
         handleTextInput: insertText,
+        handleKeyDown: pressKey(ctx),
+        handlePaste: paste,
       })),
     )
     .use(markdownSchema.flat())
-    .use(
-      readSpans((read) => {
-        spans = read;
-      }),
-    );
+    .use(kit.plugin)
+    .use(sceneStarts);
   if (!look.readOnly) {
     const onDocument = (doc: Node) => {
       settled = doc;
+      texts.textOf(doc.children);
     };
-    editor.use(watchTyping({ onDocument, onPause: report }));
+    editor.use(writeBehindNewRule).use(watchTyping({ onDocument, onPause: report }));
   }
   crepe.setReadonly(look.readOnly);
   await crepe.create();
 
-  const { ctx } = editor;
-  const kit = markdownKit(ctx);
-  const view = ctx.get(editorViewCtx);
-  begin(text);
+  const view = editor.ctx.get(editorViewCtx);
+  begin(first);
+  // It may have changed while the editor was being made.
+  show(text(), false);
 
-  function begin(next: string): void {
+  /**
+   * The text that was read last is from now on what the blocks are compared with. Behind a table or a
+   * picture the kit has added an empty paragraph to type in.
+   */
+  function begin(
+    source: string,
+    blocks = view.state.doc.children.slice(0, kit.places().spans.length),
+  ): void {
     // The kit numbers lists with the first change there is: let that be none of the author's.
-    view.dispatch(view.state.tr);
-    [source, last, settled] = [next, next, view.state.doc];
-    opened = openedText(editableText(next), settled.children, spans);
+    view.dispatch(closeHistory(view.state.tr));
+    [last, settled] = [source, view.state.doc];
+    const opened = { source, text: editableText(source), blocks, ...kit.places() };
+    texts.begin(opened);
+    view.dispatch(noteSceneStarts(view.state.tr, opened));
+  }
+
+  function show(next: string, canBeUndone = true): void {
+    if (next === last) return;
+    texts.leave(view.state.doc.children);
+    const tr = replaceBlocks(view.state.tr, kit.read(editableText(next)));
+    view.dispatch(closeHistory(tr).setMeta('addToHistory', canBeUndone));
+    begin(next);
   }
 
   function report(): boolean {
-    if (!opened || look.readOnly) return false;
     if (!view.composing) settled = view.state.doc;
-    const now = inSourceForm(source, keepSource(opened, settled.children, kit));
+    const opened = texts.textOf(settled.children);
+    if (!opened || look.readOnly) return false;
+    const now = inSourceForm(opened.source, keepSource(opened, settled.children, kit));
     if (now !== last) {
       last = now;
       onChange(now);
@@ -188,18 +167,14 @@ export async function openRichEditor(
     return view.composing;
   }
 
-  return {
-    report,
-    show: (next) => {
-      if (next === last) return;
-      const { from } = view.state.selection;
-      replaceAll(editableText(next), true)(ctx);
-      // The caret stays about where it was: the new text is mostly the old one.
-      const { doc, tr } = view.state;
-      const place = doc.resolve(Math.min(from, doc.content.size));
-      view.dispatch(tr.setSelection(Selection.near(place)));
-      begin(next);
-    },
-    destroy: () => void editor.destroy(),
-  };
+  function paste(_view: EditorView, { clipboardData }: ClipboardEvent): boolean {
+    if (!pastePlainText(view, clipboardData, kit)) return false;
+    report();
+    // Later edits keep what was pasted as they keep what was opened.
+    const written = settled.children.filter((block) => !isEmptyParagraph(block));
+    if (kit.read(editableText(last)).length === written.length) begin(last, written);
+    return true;
+  }
+
+  return { report, show: (next) => show(next), destroy: () => void editor.destroy() };
 }

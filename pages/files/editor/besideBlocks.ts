@@ -1,0 +1,56 @@
+import {
+  NodeSelection,
+  Plugin,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@milkdown/kit/prose/state';
+import { ReplaceStep, type Step } from '@milkdown/kit/prose/transform';
+import type { EditorView } from '@milkdown/kit/prose/view';
+import { $prose } from '@milkdown/kit/utils';
+
+/** Puts the caret into an empty paragraph behind a block that ends at this place. */
+function writeBehind(tr: Transaction, end: number): Transaction {
+  const next = tr.doc.nodeAt(end);
+  const isFree = next?.type.name === 'paragraph' && next.childCount === 0;
+  if (!isFree) tr.insert(end, tr.doc.type.schema.node('paragraph'));
+  return tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView();
+}
+
+/**
+ * A letter is no order to delete: when a picture, a tag or the data at the top is selected, what is
+ * typed goes behind it.
+ */
+export function stepBehindSelected(view: EditorView): void {
+  const { selection, tr } = view.state;
+  if (!(selection instanceof NodeSelection)) return;
+  const { from, to, node } = selection;
+  const inside = node.isLeaf ? null : Selection.findFrom(tr.doc.resolve(to), -1, true);
+  if (node.isInline) view.dispatch(tr.setSelection(TextSelection.create(tr.doc, to)));
+  else if (inside && inside.from > from) view.dispatch(tr.setSelection(inside));
+  else view.dispatch(writeBehind(tr, to));
+}
+
+const isNewRule = (step: Step) =>
+  step instanceof ReplaceStep &&
+  step.slice.content.childCount === 1 &&
+  step.slice.content.firstChild?.type.name === 'hr';
+
+/** Behind a new scene rule the author writes on; the kit would select the rule. */
+export const writeBehindNewRule = $prose(
+  () =>
+    new Plugin({
+      appendTransaction: (transactions, _before, { tr }) => {
+        const made = transactions.find(
+          (one) => one.steps.some(isNewRule) && !one.getMeta('history$'),
+        );
+        if (!made) return null;
+        const at = made.steps.findIndex(isNewRule);
+        let end = 0;
+        made.steps[at]?.getMap().forEach((_from, _to, _start, to) => {
+          end = made.mapping.slice(at + 1).map(to);
+        });
+        return writeBehind(tr, end);
+      },
+    }),
+);

@@ -1,0 +1,81 @@
+import { bulletListSchema, orderedListSchema } from '@milkdown/kit/preset/commonmark';
+import { $remark } from '@milkdown/kit/utils';
+import type { List, Nodes, Root } from 'mdast';
+
+/** How the author writes the items of a list. */
+interface ListSigns {
+  /** One of `-`, `*` and `+`, or what stands behind a number; none in a new list. */
+  readonly sign: string;
+  /** Whether each number is one more than the last, or all are the same. */
+  readonly counts: boolean;
+}
+
+function signsOf({ children }: List, source: string): ListSigns {
+  const [first, second] = children.map(({ position }) => {
+    const start = position?.start.offset ?? 0;
+    return /^(\d*)(.)/.exec(source.slice(start, start + 12));
+  });
+  return { sign: first?.[2] ?? '', counts: !second || second[1] !== first?.[1] };
+}
+
+function noteSigns(node: Nodes, source: string): void {
+  if (node.type === 'list') Object.assign(node, signsOf(node, source));
+  if ('children' in node) for (const child of node.children) noteSigns(child, source);
+}
+
+const attrs = {
+  sign: { default: '', validate: 'string' },
+  counts: { default: true, validate: 'boolean' },
+};
+
+/** Lists that know their author's signs, so that a new item can take them. */
+export const listSigns = [
+  $remark('listSigns', () => () => (tree: Root, file) => noteSigns(tree, String(file))),
+  bulletListSchema.extendSchema((base) => (ctx) => {
+    const schema = base(ctx);
+    return {
+      ...schema,
+      attrs: { ...schema.attrs, ...attrs },
+      parseMarkdown: {
+        ...schema.parseMarkdown,
+        runner: (state, { spread, sign, counts, children }, type) => {
+          state
+            .openNode(type, { spread: spread ?? false, sign, counts })
+            .next(children)
+            .closeNode();
+        },
+      },
+      toMarkdown: {
+        ...schema.toMarkdown,
+        runner: (state, { attrs, content }) => {
+          state
+            .openNode('list', undefined, { ordered: false, ...attrs })
+            .next(content)
+            .closeNode();
+        },
+      },
+    };
+  }),
+  orderedListSchema.extendSchema((base) => (ctx) => {
+    const schema = base(ctx);
+    return {
+      ...schema,
+      attrs: { ...schema.attrs, ...attrs },
+      parseMarkdown: {
+        ...schema.parseMarkdown,
+        runner: (state, { spread, start, sign, counts, children }, type) => {
+          const order = start ?? 1;
+          state.openNode(type, { spread: spread ?? true, order, sign, counts });
+          state.next(children).closeNode();
+        },
+      },
+      toMarkdown: {
+        ...schema.toMarkdown,
+        runner: (state, { attrs, content }) => {
+          state.openNode('list', undefined, { ordered: true, start: attrs.order, ...attrs });
+          state.next(content).closeNode();
+        },
+      },
+    };
+  }),
+];

@@ -1,0 +1,69 @@
+import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model';
+import { Selection } from '@milkdown/kit/prose/state';
+import type { EditorView } from '@milkdown/kit/prose/view';
+import type { MarkdownKit } from './markdownKit';
+import { editableText } from './sourceForm';
+
+/** A block's own words in the text that was pasted, and what stood between it and its neighbours. */
+interface Pasted {
+  readonly text: string;
+  readonly above: string;
+  readonly below: string;
+}
+
+const pasted = new WeakMap<Node, Pasted>();
+
+/** Writes blocks; what was pasted as plain text keeps its indents and blank lines. */
+export function withPastedText(
+  blocks: readonly Node[],
+  write: (blocks: readonly Node[]) => string,
+): string {
+  const pieces = blocks.map((block) => pasted.get(block) ?? block);
+  let text = '';
+  for (let i = 0; i < pieces.length; ) {
+    const [last, piece] = [pieces[i - 1], pieces[i]] as const;
+    const gap =
+      (piece && 'above' in piece && piece.above) || (last && 'below' in last && last.below);
+    if (i > 0) text += gap || '\n\n';
+    if (piece && 'above' in piece) {
+      text += piece.text;
+      i += 1;
+    } else {
+      const end = pieces.findIndex((one, at) => at > i && 'above' in one);
+      const others = blocks.slice(i, end < 0 ? undefined : end);
+      text += write(others);
+      i += others.length;
+    }
+  }
+  return text;
+}
+
+/** Plain text goes in block by block, so that each is known again; answers whether it did. */
+export function pastePlainText(view: EditorView, data: DataTransfer | null, kit: MarkdownKit) {
+  const text = editableText(data?.getData('text/plain') ?? '').replace(/\n+$/, '');
+  const { selection, tr } = view.state;
+  const { $from } = selection;
+  const isPlain = data?.types.every((type) => type === 'text/plain');
+  if (!isPlain || !text.includes('\n') || $from.parent.type.spec.code) return false;
+  const blocks = kit.read(text);
+  const { spans, definitions } = kit.places();
+  if (definitions.length > 0 || spans.length !== blocks.length) return false;
+  blocks.forEach((block, i) => {
+    const { from, to } = spans[i] ?? { from: 0, to: 0 };
+    const above = text.slice(spans[i - 1]?.to ?? from, from);
+    pasted.set(block, {
+      text: text.slice(from, to),
+      above,
+      below: text.slice(to, spans[i + 1]?.from ?? to),
+    });
+  });
+  const isEmptyParagraph = $from.depth === 1 && $from.parent.childCount === 0 && selection.empty;
+  if (isEmptyParagraph) {
+    tr.replaceWith($from.before(), $from.after(), blocks);
+    tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map($from.after())), -1));
+  } else {
+    tr.replaceSelection(Slice.maxOpen(Fragment.from(blocks)));
+  }
+  view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView());
+  return true;
+}
