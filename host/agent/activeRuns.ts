@@ -19,6 +19,8 @@ export interface ActiveAgentRun {
   readonly parentRunId?: string;
   /** Aborted once, when the run is to stop, and with it whatever the run is waiting for. */
   readonly stop: AbortController;
+  /** When the limits of a single run began to count; each stage of a long work begins them anew. */
+  countedSince: number;
   /** What the agent has said so far in its current turn. */
   streamedAssistantText: string;
   /** Takes the author's answers while the agent can ask. */
@@ -32,6 +34,7 @@ export function registerRun(run: Pick<ActiveAgentRun, 'runId' | 'projectId' | 'p
   const active: ActiveAgentRun = {
     ...run,
     stop: new AbortController(),
+    countedSince: Date.now(),
     streamedAssistantText: '',
   };
   activeAgentRuns.set(run.runId, active);

@@ -5,6 +5,14 @@ import type { Page } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { ActiveAgentRun } from '../activeRuns';
 
+/** A run that works for another one, in a conversation that its author never sees. */
+export interface BranchOptions {
+  readonly title: string;
+  readonly purpose: string;
+  readonly parentRunId: string;
+  readonly parentConversationId: string;
+}
+
 /** One run, with all that its steps share. */
 export interface AgentRun {
   readonly id: string;
@@ -12,6 +20,7 @@ export interface AgentRun {
   readonly conversationId: string;
   readonly input: AgentRunInput;
   readonly active: ActiveAgentRun;
+  readonly branch?: BranchOptions;
   /** Everything recorded so far, in order. */
   readonly events: readonly RunEvent[];
   /** Stores an event and tells the page of it. */

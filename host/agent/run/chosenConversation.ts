@@ -6,6 +6,7 @@ import {
   ensureConversationPresent,
   listConversations,
 } from '../../projects/conversations';
+import type { BranchOptions } from './agentRun';
 
 interface ChosenConversation {
   readonly conversation: ConversationRecord;
@@ -15,11 +16,25 @@ interface ChosenConversation {
 
 const TITLE_LENGTH = 28;
 
+const openHiddenConversation = (
+  project: ProjectRecord,
+  { title, purpose, ...parent }: BranchOptions,
+): Promise<ConversationRecord> =>
+  createConversation(project.id, {
+    title,
+    visibility: 'hidden',
+    kind: 'branch',
+    branchPurpose: purpose,
+    ...parent,
+  });
+
 /** Finds the conversation that a message belongs to, or the next best place for it. */
 export async function chooseConversation(
   project: ProjectRecord,
   { conversationId, instruction }: Pick<AgentRunInput, 'conversationId' | 'instruction'>,
+  branch?: BranchOptions,
 ): Promise<ChosenConversation> {
+  if (branch) return { conversation: await openHiddenConversation(project, branch) };
   const listed = await listConversations(project.id);
   const wanted = conversationId || project.lastConversationId;
   const found = wanted ? listed.find(({ id }) => id === wanted) : listed[0];

@@ -9,27 +9,45 @@ import { requireProject } from '../../projects/projectStore';
 import { runDir } from '../../projects/runRecords';
 import { prepareImageReferences } from '../../workspace/images';
 import type { ActiveAgentRun } from '../activeRuns';
-import { type AgentRun, createAgentRun } from './agentRun';
+import { type AgentRun, type BranchOptions, createAgentRun } from './agentRun';
 import { chooseConversation } from './chosenConversation';
 import { markActiveRun, markRun } from './runLatency';
+
+interface Opening {
+  readonly missingSkills: readonly string[];
+  readonly active: ActiveAgentRun;
+  readonly page?: Page;
+  readonly branch?: BranchOptions;
+}
+
+/** What the service is told of the message; a branch speaks for the one that its parent answers. */
+function snapshotOf(given: AgentRunInput, branch: BranchOptions | undefined) {
+  if (!branch) return createRunMessageSnapshot(given.instruction, given.messageSource ?? 'manual');
+  const { userMessage, userMessageTruncated } = given.runMessage ?? {};
+  return createRunMessageSnapshot(
+    userMessage,
+    'subagent',
+    branch.parentRunId,
+    userMessageTruncated,
+  );
+}
 
 /** Finds the message's place and stores what came with it, before anything else is recorded. */
 export async function openRun(
   given: AgentRunInput,
-  missingSkills: readonly string[],
-  active: ActiveAgentRun,
-  page: Page | undefined,
+  { missingSkills, active, page, branch }: Opening,
 ): Promise<AgentRun> {
   const project = await requireProject(given.projectId);
   markActiveRun(active, 'run.project.loaded');
-  const { conversation, warning } = await chooseConversation(project, given);
+  const { conversation, warning } = await chooseConversation(project, given, branch);
   const input: AgentRunInput = {
     ...given,
     references: await prepareImageReferences(given.references, project, conversation.id),
     conversationId: conversation.id,
-    runMessage: createRunMessageSnapshot(given.instruction, given.messageSource ?? 'manual'),
+    runMessage: snapshotOf(given, branch),
   };
-  const run = createAgentRun({ project, conversationId: conversation.id, input, active }, page);
+  const facts = { project, conversationId: conversation.id, input, active, branch };
+  const run = createAgentRun(facts, page);
   markRun(run, 'run.conversation.resolved');
   if (missingSkills.length > 0) {
     const names = missingSkills.join('、');

@@ -9,7 +9,7 @@ import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools'
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import { activeAgentRuns, RunCancelledError, registerRun, throwIfCancelled } from '../activeRuns';
 import { localAiBridge } from '../relay/localAiBridge';
-import type { AgentRun } from './agentRun';
+import type { AgentRun, BranchOptions } from './agentRun';
 import { runCodex, type TurnResult } from './agentTurn';
 import { recordBadEnd } from './badEnd';
 import { enterConversation } from './conversationTurns';
@@ -26,6 +26,7 @@ export interface RunStartOptions {
   readonly isCancelled?: () => boolean;
   /** The account that the caller acts for. */
   readonly expectedOwnerId?: string;
+  readonly branch?: BranchOptions;
 }
 
 const RUN_ID = /^[A-Za-z0-9_-]{1,128}$/;
@@ -68,14 +69,16 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
       skillNames: input.skillNames,
     });
     markRun(run, 'run.accepted.persisted');
-    beginRootRunWindow(project.id, run.id);
+    if (!run.branch) beginRootRunWindow(project.id, run.id);
     markRun(run, 'project.snapshot.before.start');
     files = await followProjectFiles(project);
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
     const turn = await takeTurn(run);
     throwIfCancelled(run.active);
-    const content = await applyPendingProjectSiteUpdate(project.id, run.id, turn.content);
+    const content = run.branch
+      ? turn.content
+      : await applyPendingProjectSiteUpdate(project.id, run.id, turn.content);
     const changes = await findChanges(run, files);
     const artifact = await storeReply(run, { ...turn, content }, changes);
     await nameConversation(run, content);
@@ -98,16 +101,18 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
 export async function startAgentRun(
   raw: unknown,
   page?: Page,
-  { isCancelled, expectedOwnerId }: RunStartOptions = {},
+  { isCancelled, expectedOwnerId, branch }: RunStartOptions = {},
 ): Promise<RunArtifact> {
   await endLeftoverAgents();
   const { input, missing } = await resolveLocalExpertInput(normalizeAgentRunInput(raw));
   await checkAccount(expectedOwnerId);
   const runId = input.clientRunId || randomUUID();
   if (!RUN_ID.test(runId)) throw new Error('Run ID 格式无效');
-  if (isCancelled?.()) throw new RunCancelledError(runId);
+  const parent = activeAgentRuns.get(branch?.parentRunId ?? '');
+  if (isCancelled?.() || parent?.stop.signal.aborted) throw new RunCancelledError(runId);
 
-  const active = registerRun({ runId, projectId: input.projectId });
+  const parentRunId = branch?.parentRunId;
+  const active = registerRun({ runId, projectId: input.projectId, parentRunId });
   markActiveRun(active, 'run.received', {
     instruction: input.instruction.length,
     references: input.references.length,
@@ -115,7 +120,7 @@ export async function startAgentRun(
     allowedSkills: input.allowedSkillNames?.length,
   });
   try {
-    return await carryOut(await openRun(input, missing, active, page));
+    return await carryOut(await openRun(input, { missingSkills: missing, active, page, branch }));
   } finally {
     localAiBridge.finishRun(runId);
     await forgetRun(runId);

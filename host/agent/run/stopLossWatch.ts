@@ -14,7 +14,10 @@ export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () =>
   const limits = resolveRunStopLossLimits(values);
   const startedAt = Date.now();
   const timer = setInterval(() => {
-    const breach = detectRunStopLoss(run.events, startedAt, Date.now(), limits);
+    const { countedSince } = run.active;
+    const counted = run.events.filter(({ at }) => Date.parse(at) >= countedSince);
+    const since = Math.max(startedAt, countedSince);
+    const breach = detectRunStopLoss(counted, since, Date.now(), limits);
     if (!breach) return;
     clearInterval(timer);
     const message = RUN_STOP_LOSS_WARNING_PREFIX + describeRunStopLossBreach(breach);

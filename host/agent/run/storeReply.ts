@@ -20,7 +20,7 @@ export async function storeReply(
   { content, diagnostic }: TurnResult,
   changes: RunChanges,
 ): Promise<RunArtifact> {
-  const { project, conversationId, input } = run;
+  const { project, conversationId, input, branch } = run;
   const folder = runDir(project, run.id);
   run.push({ type: 'assistant-snapshot', messageId: run.id, content });
   const artifact = await saveProjectArtifact(project, {
@@ -32,6 +32,11 @@ export async function storeReply(
     source: 'codex',
     runId: run.id,
     events: run.events,
+    ...(branch && {
+      visibility: 'hidden',
+      parentRunId: branch.parentRunId,
+      branchPurpose: branch.purpose,
+    }),
     diagnostic,
   });
   await writeFile(join(folder, 'response.md'), content);
@@ -56,7 +61,11 @@ export async function storeReply(
 }
 
 /** Names a new conversation. The reply is stored by now: a title is not worth losing it. */
-export const nameConversation = ({ project, conversationId, input, id }: AgentRun, reply: string) =>
+export const nameConversation = async (
+  { project, conversationId, input, id, branch }: AgentRun,
+  reply: string,
+) =>
+  !branch &&
   autoRenameConversationAfterFirstRun(project, conversationId, input.instruction, reply).catch(
     (error) =>
       note({
