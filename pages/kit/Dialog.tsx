@@ -22,6 +22,16 @@ export interface DialogProps {
   readonly hasCloseButton?: boolean;
 }
 
+/** Whether a dialog covers the window. */
+export const isDialogOpen = (): boolean =>
+  document.querySelector('.scrim[data-state="open"]') !== null;
+
+/** The short notices lie above every dialog: closing one closes nothing else. */
+export const keepOpenUnderToasts = (event: Event): void => {
+  const { target } = (event as CustomEvent<{ originalEvent: Event }>).detail.originalEvent;
+  if (target instanceof Element && target.closest('.toast')) event.preventDefault();
+};
+
 /** A modal dialog. It holds the focus while it is open, and gives it back to where it was. */
 export function Dialog({
   open,
@@ -50,7 +60,7 @@ export function Dialog({
             {...(description ? {} : { 'aria-describedby': undefined })}
             onCloseAutoFocus={returnFocus}
             onEscapeKeyDown={keepOpen}
-            onInteractOutside={keepOpen}
+            onInteractOutside={isBlocking ? keepOpen : keepOpenUnderToasts}
           >
             <header className="dialog-head">
               {badge}

@@ -17,9 +17,10 @@ export interface DialogRequestHostProps {
 
 /** Shows what a store or a screen asks of the author, and hands the answer back. */
 export function DialogRequestHost({ request, onOpenChange }: DialogRequestHostProps) {
-  // The dialog fades out with its words, and its end is reported under its kind.
-  const [shown, setShown] = useState(request);
-  if (request && request !== shown) setShown(request);
+  // The dialog fades out with its words, and its end is reported under its kind. What was typed into
+  // one request is not for the next, even when both ask the same.
+  const [{ shown, round }, setShown] = useState({ shown: request, round: 0 });
+  if (request && request !== shown) setShown({ shown: request, round: round + 1 });
   const latest = useRef(request);
   latest.current = request;
   useDialogAnalytics(shown ? dialogKindOf(shown.title) : undefined, request !== null);
@@ -27,7 +28,7 @@ export function DialogRequestHost({ request, onOpenChange }: DialogRequestHostPr
   if (!shown) return null;
   return (
     <RequestDialog
-      key={shown.id}
+      key={round}
       request={shown}
       isOpen={request !== null}
       onDismiss={() => onOpenChange(false)}
@@ -185,6 +186,8 @@ function PromptField({
         <input
           className="input"
           {...field}
+          // A new name mostly takes the place of the old one.
+          onFocus={({ target }) => target.select()}
           onChange={(event) => onChange(event.target.value)}
           onKeyDown={holdWhileComposing}
         />

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { isImagePath } from '../../shared/fileKinds';
+import { isDialogOpen } from '../kit/Dialog';
 import { matchesDigitShortcut, matchesShortcut } from '../kit/shortcuts';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
@@ -72,24 +73,17 @@ const inWorkspace: readonly Shortcut[] = [
   },
 ];
 
-function isGlobalOverlayOpen(): boolean {
-  const { isConversationSearchOpen, isInternalSettingsOpen, isSettingsPanelOpen } = settings();
-  return (
-    isConversationSearchOpen ||
-    isInternalSettingsOpen ||
-    isSettingsPanelOpen ||
-    conversations().dialogRequest !== null
-  );
-}
+/** Keys that change what lies hidden would do so unseen. */
+const isGlobalOverlayOpen = () => settings().isCreationPageOpen || isDialogOpen();
 
 function handleKey(event: KeyboardEvent): void {
   if (event.repeat) return;
-  const shortcut =
-    overDialogs.find(({ matches }) => matches(event)) ??
-    (isGlobalOverlayOpen() ? undefined : inWorkspace.find(({ matches }) => matches(event)));
+  const isMeant = ({ matches }: Shortcut) => matches(event);
+  const general = overDialogs.find(isMeant);
+  const shortcut = general ?? inWorkspace.find(isMeant);
   if (!shortcut) return;
   event.preventDefault();
-  shortcut.run();
+  if (general || !isGlobalOverlayOpen()) shortcut.run();
 }
 
 /** The keys that work anywhere in the main window. */

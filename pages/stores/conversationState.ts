@@ -32,7 +32,6 @@ export interface StoredState {
   readonly petRunContextsByKey: Readonly<Record<string, PetRunContext>>;
   /** The conversation that is still finding the place where it was left. */
   readonly pendingScrollRestoreKey: string | null;
-  readonly files: readonly ProjectFileEntry[];
   readonly referenceFiles: readonly ProjectFileEntry[];
   readonly skills: readonly SkillRecord[];
   readonly skillConfig: SkillSettings | null;
@@ -66,6 +65,8 @@ export interface SharedActions {
   refreshProjects(): Promise<void>;
   refreshAllConversations(): Promise<void>;
   refreshProjectData(projectId: string): Promise<void>;
+  /** Looks again which files the selected work has: those that a message can name. */
+  refreshReferenceFiles(): Promise<void>;
   openFolder(scene: ProjectScene): Promise<void>;
   openProject(project: ListedProject): void;
   createConversationForProject(project: ListedProject): void;

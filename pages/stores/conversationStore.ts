@@ -77,7 +77,6 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     askUserPendingRunKeys: new Set(),
     petRunContextsByKey: {},
     pendingScrollRestoreKey: null,
-    files: [],
     referenceFiles: [],
     skills: [],
     skillConfig: null,

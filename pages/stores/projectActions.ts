@@ -28,6 +28,7 @@ export interface ProjectActions
     | 'refreshProjects'
     | 'refreshAllConversations'
     | 'refreshProjectData'
+    | 'refreshReferenceFiles'
     | 'openFolder'
     | 'openProject'
   > {
@@ -117,13 +118,10 @@ export function projectActions(
 
     async refreshProjectData(projectId) {
       const runs = runsOf(get().runningRunTokens, projectId);
-      const { showHiddenDirectories } = useSettingsStore.getState();
-      const [list, skillConfig, skills, files, referenceFiles] = await Promise.all([
+      const [list, skillConfig, skills] = await Promise.all([
         bridge.listConversations(projectId),
         bridge.getSkillConfig(projectId).catch(() => null),
         bridge.listSkills(projectId).catch(() => []),
-        bridge.listFiles(projectId, '', showHiddenDirectories),
-        bridge.listFiles(projectId, '', showHiddenDirectories, true),
       ]);
       const isCurrent =
         workspace().selectedProjectId === projectId &&
@@ -134,8 +132,6 @@ export function projectActions(
       writeState({
         conversations,
         projectConversations: { ...get().projectConversations, [projectId]: conversations },
-        files,
-        referenceFiles,
         skillConfig,
         skills,
       });
@@ -143,6 +139,14 @@ export function projectActions(
         selectedConversationId !== null &&
         !conversations.some(({ id }) => id === selectedConversationId);
       if (isGone) workspace().setSelectedConversationId(conversations[0]?.id ?? null);
+    },
+
+    async refreshReferenceFiles() {
+      const projectId = workspace().selectedProjectId;
+      if (!projectId) return;
+      const { showHiddenDirectories } = useSettingsStore.getState();
+      const referenceFiles = await bridge.listFiles(projectId, '', showHiddenDirectories, true);
+      if (workspace().selectedProjectId === projectId) set({ referenceFiles });
     },
 
     async createProject(input) {

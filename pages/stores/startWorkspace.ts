@@ -117,7 +117,11 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
       void get().refreshProjectData(projectId).catch(ignored);
       void offerLeftWords(projectId).catch(ignored);
     }
-    if (!projectId && hasOtherProject) writeState({ files: [], referenceFiles: [] });
+    if (hasOtherProject) set({ referenceFiles: [] });
+    // Whatever shows the tree anew may have brought files or taken them away.
+    if (hasOtherProject || selection.fileTreeRefreshToken !== before.fileTreeRefreshToken) {
+      void get().refreshReferenceFiles().catch(ignored);
+    }
   });
 }
 
@@ -136,7 +140,6 @@ function followSettings({ get, queue }: MessageRoad): void {
     if (!settings.showHiddenDirectories && isHidden(workspace.fileDirectory)) {
       workspace.setFileDirectory('');
     }
-    const projectId = workspace.selectedProjectId;
-    if (projectId) void get().refreshProjectData(projectId).catch(ignored);
+    void get().refreshReferenceFiles().catch(ignored);
   });
 }

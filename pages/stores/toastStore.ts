@@ -27,6 +27,9 @@ interface ToastStore {
 export const useToastStore = create<ToastStore>()((set, get) => ({
   toasts: [],
   add(type, message, duration = DEFAULT_DURATION) {
+    // What is said again takes the place of what stands there already.
+    const same = get().toasts.find((shown) => shown.type === type && shown.message === message);
+    if (same) get().remove(same.id);
     lastId += 1;
     const id = lastId;
     const toasts = [...get().toasts, { id, type, message, duration }];

@@ -1,5 +1,14 @@
-import { type KeyboardEvent, type RefObject, useCallback, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import { useConversationStore } from '../../stores/conversationStore';
 import type { ComposerFieldHandle } from './ComposerField';
 import type { MentionTrigger } from './mentionTrigger';
 import {
@@ -32,9 +41,14 @@ export function useMentionPopup({
   readonly skills: readonly ComposerSkill[];
 }) {
   const [state, setState] = useState<PopupState>();
+  const refreshReferenceFiles = useConversationStore((store) => store.refreshReferenceFiles);
   /** Where the word begins for which the author wants no popup. */
   const dismissed = useRef<number>(undefined);
   const { kind, query = '', scope = 'all' } = state ?? {};
+  // Other programs bring files as well, and tell nobody.
+  useEffect(() => {
+    if (kind === 'file') void refreshReferenceFiles().catch(() => {});
+  }, [kind, refreshReferenceFiles]);
   const books = useLibrarySearch(kind === 'file' ? query : undefined);
   const found = useMemo(() => {
     if (kind === 'file') return mentionItems(files, books, query, scope);

@@ -1,13 +1,14 @@
 import { Book, Package } from 'lucide-react';
-import { memo, type ReactNode, use } from 'react';
+import { type ClipboardEvent, memo, type ReactNode, use } from 'react';
 import { fileKindOf } from '../../../shared/fileKinds';
 import { splitLibraryMentions } from '../../../shared/libraryMentions';
-import { findMentions, type Mention } from '../../../shared/mentions';
+import { findMentions, LIBRARY_MENTION_PREFIX, type Mention } from '../../../shared/mentions';
 import { baseName } from '../../../shared/paths';
 import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 import { FileLinksContext } from '../../reading/fileLinksContext';
 import { useConversationStore } from '../../stores/conversationStore';
+import { readComposerText, TOKEN_VALUE } from '../composer/composerDom';
 import { skillOfDirective } from '../composer/skills';
 
 function FileToken({ path, onOpen }: { readonly path: string; readonly onOpen?: () => void }) {
@@ -16,6 +17,7 @@ function FileToken({ path, onOpen }: { readonly path: string; readonly onOpen?: 
       type="button"
       className={`token k-${fileKindOf(path)}`}
       title={path}
+      {...{ [TOKEN_VALUE]: `@${path}` }}
       disabled={!onOpen}
       onClick={onOpen}
     >
@@ -30,7 +32,7 @@ function SkillToken({ directive }: { readonly directive: string }) {
   const name = useConversationStore(({ skills }) => skillOfDirective(skills, directive)?.name);
   if (!name) return `/${directive}`;
   return (
-    <span className="token" title={name}>
+    <span className="token" title={name} {...{ [TOKEN_VALUE]: `/${directive}` }}>
       <Icon of={Package} size={14} />
       {name}
     </span>
@@ -47,12 +49,22 @@ function Words({ text }: { readonly text: string }) {
         className="token"
         // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a sent message never change.
         key={index}
+        {...{ [TOKEN_VALUE]: `@${LIBRARY_MENTION_PREFIX}${part.title}` }}
         title={part.url ? `已把这本书的骨架目录交给 agent：${part.url}` : '已引用图书馆这本书'}
       >
         <Icon of={Book} size={14} />《{part.title}》
       </span>
     ),
   );
+}
+
+/** What is copied from a message holds its tokens as they were written. */
+export function copyWithTokens(event: ClipboardEvent<HTMLElement>): void {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  if (!range || !event.currentTarget.contains(range.commonAncestorContainer)) return;
+  event.preventDefault();
+  event.clipboardData.setData('text/plain', readComposerText(range.cloneContents()));
 }
 
 /** What the author wrote, word for word and line by line, with its tokens. */

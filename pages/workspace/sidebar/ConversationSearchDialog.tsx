@@ -1,6 +1,7 @@
 import { Dialog } from 'radix-ui';
 import { type KeyboardEvent, useState } from 'react';
 import type { ListedProject } from '../../bridge/projectOperations';
+import { keepOpenUnderToasts } from '../../kit/Dialog';
 import { useReturnedFocus } from '../../kit/returnedFocus';
 import { SearchField } from '../../kit/SearchField';
 import { modifierKeyLabel } from '../../kit/shortcuts';
@@ -28,6 +29,7 @@ export function ConversationSearchDialog() {
             className={`dialog ${style.search}`}
             aria-describedby={undefined}
             onCloseAutoFocus={returnFocus}
+            onInteractOutside={keepOpenUnderToasts}
           >
             <Dialog.Title className="sr">搜索对话</Dialog.Title>
             <SearchContent onClose={() => setOpen(false)} />

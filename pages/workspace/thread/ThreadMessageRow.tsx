@@ -16,7 +16,7 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { AnswerActions } from '../cards/AnswerActions';
 import { FilesTouchedCard } from '../cards/FilesTouchedCard';
 import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
-import { AuthorText } from '../message/AuthorText';
+import { AuthorText, copyWithTokens } from '../message/AuthorText';
 import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
 import { MessageContent } from '../message/MessageContent';
 import { ProcessPanel } from '../process/ProcessPanel';
@@ -33,7 +33,7 @@ function AuthorMessage({ message }: { readonly message: ThreadMessage }) {
   return (
     <div className="msg-user">
       <div className="msg-name">{useAuthorName()}</div>
-      <div className="bubble msg-text">
+      <div className="bubble msg-text" onCopy={copyWithTokens}>
         <AuthorText text={message.content} />
       </div>
       <AttachmentChips references={message.attachments} />
