@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { access, mkdir, open, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { inTurn } from '../shared/inTurn';
-import { listOf } from '../shared/jsonValues';
+import { isFilledText, isRecord, listOf, parseJson } from '../shared/jsonValues';
 import { createBreather } from './breathe';
 import { replaceFile } from './replaceFile';
 
@@ -53,12 +53,20 @@ export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
     throw error;
   });
 
+interface Entry {
+  readonly id: string;
+}
+
+/** Of a damaged list, the entries that are whole. */
+const entriesOf = <T extends Entry>(list: readonly unknown[]): readonly T[] =>
+  list.filter((entry): entry is T => isRecord(entry) && isFilledText(entry.id));
+
 /** A damaged list reads as an empty one. */
-export async function readJsonList(path: string): Promise<readonly unknown[]> {
+export async function readJsonList<T extends Entry>(path: string): Promise<readonly T[]> {
   const bytes = await readIfPresent(path);
   if (!bytes) return [];
   try {
-    return listOf(fromDocument(String(bytes)));
+    return entriesOf(listOf(fromDocument(String(bytes))));
   } catch {
     return [];
   }
@@ -82,8 +90,9 @@ export async function readJsonToChange<T>(
   return null;
 }
 
-export const readListToChange = async <T>(path: string): Promise<readonly T[]> =>
-  (await readJsonToChange(path, (value) => (Array.isArray(value) ? (value as T[]) : null))) ?? [];
+export const readListToChange = async <T extends Entry>(path: string): Promise<readonly T[]> =>
+  (await readJsonToChange(path, (value) => (Array.isArray(value) ? entriesOf<T>(value) : null))) ??
+  [];
 
 /** Adds one line. A line that a crash tore stays by itself: the new one starts below it. */
 export async function appendJsonLine(path: string, value: unknown): Promise<void> {
@@ -116,7 +125,7 @@ export async function readJsonLines<T = unknown>(path: string): Promise<T[]> {
   }
 }
 
-/** The lines that are whole, in order; a crash may have torn one. */
+/** The records that are whole, in order; a crash may have torn one. */
 export async function readIntactJsonLines<T = unknown>(path: string): Promise<T[]> {
   const bytes = (await readIfPresent(path)) ?? Buffer.alloc(0);
   const values: T[] = [];
@@ -124,9 +133,8 @@ export async function readIntactJsonLines<T = unknown>(path: string): Promise<T[
   for (let start = 0, end = 0; start < bytes.length; start = end + 1) {
     end = bytes.indexOf('\n', start);
     if (end < 0) end = bytes.length;
-    try {
-      values.push(JSON.parse(bytes.toString('utf8', start, end).trim()));
-    } catch {}
+    const value = parseJson(bytes.toString('utf8', start, end).trim());
+    if (isRecord(value)) values.push(value as T);
     await breathe();
   }
   return values;

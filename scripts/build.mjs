@@ -49,8 +49,12 @@ const parts = {
       const [{ metafile }] = await Promise.all([
         build({
           ...common,
-          // The second one runs in threads of its own.
-          entryPoints: ['host/index.ts', 'host/workspace/threads/tasks.ts'],
+          // The second one runs in threads of its own, the third one as a program of its own.
+          entryPoints: [
+            'host/index.ts',
+            'host/workspace/threads/tasks.ts',
+            'host/workspace/scout.ts',
+          ],
           outbase: 'host',
           outdir: 'out/host',
           outExtension: { '.js': '.mjs' },

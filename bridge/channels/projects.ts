@@ -74,6 +74,15 @@ export const projectChannels = {
       recursive?: boolean,
     ) => ProjectFileEntry[]
   >('files:list', { defaults: [undefined, '', false, false] }),
+  /** Several folders in one question. Fails where `files:list` finds nothing because the whole work is away. */
+  listFolders:
+    request<
+      (
+        projectId: string,
+        folders: readonly string[],
+        includeHiddenDirectories: boolean,
+      ) => ProjectFileEntry[][]
+    >('files:listFolders'),
   readFile: request<(projectId: string, filePath: string) => ProjectFileContent>('files:read'),
   /** False when the document no longer holds `startedFrom`; it is then left alone. */
   writeFile:

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
-import { isRecord, listOf } from '../../shared/jsonValues';
+import { isRecord, listOf, parseJson } from '../../shared/jsonValues';
 import {
   type ExpertRecord,
   type LocalExpertInput,
@@ -23,11 +23,11 @@ const filePath = () => join(desktop.app.getPath('userData'), 'experts', 'local-e
 export async function listLocalExperts(): Promise<ExpertRecord[]> {
   const bytes = await readIfPresent(filePath());
   if (!bytes) return [];
-  const stored: unknown = JSON.parse(String(bytes));
+  const stored = parseJson(String(bytes));
   const isKnownForm =
     isRecord(stored) && stored.schemaVersion === SCHEMA_VERSION && Array.isArray(stored.experts);
   if (!isKnownForm) throw new Error('本地专家记录格式无效。');
-  return stored.experts as ExpertRecord[];
+  return (stored.experts as ExpertRecord[]).filter(isRecord);
 }
 
 function changeLocalExperts<T>(

@@ -13,7 +13,7 @@ const indexPath = (projectId: string): string =>
 /** What stands there once all changes that were asked for before are made. */
 export async function readConversations(projectId: string): Promise<Conversations> {
   const path = indexPath(projectId);
-  return (await inTurn(path, () => readJsonList(path))) as Conversations;
+  return inTurn(path, () => readJsonList<ConversationRecord>(path));
 }
 
 /** Runs, renames and pins of one project may come at one time: each sees what the last one left. */

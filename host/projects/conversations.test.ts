@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { appendFile, mkdir, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { sortConversations } from '../../shared/conversationOrder';
@@ -105,12 +105,18 @@ test('messages, names and pins that come at one time are all kept', async () => 
   expect(updatedAt).toBe(conversations[0]?.updatedAt);
 });
 
-test('a line torn by a crash costs only itself', async () => {
+test('a damaged line or entry costs only itself', async () => {
   const { id } = await createConversation(project.id);
   await appendConversationMessage(project, id, message('user'));
-  await appendFile(conversationMessagesPath(project, id), '{"type":"mess');
+  await appendFile(conversationMessagesPath(project, id), 'null\n{"type":"mess');
   await appendConversationMessage(project, id, message('assistant'));
   expect(await readConversation(project.id, id)).toHaveLength(2);
+  const index = join(dirname(conversationMessagesPath(project, id)), 'index.json');
+  const entries = JSON.parse(await readFile(index, 'utf8'));
+  await writeFile(index, JSON.stringify([null, ...entries]));
+  expect(await listConversations(project.id)).toHaveLength(1);
+  await renameConversation(project.id, id, '渡口');
+  expect(JSON.parse(await readFile(index, 'utf8'))).toMatchObject([{ title: '渡口' }]);
 });
 
 test('a damaged list is kept aside, and a run finds its conversation again by the log', async () => {

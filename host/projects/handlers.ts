@@ -2,7 +2,7 @@ import type { projectChannels } from '../../bridge/channels/projects';
 import type { Served } from '../../bridge/contract';
 import type { Page } from '../channels';
 import { chooseExternalFiles, copyExternalFiles } from '../workspace/externalFiles';
-import { listFiles } from '../workspace/fileListing';
+import { listFiles, listFolders } from '../workspace/fileListing';
 import { readImageDataUrl } from '../workspace/imagePreviews';
 import { deleteProjectFile, readProjectFile, writeProjectFile } from '../workspace/projectFiles';
 import { searchProjectFiles } from '../workspace/projectSearch';
@@ -48,6 +48,7 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   readRunEvents,
 
   listFiles,
+  listFolders,
   readFile: readProjectFile,
   writeFile: writeProjectFile,
   deleteProjectFile,

@@ -1,8 +1,10 @@
-import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
-import { fileExists } from '../jsonFiles';
+import { fileExists, isMissing } from '../jsonFiles';
+import { makeFolder } from '../makeFolder';
 import { writeMissingDocument } from '../workspace/documents';
+import { reachFolder } from '../workspace/reachFolder';
+import { isReadOnly } from '../workspace/refusals';
 import { ensureUserWorkspace } from './dataRoots';
 import { ensureDramaSkeleton } from './dramaSkeleton';
 import { NEW_PROJECT_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
@@ -34,8 +36,13 @@ async function findFreeId(wanted: string, projectsPath: string): Promise<string>
 /** The documents that a project begins with; those that its folder already has stay. */
 async function layDownDocuments(project: ProjectRecord): Promise<void> {
   const { folderPath, name, description, scene } = project;
-  if (scene === 'short-drama') await ensureDramaSkeleton(folderPath, name, description);
-  await writeMissingDocument(join(folderPath, 'README.md'), `# ${name}\n\n${description}\n`);
+  try {
+    if (scene === 'short-drama') await ensureDramaSkeleton(folderPath, name, description);
+    await writeMissingDocument(join(folderPath, 'README.md'), `# ${name}\n\n${description}\n`);
+  } catch (error) {
+    // What the author keeps on a disk that can only be read is a work all the same.
+    if (!isReadOnly(error as NodeJS.ErrnoException)) throw error;
+  }
 }
 
 /** Only while projects change: nobody else may take the same id. */
@@ -55,7 +62,7 @@ export async function createProjectInTurn(input: CreateProjectInput): Promise<Pr
     scene: input.scene === 'short-drama' ? 'short-drama' : 'novel',
     folderPath: input.folderPath || join(projectsPath, id),
   };
-  await mkdir(project.folderPath, { recursive: true });
+  await makeFolder(project.folderPath);
   rememberProjectStateRoot(id, await projectStateRootForNewProject(id));
   await writeProjectMetadata(project);
   await layDownDocuments(project);
@@ -64,6 +71,12 @@ export async function createProjectInTurn(input: CreateProjectInput): Promise<Pr
 
 export async function createProject(input: CreateProjectInput): Promise<ProjectRecord> {
   await initializeProjectIndex();
+  // Before its turn: a silent disk must not hold up the changes of other works.
+  if (input.folderPath) {
+    await reachFolder(input.folderPath).catch((error) => {
+      if (!isMissing(error)) throw error;
+    });
+  }
   return changingProjects(() => createProjectInTurn(input));
 }
 

@@ -1,12 +1,15 @@
 import { basename, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { mapWithConcurrency } from '../../shared/concurrency';
 import type { ProjectRecord, ProjectScene } from '../../shared/records/project';
 import { desktop } from '../desktop/port';
 import { fileExists } from '../jsonFiles';
+import { reachFolder } from '../workspace/reachFolder';
 import { DRAMA_SHEET } from './dramaSkeleton';
 import { createProject } from './newProject';
 import { OPENED_FOLDER_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
 import { readProjectIndex } from './projectIndex';
-import { readProject, realPathOf, requireProject } from './projectStore';
+import { readProject, requireProject } from './projectStore';
 
 const DRAMA_MARKS = [DRAMA_SHEET, '05-剧本', join('.inkloom', 'drama.json')];
 
@@ -15,11 +18,23 @@ export async function detectFolderScene(folder: string): Promise<ProjectScene> {
   return marks.includes(true) ? 'short-drama' : 'novel';
 }
 
+const ASKED_AT_ONCE = 4;
+const PATIENCE_MS = 1000;
+
+/** Where a work lies. The disk of the folder that was chosen has just answered: no other one matters. */
+const placeOf = (folderPath: string): Promise<string> =>
+  Promise.race([
+    reachFolder(folderPath).catch(() => folderPath),
+    setTimeout(PATIENCE_MS, folderPath, { ref: false }),
+  ]);
+
 /** The project that a folder already is, perhaps opened by another way to it. */
 async function findProjectOfFolder(folder: string): Promise<ProjectRecord | null> {
-  const wanted = await realPathOf(folder);
-  for (const { id, folderPath } of await readProjectIndex()) {
-    if ((await realPathOf(folderPath)) !== wanted) continue;
+  const index = await readProjectIndex();
+  const places = await mapWithConcurrency(index, ASKED_AT_ONCE, (entry) =>
+    placeOf(entry.folderPath),
+  );
+  for (const { id } of index.filter((_, place) => places[place] === folder)) {
     const project = await readProject(id);
     if (project) return project;
   }
@@ -35,7 +50,7 @@ export async function openProjectFolder(scene?: ProjectScene): Promise<ProjectRe
   const [folderPath] = filePaths;
   if (canceled || !folderPath) return null;
   return (
-    (await findProjectOfFolder(folderPath)) ??
+    (await findProjectOfFolder(await reachFolder(folderPath))) ??
     createProject({
       name: basename(folderPath) || UNNAMED_PROJECT,
       description: OPENED_FOLDER_DESCRIPTION,

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
+import { isFilledText } from '../../shared/jsonValues';
 import { readJsonList, readListToChange, writeJsonFileAtomically } from '../jsonFiles';
 import { workspaceFolder } from './dataRoots';
+import { isPathSegment } from './projectId';
 import { seedProjectStateRoots } from './stateRoots';
 
 export interface ProjectIndexEntry {
@@ -12,6 +14,10 @@ export interface ProjectIndexEntry {
 }
 
 const indexPath = (): string => join(workspaceFolder(), 'projects.json');
+
+/** An entry that names no folder hides nothing: a work in its usual place is found without one. */
+const isWhole = ({ id, folderPath }: ProjectIndexEntry): boolean =>
+  isPathSegment(id) && isFilledText(folderPath);
 
 let seeding: Promise<void> | undefined;
 
@@ -30,7 +36,7 @@ export function initializeProjectIndex(): Promise<void> {
 }
 
 export async function readProjectIndex(): Promise<readonly ProjectIndexEntry[]> {
-  return (await readJsonList(indexPath())) as readonly ProjectIndexEntry[];
+  return (await readJsonList<ProjectIndexEntry>(indexPath())).filter(isWhole);
 }
 
 /** Projects are made, changed and deleted one at a time. */
@@ -42,5 +48,5 @@ export async function changeProjectIndex(
   change: (entries: readonly ProjectIndexEntry[]) => readonly ProjectIndexEntry[],
 ): Promise<void> {
   const entries = await readListToChange<ProjectIndexEntry>(indexPath());
-  await writeJsonFileAtomically(indexPath(), change(entries));
+  await writeJsonFileAtomically(indexPath(), change(entries.filter(isWhole)));
 }

@@ -4,6 +4,7 @@ import { isRecord } from '../../shared/jsonValues';
 import type { ProjectRecord } from '../../shared/records/project';
 import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
 import { isInside } from '../workspace/projectPaths';
+import { reachFolder } from '../workspace/reachFolder';
 import { ensureUserWorkspace } from './dataRoots';
 import { isPathSegment } from './projectId';
 import {
@@ -37,10 +38,11 @@ export async function readProjectOf(
   index: readonly ProjectIndexEntry[],
 ): Promise<ProjectRecord | null> {
   const stored = await readJsonFile<StoredProject>(join(projectStateRoot(id), 'project.json'));
-  if (!isRecord(stored)) return null;
-  const { name, description, createdAt, updatedAt, lastConversationId, scene = 'novel' } = stored;
+  if (!isRecord(stored) || !isPathSegment(stored.id)) return null;
+  const { id: ownId, name = ownId, description = '', createdAt, updatedAt } = stored;
+  const { lastConversationId, scene = 'novel' } = stored;
   return {
-    id: stored.id,
+    id: ownId,
     name,
     description,
     createdAt,
@@ -106,16 +108,13 @@ export async function renameProject(id: string, name: string): Promise<ProjectRe
   return project;
 }
 
-export const realPathOf = (path: string): Promise<string> => realpath(path).catch(() => path);
-
 /**
  * Only a folder that the workbench made, directly in its own place, is its to remove, and only while
  * no other work that the author opened lies in it.
  */
-async function mayRemove(folderPath: string): Promise<boolean> {
+async function mayRemove(folderPath: string, folder: string): Promise<boolean> {
   const { projectsPath } = await ensureUserWorkspace();
-  const folder = await realPathOf(folderPath);
-  if (dirname(folder) !== (await realPathOf(projectsPath))) return false;
+  if (dirname(folder) !== (await realpath(projectsPath))) return false;
   // By their names alone: one of the others may lie on a disk that does not answer.
   const others = await readProjectIndex();
   return !others.some((other) =>
@@ -127,6 +126,9 @@ async function mayRemove(folderPath: string): Promise<boolean> {
 const WHOLE = { recursive: true, force: true, maxRetries: 5 };
 
 export async function deleteProject(id: string): Promise<void> {
+  const { folderPath = '' } = (await readProject(id)) ?? {};
+  // Asked before its turn: a silent disk must not hold up the changes of other works.
+  const folder = await reachFolder(folderPath).catch(() => undefined);
   await changingProjects(async () => {
     const project = await readProject(id);
     if (!project) return;
@@ -134,7 +136,7 @@ export async function deleteProject(id: string): Promise<void> {
     await changeProjectIndex((entries) => entries.filter((entry) => entry.id !== id));
     // Without its record the project stays away, even when a crash leaves some of its files.
     await rm(join(stateRoot, 'project.json'), { force: true });
-    if (await mayRemove(project.folderPath)) await rm(project.folderPath, WHOLE);
+    if (folder && (await mayRemove(folderPath, folder))) await rm(folderPath, WHOLE);
     await rm(stateRoot, WHOLE);
     forgetProjectStateRoot(id);
   });

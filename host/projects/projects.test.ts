@@ -125,6 +125,18 @@ test('a damaged index is kept aside, and only the author’s own folders need op
   expect(await readProjectIndex()).toHaveLength(1);
 });
 
+test('entries that are damaged hide no other work, and the next change leaves them out', async () => {
+  const own = await createProject({ name: '长篇', folderPath: join(elsewhere(), '长篇') });
+  const broken = [null, 5, {}, { id: '../x', folderPath: '/' }, { id: '残', folderPath: 5 }];
+  const whole = await readProjectIndex();
+  await writeFile(indexFile(), JSON.stringify([...broken, ...whole]));
+  await mkdir(projectStateRoot('残'), { recursive: true });
+  await writeFile(join(projectStateRoot('残'), 'project.json'), '{}');
+  expect((await listProjects()).map(({ id }) => id)).toEqual([own.id]);
+  await renameProject(own.id, '长篇二稿');
+  expect(JSON.parse(await readFile(indexFile(), 'utf8'))).toEqual(whole);
+});
+
 test('an index that cannot be read for a moment moves no project', async () => {
   const folderPath = join(elsewhere(), '长篇');
   const project = await createProject({ name: '长篇', folderPath });

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isFilledText } from '../../shared/jsonValues';
 import { desktop } from '../desktop/port';
 import { resolveDataRoot, workspaceFolder } from './dataRoots';
 
@@ -22,7 +23,7 @@ export function seedProjectStateRoots(
   entries: readonly { readonly id: string; readonly stateRoot?: string }[],
 ): void {
   recorded.clear();
-  for (const { id, stateRoot } of entries) if (stateRoot) recorded.set(id, stateRoot);
+  for (const { id, stateRoot } of entries) if (isFilledText(stateRoot)) recorded.set(id, stateRoot);
 }
 
 export const rememberProjectStateRoot = (id: string, root: string) => recorded.set(id, root);

@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
 import { isRecord, textOf } from '../../shared/jsonValues';
@@ -6,10 +5,12 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { SkillHubConfig } from '../../shared/records/skill';
 import { DEFAULT_SKILL_HUB_URL, LEGACY_GITHUB_SKILL_HUB_URL } from '../constants';
 import { desktop } from '../desktop/port';
-import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
+import { isMissing, readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
+import { makeFolder } from '../makeFolder';
 import { workspaceFolder } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';
 import { projectStateRootOf } from '../projects/stateRoots';
+import { reachFolder } from '../workspace/reachFolder';
 
 const configPath = (project: ProjectRecord) =>
   join(projectStateRootOf(project.id), 'skills', 'config.json');
@@ -20,6 +21,12 @@ const localFolder = (project: ProjectRecord, setting: unknown) =>
   resolve(project.folderPath, textOf(setting) ?? defaultLocalFolder());
 
 const recordOf = <T>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, T>;
+
+const haveFolder = (folder: string): Promise<unknown> =>
+  reachFolder(folder).catch((error) => {
+    if (!isMissing(error)) throw error;
+    return makeFolder(folder);
+  });
 
 async function toConfig(project: ProjectRecord, value: unknown): Promise<SkillHubConfig> {
   const stored = recordOf(value);
@@ -32,7 +39,7 @@ async function toConfig(project: ProjectRecord, value: unknown): Promise<SkillHu
     installed: recordOf(stored.installed),
   };
   // A folder on a drive that is not there now means no local skills; it must not stop a run.
-  await mkdir(config.localSkillPath, { recursive: true }).catch(() => {});
+  await haveFolder(config.localSkillPath).catch(() => {});
   return config;
 }
 
@@ -69,7 +76,9 @@ export async function setLocalSkillsPath(
 ): Promise<SkillHubConfig> {
   const project = await requireSkillProject(projectId);
   const localSkillPath = localFolder(project, folderPath);
-  await mkdir(localSkillPath, { recursive: true });
+  await haveFolder(localSkillPath).catch((cause) => {
+    throw new Error('这个文件夹打不开，也不能新建，请换一个位置。', { cause });
+  });
   return updateSkillHubConfig(project, (config) => ({ ...config, localSkillPath }));
 }
 

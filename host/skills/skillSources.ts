@@ -4,6 +4,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { SkillHubConfig } from '../../shared/records/skill';
 import { appRootPath } from '../paths';
 import { compareVersionText } from '../versionText';
+import { reachFolder } from '../workspace/reachFolder';
 import { readSkillHubConfig } from './skillConfig';
 import { collectSkillsFromRoot, type ResolvedSkill, type SkillSource } from './skillFolder';
 
@@ -29,12 +30,20 @@ export interface SkillCollection {
   readonly config?: SkillHubConfig;
 }
 
+const collectLocalSkills = ({
+  localSkillPath,
+}: SkillHubConfig): Promise<readonly ResolvedSkill[]> =>
+  reachFolder(localSkillPath).then(
+    () => collectSkillsFromRoot(localSkillPath, 'local'),
+    () => [],
+  );
+
 /** Every skill that is installed for a project, each source in its own order. */
 export async function collectSkills(project?: ProjectRecord): Promise<SkillCollection> {
   const config = project && (await readSkillHubConfig(project));
   const [builtin, local] = await Promise.all([
     collectSkillsFromRoot(join(appRootPath(), 'skills'), 'builtin'),
-    config ? collectSkillsFromRoot(config.localSkillPath, 'local') : [],
+    config ? collectLocalSkills(config) : [],
   ]);
   return { skills: [...builtin, ...local], config };
 }

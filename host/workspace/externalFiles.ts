@@ -12,6 +12,7 @@ import { copyingFiles } from './documents';
 import { stageImageAttachment } from './images';
 import { imageMimeTypeFromPath } from './imageTypes';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
+import { explained } from './refusals';
 
 /** A picture is copied, so that the message still has it when the author moves the original. */
 async function referenceTo(path: string, projectId?: string): Promise<RunReference> {
@@ -56,7 +57,7 @@ export async function copyExternalFiles(
   const project = await requireProject(projectId);
   const root = await resolveProjectPath(project);
   const folder = await resolveWritablePath(project, folderPath);
-  await mkdir(folder, { recursive: true });
+  await explained(mkdir(folder, { recursive: true }));
   const copied: string[] = [];
   for (const source of sources) {
     const path = resolve(source);
@@ -65,14 +66,15 @@ export async function copyExternalFiles(
     if (!name) throw new Error(`无法复制文件：${source}`);
     // The file itself, also when the author picked a link to it.
     const original = await realpath(path);
-    await copyingFiles(projectId, async () => {
+    const copy = async () => {
       const target = await findFreeTarget(folder, name, details.isFile() ? extname(name) : '');
-      const copy = toProjectRelative(root, target);
-      await asAuthor(project, copy, () =>
+      const place = toProjectRelative(root, target);
+      await asAuthor(project, place, () =>
         cp(original, target, { recursive: true, force: false, errorOnExist: true }),
       );
-      copied.push(copy);
-    });
+      copied.push(place);
+    };
+    await explained(copyingFiles(projectId, copy));
   }
   if (copied.length > 0) await touchProject(projectId);
   return { copied };

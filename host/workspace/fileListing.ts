@@ -2,7 +2,7 @@ import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { isMissing } from '../jsonFiles';
 import { requireProject } from '../projects/projectStore';
-import { resolveProjectPath, toProjectRelative } from './projectPaths';
+import { folderPrefix, resolveProjectPath } from './projectPaths';
 import { inThread } from './threads/inThread';
 
 /** The author's files and folders: one level, or all of them in the order of their paths. */
@@ -21,7 +21,17 @@ export async function listFiles(
     throw error;
   });
   if (root === undefined) return [];
-  const folder = toProjectRelative(root, await resolveProjectPath(project, path));
   const task = recursive ? 'listTree' : 'listFolder';
-  return inThread(task, root, folder && `${folder}/`, includeHidden);
+  return inThread(task, root, folderPrefix(root, path), includeHidden);
+}
+
+/** What lies in each of the folders that the author has opened, looked at in one go. */
+export async function listFolders(
+  projectId: string,
+  folders: readonly string[],
+  includeHidden: boolean,
+): Promise<ProjectFileEntry[][]> {
+  const root = await resolveProjectPath(await requireProject(projectId));
+  const prefixes = folders.map((folder) => folderPrefix(root, folder));
+  return inThread('listFolders', root, prefixes, includeHidden);
 }

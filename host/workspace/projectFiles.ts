@@ -13,6 +13,7 @@ import {
   resolveWritablePath,
   toProjectRelative,
 } from './projectPaths';
+import { explained } from './refusals';
 import { replaceDocument } from './replaceDocument';
 
 export async function readProjectFile(
@@ -71,7 +72,7 @@ export async function writeProjectFile(
 }
 
 export async function deleteProjectFile(projectId: string, filePath: string): Promise<void> {
-  await changingDocuments(projectId, async () => {
+  const remove = async () => {
     const project = await requireProject(projectId);
     const root = await resolveProjectPath(project);
     const path = await resolveProjectPath(project, filePath);
@@ -82,6 +83,7 @@ export async function deleteProjectFile(projectId: string, filePath: string): Pr
     await asAuthor(project, toProjectRelative(root, entry), () =>
       rm(entry, { recursive: true, maxRetries: 5 }),
     );
-  });
+  };
+  await explained(changingDocuments(projectId, remove));
   await touchProject(projectId);
 }

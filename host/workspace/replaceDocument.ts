@@ -3,16 +3,7 @@ import { access, constants, type FileHandle, mkdir, open, stat } from 'node:fs/p
 import { dirname, join } from 'node:path';
 import { isMissing } from '../jsonFiles';
 import { replaceFile } from '../replaceFile';
-
-/** Why a disk refuses a document, in the author's language. */
-const refusals: ReadonlyMap<string, string> = new Map([
-  ['ENOSPC', '磁盘空间不足。'],
-  ['EDQUOT', '磁盘空间不足。'],
-  ['EROFS', '磁盘是只读的。'],
-  ['EACCES', '文件是只读的，或没有写入的权限。'],
-  ['EPERM', '文件是只读的，或没有写入的权限。'],
-  ['EBUSY', '文件正被别的程序占用。'],
-]);
+import { explainRefusal } from './refusals';
 
 /** None when there is no such file. */
 const openIfPresent = (path: string): Promise<FileHandle | undefined> =>
@@ -69,8 +60,7 @@ export async function replaceDocument(
     await replaceDocument(path, late, (now) => now !== undefined && own.equals(now));
     return false;
   } catch (error) {
-    const reason = refusals.get((error as NodeJS.ErrnoException).code ?? '');
-    throw reason ? new Error(reason, { cause: error }) : error;
+    throw explainRefusal(error);
   } finally {
     await old?.close();
   }

@@ -1,5 +1,7 @@
 import { baseName } from '../../shared/paths';
+import type { ProjectFileEntry } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
+import { isCloudId } from '../cloud/cloudIds';
 import { cloudProjectBridge } from '../cloud/cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
 import { previewConversations, previewProjects } from './preview';
@@ -58,11 +60,25 @@ async function deleteConversationBatch(
   for (const id of ids) await target.deleteConversation?.(projectId, id);
 }
 
+/** What lies in each of the folders. The cloud, and a host that knows no better, are asked for each. */
+async function listFolders(
+  projectId: string,
+  folders: readonly string[],
+  includeHidden: boolean,
+): Promise<readonly (readonly ProjectFileEntry[])[]> {
+  const target = isCloudId(projectId) ? undefined : bridgeFor(projectId);
+  if (target?.listFolders) return target.listFolders(projectId, folders, includeHidden);
+  return Promise.all(
+    folders.map((folder) => projectOperations.listFiles(projectId, folder, includeHidden)),
+  );
+}
+
 /** Works, their conversations, their files and what is known about them. */
 export const projectOperations = {
   listProjects,
   createProject,
   deleteConversationBatch,
+  listFolders,
   getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
   ...operations({ openProjectFolder: previewProjects.openFolder }),
   ...operations(

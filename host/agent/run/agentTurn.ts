@@ -9,7 +9,7 @@ import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import { getAppConfig } from '../../appConfig';
 import { createDesktopAiAccess, getDesktopAuthState } from '../../auth/authService';
 import { desktop } from '../../desktop/port';
-import { fileExists, writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../jsonFiles';
 import {
   type ModelGatewayConfig,
   resolveModelGatewayConfig,
@@ -157,9 +157,6 @@ export async function runCodex(
   input: AgentRunInput,
   goalDirective?: string,
 ): Promise<TurnResult> {
-  if (!(await fileExists(run.project.folderPath))) {
-    throw new Error('作品文件夹不存在，请确认它没有被移动，所在的磁盘已经连接。');
-  }
   // Settings that cannot be used end the turn before there is a token that nobody would take back.
   const gateway = await resolveModelGatewayConfig();
   const [access, appConfig] = await Promise.all([requestAccess(run, input), getAppConfig()]);

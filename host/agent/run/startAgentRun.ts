@@ -7,6 +7,7 @@ import { resolveLocalExpertInput } from '../../experts/localExperts';
 import { answerGoalCommand } from '../../goals/goalCommand';
 import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
+import { reachFolder } from '../../workspace/reachFolder';
 import { activeAgentRuns, RunCancelledError, registerRun, throwIfCancelled } from '../activeRuns';
 import { localAiBridge } from '../relay/localAiBridge';
 import type { AgentRun, BranchOptions } from './agentRun';
@@ -69,6 +70,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
       skillNames: input.skillNames,
     });
     markRun(run, 'run.accepted.persisted');
+    await reachFolder(project.folderPath);
     if (!run.branch) beginRootRunWindow(project.id, run.id);
     markRun(run, 'project.snapshot.before.start');
     files = await followProjectFiles(project);

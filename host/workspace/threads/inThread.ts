@@ -4,29 +4,60 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { desktop } from '../../desktop/port';
-import type { Job, Tasks } from './tasks';
+import { unlessSilent } from '../reachFolder';
+import type { Answer, Job, Tasks } from './tasks';
+import { createTurns } from './turns';
 
-const THREADS = Math.max(1, Math.min(4, availableParallelism() - 1));
+const THREADS_A_WORK = Math.max(1, Math.min(4, availableParallelism() - 1));
 const FILES_A_PART = 64;
 
-/** Threads stay for the next task: starting them takes longer than reading a work. */
-const idle: Worker[] = [];
+/** One thread more than a work may take: whoever asks for another work need not wait for it. */
+const inTurns = createTurns({
+  all: THREADS_A_WORK + 1,
+  ofOneFolder: THREADS_A_WORK,
+  lateMs: 5000,
+});
 
-const startThread = (): Worker =>
-  new Worker(join(desktop.app.getAppPath(), 'out', 'host', 'workspace', 'threads', 'tasks.mjs'));
+/** Starting a thread takes longer than reading a work, but each holds on to its memory. */
+const REST_MS = 10_000;
 
-export async function inThread<T extends keyof Tasks>(
+interface Thread {
+  readonly worker: Worker;
+  rest?: NodeJS.Timeout;
+}
+const resting: Thread[] = [];
+
+const startThread = (): Thread => ({
+  worker: new Worker(
+    join(desktop.app.getAppPath(), 'out', 'host', 'workspace', 'threads', 'tasks.mjs'),
+  ),
+});
+
+async function run(job: Job): Promise<unknown> {
+  const thread = resting.pop() ?? startThread();
+  const { worker } = thread;
+  clearTimeout(thread.rest);
+  worker.ref();
+  worker.postMessage(job);
+  const [answer] = (await once(worker, 'message')) as [Answer];
+  worker.unref();
+  resting.push(thread);
+  thread.rest = setTimeout(() => {
+    resting.splice(resting.indexOf(thread), 1);
+    void worker.terminate();
+  }, REST_MS).unref();
+  if ('error' in answer) throw Object.assign(new Error(answer.error), { code: answer.code });
+  return answer.value;
+}
+
+/** Each task reads below the folder that it is given first. */
+export function inThread<T extends keyof Tasks>(
   task: T,
   ...args: Parameters<Tasks[T]>
 ): Promise<ReturnType<Tasks[T]>> {
-  const thread = idle.pop() ?? startThread();
-  thread.ref();
-  thread.postMessage({ task, args } satisfies Job);
-  // A task that fails ends its thread; the next one starts another.
-  const [answer] = await once(thread, 'message');
-  thread.unref();
-  idle.push(thread);
-  return answer;
+  const [folder] = args;
+  const reading = inTurns(folder, () => run({ task, args }));
+  return unlessSilent(folder, reading) as Promise<ReturnType<Tasks[T]>>;
 }
 
 /** Spreads the paths over the threads; the answers stand in the order of the paths. */
@@ -37,5 +68,5 @@ export async function inThreads<T>(
   const parts = Array.from({ length: Math.ceil(paths.length / FILES_A_PART) }, (_, part) =>
     paths.slice(part * FILES_A_PART, (part + 1) * FILES_A_PART),
   );
-  return (await mapWithConcurrency(parts, THREADS, work)).flat();
+  return (await mapWithConcurrency(parts, THREADS_A_WORK, work)).flat();
 }

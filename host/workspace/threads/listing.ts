@@ -56,6 +56,12 @@ export function listFolder(root: string, prefix: string, includeHidden: boolean)
   }
 }
 
+export const listFolders = (
+  root: string,
+  prefixes: readonly string[],
+  includeHidden: boolean,
+): Entries[] => prefixes.map((prefix) => listFolder(root, prefix, includeHidden));
+
 function collect(root: string, prefix: string, includeHidden: boolean): Entries {
   try {
     return readShown(join(root, prefix), includeHidden).flatMap((entry) => {

@@ -1,12 +1,20 @@
 import { parentPort } from 'node:worker_threads';
 import { digestFiles, listCompared } from './digests';
-import { listFolder, listTree } from './listing';
+import { listFolder, listFolders, listTree } from './listing';
 import { listSearched, searchFiles } from './search';
 
 // Runs in threads of its own: thousands of chapters are listed, read and compared here while the host
 // goes on serving the windows. Nobody else waits for these threads, so their code reads without
 // waiting, which is the fastest way.
-const tasks = { digestFiles, listCompared, listFolder, listSearched, listTree, searchFiles };
+const tasks = {
+  digestFiles,
+  listCompared,
+  listFolder,
+  listFolders,
+  listSearched,
+  listTree,
+  searchFiles,
+};
 
 export type Tasks = typeof tasks;
 
@@ -15,7 +23,17 @@ export interface Job {
   readonly args: readonly unknown[];
 }
 
-parentPort?.on('message', ({ task, args }: Job) => {
+export type Answer =
+  { readonly value: unknown } | { readonly error: string; readonly code: string | undefined };
+
+function answer({ task, args }: Job): Answer {
   const run = tasks[task] as (...given: readonly unknown[]) => unknown;
-  parentPort?.postMessage(run(...args));
-});
+  try {
+    return { value: run(...args) };
+  } catch (error) {
+    const { message, code } = error as NodeJS.ErrnoException;
+    return { error: message, code };
+  }
+}
+
+parentPort?.on('message', (job: Job) => parentPort?.postMessage(answer(job)));

@@ -63,18 +63,15 @@ export function useFileTree(projectId: string): FileTree {
     [subject],
   );
 
-  const list = useCallback(
-    (folder: string) => bridge.listFiles(projectId, folder, showHidden),
-    [projectId, showHidden],
-  );
-
-  const refresh = useCallback(
-    async (folder: string) => {
-      const listed = new Map([[folder, await list(folder)]]);
+  const look = useCallback(
+    async (folders: readonly string[]) => {
+      const lists = await bridge.listFolders(projectId, folders, showHidden);
+      const listed = new Map(folders.map((folder, index) => [folder, lists[index] ?? []]));
       change((before) => withListings(before, listed));
     },
-    [list, change],
+    [projectId, showHidden, change],
   );
+  const refresh = useCallback((folder: string) => look([folder]), [look]);
 
   const load = useCallback(
     async (folder: string) => {
@@ -120,13 +117,7 @@ export function useFileTree(projectId: string): FileTree {
   }, [openPath, reveal]);
 
   /** All open folders at once, or none: a half-read tree would make chapters vanish. */
-  const refreshAll = useCallback(async () => {
-    const folders = ['', ...latest.current.expanded];
-    const lists = await Promise.all(folders.map(list));
-    change((before) =>
-      withListings(before, new Map(folders.map((folder, index) => [folder, lists[index] ?? []]))),
-    );
-  }, [list, change]);
+  const refreshAll = useCallback(() => look(['', ...latest.current.expanded]), [look]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new token asks for a look at the disk.
   useEffect(() => {
@@ -135,11 +126,24 @@ export function useFileTree(projectId: string): FileTree {
 
   const { editFiles } = projectCapabilities(projectId);
   useEffect(() => {
-    const look = () => {
-      if (!document.hidden) refreshAll().catch(() => {});
+    let timer: number | undefined;
+    let isOver = false;
+    // Only after an answer comes the next question: the disk may be slow, or silent.
+    const wait = () => {
+      if (!isOver) timer = window.setTimeout(askAgain, editFiles ? POLL_MS : CLOUD_POLL_MS);
     };
-    const timer = setInterval(look, editFiles ? POLL_MS : CLOUD_POLL_MS);
-    return () => clearInterval(timer);
+    const askAgain = () => {
+      if (document.hidden) wait();
+      else
+        refreshAll()
+          .catch(() => {})
+          .finally(wait);
+    };
+    wait();
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
   }, [refreshAll, editFiles]);
 
   return useMemo(
