@@ -5,6 +5,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
 import { isInside } from '../workspace/projectPaths';
 import { reachFolder } from '../workspace/reachFolder';
+import { followProjectName } from './archive/projectName';
 import { ensureUserWorkspace } from './dataRoots';
 import { isPathSegment } from './projectId';
 import {
@@ -103,8 +104,12 @@ export function touchProject(
 
 export async function renameProject(id: string, name: string): Promise<ProjectRecord> {
   const wanted = name.trim();
-  const project = wanted ? await touchProject(id, { name: wanted }) : await readProject(id);
-  if (!project) throw projectNotFound(id);
+  const before = await readProject(id);
+  const project = before && wanted ? await touchProject(id, { name: wanted }) : before;
+  if (!before || !project) throw projectNotFound(id);
+  if (project.scene === 'short-drama') {
+    await followProjectName(id, before.name, project.name).catch(() => {});
+  }
   return project;
 }
 

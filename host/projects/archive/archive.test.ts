@@ -6,7 +6,7 @@ import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { desktop } from '../../desktop/port';
 import { createProject } from '../newProject';
-import { deleteProject } from '../projectStore';
+import { deleteProject, renameProject } from '../projectStore';
 import {
   applyProjectSiteUpdateFromRun,
   refreshProjectDomain,
@@ -84,6 +84,17 @@ test('a short drama is read by the roles of its files', async () => {
       },
     },
   });
+
+  // No document names its title and genre: what the agent reports stays, else the project's name counts.
+  const profileOf = async () => (await readProjectDomain(drama.id)).domain?.archive.profile;
+  await renameProject(drama.id, '夜班');
+  await refreshProjectDomain(drama.id);
+  expect(await profileOf()).toMatchObject({ name: '夜班', genre: '短剧' });
+  const call = { profile: { name: '《十三层半》', genre: '悬疑' } };
+  await applyProjectSiteUpdateFromRun(drama.id, '', [call]);
+  await renameProject(drama.id, '夜班二稿');
+  await refreshProjectDomain(drama.id);
+  expect(await profileOf()).toMatchObject({ name: '十三层半', genre: '悬疑', storyLine: '一部梯' });
   await deleteProject(drama.id);
 });
 

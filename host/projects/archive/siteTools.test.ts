@@ -47,6 +47,42 @@ test('what the tool accepts applies at the end of the round, all calls together'
   expect(await readdir(siteInboxFolder(runId))).toEqual([]);
 });
 
+test('a list drops nobody by itself, and what has no effect is said', async () => {
+  const { id, folderPath } = await createProject({ name: '过河' });
+  await writeDocuments(folderPath, novelDocuments(1));
+  await refreshProjectDomain(id);
+  const runId = randomUUID();
+  const call = (args: Record<string, unknown>) => updateProjectSite(id, runId, args);
+  const people = (...names: string[]) => ({
+    characters: { roles: names.map((name) => ({ name })) },
+  });
+
+  await expect(call(people('洛恩', '新郎中'))).rejects.toThrow(
+    `${ROLES}：整份列表漏掉了已有的 卡恩、薇拉、陆崇山：`,
+  );
+  await call(drop('卡恩'));
+  await call({ ...people('陆崇山', '洛恩', '新郎中'), ...drop('薇拉') });
+  const line = (summary: string) => ({
+    plot: { lines: [{ volumeId: 'vol1', name: '债', summary }] },
+  });
+  expect((await call(line('父亲的债'))).message).not.toContain('没有生效');
+  const again = {
+    ...line('儿子的债'),
+    manuscript: { chapterIndex: [{ number: 1, status: 'done' }] },
+  };
+  expect((await call(again)).message).toContain('这些部分没有生效：plot.lines。');
+
+  await applyPendingProjectSiteUpdate(id, runId, '');
+  const { archive } = (await readProjectDomain(id)).domain ?? {};
+  expect(archive?.characters?.roles).toMatchObject([
+    { name: '陆崇山', kind: 'villain' },
+    { name: '洛恩', kind: 'lead' },
+    { name: '新郎中' },
+  ]);
+  expect(archive?.plot?.lines).toMatchObject([{ name: '债', summary: '父亲的债' }]);
+  expect(archive?.manuscript?.chapterIndex).toMatchObject([{ number: 1, status: 'done' }]);
+});
+
 test('the agent reads the archive whole, by path and as a map', async () => {
   const read = (args: Record<string, unknown>) => readProjectSite(project.id, args);
   expect(await read({})).toEqual((await readProjectDomain(project.id)).domain);
