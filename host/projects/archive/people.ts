@@ -6,8 +6,9 @@ import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
 import {
   holdsNobody,
   isGroup,
-  isPart,
+  isPersonName,
   isPersonSection,
+  type PersonHeading,
   plainTitle,
   readPersonHeading,
 } from './personNames';
@@ -36,7 +37,9 @@ const textOf = ({ body = '', children }: HeadingNode): string =>
   [body, ...children.map(textOf)].join('\n');
 
 const nameRowOf = (text: string): string | undefined =>
-  firstValue(parseKeyValues(text), ROLE_FIELD_ALIASES.name);
+  [firstValue(parseKeyValues(text), ROLE_FIELD_ALIASES.name)].find(
+    (name) => name && isPersonName(name),
+  );
 
 /** What some programs write above a document tells of the document, not of the person. */
 const withoutFrontMatter = (text: string) => text.replace(/^---\r?\n.*?\n---\r?\n/s, '');
@@ -55,9 +58,18 @@ function readCard(node: HeadingNode): Card | undefined {
   return { role, text: textOf(node) };
 }
 
+/** What only a person has: a position, an age, a character, or a section about such things. */
+const isDescribed = ({ body = '', children }: HeadingNode): boolean =>
+  children.some(isSection) ||
+  parseKeyValues(body).some(({ key }) => key !== '目标' && isPersonSection(key));
+
+/** "青云门" is no person when those below it are. */
+const isOfOthers = (node: HeadingNode): boolean =>
+  isGroupHeading(node) || (!isDescribed(node) && node.children.some(isDescribed));
+
 function collectCards(node: HeadingNode): Card[] {
   if (holdsNobody(plainTitle(node.title)) || isSection(node)) return [];
-  const card = isGroupHeading(node) ? undefined : readCard(node);
+  const card = isOfOthers(node) ? undefined : readCard(node);
   return card ? [card] : node.children.flatMap(collectCards);
 }
 
@@ -81,56 +93,59 @@ const titleOfFile = (path: string) => stripFileExtension(baseName(path));
  * first person or section at once, the name of the file stands for it.
  */
 function topOf(nodes: readonly HeadingNode[], file: string): HeadingNode {
-  const title = titleOfFile(file);
   const [first] = nodes;
-  const isTitle =
-    first?.level === 1 &&
-    (nodes.length === 1 ||
-      !(isPart(plainTitle(first.title)) || readPersonHeading(first.title).names.length > 0));
-  const isOnly = nodes.length === 1 && first && !isSection(first);
-  if (first && (isTitle || isOnly)) return first;
+  const isOnly = nodes.length === 1;
+  if (first && isOnly && (first.level === 1 || !isSection(first))) return first;
+  const { names, isLabelled } = readPersonHeading(first?.title ?? '');
+  const isTitle = first?.level === 1 && names.length === 0 && !isLabelled;
+  if (first && isTitle) return first;
+  const title = titleOfFile(file);
   return { level: 0, title, children: nodes, source: { file, heading: title } };
 }
 
-const isLabelled = ({ title }: HeadingNode): boolean => {
-  const heading = readPersonHeading(title);
-  return heading.isLabelled && (heading.names.length > 0 || isPart(plainTitle(title)));
-};
+const isLabelled = ({ title }: HeadingNode) => readPersonHeading(title).isLabelled;
 const isMemberList = ({ title }: HeadingNode) => /(?:成员|名单|名录)$/.test(plainTitle(title));
 
+/** "剧档案 · 卡恩" names a kind of document before the person. */
+const nameIn = ({ names }: PersonHeading): string | undefined => names[1] ?? names[0];
+
 /** Whose description a document is, when it is that of one person. */
-function findOwner(top: HeadingNode, file: string): string | undefined {
+function findOwner(
+  top: HeadingNode,
+  ofTitle: PersonHeading,
+  ofFile: PersonHeading,
+): string | undefined {
   const { children, body = '' } = top;
-  const ofFile = readPersonHeading(titleOfFile(file));
-  const { names } = readPersonHeading(top.title);
-  const shared = names.find((name) => ofFile.names.includes(name));
   if (children.some(isLabelled)) return undefined;
+  const shared = ofTitle.names.find((name) => ofFile.names.includes(name));
   if (shared) return children.some(isMemberList) ? undefined : shared;
   if (children.some(isGroupHeading)) return undefined;
-  // "剧档案 · 卡恩" names a kind of document before the person.
-  const name = names[1] ?? names[0];
+  const name = nameIn(ofTitle);
   if (children.some(isSection)) return name ?? ofFile.names[0] ?? nameRowOf(textOf(top));
-  const isDescribed = Object.keys(fieldsOf(parseKeyValues(body))).length > 0;
-  return isDescribed || isPart(plainTitle(titleOfFile(file))) ? name : undefined;
+  const isOfPart = ofFile.isLabelled && ofFile.names.length === 0;
+  const hasFields = Object.keys(fieldsOf(parseKeyValues(body))).length > 0;
+  return hasFields || isOfPart ? name : undefined;
 }
 
 function readCards(text: string, file: string): Card[] {
-  const nodes = parseByHeading(text, file);
-  const top = topOf(nodes, file);
-  const of = (name: string | undefined): Card[] => {
-    if (!name) return [];
-    const kinds = [top.title, titleOfFile(file)].map((title) => readPersonHeading(title));
-    const kind = kinds.find((heading) => heading.isLabelled)?.kind;
-    const role = { name, source: { file, heading: name }, ...(kind && { kind }) };
-    return [{ role: { ...role, ...fieldsOf(parseKeyValues(withoutFrontMatter(text))) }, text }];
+  const top = topOf(parseByHeading(text, file), file);
+  const ofTitle = readPersonHeading(top.title);
+  const ofFile = readPersonHeading(titleOfFile(file));
+  const cardOf = (name: string): Card => {
+    const kind = [ofTitle, ofFile].find((heading) => heading.isLabelled)?.kind;
+    const fields = fieldsOf(parseKeyValues(withoutFrontMatter(text)));
+    return {
+      role: { name, source: { file, heading: name }, ...(kind && { kind }), ...fields },
+      text,
+    };
   };
-  const owner = findOwner(top, file);
-  if (owner) return of(owner);
+  const owner = findOwner(top, ofTitle, ofFile);
+  if (owner) return [cardOf(owner)];
+  // "人物关系与人物卡" has both.
   if (holdsNobody(plainTitle(top.title)) && !/[卡传表]$/.test(top.title)) return [];
   const cards = top.children.flatMap(collectCards);
-  if (cards.length > 0) return cards;
-  const { names } = readPersonHeading(top.title);
-  return of(nameRowOf(text) ?? names[1] ?? names[0]);
+  const name = nameRowOf(text) ?? nameIn(ofTitle);
+  return cards.length > 0 || !name ? cards : [cardOf(name)];
 }
 
 /** The people of a novel's character document: an index of many, or the file of one. */

@@ -1,24 +1,44 @@
 import type { RoleKind } from '../../../shared/records/archive';
 
-/** Sections that hold no people, whatever stands under them. */
-const CHARACTER_SECTION_BLOCK =
-  /^(?:对手|劲敌|势力|阵营|派系|(?:人物|角色)?关系|背景|附录|设定|备注|其他|目录|反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)|第(?:[一二三四五六七八九十]+|[0-9]+)档)/;
+const anyOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
+const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';
 
-/** Parts of the description of one person. */
-const PERSON_SECTION =
-  /^(?:(?:基本|基础|个人|核心|详细)(?:信息|资料|情况|简介|设定)|一句话|标签|身份|定位|外貌|外形|外表|形象|长相|性格|个性|气质|能力|技能|修为|武功|金手指|光环|经历|身世|生平|过往|往事|动机|想要|欲望|恐惧|害怕|弱点|软肋|秘密|(?:人物|角色|成长)?弧[光线]|成长|台词|对白|口头禅|金句|语言|说话|习惯|爱好|高光|名场面|人际|感情线|情感线|优缺点|优点|缺点|童年|少年时|青年时|中年时|晚年|(?:姓名|名字|性别|家庭|家世|出身|结局|命运|转折|信念|执念|目标|年龄|外号|称呼|时间线|关键事件|重要事件)$)/;
+/** Sections that hold no people, whatever stands under them. */
+const WITHOUT_PEOPLE = new RegExp(
+  `^(?:${anyOf(`对手 劲敌 势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 其他 目录
+    反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)`)}|第${NUMERAL}档)`,
+);
+
+/** Parts of the description of one person. The last ones may also begin a name. */
+const PERSON_SECTION = new RegExp(
+  `^(?:${anyOf(`(?:基本|基础|个人|核心|详细)(?:信息|资料|情况|简介|设定|档案) 一句话 标签 身份 定位
+    外貌 外形 外表 形象 长相 性格 个性 气质 能力 技能 修为 武功 金手指 光环 经历 身世 生平 过往 往事
+    动机 想要 要什么 怕什么 小动作 随身物 欲望 恐惧 害怕 弱点 软肋 秘密 (?:人物|角色|成长)?弧[光线] 成长 台词 对白 口头禅 金句
+    语言 说话 习惯 爱好 高光 名场面 人际 感情线 情感线 优缺点 优点 缺点 童年 少年时 青年时 中年时
+    晚年`)}|${anyOf(`姓名 姓氏 名字 命名 性别 年龄 外号 称呼 家庭 家世 出身 结局 命运 转折 信念
+    执念 信条 人生信条 目标 时间线 关键事件 重要事件`)}$)`,
+);
 
 /** A group or a list of people. */
-const GROUP =
-  /(?:角色|人物|成员|名录|名单|档案|索引|一览|总览|总表|列表|清单|合集|们|团|组|队|(?:^|资料|设定|素材|人设|身份)[卡库表])$/;
+const GROUP = new RegExp(
+  `(?:${anyOf(`角色 人物 成员 名录 名单 档案 索引 一览 总览 总表 列表 清单 合集 群像 宠物
+    们 团 组 队`)}|(?:^|人物|角色|资料|设定|素材|人设|身份)[卡库表])$`,
+);
 
 /** What a document says of itself, and what is told of people in general. */
-const DOCUMENT =
-  /^(?:人物|角色|人设|说明|模板|模版|草稿|未命名|新建|readme|第\s*[0-9一二三四五六七八九十百]+\s*[章卷幕集回节部]|(?:世界|力量|魔法|武器|道具|组织|门派|系统|主要|次要|全部|全书|本书)$)|(?:小传|设定|资料|简介|介绍|说明|模板|模版|文档|大纲|总纲|年表|时间线|关系图?|关系网|性格|视角)$/i;
+const DOCUMENT = new RegExp(
+  `^(?:${anyOf(`人物 角色 人设 说明 模板 模版 草稿 未命名 新建 readme`)}|第\\s*${NUMERAL}\\s*[章卷幕集回节部次个阶])|` +
+    `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 系统 主要 次要 全部 全书 本书`)}$|` +
+    `${anyOf(`小传 设定 资料 简介 介绍 说明 规则 指南 规范 模板 模版 文档 大纲 总纲 年表 时间线
+      关系图? 关系网 性格 视角 线`)}$`,
+  'i',
+);
 
-/** Neither a sentence, nor the rest of one, nor a count is a name. */
-const NO_NAME =
-  /^(?:的|与|及|[0-9\s]*$|[0-9一二三四五六七八九十两几多若干]+[人位名个])|[，。！？；、…]/;
+/** Neither two names, nor a count, nor a sentence or the rest of one, is a name. */
+const NO_NAME = new RegExp(
+  `^(?:的|与|及|[0-9\\s]*$|(?:${NUMERAL}|两|几|多|若干)[人位名个])|[，。！？；、…]|.{2}[与及&对].{2}|` +
+    `^${anyOf('待定 未定 待补充? 暂定 暂无 无 空')}$`,
+);
 const LONGEST_NAME = 24;
 
 const PART =
@@ -30,20 +50,14 @@ const ROLE_LABEL = new RegExp(
 );
 const PART_ALONE = new RegExp(`^${PART}$`);
 
-/** A heading such as "## 配角", below which its people stand. */
-export const isPart = (title: string): boolean => PART_ALONE.test(title);
-export const holdsNobody = (title: string): boolean => CHARACTER_SECTION_BLOCK.test(title);
+/** "主角光环" tells of a lead, and names nobody. */
+export const holdsNobody = (title: string): boolean =>
+  WITHOUT_PEOPLE.test(title) ||
+  (ROLE_LABEL.test(title) && PERSON_SECTION.test(title.replace(ROLE_LABEL, '')));
 export const isGroup = (title: string): boolean => GROUP.test(title);
 export const isPersonSection = (title: string): boolean => PERSON_SECTION.test(title);
 
-const WORDS_OF_NOBODY = [
-  NO_NAME,
-  GROUP,
-  DOCUMENT,
-  PERSON_SECTION,
-  CHARACTER_SECTION_BLOCK,
-  PART_ALONE,
-];
+const WORDS_OF_NOBODY = [NO_NAME, GROUP, DOCUMENT, PERSON_SECTION, WITHOUT_PEOPLE, PART_ALONE];
 
 export const isPersonName = (text: string): boolean =>
   text !== '' && text.length <= LONGEST_NAME && !WORDS_OF_NOBODY.some((words) => words.test(text));
@@ -69,9 +83,11 @@ const withoutDocumentWord = (text: string): string =>
     '',
   );
 
+const PART_BEHIND = new RegExp(`\\s+${PART}$`);
+
 /** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" is one name. */
 function partsOf(text: string): string[] {
-  const parts = text.split(/\s*[|｜]\s*|\s*——\s*|\s+[·•\-—–]+\s+/);
+  const parts = text.replace(PART_BEHIND, '').split(/\s*[|｜]\s*|\s*——\s*|\s+[·•\-—–/／]+\s+/);
   return parts.flatMap((part) => {
     const pieces = part.split(/[·•\-—–_]+/).map((piece) => piece.trim());
     return pieces.every(isPersonName) ? [part.trim()] : pieces;
@@ -91,6 +107,7 @@ export interface PersonHeading {
   readonly names: readonly string[];
   readonly title?: string;
   readonly kind?: RoleKind;
+  /** Whether it says what part somebody plays: "主角：陈默", or "主角" alone, with the people below it. */
   readonly isLabelled: boolean;
 }
 
@@ -107,7 +124,8 @@ export function readPersonHeading(heading: string): PersonHeading {
   // "配角A：老刑警（陆崇山）" and "主角（苏禾）" have the name in brackets, "薇拉（猎队领队）" the position.
   const isNameInBrackets = Boolean(label && note.trim() && (letter || !outside));
   const ends = isNameInBrackets ? /\s[·•]|[|｜/,，]/ : /[·•|｜/,，]/;
-  const inBrackets = (note.split(ends)[0] ?? '').trim();
+  const notes = note.split(ends).map((part) => part.trim());
+  const inBrackets = notes.find((part) => !/^(?:[男女]|[0-9]+岁?)$/.test(part)) ?? '';
   const [first = '', ...others] = outside.split(/[:：]/).map((part) => part.trim());
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
   const behind = others.filter(isPersonName);
@@ -120,7 +138,7 @@ export function readPersonHeading(heading: string): PersonHeading {
   const kind = kindOf(label ?? outside);
   return {
     names,
-    isLabelled: label !== undefined,
+    isLabelled: label !== undefined && (names.length > 0 || rest === ''),
     ...(title && { title }),
     ...(kind && { kind }),
   };
