@@ -60,6 +60,14 @@ test('a novel’s documents fill every page of its archive', async () => {
   await refreshProjectDomain(project.id);
   expect(told).toEqual([UPDATED]);
   expect(await read()).toEqual(domain);
+
+  // A run that wrote a chapter and reported nothing.
+  await writeDocuments(project.folderPath, { '正文/第4章.md': '四个字。' });
+  await refreshProjectDomain(project.id);
+  expect((await read())?.archive).toMatchObject({
+    ...domain?.archive,
+    manuscript: { chapter: { number: 4, title: '', wordCount: 4 }, chapterIndex: { length: 4 } },
+  });
 });
 
 test('a short drama is read by the roles of its files', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { projectSiteChannels } from '../../../bridge/channels/projects';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
@@ -11,9 +12,14 @@ import { changeProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readReports } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
-import { extendFromSkeleton, rebuildFromSkeleton, settleWithDocuments } from './merge';
+import {
+  extendFromSkeleton,
+  rebuildFromSkeleton,
+  settleWithDocuments,
+  withChapters,
+} from './merge';
 import { extractProjectSiteBlock } from './replyBlocks';
-import { buildProjectSiteBase, type Skeleton } from './skeleton';
+import { buildProjectSiteBase, readChapters, type Skeleton } from './skeleton';
 
 export const notifyDomainUpdated = (projectId: string): void =>
   pushToAll(projectSiteChannels.onProjectDomainUpdated, { projectId });
@@ -97,10 +103,22 @@ async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainUpdated(project.id);
 }
 
-async function buildWhereMissing(project: ProjectRecord): Promise<void> {
+/** Null when the archive has the chapters already. */
+async function followChapters(
+  stored: ProjectDomain,
+  { folderPath }: ProjectRecord,
+): Promise<ProjectDomain | null> {
+  const scan = await readChapters(folderPath);
+  await letOthersIn();
+  const archive = withChapters(stored.archive, scan);
+  const isSame = isDeepStrictEqual(archive.manuscript, stored.archive.manuscript);
+  return isSame ? null : { ...stored, archive };
+}
+
+async function buildOrFollow(project: ProjectRecord): Promise<void> {
   let isBuilding = false;
   await changeProjectDomain(project.id, async (stored) => {
-    if (stored) return null;
+    if (stored) return followChapters(stored, project);
     isBuilding = true;
     notifyDomainRefreshing(project.id, true);
     return (await buildProjectSiteBase(project)).domain;
@@ -118,10 +136,13 @@ export async function rescanProjectDomain(projectId: string): Promise<void> {
   });
 }
 
-/** After a run: makes the archive of a novel where there is none, and follows a drama's documents. */
+/**
+ * After a run: makes the archive of a novel where there is none, else brings its chapters up to date,
+ * and follows a drama's documents.
+ */
 export async function refreshProjectDomain(projectId: string): Promise<void> {
   await quietly(projectId, 'refresh', async () => {
     const project = await readProject(projectId);
-    if (project) await (project.scene === 'short-drama' ? rescan : buildWhereMissing)(project);
+    if (project) await (project.scene === 'short-drama' ? rescan : buildOrFollow)(project);
   });
 }

@@ -23,30 +23,33 @@ export interface ArchiveUpdate {
   readonly keepLeftOut: boolean;
 }
 
-/** A call of the update tool. */
-export function readSiteCall(call: JsonRecord): ArchiveUpdate {
-  const drama = normalizeDramaDomain(call.drama);
+function readReport(payload: JsonRecord): Omit<ArchiveUpdate, 'keepLeftOut'> {
+  const drama = normalizeDramaDomain(payload.drama);
   return {
-    result: readDomainAgentResult(call),
+    result: readDomainAgentResult(payload),
     ...(drama && { drama }),
-    edits: listOf(call.edits),
-    keepLeftOut: true,
+    edits: listOf(payload.edits),
   };
 }
+
+/** What a call of the update tool wants. */
+export const readSiteCall = (call: JsonRecord): ArchiveUpdate => ({
+  ...readReport(call),
+  keepLeftOut: true,
+});
 
 /** What a round reports, call by call. A block in the reply has its say where the tool was silent. */
 export function readReports(calls: readonly JsonRecord[], block: string | null): ArchiveUpdate[] {
   const updates = calls.map(readSiteCall);
-  const payload = parseProjectSitePayload(block ?? '');
-  const inReply = payload && readSiteCall(payload);
-  const drama = updates.some((update) => update.drama) ? undefined : inReply?.drama;
-  const rest: ArchiveUpdate = {
-    result: updates.some(({ result }) => result) ? null : (inReply?.result ?? null),
-    ...(drama && { drama }),
-    edits: updates.some(({ edits }) => edits.length > 0) ? [] : (inReply?.edits ?? []),
+  const { result, drama, edits } = readReport(parseProjectSitePayload(block ?? '') ?? {});
+  const isSilent = (says: (update: ArchiveUpdate) => unknown) => !updates.some(says);
+  const inReply: ArchiveUpdate = {
+    result: isSilent((update) => update.result) ? result : null,
+    ...(drama && isSilent((update) => update.drama) && { drama }),
+    edits: isSilent((update) => update.edits.length > 0) ? edits : [],
     keepLeftOut: false,
   };
-  return [...updates, rest].filter(
+  return [...updates, inReply].filter(
     (update) => update.result || update.drama || update.edits.length > 0,
   );
 }

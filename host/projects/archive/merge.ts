@@ -5,7 +5,7 @@ import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './
 import { addressChapters, followFiles } from './chapters';
 import { callAsStored } from './pairPeople';
 import { keepVolumeIds, withNewVolumes } from './plotVolumes';
-import type { Skeleton } from './skeleton';
+import type { ChapterScan, Skeleton } from './skeleton';
 import { isMapOrHistoryRule } from './worldRules';
 
 /** By which members two versions of a row know each other, the earlier ones first. */
@@ -178,11 +178,18 @@ function readAsStored({ domain }: Skeleton, { archive: stored }: ProjectDomain):
 }
 
 /** The chapters are those of the files, whatever anybody reports. */
-function withChapters(archive: ProjectArchive, { domain, isComplete }: Skeleton): ProjectArchive {
-  const { manuscript } = domain.archive;
+export function withChapters(
+  archive: ProjectArchive,
+  { manuscript, isComplete }: ChapterScan,
+): ProjectArchive {
   if (!manuscript) return archive;
   return { ...archive, manuscript: followFiles(manuscript, archive.manuscript, isComplete) };
 }
+
+const chaptersOf = ({ domain, isComplete }: Skeleton): ChapterScan => ({
+  manuscript: domain.archive.manuscript,
+  isComplete,
+});
 
 /** The stored archive with what it lacks and the documents tell. */
 export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
@@ -195,7 +202,7 @@ export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): P
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
-    archive: withChapters({ ...archive, ...grown }, skeleton),
+    archive: withChapters({ ...archive, ...grown }, chaptersOf(skeleton)),
     binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
   };
 }
@@ -209,7 +216,7 @@ export function rebuildFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): 
   const read = readAsStored(skeleton, stored);
   const archive = mergeSkeleton(read, stored.archive, { fillEmpty: false });
   const { leftOut: _, ...plot } = archive.plot ?? {};
-  const rebuilt = withChapters({ ...archive, ...(archive.plot && { plot }) }, skeleton);
+  const rebuilt = withChapters({ ...archive, ...(archive.plot && { plot }) }, chaptersOf(skeleton));
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
@@ -222,7 +229,7 @@ export function rebuildFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): 
  * the documents the agent has dropped, so that they do not come back as new ones.
  */
 export function settleWithDocuments(domain: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const archive = withChapters(domain.archive, skeleton);
+  const archive = withChapters(domain.archive, chaptersOf(skeleton));
   const { leftOut: before = [], ...plot } = archive.plot ?? {};
   const known = new Set(plot.volumes?.map(({ id }) => id));
   const read = keepVolumeIds(skeleton.domain.archive.plot?.volumes ?? [], plot.volumes);

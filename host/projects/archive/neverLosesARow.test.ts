@@ -32,8 +32,13 @@ vi.mock('../../replaceFile', () => ({
 vi.mock('./skeleton', async (load) => {
   const skeleton = await load<typeof import('./skeleton')>();
   let built: ReturnType<typeof skeleton.buildProjectSiteBase> | undefined;
+  let chapters: ReturnType<typeof skeleton.readChapters> | undefined;
   return {
     ...skeleton,
+    readChapters: (root: string) => {
+      chapters ??= skeleton.readChapters(root);
+      return chapters;
+    },
     buildProjectSiteBase: (project: ProjectRecord) => {
       built ??= skeleton.buildProjectSiteBase(project);
       return built;
@@ -143,4 +148,4 @@ test('hundreds of random histories lose no row that nobody deleted', async () =>
     }
   };
   await Promise.all(Array.from({ length: PROJECTS }, play));
-}, 30_000);
+});

@@ -10,7 +10,7 @@ import { isFilledText, isRecord, listOf } from '../../../shared/jsonValues';
 import { DEFAULT_DOMAIN_VIEW } from '../../../shared/pageViews';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { defaultSceneDefinition } from '../../../shared/scenes';
+import { defaultSceneDefinition, findScenePage } from '../../../shared/scenes';
 import { classifyProjectFile, type ProjectFileKind } from '../../../shared/wordCounts';
 import { letOthersIn } from '../../breathe';
 import { isMissing, readJsonFile } from '../../jsonFiles';
@@ -93,16 +93,38 @@ function chapterFiles(paths: readonly string[]) {
   return files.filter(({ folder }) => kinds.get(folder) === 'manuscript');
 }
 
+/** The documents of a page in its usual folder: what an author keeps elsewhere is for the agent to read. */
+function pathsOfPage(paths: readonly string[], pageId: string): string[] {
+  const page = findScenePage(defaultSceneDefinition(), pageId);
+  const folder = page && pageFolder(page);
+  return paths.filter((path) => path.startsWith(`${folder}/`) && isTextDocument(path));
+}
+
+async function buildManuscript(
+  documents: Documents,
+  paths: readonly string[],
+): Promise<ProjectArchive['manuscript']> {
+  await letOthersIn();
+  const chapters = chapterOrder(chapterFiles(pathsOfPage(paths, 'manuscript')));
+  const last = chapters.at(-1);
+  const text = last ? await documents.read(last.path) : '';
+  await letOthersIn();
+  return parseByFile(chapters, text);
+}
+
+/** The chapters alone, which change with nearly every run. */
+export async function readChapters(root: string): Promise<ChapterScan> {
+  const { paths, isComplete } = await listProjectPaths(root);
+  const documents = documentsOf(root);
+  const manuscript = await buildManuscript(documents, paths);
+  return { manuscript, isComplete: isComplete && documents.areComplete() };
+}
+
 async function buildNovelArchive(
   documents: Documents,
   paths: readonly string[],
 ): Promise<ProjectArchive> {
-  // The usual folders only: what an author keeps elsewhere is for the agent to read.
-  const folders = new Map(
-    defaultSceneDefinition().pages.map((page) => [page.id, pageFolder(page)]),
-  );
-  const pathsOf = (page: string) =>
-    paths.filter((path) => path.startsWith(`${folders.get(page)}/`) && isTextDocument(path));
+  const pathsOf = (page: string) => pathsOfPage(paths, page);
   const headingsOf = ({ text, path }: Document) => parseByHeading(text, path);
 
   const profile = await buildProfile(documents);
@@ -114,12 +136,7 @@ async function buildNovelArchive(
   const volumes = toPlotVolumes(
     (await documents.readFilled(sortPlotPaths(pathsOf('plot')))).flatMap(headingsOf),
   );
-  await letOthersIn();
-  const chapters = chapterOrder(chapterFiles(pathsOf('manuscript')));
-  const last = chapters.at(-1);
-  const text = last ? await documents.read(last.path) : '';
-  await letOthersIn();
-  const manuscript = parseByFile(chapters, text);
+  const manuscript = await buildManuscript(documents, paths);
   return {
     ...(profile && { profile }),
     ...(rules.length > 0 && { settings: { rules } }),
@@ -165,6 +182,11 @@ function dramaProfile({ name, description }: ProjectRecord): DomainProfile {
   const story = description.trim();
   const isWritten = story && ![NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION].includes(story);
   return { name, ...(isWritten && { oneLine: story, storyLine: story }), genre: '短剧' };
+}
+
+export interface ChapterScan {
+  readonly manuscript: ProjectArchive['manuscript'];
+  readonly isComplete: boolean;
 }
 
 export interface Skeleton {
