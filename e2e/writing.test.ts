@@ -173,7 +173,63 @@ test('a mark at the edge leads to its turn, however much lies between', async ()
   }
 });
 
-test('a question takes no letters from whoever writes elsewhere', async () => {
+test('a long text is pasted and undone as one edit, and the next message begins where the last one ends', async () => {
+  const paste = (text: string) =>
+    field().evaluate((element, words) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', words);
+      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+    }, text);
+  const drafted = () => field().evaluate((element) => element.textContent);
+  await teachModel(workbench, '大纲', [{ text: '看过了。' }]);
+  await page.keyboard.press('Control+N');
+  await field().click();
+  await page.keyboard.type('看');
+  await paste('雾从河心起来。\n'.repeat(3000));
+  expect((await drafted())?.match(/雾/g)).toHaveLength(3000);
+  await page.keyboard.press('Control+Z');
+  expect(await drafted()).toBe('看');
+
+  await paste(' @正文/第1章.md 和');
+  await page.keyboard.type('大纲@1章');
+  await page.getByRole('option', { name: /第1章/ }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('再写一句');
+  const sent = page.locator('.msg-user').last();
+  await sent.getByRole('button', { name: '第1章.md' }).nth(1).waitFor();
+  expect(await drafted()).toBe('再写一句');
+  await page.keyboard.type('。');
+  expect(await drafted()).toBe('再写一句。');
+  await button('停止任务').waitFor({ state: 'detached' });
+});
+
+test('the end of a reply leaves its reader where he reads', async () => {
+  const text = Array.from({ length: 60 }, (_, at) => `第 ${at} 段${'，雾从河心起来'.repeat(9)}`);
+  await teachModel(workbench, '长篇', [{ text: text.join('\n\n'), delayMs: 10 }]);
+  await field().fill('写长篇');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText('第 25 段').waitFor();
+  const thread = page.getByRole('region', { name: '任务线程' });
+  await thread.hover();
+  await page.mouse.wheel(0, -600);
+  /** What stands in the first line of the view, and how high. */
+  const firstLine = () =>
+    thread.evaluate((element) => {
+      const { top } = element.getBoundingClientRect();
+      const { left = 0 } =
+        [...element.querySelectorAll('.msg-text')].at(-1)?.getBoundingClientRect() ?? {};
+      const place = document.caretRangeFromPoint(left + 1, top + 1);
+      return [place?.startContainer.textContent?.slice(0, 6), place?.getBoundingClientRect().top];
+    });
+  await expect.poll(async () => (await firstLine())[0]).toMatch(/^第 \d/);
+  const [paragraph] = await firstLine();
+  await button('停止任务').waitFor({ state: 'detached' });
+  await lastReply().getByText('第 59 段').waitFor();
+  expect((await firstLine())[0]).toBe(paragraph);
+});
+
+test('a question takes no letters from whoever writes elsewhere, and outlives a reload', async () => {
   const question = { id: 'q', question: '灯是什么颜色？', type: 'text' };
   await teachModel(workbench, '问问', [
     { tools: [{ name: 'mcp__inkloom__inkloom_ask_user', arguments: { questions: [question] } }] },
@@ -187,6 +243,7 @@ test('a question takes no letters from whoever writes elsewhere', async () => {
   await page.getByPlaceholder('请输入').waitFor();
   await page.keyboard.type('章');
   expect(await filter.inputValue()).toBe('1章');
+  await page.reload();
   await page.getByPlaceholder('请输入').fill('旧铜色');
   await page.keyboard.press('Enter');
   await lastReply().getByText('记下了。').waitFor();
