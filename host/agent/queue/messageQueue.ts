@@ -21,6 +21,7 @@ import { endLeftoverAgents } from '../run/leftoverAgents';
 import { startAgentRun } from '../run/startAgentRun';
 import { ConversationQueue } from './conversationQueue';
 import { findMessage } from './queueState';
+import { keepUnbegunMessage } from './unbegunMessages';
 
 const queueFile = () => join(desktop.app.getPath('userData'), 'conversation-message-queue.json');
 
@@ -52,6 +53,16 @@ async function pathsForEdit(owner: string, id: string): Promise<string[]> {
   return files.map(({ path }) => path);
 }
 
+/** What has left the composer and is not in the conversation yet must not go with its entry. */
+async function keepInterrupted(owner: string, id: string): Promise<void> {
+  const { messages } = await conversationQueue.command(owner, { type: 'list' });
+  const message = findMessage(messages, id);
+  if (message?.status !== 'interrupted') return;
+  const { projectId, conversationId } = message.input;
+  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
+  await keepUnbegunMessage(message);
+}
+
 async function conversationQueueCommand(
   command: ConversationQueueCommand,
 ): Promise<ConversationQueueSnapshot> {
@@ -63,6 +74,7 @@ async function conversationQueueCommand(
     const { projectId, conversationId } = command.input;
     if (!(await hasConversation(projectId, conversationId))) throw new Error('目标对话已不存在');
   }
+  if (command.type === 'remove') await keepInterrupted(owner, command.id);
   const paths = command.type === 'edit' ? await pathsForEdit(owner, command.id) : [];
   return conversationQueue.command(owner, command, paths);
 }
@@ -88,16 +100,31 @@ async function checkMessage(owner: string, input: AgentRunInput): Promise<void> 
   await checkReferences(input.references, project);
 }
 
+/** Also a message that never became a run stands in its conversation, with the reason. */
+async function keepRefused(input: AgentRunInput, error: unknown): Promise<void> {
+  const { projectId, conversationId, clientRunId: id = '' } = input;
+  // A conversation that was deleted meanwhile must not come back.
+  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
+  const createdAt = new Date().toISOString();
+  // The page tells why it was refused, whether this can be stored or not.
+  await keepUnbegunMessage({ id, createdAt, input }, error).catch(() => {});
+}
+
 export const conversationQueueHandlers: Served<typeof conversationQueueChannels, Page> = {
   conversationQueueCommand,
   runQueuedMessage: async (id, page) => {
     const owner = await currentOwner();
     return conversationQueue.run(owner, id, async (input) => {
-      await checkMessage(owner, input);
-      return startAgentRun(input, page, {
-        isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
-        expectedOwnerId: owner,
-      });
+      try {
+        await checkMessage(owner, input);
+        return await startAgentRun(input, page, {
+          isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
+          expectedOwnerId: owner,
+        });
+      } catch (error) {
+        await keepRefused(input, error);
+        throw error;
+      }
     });
   },
 };

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunFailureRecord } from '../../../shared/records/run';
+import type { RunEvent } from '../../../shared/records/runEvent';
 import {
   conversationFailureFrom,
   describeRunFailure,
   formatFailureContent,
+  type RunFailureDescription,
 } from '../../../shared/runFailure';
 import { desktop } from '../../desktop/port';
 import { note } from '../../devLog';
@@ -86,19 +89,23 @@ async function recordWrittenFiles(
   return found.changes.map(({ path }) => path);
 }
 
+/** Why a run failed, in words that give away no path of this machine. */
+export const describeFailure = (
+  { id, folderPath }: ProjectRecord,
+  error: unknown,
+  events?: readonly RunEvent[],
+): RunFailureDescription => {
+  const paths = (['userData', 'home'] as const).map((name) => desktop.app.getPath(name));
+  const localRoots = [folderPath, projectStateRoot(id), ...paths];
+  return describeRunFailure({ error, events, localRoots });
+};
+
 async function recordFailure(
   run: AgentRun,
   error: unknown,
   files: FollowedFiles | undefined,
 ): Promise<void> {
-  const { folderPath } = run.project;
-  const localRoots = [
-    folderPath,
-    projectStateRoot(run.project.id),
-    desktop.app.getPath('userData'),
-    desktop.app.getPath('home'),
-  ];
-  const description = describeRunFailure({ error, events: run.events, localRoots });
+  const description = describeFailure(run.project, error, run.events);
   const failure = conversationFailureFrom(run.id, description);
   const writtenFiles = await recordWrittenFiles(run, files);
   await attempt(run, 'summary.json', () =>
