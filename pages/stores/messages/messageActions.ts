@@ -21,6 +21,8 @@ export interface MessageActions {
   handleSubmit(event?: { readonly preventDefault: () => void }, text?: string): Promise<void>;
   cancelGeneration(): void;
   updateMessageQueue(command: ConversationQueueCommand): Promise<boolean>;
+  /** Lets the messages behind one without a good end go on, and not that one. */
+  skipInterruptedMessage(projectId: string, conversationId: string): Promise<boolean>;
   /** Keeps a message from starting while it is edited. Answers how to let it go. */
   holdQueuedMessage(message: QueuedMessage): () => void;
   /** Whether the run took the answers. */
@@ -84,6 +86,7 @@ export function messageRoad(access: ConversationStoreAccess) {
     handleSubmit: messageSending(flow, queue),
     cancelGeneration,
     updateMessageQueue: queue.updateMessageQueue,
+    skipInterruptedMessage: queue.skipInterruptedMessage,
     holdQueuedMessage: queue.holdQueuedMessage,
     answerAskUser: async (runId, requestId, answers) => {
       if (!runId || !requestId) return false;

@@ -10,6 +10,7 @@ import { bridge } from '../../bridge/bridge';
 import { signedInUserId } from '../authStore';
 import { errorText } from '../errorText';
 import { useSettingsStore } from '../settingsStore';
+import { interruptedMessages } from './interruptedMessages';
 import type { RunFlow } from './runFlow';
 import { takingUpRuns } from './runsTakenUp';
 
@@ -60,6 +61,7 @@ export function messageQueue(
   const ownRunIds = new Set<string>();
   /** Runs that began before this page did. */
   const earlierRuns = takingUpRuns(flow);
+  const interrupted = interruptedMessages(flow);
   /** Messages that the author is rewriting just now. */
   const editedIds = new Set<string>();
   let refreshes = 0;
@@ -189,13 +191,10 @@ export function messageQueue(
     } catch {}
   }
 
-  async function updateMessageQueue(order: ConversationQueueCommand): Promise<boolean> {
+  /** Carries out what the author asks of the queue, and tells when it cannot be done. */
+  async function change(action: () => Promise<unknown>): Promise<boolean> {
     try {
-      if (order.type === 'resume') await syncQueuedModels();
-      await command(order);
-      if (order.type === 'resume') {
-        pauseReasons.delete(conversationKey(order.projectId, order.conversationId));
-      }
+      await action();
       await refreshMessageQueue();
       return true;
     } catch (error) {
@@ -204,12 +203,22 @@ export function messageQueue(
     }
   }
 
+  const updateMessageQueue = (order: ConversationQueueCommand): Promise<boolean> =>
+    change(async () => {
+      if (order.type === 'resume') await syncQueuedModels();
+      await command(order);
+      if (order.type === 'resume') {
+        pauseReasons.delete(conversationKey(order.projectId, order.conversationId));
+      }
+    });
+
   /** Puts a message at the end. One that nothing holds back is shown in the thread at once. */
   async function enqueue(input: AgentRunInput): Promise<void> {
-    const key = conversationKey(input.projectId, input.conversationId);
-    const runId = input.clientRunId ?? '';
+    const { projectId, conversationId = '', clientRunId: runId = '' } = input;
+    const key = conversationKey(projectId, conversationId);
+    const isFree = await interrupted.makeWay(projectId, conversationId);
     const isWaiting = get().messageQueue.messages.some((message) => messageKey(message) === key);
-    if (!isWaiting && !isHeldBack(key)) {
+    if (isFree || (!isWaiting && !isHeldBack(key))) {
       writeState({ directMessageRunIds: new Set(get().directMessageRunIds).add(runId) });
     }
     try {
@@ -227,6 +236,8 @@ export function messageQueue(
     drainConversationQueue,
     holdQueuedMessage,
     updateMessageQueue,
+    skipInterruptedMessage: (projectId: string, conversationId: string) =>
+      change(() => interrupted.pass(projectId, conversationId)),
     syncQueuedModels,
   };
 }

@@ -144,21 +144,31 @@ test('a message does not start while its author rewrites it', async () => {
   await agentFor('第二条');
 });
 
-test('after a stop the next message waits until its author says what becomes of the stopped one', async () => {
+test('whoever writes on after a stop is answered, and the stopped message makes way', async () => {
   await say('慢慢写');
   await agentFor('慢慢写');
   store().cancelGeneration();
   expect(lastMessage()?.content).toBe('已结束本次对话。');
   await say('快些写');
-  expect(waiting()).toEqual(['慢慢写', '快些写']);
-  const conversation = { projectId: 'w', conversationId: `c${round}` };
-  expect(store().messageQueue.paused).toMatchObject({
-    [`w:${conversation.conversationId}`]: '已停止任务，队列已暂停',
-  });
-  await vi.waitFor(() => expect(host.messages[0]?.status).toBe('interrupted'));
-  await store().updateMessageQueue({ type: 'remove', id: host.messages[0]?.id ?? '' });
-  expect(host.agents.size).toBe(0);
-  await store().updateMessageQueue({ type: 'resume', ...conversation });
   (await agentFor('快些写')).reply('好。');
   await shown('好。');
+  await vi.waitFor(() => expect(waiting()).toEqual([]));
+});
+
+test('messages that waited behind a stopped one go on in order when their author says so', async () => {
+  await say('慢慢写');
+  await agentFor('慢慢写');
+  await say('第二条');
+  store().cancelGeneration();
+  await say('第三条');
+  expect(waiting()).toEqual(['慢慢写', '第二条', '第三条']);
+  expect(store().messageQueue.paused).toMatchObject({
+    [`w:c${round}`]: '已停止任务，队列已暂停',
+  });
+  await vi.waitFor(() => expect(host.messages[0]?.status).toBe('interrupted'));
+  expect(host.agents.size).toBe(0);
+  await store().skipInterruptedMessage('w', `c${round}`);
+  (await agentFor('第二条')).reply('二。');
+  (await agentFor('第三条')).reply('三。');
+  await shown('三。');
 });

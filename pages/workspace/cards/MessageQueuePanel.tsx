@@ -104,11 +104,6 @@ function QueueRow({
             未完成
           </span>
         )}
-        {isFirst && !isInterrupted && controls.pauseReason && (
-          <span className="tag" title={controls.pauseReason}>
-            已暂停
-          </span>
-        )}
         {isFirst && controls.pauseReason && <SendButton message={message} controls={controls} />}
         <Menu
           align="end"
@@ -153,6 +148,7 @@ export function MessageQueuePanel({
   const queue = useConversationStore(({ messageQueue }) => messageQueue);
   const directRunIds = useConversationStore(({ directMessageRunIds }) => directMessageRunIds);
   const updateMessageQueue = useConversationStore((store) => store.updateMessageQueue);
+  const skipInterruptedMessage = useConversationStore((store) => store.skipInterruptedMessage);
   const [isExpanded, setIsExpanded] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
   const [editedId, setEditedId] = useState<string>();
@@ -184,6 +180,21 @@ export function MessageQueuePanel({
   };
   return (
     <section className="queue" aria-label="待发消息队列">
+      {controls.pauseReason && waiting.some(({ status }) => status === 'queued') && (
+        <div className="queue-why">
+          <span className="cut grow" title={controls.pauseReason}>
+            {controls.pauseReason}
+          </span>
+          <Button
+            tone="quiet"
+            isSmall
+            disabled={isBusy}
+            onClick={() => whileBusy(() => skipInterruptedMessage(projectId, conversationId))}
+          >
+            {first.status === 'interrupted' ? '跳过未完成的，继续发送' : '继续发送'}
+          </Button>
+        </div>
+      )}
       {waiting.slice(0, isExpanded ? undefined : LISTED).map((message) => (
         <QueueRow
           key={message.id}

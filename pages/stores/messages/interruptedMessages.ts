@@ -1,0 +1,61 @@
+import { conversationKey } from '../../../shared/conversationKey';
+import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
+import { bridge } from '../../bridge/bridge';
+import type { RunFlow } from './runFlow';
+
+/** A stopped run ends its commands first. */
+const SETTLING_MS = 50;
+const MOST_SETTLING_MS = 10_000;
+
+const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
+
+/** Messages whose run came to no good end hold their conversation back, until they make way. */
+export function interruptedMessages({ get, threads, pauseReasons }: RunFlow) {
+  const messagesOf = async (projectId: string, conversationId: string) =>
+    (await command({ type: 'list' })).messages.filter(
+      ({ input }) => input.projectId === projectId && input.conversationId === conversationId,
+    );
+
+  /** The messages of a conversation, once the run that its author has stopped is over. */
+  async function settledMessages(
+    projectId: string,
+    conversationId: string,
+  ): Promise<readonly QueuedMessage[]> {
+    for (let waited = 0; ; waited += SETTLING_MS) {
+      const messages = await messagesOf(projectId, conversationId);
+      const isOver = !messages.some(({ status }) => status === 'running');
+      if (isOver || waited >= MOST_SETTLING_MS) return messages;
+      await new Promise((resolve) => setTimeout(resolve, SETTLING_MS));
+    }
+  }
+
+  /** Takes them out of the queue, and lets the conversation go on. */
+  async function pass(projectId: string, conversationId: string): Promise<void> {
+    const key = conversationKey(projectId, conversationId);
+    for (const { id, status, input } of await settledMessages(projectId, conversationId)) {
+      if (status !== 'interrupted') continue;
+      await command({ type: 'remove', id });
+      // Had its run never begun, the host has written it into the conversation only now.
+      if (!threads.messagesOf(key)?.some(({ runId }) => runId === input.clientRunId)) {
+        threads.setMessages(key, await bridge.readConversation(projectId, conversationId));
+      }
+    }
+    await command({ type: 'resume', projectId, conversationId });
+    pauseReasons.delete(key);
+  }
+
+  /**
+   * Whoever writes on has seen how the last message ended: it makes way. Where others wait behind it,
+   * their author decides. Answers whether the way is free now.
+   */
+  async function makeWay(projectId: string, conversationId: string): Promise<boolean> {
+    const key = conversationKey(projectId, conversationId);
+    if (!pauseReasons.has(key) && !(key in get().messageQueue.paused)) return false;
+    const messages = await messagesOf(projectId, conversationId);
+    if (messages.some(({ status }) => status === 'queued')) return false;
+    await pass(projectId, conversationId);
+    return true;
+  }
+
+  return { pass, makeWay };
+}
