@@ -7,26 +7,39 @@ const MOST_MESSAGES = 100;
 /** About what one message takes of the budget. */
 const CHARS_PER_MESSAGE = 400;
 
-export function truncateConversationHistoryContent(text: string): string {
+/** Of a longer text its beginning stays, and its end where there is room for more. */
+export function truncateConversationHistoryContent(
+  text: string,
+  limit = MAX_MESSAGE_CHARS,
+): string {
   const trimmed = text.trim();
-  return trimmed.length > MAX_MESSAGE_CHARS
-    ? `${trimmed.slice(0, MAX_MESSAGE_CHARS)}\n...(truncated)`
-    : trimmed;
+  if (trimmed.length <= limit) return trimmed;
+  const end = limit > MAX_MESSAGE_CHARS ? `\n${trimmed.slice(MAX_MESSAGE_CHARS - limit)}` : '';
+  return `${trimmed.slice(0, MAX_MESSAGE_CHARS)}\n...(truncated)${end}`;
 }
 
-function formatMessage({ role, content }: ConversationMessage): string {
-  const text = truncateConversationHistoryContent(stripNullBytes(content));
+function formatMessage({ role, content }: ConversationMessage, limit?: number): string {
+  const text = truncateConversationHistoryContent(stripNullBytes(content), limit);
   return `${role === 'user' ? 'User' : 'Assistant'}: ${text}`;
 }
 
 const formatBlock = (lines: readonly string[]) =>
   ['## Conversation history (same thread, oldest first)', ...lines, '---', ''].join('\n');
 
-/** The newest messages of a conversation that fit the budget, for an agent that starts afresh. */
+/** The agent's own thread keeps no reply that broke off, and no message that never reached it. */
+export const messagesSinceGoodReply = (
+  messages: readonly ConversationMessage[],
+): readonly ConversationMessage[] =>
+  messages.slice(
+    messages.findLastIndex(({ role, failure }) => role === 'assistant' && !failure) + 1,
+  );
+
+/** The newest messages of a conversation that fit the budget, for an agent that does not know them. */
 export function conversationHistoryBlock(
   messages: readonly ConversationMessage[],
   currentInstruction: string,
   budget = 8000,
+  messageLimit?: number,
 ): string {
   const last = messages.at(-1);
   // The message of this very run is in the log already.
@@ -35,7 +48,7 @@ export function conversationHistoryBlock(
   const ceiling = Math.floor(budget / CHARS_PER_MESSAGE);
   const lines = earlier
     .slice(-Math.min(MOST_MESSAGES, Math.max(LEAST_MESSAGES, ceiling)))
-    .map(formatMessage);
+    .map((message) => formatMessage(message, messageLimit));
   while (lines.length > 0 && formatBlock(lines).length > budget) lines.shift();
   return lines.length > 0 ? formatBlock(lines) : '';
 }

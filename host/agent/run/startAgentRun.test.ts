@@ -64,6 +64,13 @@ const write = async (path: string, text: string) => {
 const say = (turn: CodexTurnInput, text: string) =>
   turn.onEvent({ type: 'item.completed', item: { id: 'item_0', type: 'agent_message', text } });
 
+/** The agent program has a thread to go on with. */
+async function keepThread(home: string): Promise<void> {
+  await mkdir(join(home, 'sessions'), { recursive: true });
+  await writeFile(join(home, 'sessions', 'rollout-t.jsonl'), '');
+  await saveThread(home, 't');
+}
+
 const start = (instruction: string, clientRunId: string = randomUUID(), change: object = {}) =>
   startAgentRun({ projectId: project.id, conversationId, clientRunId, instruction, ...change });
 
@@ -132,11 +139,35 @@ describe('a run that ends well', () => {
     expect(prompts[1]).toContain('User: 你好\nAssistant: 在。\n---');
   });
 
+  test('tells an agent that goes on what its thread lacks, and nothing else', async () => {
+    const prompts: string[] = [];
+    const answerWith = (answer: Work) => async (turn: CodexTurnInput) => {
+      const [text] = turn.prompt;
+      prompts.push(text?.type === 'text' ? text.text : '');
+      await keepThread(turn.home);
+      return answer(turn);
+    };
+    work = answerWith(async () => '在。');
+    await start('你好');
+    await start('在吗');
+    work = answerWith(async (turn) => {
+      await say(turn, `第一个：雾。${'长'.repeat(20_000)}第二个：`);
+      throw new Error('fetch failed');
+    });
+    await expect(start('给我三个点子')).rejects.toThrow();
+    work = answerWith(async () => '好。');
+    await start('要第一个');
+    await start('再来');
+    const histories = prompts.map((prompt) => prompt.split('## Conversation history')[1] ?? '');
+    expect(histories.map(Boolean)).toEqual([false, false, false, true, false]);
+    expect(histories[3]).toContain('User: 给我三个点子\nAssistant: ');
+    expect(histories[3]).toMatch(/第一个：雾。长+\n...\(truncated\)\n长+第二个：\n---/);
+    expect(histories[3]).not.toContain('你好');
+  });
+
   test('an agent that cannot read its thread any more starts afresh', async () => {
     work = async ({ home }) => {
-      await mkdir(join(home, 'sessions'), { recursive: true });
-      await writeFile(join(home, 'sessions', 'rollout-t.jsonl'), '');
-      await saveThread(home, 't');
+      await keepThread(home);
       return '在。';
     };
     await start('你好');

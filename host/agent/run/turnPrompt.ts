@@ -11,13 +11,15 @@ import {
 } from '../../skills/resolveSkills';
 import { collectSkills } from '../../skills/skillSources';
 import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
-import { conversationHistoryBlock } from '../prompts/history';
+import { conversationHistoryBlock, messagesSinceGoodReply } from '../prompts/history';
 import { buildOpenClawPrompt } from '../prompts/openClawPrompt';
 import { readReferenceSummaries } from '../prompts/references';
 import { optionalSkillNamesForExpertScope, withSkillScope } from '../prompts/skillScope';
 import type { AgentRun } from './agentRun';
 
 const HISTORY_CHARS = 16_000;
+/** The author may want a chapter that broke off to go on from its last word. */
+const MISSED_MESSAGE_CHARS = 12_000;
 
 interface TurnFacts {
   readonly appConfig: AppConfig;
@@ -55,7 +57,7 @@ export async function writeTurnPrompt(
     await Promise.all([
       readSkills(input, run),
       readReferenceSummaries(input, project),
-      isResumed ? [] : readConversation(project.id, conversationId),
+      readConversation(project.id, conversationId),
       archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
       archive
         .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
@@ -70,7 +72,14 @@ export async function writeTurnPrompt(
     project,
     language: input.language,
     referenceDetails,
-    conversationHistoryBlock: conversationHistoryBlock(history, input.instruction, HISTORY_CHARS),
+    conversationHistoryBlock: isResumed
+      ? conversationHistoryBlock(
+          messagesSinceGoodReply(history),
+          input.instruction,
+          HISTORY_CHARS,
+          MISSED_MESSAGE_CHARS,
+        )
+      : conversationHistoryBlock(history, input.instruction, HISTORY_CHARS),
     writingTools: tools.filter((name) => name.startsWith('inkloom-')),
     hostAskUserTool: offered('inkloom_ask_user'),
     hostProjectSiteTool: offered('inkloom_project_site_update'),
