@@ -124,7 +124,7 @@ test('a chapter that the agent writes anew gives the author’s words of the mea
   await page.locator('.ProseMirror').getByText('全新的一章。').waitFor();
 });
 
-test('a stopped reply keeps what it had said, and the next message goes on when its author says so', async () => {
+test('a reply that broke off keeps what it had said, and the next message is answered', async () => {
   await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(2000), delayMs: 50 }]);
   await teachModel(workbench, '快些', [{ tools: [runCommand('ls')] }, { text: '这就好。' }]);
   await field().fill('慢慢写');
@@ -134,9 +134,18 @@ test('a stopped reply keeps what it had said, and the next message goes on when 
   await lastReply().getByText('已结束本次对话。').waitFor();
   await field().fill('快些写');
   await page.keyboard.press('Enter');
-  await button('删除待发消息：慢慢写').click();
-  await button('发送待发消息').click();
   await lastReply().getByText('这就好。').waitFor();
+
+  await teachModel(workbench, '三个点子', [{ text: '第一个点子：雾。', error: '模型累了。' }]);
+  await teachModel(workbench, '第一个', [{ text: '那就写雾。' }]);
+  await field().fill('给我三个点子');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText('本次已产出的内容').waitFor();
+  await lastReply().getByText('第一个点子：雾。').last().waitFor();
+  await field().fill('要第一个');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText('那就写雾。').waitFor();
+  expect(await page.getByRole('region', { name: '待发消息队列' }).count()).toBe(0);
 });
 
 test('a mark at the edge leads to its turn, however much lies between', async () => {
