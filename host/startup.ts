@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { automationChannels, goalChannels, runFeedbackChannels } from '../bridge/channels/agent';
+import { automationChannels, runFeedbackChannels } from '../bridge/channels/agent';
 import { bookChannels, deconstructionChannels } from '../bridge/channels/books';
 import { materialChannels } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
@@ -13,6 +13,7 @@ import {
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
 import { runtimeHandlers } from './agent/codex/handlers';
+import { goalHandlers } from './agent/goals/goalService';
 import {
   conversationQueueHandlers,
   discardConversationQueue,
@@ -56,7 +57,6 @@ const handlers = {
   ...notYet(userSkillChannels, '技能导入'),
   ...notYet(materialChannels, '素材包'),
   ...notYet(runFeedbackChannels, '问题反馈'),
-  ...notYet(goalChannels, '目标'),
   ...notYet(automationChannels, '自动化'),
   ...notYet(bookChannels, '拆书'),
   ...notYet(deconstructionChannels, '拆书'),
@@ -86,6 +86,7 @@ const handlers = {
   ...imageAttachmentHandlers,
   ...conversationQueueHandlers,
   ...runHandlers,
+  ...goalHandlers,
 };
 
 /** Wires the host. The order matters: every channel is there before the first page loads. */

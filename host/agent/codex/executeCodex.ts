@@ -10,6 +10,7 @@ import {
   type ThreadOptions,
   type UserInput,
 } from './codexProgram';
+import { commandEnvironment } from './commandEnvironment';
 
 export interface CodexTurnInput {
   /** The agent program's own folder for this conversation. */
@@ -40,22 +41,12 @@ export interface CodexTurnResult {
 
 const toError = (reason: unknown) => (reason instanceof Error ? reason : new Error(String(reason)));
 
-function windowsVariables(home: string): Record<string, string> {
-  if (process.platform !== 'win32') return {};
-  const { SystemRoot = 'C:\\Windows', TEMP = home, TMP = home } = process.env;
-  return { SystemRoot, TEMP, TMP };
-}
-
 /** Runs one turn of the agent program in a project folder and answers what it said last. */
 export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResult> {
   const { home, binaryPath, token, model, signal } = input;
   const commands = await prepareHome(home, modelCatalogue(model, input.modelConfig));
-  const commandEnv = {
-    PATH: [commands, toolsOf(binaryPath), process.env.PATH || '/usr/bin:/bin'].join(delimiter),
-    HOME: home,
-    USERPROFILE: home,
-    ...windowsVariables(home),
-  };
+  const path = [commands, toolsOf(binaryPath), process.env.PATH || '/usr/bin:/bin'];
+  const commandEnv = commandEnvironment(home, path.join(delimiter));
   const modelCatalogPath = join(home, 'models.json');
   const stopped = new AbortController();
   const events = runCodexProgram({

@@ -16,6 +16,7 @@ import { writeProjectFile } from '../../workspace/projectFiles';
 import { activeAgentRuns, cancelAgentRun } from '../activeRuns';
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
+import { goalHandlers } from '../goals/goalService';
 import { localAiBridge } from '../relay/localAiBridge';
 import { startAgentRun } from './startAgentRun';
 
@@ -186,9 +187,71 @@ describe('a run that ends well', () => {
     });
   });
 
-  test('goal mode is refused in words, without the agent', async () => {
-    expect((await start('/goal 写完一卷')).content).toContain('还没有目标模式');
-    expect(executeCodex).not.toHaveBeenCalled();
+  test('a goal is settled, agreed to, and pursued round after round until its script says so', async () => {
+    const goal = () => goalHandlers.getActiveGoal(project.id, conversationId);
+    const block = (action: string) =>
+      `\n\n\`\`\`inkloom-goal-round\n{"action":"${action}","reason":""}\n\`\`\``;
+    work = async () => `先问两件事。${block('ask')}`;
+    expect((await start('/goal 写完三章')).content).toBe('先问两件事。');
+    expect(await goal()).toMatchObject({ status: 'planning', objective: '写完三章' });
+
+    await write('目标/spec.md', '# 目标\n\n## 验收标准\n三章');
+    await write(
+      '验收/verify.mjs',
+      `import { readdirSync } from 'node:fs';
+       const chapters = readdirSync('.').filter((name) => name.startsWith('卷末')).length;
+       console.log(JSON.stringify({ done: chapters === 3, metrics: { chapters, total: 3 } }));`,
+    );
+    work = async () => `都写进规格书了。${block('spec')}`;
+    expect((await start('每章八百字')).content).toContain('**目标规格书已就绪。**');
+
+    let round = 0;
+    work = async ({ prompt: [text] }) => {
+      round += 1;
+      const said = text?.type === 'text' ? text.text : '';
+      expect(said).toContain('目标模式（执行阶段）');
+      expect(said.includes('宿主自动续跑')).toBe(round > 1);
+      await write(`卷末${round}.md`, '雾。');
+      return `第${round}轮写好了。${block('advance')}`;
+    };
+    const { content, events } = await start('/goal');
+    expect(content).toMatch(/^第3轮写好了。\n\n---\n\n\*\*验收脚本已判定完成。\*\*/);
+    expect(
+      events?.filter((event) => event.type === 'tool' && event.name === 'goal.round'),
+    ).toHaveLength(3);
+    const replies = (await readConversation(project.id, conversationId)).slice(-4);
+    expect(replies.map((message) => message.content.slice(0, 4))).toEqual([
+      '/goa',
+      '第1轮写',
+      '第2轮写',
+      '第3轮写',
+    ]);
+    expect(await goal()).toMatchObject({
+      status: 'awaiting_confirmation',
+      completionPending: true,
+      metrics: { chapters: 3, total: 3 },
+    });
+
+    work = async () => '辛苦了。';
+    await start('/goal');
+    expect(await goal()).toBeNull();
+  });
+
+  test('a goal whose run is stopped waits until its author goes on', async () => {
+    await write('目标/spec.md', '验收标准');
+    await write('验收/verify.mjs', 'console.log("{}")');
+    const block = '\n```inkloom-goal-round\n{"action":"spec"}\n```';
+    work = async () => block;
+    await start('/goal 写');
+    const runId = randomUUID();
+    work = async (turn) => {
+      void cancelAgentRun(runId);
+      return untilStopped(turn);
+    };
+    await expect(start('/goal', runId)).rejects.toThrow('Run cancelled');
+    const { getActiveGoal, cancelGoal } = goalHandlers;
+    expect(await getActiveGoal(project.id, conversationId)).toMatchObject({ status: 'paused' });
+    expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });
   });
 });
 

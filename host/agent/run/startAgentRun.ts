@@ -4,11 +4,12 @@ import type { RunArtifact } from '../../../shared/records/run';
 import { getDesktopAuthState } from '../../auth/authService';
 import type { Page } from '../../channels';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
-import { answerGoalCommand } from '../../goals/goalCommand';
 import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import { reachFolder } from '../../workspace/reachFolder';
 import { activeAgentRuns, RunCancelledError, registerRun, throwIfCancelled } from '../activeRuns';
+import type { GoalTurn } from '../goals/goalService';
+import { beginGoalTurn, followGoal, pauseGoal } from '../goals/pursueGoal';
 import { localAiBridge } from '../relay/localAiBridge';
 import type { AgentRun, BranchOptions } from './agentRun';
 import { runCodex, type TurnResult } from './agentTurn';
@@ -42,15 +43,24 @@ async function checkAccount(expectedOwnerId: string | undefined): Promise<void> 
   }
 }
 
-async function takeTurn(run: AgentRun): Promise<TurnResult> {
-  const answer = answerGoalCommand(run.input.instruction);
-  return answer === undefined ? runCodex(run, run.input) : { content: answer };
+/** Lets the agent work once, and keeps what it reports on the work's archive. */
+async function takeTurn(
+  run: AgentRun,
+  instruction: string,
+  directive: string | undefined,
+): Promise<TurnResult> {
+  const turn = await runCodex(run, { ...run.input, instruction }, directive);
+  throwIfCancelled(run.active);
+  if (run.branch) return turn;
+  const content = await applyPendingProjectSiteUpdate(run.project.id, run.id, turn.content);
+  return { ...turn, content };
 }
 
 async function carryOut(run: AgentRun): Promise<RunArtifact> {
   const { project, input } = run;
   let leave = () => {};
   let files: FollowedFiles | undefined;
+  let goalTurn: GoalTurn = { goal: null, notices: [] };
   try {
     leave = await enterConversation(
       conversationKey(project.id, run.conversationId),
@@ -71,26 +81,28 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     });
     markRun(run, 'run.accepted.persisted');
     await reachFolder(project.folderPath);
+    if (!run.branch) goalTurn = await beginGoalTurn(run);
     if (!run.branch) beginRootRunWindow(project.id, run.id);
     markRun(run, 'project.snapshot.before.start');
     files = await followProjectFiles(project);
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
-    const turn = await takeTurn(run);
-    throwIfCancelled(run.active);
-    const content = run.branch
-      ? turn.content
-      : await applyPendingProjectSiteUpdate(project.id, run.id, turn.content);
+    const { directive } = goalTurn;
+    const first = await takeTurn(run, input.instruction, directive);
+    const reply = await followGoal(run, goalTurn.goal, first, (instruction, next) =>
+      takeTurn(run, instruction, next),
+    );
     const changes = await findChanges(run, files);
-    const artifact = await storeReply(run, { ...turn, content }, changes);
-    await nameConversation(run, content);
+    const artifact = await storeReply(run, reply, changes);
+    await nameConversation(run, reply.content);
     markRun(run, 'run.completed', {
       artifactId: artifact.id,
-      replyLength: content.length,
+      replyLength: reply.content.length,
       events: run.events.length,
     });
     return artifact;
   } catch (error) {
+    await pauseGoal(goalTurn.goal).catch(() => {});
     await recordBadEnd(run, error, files);
     throw error;
   } finally {

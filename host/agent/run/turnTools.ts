@@ -6,6 +6,7 @@ import { readProjectSite, updateProjectSite } from '../../projects/archive/siteT
 import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';
+import { openGoal } from '../goals/goalService';
 import { createBusinessCodexTools } from '../tools/codexBusinessTools';
 import { startCodexTools } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
@@ -37,6 +38,7 @@ export async function openTurnTools(
       ask: (args) => brokerCall(brokerRoot, caller, args, signal),
       site: (args) => updateProjectSite(projectId, run.id, args),
       siteRead: (args) => readProjectSite(projectId, args),
+      goal: ({ objective }) => openGoal(projectId, run.conversationId, objective),
     }),
     onImages: (files) => run.record({ type: 'generated-image', files }),
   });

@@ -1,0 +1,151 @@
+import { randomUUID } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord, textOf } from '../../../shared/jsonValues';
+import type { GoalStatus } from '../../../shared/records/goal';
+import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { projectStateRootOf } from '../../projects/stateRoots';
+
+/** Where the agent writes what the goal is, and the script that says when it is reached. */
+export const DEFAULT_SPEC_RELATIVE_PATH = '目标/spec.md';
+export const DEFAULT_VERIFIER_RELATIVE_PATH = '验收/verify.mjs';
+
+export type GoalMetrics = Readonly<Record<string, unknown>> | null;
+
+/** A long task of one conversation, as it is stored. */
+export interface GoalRecord {
+  readonly id: string;
+  readonly project_id: string;
+  readonly conversation_id: string;
+  readonly objective_raw: string;
+  /** The whole specification, once its author has agreed to it. */
+  readonly objective_confirmed: string;
+  readonly verifier_path: string;
+  readonly verifier_hash: string;
+  readonly spec_path: string;
+  readonly spec_hash: string;
+  readonly token_budget: number;
+  readonly tokens_used: number;
+  readonly status: GoalStatus;
+  /** The script holds the goal for reached, and its author has not said so yet. */
+  readonly completion_pending: boolean;
+  readonly round_count: number;
+  readonly idle_rounds: number;
+  readonly last_metrics: GoalMetrics;
+  readonly last_artifact_fingerprint: string;
+  readonly created_at: string;
+  readonly updated_at: string;
+  readonly completed_at: string;
+}
+
+const LABELS: Readonly<Record<GoalStatus, string>> = {
+  planning: '规划中',
+  awaiting_spec_confirmation: '待确认规格书',
+  executing: '执行中',
+  awaiting_confirmation: '执行中停等',
+  paused: '已暂停',
+  completed: '已完成',
+  blocked: '已卡住',
+  cancelled: '已取消',
+};
+
+export const goalStatusLabel = (status: GoalStatus): string => LABELS[status] ?? status;
+
+export const ACTIVE_GOAL_STATUSES: readonly GoalStatus[] = [
+  'planning',
+  'awaiting_spec_confirmation',
+  'executing',
+  'awaiting_confirmation',
+  'paused',
+];
+
+export const isActiveGoalStatus = (status: GoalStatus): boolean =>
+  ACTIVE_GOAL_STATUSES.includes(status);
+
+const goalsFolder = (projectId: string) => join(projectStateRootOf(projectId), 'goals');
+const goalPath = (projectId: string, goalId: string) =>
+  join(goalsFolder(projectId), `${goalId}.json`);
+
+export const writeGoal = (goal: GoalRecord): Promise<void> =>
+  writeJsonFileAtomically(goalPath(goal.project_id, goal.id), goal);
+
+export async function readGoal(projectId: string, goalId: string): Promise<GoalRecord | null> {
+  const stored = await readJsonFile(goalPath(projectId, goalId));
+  if (!isRecord(stored) || !textOf(stored.id)) return null;
+  return { ...stored, completion_pending: stored.completion_pending === true } as GoalRecord;
+}
+
+export async function listGoals(projectId: string): Promise<GoalRecord[]> {
+  const entries = await readdir(goalsFolder(projectId), { withFileTypes: true }).catch(() => []);
+  const ids = entries
+    .filter((entry) => entry.isFile() && entry.name.endsWith('.json'))
+    .map(({ name }) => name.slice(0, -'.json'.length));
+  const goals = await Promise.all(ids.map((id) => readGoal(projectId, id)));
+  return goals.filter((goal) => goal !== null);
+}
+
+/** A conversation pursues one goal at a time; of several the one changed last counts. */
+export async function findActiveGoal(
+  projectId: string,
+  conversationId: string,
+): Promise<GoalRecord | null> {
+  const goals = await listGoals(projectId);
+  return goals
+    .filter((goal) => goal.conversation_id === conversationId && isActiveGoalStatus(goal.status))
+    .reduce<GoalRecord | null>(
+      (latest, goal) =>
+        latest && (latest.updated_at ?? '') >= (goal.updated_at ?? '') ? latest : goal,
+      null,
+    );
+}
+
+interface NewGoal {
+  readonly projectId: string;
+  readonly conversationId: string;
+  readonly objectiveRaw: string;
+  readonly verifierPath?: string;
+  readonly specPath?: string;
+}
+
+export async function createGoal({
+  projectId,
+  conversationId,
+  objectiveRaw,
+  verifierPath = DEFAULT_VERIFIER_RELATIVE_PATH,
+  specPath = DEFAULT_SPEC_RELATIVE_PATH,
+}: NewGoal): Promise<GoalRecord> {
+  const now = new Date().toISOString();
+  const goal: GoalRecord = {
+    id: randomUUID(),
+    project_id: projectId,
+    conversation_id: conversationId,
+    objective_raw: objectiveRaw,
+    objective_confirmed: '',
+    verifier_path: verifierPath,
+    verifier_hash: '',
+    spec_path: specPath,
+    spec_hash: '',
+    token_budget: 0,
+    tokens_used: 0,
+    status: 'planning',
+    completion_pending: false,
+    round_count: 0,
+    idle_rounds: 0,
+    last_metrics: null,
+    last_artifact_fingerprint: '',
+    created_at: now,
+    updated_at: now,
+    completed_at: '',
+  };
+  await writeGoal(goal);
+  return goal;
+}
+
+export async function updateGoal(
+  goal: GoalRecord,
+  patch: Partial<GoalRecord>,
+): Promise<GoalRecord> {
+  const next = { ...goal, ...patch, updated_at: new Date().toISOString() };
+  await writeGoal(next);
+  return next;
+}

@@ -1,0 +1,121 @@
+import { expect, test } from 'vitest';
+import type { GoalRecord } from './goalRecord';
+import {
+  type GoalRoundBlock,
+  judgeGoalRound,
+  takeGoalRoundBlock,
+  type VerifierOutcome,
+} from './goalRound';
+
+const fenced = (info: string, body: string) => `\`\`\`${info}\n${body}\n\`\`\``;
+
+test.each([
+  ['写好了。', '写好了。', 'none'],
+  [`好。\n\n${fenced('inkloom-goal-round', '{"action":" Advance "}')}\n`, '好。', 'advance'],
+  [`好。\n${fenced('json inkloom-goal-round', '{坏')}`, '好。', 'none'],
+  [
+    `${fenced('md', '诗')}\n${fenced('inkloom-goal-round', '{"action":"跑"}')}`,
+    fenced('md', '诗'),
+    'none',
+  ],
+])('the end of the round %j', (reply, content, action) => {
+  expect(takeGoalRoundBlock(reply)).toMatchObject({ content, block: { action } });
+});
+
+test('only the first mark of a round is taken out', () => {
+  const later = fenced('inkloom-goal-round', '{"action":"pause"}');
+  const taken = takeGoalRoundBlock(`${fenced('inkloom-goal-round', '{"action":"ask"}')}\n${later}`);
+  expect(taken).toEqual({ block: { action: 'ask', reason: '' }, content: `\n${later}` });
+});
+
+const clean: VerifierOutcome = {
+  intact: true,
+  ran: true,
+  failed: false,
+  done: false,
+  stop: false,
+  metrics: { chapters: 1 },
+  reason: '',
+};
+const goal = {
+  status: 'executing',
+  round_count: 1,
+  idle_rounds: 2,
+  tokens_used: 0,
+  last_metrics: { chapters: 1 },
+  last_artifact_fingerprint: 'a',
+} as unknown as GoalRecord;
+
+interface Round {
+  readonly goal?: Partial<GoalRecord>;
+  readonly action?: GoalRoundBlock['action'];
+  readonly verifier?: Partial<VerifierOutcome>;
+  readonly fingerprint?: string;
+}
+
+test.each<[string, Round, object]>([
+  [
+    'done',
+    { verifier: { done: true }, action: 'respond' },
+    { kind: 'awaiting_confirmation', goal: { completion_pending: true, idle_rounds: 0 } },
+  ],
+  [
+    'wanting a decision',
+    { verifier: { stop: true } },
+    {
+      kind: 'awaiting_confirmation',
+      reason: '本轮产出需要用户拍板。',
+      goal: { completion_pending: false, idle_rounds: 2 },
+    },
+  ],
+  [
+    'answering, though the script fails',
+    { action: 'respond', verifier: { failed: true } },
+    { kind: 'awaiting_confirmation', goal: { idle_rounds: 0 } },
+  ],
+  ['idle for the third time', {}, { kind: 'blocked', reason: 'NO_PROGRESS' }],
+  [
+    'idle for the first time',
+    { goal: { idle_rounds: 0 } },
+    { kind: 'continue', goal: { idle_rounds: 1, status: 'executing' } },
+  ],
+  [
+    'with a failing script',
+    { goal: { idle_rounds: 0 }, verifier: { failed: true, metrics: null, reason: '坏' } },
+    {
+      kind: 'script_failed',
+      reason: '验收脚本执行失败：坏',
+      goal: { last_metrics: { chapters: 1 } },
+    },
+  ],
+  [
+    'with another script',
+    { goal: { idle_rounds: 0 }, verifier: { intact: false, ran: false } },
+    { kind: 'continue', goal: { idle_rounds: 1 } },
+  ],
+  [
+    'the first one',
+    { goal: { last_artifact_fingerprint: '' } },
+    { kind: 'continue', goal: { idle_rounds: 0 } },
+  ],
+  [
+    'with new text',
+    { fingerprint: 'b' },
+    { kind: 'continue', reason: '', goal: { idle_rounds: 0, round_count: 2 } },
+  ],
+  [
+    'at the limit',
+    { fingerprint: 'b', goal: { round_count: 4 } },
+    { kind: 'blocked', reason: '达到轮次上限（5）。' },
+  ],
+])('a round %s', (_what, round, expected) => {
+  const verdict = judgeGoalRound({
+    goal: { ...goal, ...round.goal },
+    block: { action: round.action ?? 'advance', reason: '' },
+    verifier: { ...clean, ...round.verifier },
+    artifactFingerprint: round.fingerprint ?? 'a',
+    tokensUsed: 0,
+    maxRounds: 5,
+  });
+  expect(verdict).toMatchObject(expected);
+});

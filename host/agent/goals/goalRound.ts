@@ -1,0 +1,133 @@
+import { isRecord, parseJson } from '../../../shared/jsonValues';
+import { fencedBlocks, withoutBlocks } from '../fencedBlocks';
+import type { GoalMetrics, GoalRecord } from './goalRecord';
+
+const ACTIONS = ['ask', 'spec', 'advance', 'respond', 'pause', 'confirm'] as const;
+
+/** What the agent says of its round, in a block that the author never sees. */
+export interface GoalRoundBlock {
+  readonly action: (typeof ACTIONS)[number] | 'none';
+  readonly reason: string;
+}
+
+export const GOAL_ROUND_INFO = 'inkloom-goal-round';
+const INVALID: GoalRoundBlock = { action: 'none', reason: '' };
+
+function parseBlock(body: string): GoalRoundBlock {
+  const value = parseJson(body);
+  if (!isRecord(value)) return INVALID;
+  const named = String(value.action).trim().toLowerCase();
+  const action = ACTIONS.find((known) => known === named);
+  return action
+    ? { action, reason: typeof value.reason === 'string' ? value.reason : '' }
+    : INVALID;
+}
+
+/** The block that ends a round, and the reply without it. */
+export function takeGoalRoundBlock(reply: string): {
+  readonly block: GoalRoundBlock;
+  readonly content: string;
+} {
+  const found = fencedBlocks(reply).find(({ info }) => info.includes(GOAL_ROUND_INFO));
+  if (!found) return { block: INVALID, content: reply };
+  return { block: parseBlock(found.body), content: withoutBlocks(reply, [found]) };
+}
+
+/** What the frozen script has said of the work. */
+export interface VerifierOutcome {
+  /** Whether it is still the script that the author agreed to. */
+  readonly intact: boolean;
+  readonly ran: boolean;
+  readonly failed: boolean;
+  readonly done: boolean;
+  readonly stop: boolean;
+  readonly metrics: GoalMetrics;
+  readonly reason: string;
+}
+
+export interface JudgedRound {
+  readonly goal: GoalRecord;
+  readonly block: GoalRoundBlock;
+  readonly verifier: VerifierOutcome;
+  /** Of all files of the work. */
+  readonly artifactFingerprint: string;
+  readonly tokensUsed: number;
+  readonly maxRounds: number;
+  readonly now?: string;
+}
+
+export interface GoalVerdict {
+  readonly kind: 'continue' | 'script_failed' | 'awaiting_confirmation' | 'blocked';
+  /** Not yet written. */
+  readonly goal: GoalRecord;
+  readonly reason: string;
+}
+
+/** So many rounds in a row without progress, and the goal is stuck. */
+const MOST_IDLE_ROUNDS = 3;
+
+const tokensOf = (count: number) => (Number.isFinite(count) && count > 0 ? Math.floor(count) : 0);
+
+function idleReason({ intact, failed, reason }: VerifierOutcome): string {
+  if (!intact) return '验收脚本哈希与冻结值不一致，本轮不执行脚本，记空转。';
+  return failed ? `验收脚本执行失败：${reason}` : '本轮脚本指标与项目文件均无变化，记空转。';
+}
+
+/** Decides after a round whether the next one begins, the author is asked, or the goal is given up. */
+export function judgeGoalRound({
+  goal: before,
+  block,
+  verifier,
+  artifactFingerprint,
+  tokensUsed,
+  maxRounds,
+  now = new Date().toISOString(),
+}: JudgedRound): GoalVerdict {
+  const ranCleanly = verifier.intact && verifier.ran && !verifier.failed;
+  const goal: GoalRecord = {
+    ...before,
+    round_count: before.round_count + 1,
+    tokens_used: before.tokens_used + tokensOf(tokensUsed),
+    updated_at: now,
+    last_artifact_fingerprint: artifactFingerprint,
+    completion_pending: false,
+    last_metrics: ranCleanly ? verifier.metrics : before.last_metrics,
+  };
+  const waits = (reason: string, change: Partial<GoalRecord> = {}): GoalVerdict => ({
+    kind: 'awaiting_confirmation',
+    goal: { ...goal, status: 'awaiting_confirmation', ...change },
+    reason,
+  });
+
+  if (ranCleanly && verifier.done) {
+    const reason = verifier.reason || '验收脚本判定完成，等你确认。';
+    return waits(reason, { completion_pending: true, idle_rounds: 0 });
+  }
+  if (ranCleanly && (block.action === 'confirm' || verifier.stop)) {
+    return waits(verifier.reason || block.reason || '本轮产出需要用户拍板。');
+  }
+  if (block.action === 'respond') {
+    return waits(block.reason || '本轮在回答你的问题，已停下等你下一步。', { idle_rounds: 0 });
+  }
+
+  const hasBaseline = before.last_artifact_fingerprint !== '';
+  const isUnchanged =
+    hasBaseline &&
+    before.last_artifact_fingerprint === artifactFingerprint &&
+    JSON.stringify(before.last_metrics ?? null) === JSON.stringify(goal.last_metrics ?? null);
+  if (!verifier.intact || verifier.failed || isUnchanged) {
+    const idle = { ...goal, idle_rounds: before.idle_rounds + 1 };
+    if (idle.idle_rounds >= MOST_IDLE_ROUNDS) {
+      return { kind: 'blocked', goal: { ...idle, status: 'blocked' }, reason: 'NO_PROGRESS' };
+    }
+    const kind = verifier.failed ? 'script_failed' : 'continue';
+    return { kind, goal: idle, reason: idleReason(verifier) };
+  }
+
+  const moved = { ...goal, idle_rounds: 0 };
+  if (moved.round_count >= maxRounds) {
+    const reason = `达到轮次上限（${maxRounds}）。`;
+    return { kind: 'blocked', goal: { ...moved, status: 'blocked' }, reason };
+  }
+  return { kind: 'continue', goal: moved, reason: '' };
+}

@@ -1,0 +1,79 @@
+import {
+  type GoalRecord,
+  goalStatusLabel,
+  DEFAULT_SPEC_RELATIVE_PATH as SPEC,
+  DEFAULT_VERIFIER_RELATIVE_PATH as VERIFIER,
+} from './goalRecord';
+import { GOAL_ROUND_INFO } from './goalRound';
+
+const ENTRY_MARKER =
+  '消息开头的 `/goal` 是宿主的入口标记，是全局能力，不是 Skill：不要把它当成 Skill 处理，也不要回答当前专家模式不允许使用它。';
+
+const roundEnd = (action: string, reason: string) => `每轮回复的最后必须带一个轮末标记，格式如下：
+
+\`\`\`${GOAL_ROUND_INFO}
+${JSON.stringify({ action, reason })}
+\`\`\``;
+
+const confirmedPoints = (goal: GoalRecord) => goal.objective_confirmed || goal.objective_raw;
+
+/** While the goal is being settled with its author. */
+export const buildPlanningDirective = (goal: GoalRecord): string => `## 目标模式（规划阶段）
+
+当前目标状态：${goalStatusLabel(goal.status)}
+用户原始目标：
+${goal.objective_raw}
+
+${ENTRY_MARKER}
+规划由用户的消息推动，宿主不会自动开始下一轮。
+
+规划阶段的职责：
+
+1. 用多轮提问把完成条件问清楚。每个问题给 2 到 4 个选项，其中一个标明推荐，并允许用户自由回答；每轮最多 3 个问题。必须通过宿主的提问工具以选项卡片提出，不要在正文里列成普通清单。
+2. 每得到一批结论，就写入 \`${SPEC}\`，并写明这样理解的理由。已经回答过的问题不要再问。
+3. 任何含糊的地方都要问，不要自行补全。
+4. 规格书必须有「验收标准」一节，分为客观部分和主观部分。客观部分是可以检查的条件，例如数字、路径、数量、文件是否存在、命令退出码；凡是脚本能检查的，同一轮写好 \`${VERIFIER}\`。主观部分写在规格书里。
+5. \`${VERIFIER}\` 只能使用脚本运行时自带的标准库，不联网，不访问项目文件夹以外的路径，不使用任何凭证；它在项目文件夹里运行，只输出一行 JSON，包含 \`done\` 和 \`stop\`（true 或 false）、\`metrics\`（对象）、\`reason\`（文本），退出码为 0。写章节类目标时，\`metrics\` 里用 \`chapters\` 表示已完成数，用 \`total\` 表示总数。
+6. 还有问题要问时，轮末标记为 \`ask\`；规格书和验收脚本都准备好后，标记为 \`spec\`。
+
+${roundEnd('ask', '还有完成条件没有确认')}
+
+规划阶段的 action 只能是 \`ask\` 或 \`spec\`。不要自报完成，不要问「要不要继续」。`;
+
+/** While the agent works on a goal that stands fast. */
+export const buildExecutingDirective = (goal: GoalRecord): string => `## 目标模式（执行阶段）
+
+目标已经冻结，宿主会自动一轮接一轮地继续。
+${ENTRY_MARKER}
+
+执行阶段的职责：
+
+1. 直接推进目标，不要向用户提问；确实需要用户拍板时，轮末标记为 \`confirm\`。
+2. 是否完成由冻结的验收脚本 \`${goal.verifier_path}\` 判定，不要自报完成，也不要问要不要继续。
+3. 不要修改 \`${goal.verifier_path}\`：哈希一变，宿主就不再执行它，并把本轮记为空转。
+
+已确认的目标要点（以此为准，不是用户原话）：
+${confirmedPoints(goal)}
+
+${roundEnd('advance', '本轮完成了什么')}
+
+执行阶段的 action 只能是以下四种：
+- \`advance\`：本轮有进展。
+- \`respond\`：本轮在回答用户的问题，没有推进目标；停下等待。
+- \`pause\`：没有进展，卡住了；reason 说明卡在哪里。
+- \`confirm\`：本轮产出需要用户拍板。`;
+
+/** What stands in the place of the author's message in each round that the host begins. */
+export const buildGoalContinuationInstruction = (
+  goal: GoalRecord,
+): string => `[目标模式 · 宿主自动续跑，本轮不是用户发言]
+继续推进当前目标，直到验收脚本判定完成。
+
+已确认的目标要点（以此为准）：
+${confirmedPoints(goal)}
+
+要求：
+- 直接动手，不要提问。
+- 不要自报完成。
+- 不要修改 \`${goal.verifier_path}\`。
+- 回复最后带上轮末标记（advance、respond、pause 或 confirm）。`;

@@ -1,0 +1,154 @@
+import { randomUUID } from 'node:crypto';
+import { appendConversationMessage } from '../../projects/conversations';
+import { throwIfCancelled } from '../activeRuns';
+import type { AgentRun } from '../run/agentRun';
+import type { TurnResult } from '../run/agentTurn';
+import { type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
+import { type GoalVerdict, judgeGoalRound, takeGoalRoundBlock } from './goalRound';
+import { evaluateGoalRound, type GoalTurn, resolveGoalTurn } from './goalService';
+import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
+
+const USUAL_ROUNDS = 200;
+
+function mostRounds(): number {
+  const wanted = Math.floor(Number(process.env.INKLOOM_GOAL_MAX_ROUNDS));
+  return wanted > 0 && Number.isFinite(wanted) ? wanted : USUAL_ROUNDS;
+}
+
+function summarize({ kind, reason }: GoalVerdict): string {
+  switch (kind) {
+    case 'awaiting_confirmation':
+      return `本轮停下等用户拍板：${reason}`;
+    case 'blocked':
+      return `目标置为已卡住：${reason}`;
+    case 'script_failed':
+      return `验收脚本执行失败，本轮记空转：${reason}`;
+    case 'continue':
+      return reason || '本轮继续，宿主自动起下一轮。';
+  }
+}
+
+/** What the author reads where the rounds have stopped; nothing while they go on. */
+function noticeOf({ kind, reason, goal }: GoalVerdict): string | undefined {
+  if (kind === 'blocked') {
+    return `**目标已卡住。** ${reason}\n\n处理完回 \`/goal\` 继续，或直接说要改哪里。`;
+  }
+  if (kind !== 'awaiting_confirmation') return undefined;
+  return goal.completion_pending
+    ? `**验收脚本已判定完成。** ${reason}\n\n确认无误就回 \`/goal\`，目标结束；还要改就直接说要改哪里。`
+    : `**本轮停下等确认。** ${reason}\n\n确认后回 \`/goal\` 继续下一批。`;
+}
+
+const withNotice = (content: string, notice: string) =>
+  content.trim() ? `${content.trim()}\n\n---\n\n${notice}` : notice;
+
+/** Each round's reply stays a message of its own; the last one is stored with the run. */
+async function storeRound({ project, conversationId, id }: AgentRun, reply: string) {
+  const content = takeGoalRoundBlock(reply).content.trim();
+  if (!content) return;
+  await appendConversationMessage(project, conversationId, {
+    type: 'message',
+    id: randomUUID(),
+    role: 'assistant',
+    createdAt: new Date().toISOString(),
+    content,
+    runId: id,
+  });
+}
+
+type TakeTurn = (instruction: string, directive: string) => Promise<TurnResult>;
+
+/** Lets the agent work round after round, until the goal's own script or its author says stop. */
+async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeTurn: TakeTurn) {
+  const maxRounds = mostRounds();
+  let turn = first;
+  let goal = start;
+  while (true) {
+    const facts = await evaluateGoalRound(goal, turn.content, run.project);
+    throwIfCancelled(run.active);
+    // A goal that its author has just ended is never written back.
+    const stored = await readGoal(goal.project_id, goal.id);
+    if (stored?.status !== 'executing') {
+      return { ...turn, content: takeGoalRoundBlock(turn.content).content };
+    }
+    const verdict = judgeGoalRound({
+      goal,
+      block: facts.block,
+      verifier: facts.verifier,
+      artifactFingerprint: facts.fingerprint,
+      tokensUsed: 0,
+      maxRounds,
+    });
+    goal = verdict.goal;
+    await writeGoal(goal);
+    await run.record({
+      type: 'tool',
+      name: 'goal.round',
+      inputSummary: `第 ${goal.round_count} 轮 · 状态 ${goal.status} · 连续空转 ${goal.idle_rounds}`,
+      outputSummary: summarize(verdict),
+    });
+    const notice = noticeOf(verdict);
+    if (notice)
+      return { ...turn, content: withNotice(takeGoalRoundBlock(turn.content).content, notice) };
+
+    await storeRound(run, turn.content);
+    // A goal may take days: what stops a single run that got lost counts within each round.
+    run.active.countedSince = Date.now();
+    turn = await takeTurn(buildGoalContinuationInstruction(goal), buildExecutingDirective(goal));
+    throwIfCancelled(run.active);
+  }
+}
+
+/** The agent holds the specification for ready; now its author has to read it. */
+async function offerSpec(run: AgentRun, goal: GoalRecord, content: string): Promise<string> {
+  const stored = await readGoal(goal.project_id, goal.id);
+  if (stored?.status !== 'planning') return content;
+  await updateGoal(stored, { status: 'awaiting_spec_confirmation' });
+  await run.record({
+    type: 'tool',
+    name: 'goal.status',
+    inputSummary: '目标进入待确认规格书',
+    outputSummary: '规格书与验收脚本已就绪，确认后进入执行阶段。',
+  });
+  return withNotice(content, '**目标规格书已就绪。** 点「开始执行」开始；要改就直接说要改哪里。');
+}
+
+/** Takes the author's message for what it means to the goal, and tells what came of it. */
+export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
+  const { instruction } = run.input;
+  const turn = await resolveGoalTurn(run.project, run.conversationId, instruction);
+  for (const { level, message } of turn.notices) {
+    await run.record(
+      level === 'warning'
+        ? { type: 'warning', message }
+        : { type: 'tool', name: 'goal.status', outputSummary: message },
+    );
+  }
+  if (turn.goal || /^\/goal(?!\S)/.test(instruction.trim())) {
+    const found = turn.goal ? `命中目标 ${turn.goal.id}（${turn.goal.status}）` : '未命中目标';
+    const inputSummary = instruction.trim().slice(0, 40);
+    await run.record({ type: 'tool', name: 'goal.turn', inputSummary, outputSummary: found });
+  }
+  return turn;
+}
+
+/** What follows from a turn for the goal of its conversation, further rounds included. */
+export async function followGoal(
+  run: AgentRun,
+  goal: GoalRecord | null,
+  turn: TurnResult,
+  takeTurn: TakeTurn,
+): Promise<TurnResult> {
+  if (!goal) return turn;
+  if (goal.status === 'executing') return pursue(run, goal, turn, takeTurn);
+  const { block, content } = takeGoalRoundBlock(turn.content);
+  const isReady = goal.status === 'planning' && block.action === 'spec';
+  return { ...turn, content: isReady ? await offerSpec(run, goal, content) : content };
+}
+
+/** After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. */
+export async function pauseGoal(goal: GoalRecord | null): Promise<void> {
+  const stored = goal && (await readGoal(goal.project_id, goal.id));
+  if (stored?.status !== 'executing') return;
+  await updateGoal(stored, { status: 'paused', completion_pending: false });
+}
