@@ -1,36 +1,43 @@
 /**
- * A place in a reply, told by the signs before it. When its run ends the reply is drawn anew, among
- * other elements and in another size, but with the same words.
+ * A place in a reply, told by the signs before it and the words behind it. When its run ends the reply
+ * is drawn anew, among other elements, in another size and perhaps below a new line; its words stay.
  */
-type Place = number;
+interface Place {
+  readonly signs: number;
+  readonly words: string;
+}
 
-const signsIn = (text: string) => text.replace(/\s+/g, '').length;
+const WORDS = 24;
+
+const signsOf = (text: string | null) => (text ?? '').replace(/\s+/g, '');
 
 function placeOfPoint(reply: Element, node: Node, offset: number): Place {
   const before = document.createRange();
   before.setStart(reply, 0);
   before.setEnd(node, offset);
-  return signsIn(before.toString());
+  const signs = signsOf(before.toString()).length;
+  return { signs, words: signsOf(reply.textContent).slice(signs, signs + WORDS) };
 }
 
-function rangeAt(reply: Element, place: Place): Range {
+function rangeAt(reply: Element, { signs, words }: Place): Range {
   const range = document.createRange();
   range.selectNodeContents(reply);
   range.collapse(false);
+  const found = signsOf(reply.textContent).indexOf(words, signs);
+  let left = found < 0 ? signs : found;
   const texts = document.createTreeWalker(reply, NodeFilter.SHOW_TEXT);
-  let left = place;
-  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-    const words = text.nodeValue ?? '';
-    const signs = signsIn(words);
-    if (left >= signs) {
-      left -= signs;
+  for (let node = texts.nextNode(); node; node = texts.nextNode()) {
+    const text = node.nodeValue ?? '';
+    const { length } = signsOf(text);
+    if (left >= length) {
+      left -= length;
       continue;
     }
     let offset = 0;
-    for (; left > 0 || /\s/.test(words[offset] ?? ''); offset += 1) {
-      if (/\S/.test(words[offset] ?? '')) left -= 1;
+    for (; left > 0 || /\s/.test(text[offset] ?? ''); offset += 1) {
+      if (/\S/.test(text[offset] ?? '')) left -= 1;
     }
-    range.setStart(text, offset);
+    range.setStart(node, offset);
     range.collapse(true);
     break;
   }
