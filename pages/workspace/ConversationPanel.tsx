@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { lazy, Suspense, useEffect } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
@@ -6,13 +6,17 @@ import { useConversationStore } from '../stores/conversationStore';
 import { isPlaceholder } from '../stores/messages/threadMessage';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './ConversationPanel.module.css';
-import { AskUserCard } from './cards/AskUserCard';
 import { MessageQueuePanel } from './cards/MessageQueuePanel';
 import { hasPendingAskUser } from './cards/questions';
 import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
 import { ProjectPicker } from './ProjectPicker';
 import { ConversationThread } from './thread/ConversationThread';
+
+/** It is there by the time that a question has stood long enough to be shown. */
+const AskUserCard = lazy(async () => ({
+  default: (await import('./cards/AskUserCard')).AskUserCard,
+}));
 
 export interface ConversationPanelProps {
   /** The column, in which the marks of the turns hang. */
@@ -85,10 +89,12 @@ function ComposerSlot({
   }
   return (
     <div className={style.asking}>
-      <AskUserCard
-        events={asking.events ?? []}
-        onAnswer={(requestId, answers) => answerAskUser(asking.runId, requestId, answers)}
-      />
+      <Suspense>
+        <AskUserCard
+          events={asking.events ?? []}
+          onAnswer={(requestId, answers) => answerAskUser(asking.runId, requestId, answers)}
+        />
+      </Suspense>
     </div>
   );
 }
