@@ -1,5 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { bootstrapChannel, desktopUiChannels } from '../bridge/channels/shell';
-import { DEVELOPMENT_ORIGIN } from '../shared/addresses';
+import { DEVELOPMENT_ORIGIN, HOST_MARK } from '../shared/addresses';
 import type { DesktopUiBootstrapInfo } from '../shared/records/shell';
 import { serve } from './channels';
 import { desktop, type PageCall, type Window } from './desktop/port';
@@ -22,6 +23,7 @@ interface Binding {
 
 let binding: Binding | undefined;
 let isRegistered = false;
+let pageIsReady = () => {};
 
 function isTrustedCall({ sender, senderFrame }: PageCall): boolean {
   return (
@@ -49,7 +51,10 @@ export function bindDesktopUiHost(next: Binding): void {
     call.returnValue = isTrustedCall(call) ? bootstrapInfo() : null;
   });
   const handlers = {
-    ready: () => note({ scope: 'app.window', message: 'page.ready', level: 'info' }),
+    ready: () => {
+      note({ scope: 'app.window', message: 'page.ready', level: 'info' });
+      pageIsReady();
+    },
     reload: () => binding?.reload(),
   };
   serve(desktopUiChannels, handlers, (call) => {
@@ -57,8 +62,17 @@ export function bindDesktopUiHost(next: Binding): void {
   });
 }
 
-/** Loads the pages of the main window: from the development server, else from the local files. */
-export async function loadMainWindowContent(window: Window): Promise<void> {
+/** Far longer than a page takes. */
+const SILENT_AFTER_MS = 10_000;
+
+/**
+ * Loads the pages of the main window: from the development server, else from the local files. A page
+ * that does not say that it is ready has no way to its host, and is loaded again.
+ */
+export async function loadMainWindowContent(window: Window, tries = 3): Promise<void> {
+  const isReady = new Promise<true>((resolve) => {
+    pageIsReady = () => resolve(true);
+  });
   const mode = isDev ? 'dev-server' : 'local';
   const place = isDev ? { url: DEVELOPMENT_ORIGIN } : { path: localPageFile() };
   if (remoteDirectory) {
@@ -69,7 +83,13 @@ export async function loadMainWindowContent(window: Window): Promise<void> {
     );
   }
   note({ scope: 'app.window', message: 'load.request', data: { mode, ...place } });
-  await (isDev ? window.loadURL(`${DEVELOPMENT_ORIGIN}/`) : window.loadFile(localPageFile()));
+  await (isDev
+    ? window.loadURL(`${DEVELOPMENT_ORIGIN}/#${HOST_MARK}`)
+    : window.loadFile(localPageFile(), { hash: HOST_MARK }));
   const finalUrl = originAndPath(window.webContents.getURL());
   note({ scope: 'app.window', message: 'load.complete', data: { mode, ...place, finalUrl } });
+  const isSilent = !(await Promise.race([isReady, pause(SILENT_AFTER_MS, false, { ref: false })]));
+  if (!isSilent || tries === 1 || window.isDestroyed()) return;
+  note({ scope: 'app.window', message: 'page.silent', level: 'warn', data: { finalUrl } });
+  await loadMainWindowContent(window, tries - 1);
 }

@@ -1,4 +1,5 @@
 import '@fontsource-variable/noto-serif-sc';
+import { HOST_MARK } from '../../shared/addresses';
 import { initializeAccountClient } from '../account/accountClient';
 import { mountDesktopUi } from './mount';
 
@@ -6,7 +7,13 @@ import { mountDesktopUi } from './mount';
 const isAccountMigrationPage =
   location.protocol === 'file:' && location.hash === '#account-migration';
 
-if (!isAccountMigrationPage) {
+/** Without its host the page would show a sample, and whatever is written there would reach no disk. */
+const hasLostHost = location.hash === `#${HOST_MARK}` && !window.quenda;
+
+if (hasLostHost) {
+  const notice = document.querySelector('#boot p');
+  if (notice) notice.textContent = '页面没有连接到工作台，正在重新载入…';
+} else if (!isAccountMigrationPage) {
   initializeAccountClient().catch(console.error);
   mountDesktopUi();
 }

@@ -192,6 +192,8 @@ export class ChromiumPage extends EventEmitter implements Page {
     const isMainFrame = frameId === this.#target?.info.targetId;
     if (request.url === this.#secrets.syncAddress) {
       const message = JSON.parse(request.postData ?? '{}') as SyncMessage;
+      // The page may ask before the browser has told of its navigation.
+      if (isMainFrame && message.kind === 'send') this.mainFrame.url = message.address;
       const body = this.#answerWaitingPage(message, isMainFrame ? this.mainFrame : { url: '' });
       session.tell('Fetch.fulfillRequest', {
         requestId,

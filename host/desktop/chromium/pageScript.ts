@@ -25,7 +25,7 @@ export type PageMessage =
 
 /** Page to host, answered while the page waits. */
 export type SyncMessage =
-  | { readonly kind: 'send'; readonly channel: string }
+  | { readonly kind: 'send'; readonly channel: string; readonly address: string }
   | { readonly kind: 'key'; readonly input: KeyInput };
 
 type KeyInput = Pick<
@@ -106,7 +106,8 @@ export function startPageScript(settings: PageScriptSettings, preload: Preload):
         channel,
         (listeners.get(channel) ?? []).filter((other) => other !== listener),
       ),
-    sendSync: (channel: string) => decode(askAndWait({ kind: 'send', channel })),
+    sendSync: (channel: string) =>
+      decode(askAndWait({ kind: 'send', channel, address: location.href })),
   };
   const contextBridge = {
     exposeInMainWorld: (name: string, value: object) =>
