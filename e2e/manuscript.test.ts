@@ -72,13 +72,23 @@ beforeEach(() => {
 test('the agent writes to the chapter that the author is typing into', async () => {
   const { page } = workbench;
   const area = await write();
+  const shows = (text: string) => expect.poll(() => area.inputValue()).toBe(text);
+  agentWrites('雾淡。');
+  await shows('雾淡。');
+  agentWrites('雾。');
+  await shows('雾。');
+  await page.keyboard.press('Control+End');
   await page.keyboard.insertText('他说。');
   agentWrites('雾浓。');
   await chip('磁盘文件已更新').waitFor();
   expect(onDisk()).toBe('雾浓。');
   expect(await area.inputValue()).toBe('雾。他说。');
   await button('载入').click();
-  await page.waitForFunction(() => document.querySelector('textarea')?.value === '雾浓。');
+  await shows('雾浓。');
+  await area.press('Control+z');
+  await shows('雾。他说。');
+  await area.press('Control+Shift+z');
+  await shows('雾浓。');
 
   await page.keyboard.press('Control+End');
   await area.press('Control+End');

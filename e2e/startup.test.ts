@@ -67,6 +67,14 @@ describe('a running workbench', () => {
     );
   });
 
+  test('a page that has lost its host says so, and shows no sample', async () => {
+    const lost = await workbench.page.context().newPage();
+    await lost.goto(workbench.page.url());
+    await lost.getByText('没有连接到工作台').waitFor();
+    expect(await lost.locator('#root').innerText()).toBe('');
+    await lost.close();
+  });
+
   test('calls reach the host; what this version lacks says so', async () => {
     const { page } = workbench;
     expect(await page.evaluate(() => window.quenda?.getAppConfig())).toMatchObject({ values: {} });

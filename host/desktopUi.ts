@@ -84,8 +84,8 @@ export async function loadMainWindowContent(window: Window, tries = 3): Promise<
   }
   note({ scope: 'app.window', message: 'load.request', data: { mode, ...place } });
   await (isDev
-    ? window.loadURL(`${DEVELOPMENT_ORIGIN}/#${HOST_MARK}`)
-    : window.loadFile(localPageFile(), { hash: HOST_MARK }));
+    ? window.loadURL(`${DEVELOPMENT_ORIGIN}/${HOST_MARK}`)
+    : window.loadFile(localPageFile(), { search: HOST_MARK }));
   const finalUrl = originAndPath(window.webContents.getURL());
   note({ scope: 'app.window', message: 'load.complete', data: { mode, ...place, finalUrl } });
   const isSilent = !(await Promise.race([isReady, pause(SILENT_AFTER_MS, false, { ref: false })]));

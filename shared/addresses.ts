@@ -8,8 +8,8 @@ export const DESKTOP_UI_URL = `${MAKER_SITE_URL}desktop/`;
 /** Where a development launch finds its pages. */
 export const DEVELOPMENT_ORIGIN = 'http://127.0.0.1:5178';
 
-/** The fragment by which a page knows that the host has loaded it, and not a plain browser. */
-export const HOST_MARK = 'desktop';
+/** The query by which a page knows that the host has loaded it, and not a plain browser. */
+export const HOST_MARK = '?desktop';
 
 /** The maker's page of editors who look for scripts. */
 export const DRAMA_PITCH_URL = 'https://daily.inkloom.example/pitch';

@@ -19,6 +19,9 @@ import { useAutosave } from './useAutosave';
 import { useKeptPlace } from './useKeptPlace';
 import { type ViewMode, viewModeOf } from './viewMode';
 
+/** How often the open document is compared with the disk. */
+const LOOK_MS = 2000;
+
 /** The way in which the author looks at a file, until another one is opened. */
 function useViewMode(path: string, isReadOnly: boolean) {
   const tabKind = useWorkspaceStore(({ rightPanelTab }) => rightPanelTab);
@@ -77,6 +80,14 @@ export function FilesView({
   useEffect(() => {
     void flushEdits().then(() => (isActive ? followDisk().catch(() => {}) : undefined));
   }, [tabId, isActive]);
+  // So may any other program, at any time.
+  useEffect(() => {
+    const look = () => {
+      if (!document.hidden) followDisk().catch(() => {});
+    };
+    const timer = isActive ? setInterval(look, LOOK_MS) : undefined;
+    return () => clearInterval(timer);
+  }, [isActive]);
   // Another page may take the place of the workspace before the next timed save.
   useEffect(() => () => void flushEdits(), []);
 

@@ -1,6 +1,7 @@
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { reportsTyping, typingPause } from '../stores/documents/typing';
 import { editableText, inSourceForm } from './editor/sourceForm';
+import { replaceText } from './replaceText';
 import style from './SourceEditor.module.css';
 
 export interface SourceEditorProps {
@@ -26,6 +27,8 @@ export const SourceEditor = memo(function SourceEditor({
   /** As it came from outside: its line breaks come back even when everything was deleted in between. */
   const source = useRef(text);
   const last = useRef(text);
+  /** The texts that others have replaced, as they stood in the file: an undo brings them back. */
+  const replaced = useRef(new Map<string, string>());
   const change = useRef(onChange);
   change.current = onChange;
   const hasTyped = useRef(false);
@@ -34,7 +37,8 @@ export const SourceEditor = memo(function SourceEditor({
   const report = (): boolean => {
     if (!area.current || !hasTyped.current) return isComposing.current;
     hasTyped.current = false;
-    const now = inSourceForm(source.current, area.current.value);
+    const { value } = area.current;
+    const now = replaced.current.get(value) ?? inSourceForm(source.current, value);
     if (now !== last.current) {
       last.current = now;
       change.current(now);
@@ -57,10 +61,11 @@ export const SourceEditor = memo(function SourceEditor({
   useLayoutEffect(() => {
     // Its own text coming back would move the caret and end what an input method composes.
     if (!area.current || text === last.current) return;
+    replaced.current.set(area.current.value, last.current);
     source.current = text;
     last.current = text;
+    replaceText(area.current, editableText(text));
     hasTyped.current = false;
-    area.current.value = editableText(text);
   }, [text]);
 
   return (

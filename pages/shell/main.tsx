@@ -8,7 +8,7 @@ const isAccountMigrationPage =
   location.protocol === 'file:' && location.hash === '#account-migration';
 
 /** Without its host the page would show a sample, and whatever is written there would reach no disk. */
-const hasLostHost = location.hash === `#${HOST_MARK}` && !window.quenda;
+const hasLostHost = location.search === HOST_MARK && !window.quenda;
 
 if (hasLostHost) {
   const notice = document.querySelector('#boot p');

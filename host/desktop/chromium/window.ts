@@ -42,8 +42,8 @@ export class ChromiumWindow extends EventEmitter implements Window {
   isMinimized = () => this.#state === 'minimized';
 
   loadURL = (address: string) => this.webContents.load(address);
-  loadFile = (path: string, options?: { hash?: string }) =>
-    this.webContents.load(pathToFileURL(path).href + (options?.hash ? `#${options.hash}` : ''));
+  loadFile = (path: string, { search = '', hash = '' } = {}) =>
+    this.webContents.load(pathToFileURL(path).href + search + (hash && `#${hash}`));
 
   show = () => this.focus();
   restore = () => this.#setState('normal');
