@@ -15,6 +15,7 @@ vi.mock('../../bridge/bridge', () => {
       },
       async writeFile(_projectId: string, path: string, content: string, startedFrom?: string) {
         await moment();
+        if (disk.has('full')) throw new Error('磁盘空间不足。');
         const isOthers = startedFrom !== undefined && (disk.get(path) ?? '') !== startedFrom;
         if (isOthers && disk.get(path) !== content) return false;
         disk.set(path, content);
@@ -84,6 +85,21 @@ test('saves that overlap end with the newest text, and none takes the other for 
   expect((await saveDocument()).kind).toBe('saved');
   expect(disk.get(CHAPTER)).toBe('雾起了，船来。');
   expect(workspace().pendingDiskFilePath).toBe(null);
+});
+
+test('what a full disk refuses is kept, and saved once there is room', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  disk.set('full', '');
+  type('雾起。');
+  await expect(saveDocument()).rejects.toThrow('磁盘空间不足');
+  await keepOpenDrafts();
+  expect([...kept.values()]).toMatchObject([{ name: CHAPTER, text: '雾起。' }]);
+  disk.delete('full');
+  vi.advanceTimersByTime(5000);
+  vi.useRealTimers();
+  await quiet();
+  expect(disk.get(CHAPTER)).toBe('雾起。');
+  expect(kept.size).toBe(0);
 });
 
 describe('while the author types, the agent writes to the same file', () => {

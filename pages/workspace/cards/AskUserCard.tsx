@@ -46,6 +46,28 @@ const everyAnswer = (
   questions: readonly AskUserQuestion[],
 ) => questions.map(({ id }) => ({ questionId: id, answer: drafts.get(id) ?? dismissedAnswer }));
 
+/** How far the author has come with the questions of a request. */
+interface Answering {
+  readonly index: number;
+  readonly answers: ReadonlyMap<string, AskUserAnswer>;
+  readonly draft: AnswerDraft;
+}
+
+/** By request: whoever looks into another conversation finds half an answer again. */
+const unfinished = new Map<string, Answering>();
+
+function useAnswering(requestId: string) {
+  const [answering, setAnswering] = useState<Answering>(
+    unfinished.get(requestId) ?? { index: 0, answers: new Map(), draft: draftOf(undefined) },
+  );
+  const change = (next: Partial<Answering>) => {
+    const changed = { ...answering, ...next };
+    unfinished.set(requestId, changed);
+    setAnswering(changed);
+  };
+  return [answering, change] as const;
+}
+
 function QuestionCard({
   request: { requestId, questions },
   onAnswer,
@@ -53,9 +75,7 @@ function QuestionCard({
   readonly request: AskUserRequest;
   readonly onAnswer: AskUserCardProps['onAnswer'];
 }) {
-  const [answers, setAnswers] = useState<ReadonlyMap<string, AskUserAnswer>>(new Map());
-  const [index, setIndex] = useState(0);
-  const [draft, setDraft] = useState<AnswerDraft>(draftOf(undefined));
+  const [{ index, answers, draft }, change] = useAnswering(requestId);
   const [submitted, setSubmitted] = useState<readonly QuestionAnswer[]>();
   const [isRefused, setIsRefused] = useState(false);
   const question = questions[index];
@@ -65,16 +85,16 @@ function QuestionCard({
 
   const send = async (list: readonly QuestionAnswer[]) => {
     setSubmitted(list);
-    if (await onAnswer(requestId, list).catch(() => false)) return;
+    if (await onAnswer(requestId, list).catch(() => false)) {
+      unfinished.delete(requestId);
+      return;
+    }
     setSubmitted(undefined);
     setIsRefused(true);
   };
   const skipAll = () => send(everyAnswer(new Map(), questions));
-  const goTo = (next: number, kept: ReadonlyMap<string, AskUserAnswer>) => {
-    setAnswers(kept);
-    setIndex(next);
-    setDraft(draftOf(kept.get(questions[next]?.id ?? '')));
-  };
+  const goTo = (next: number, kept: ReadonlyMap<string, AskUserAnswer>) =>
+    change({ index: next, answers: kept, draft: draftOf(kept.get(questions[next]?.id ?? '')) });
   const withCurrent = (fallback?: AskUserAnswer) => {
     const answer = current ?? fallback;
     return question && answer ? new Map(answers).set(question.id, answer) : answers;
@@ -134,7 +154,7 @@ function QuestionCard({
           question={question}
           draft={draft}
           isNext={index > 0}
-          onChange={(change) => setDraft({ ...draft, ...change })}
+          onChange={(typed) => change({ draft: { ...draft, ...typed } })}
           onProceed={() => current && proceed()}
         />
       </fieldset>

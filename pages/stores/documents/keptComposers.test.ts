@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest';
+import type { KeptDraft } from '../../../shared/records/draft';
+
+const kept = vi.hoisted(() => new Map<string, KeptDraft>());
+vi.mock('../../bridge/bridge', () => ({
+  bridge: {
+    readDrafts: async (projectId: string) =>
+      [...kept.values()].filter(({ name }) => name.startsWith(`${projectId}:`)),
+    keepDraft: async (_projectId: string, draft: KeptDraft) => void kept.set(draft.name, draft),
+    forgetDraft: async (_projectId: string, _kind: string, name: string) => void kept.delete(name),
+  },
+}));
+
+/** The pages as they are loaded anew. */
+async function load() {
+  vi.resetModules();
+  const composers = await import('./keptComposers');
+  const { useWorkspaceStore } = await import('../workspaceStore');
+  await composers.recallComposers(['雾渡', '灯']);
+  return { ...composers, workspace: useWorkspaceStore.getState };
+}
+
+test('what stands in a composer outlasts a crash, until it is sent or its project goes', async () => {
+  const before = await load();
+  before.workspace().setSelectedProjectId('雾渡');
+  before.workspace().openNewSheet();
+  before.workspace().setInstruction('写开头');
+  before.workspace().setSelectedConversationId('a');
+  before.workspace().setInstruction('接着写');
+  await before.keepComposers();
+
+  const { workspace, keepComposers, forgetComposers } = await load();
+  workspace().setSelectedProjectId('雾渡');
+  workspace().setSelectedConversationId('a');
+  expect(workspace().instruction).toBe('接着写');
+  workspace().setInstruction('');
+  await keepComposers();
+  expect([...kept.keys()]).toEqual(['雾渡:__draft__']);
+  forgetComposers('雾渡');
+  workspace().openNewSheet();
+  expect(workspace().instruction).toBe('');
+});
