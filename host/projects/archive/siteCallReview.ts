@@ -26,13 +26,17 @@ function findWrongWords(call: JsonRecord): ProjectSiteEditError[] {
 
 const keyOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
-/** The lists of the archive with rows that nothing calls by a name, or two by the same. */
+/** The lists of the archive in which nothing calls a row by a name, or two by the same. */
 function findUnnamedRows(domain: unknown): ProjectSiteEditError[] {
-  return ARCHIVE_BLOCKS.filter(({ kind }) => kind === 'rows').flatMap(({ path }) => {
+  return ARCHIVE_BLOCKS.flatMap(({ path, kind, identity = '' }) => {
     const member = ARRAY_IDENTITY.get(keyOf(path));
+    if (kind !== 'rows' || !member) return [];
     const rows = listOf(resolveProjectSitePath(domain, path)).filter(isRecord);
-    if (!member || rows.every((row) => (row[member] ?? '') !== '')) return [];
-    return [{ path, error: `每一行都要有 ${member}` }];
+    const names = rows.map((row) => row[member] ?? '');
+    const repeated = names.find((name, index) => names.indexOf(name) !== index);
+    if (names.includes('')) return [{ path, error: `每一行都要有 ${member}` }];
+    const isUnique = ['id', 'key', 'name'].includes(identity);
+    return isUnique && repeated ? [{ path, error: `${member} 重复：${repeated}` }] : [];
   });
 }
 
@@ -98,13 +102,13 @@ export interface SiteCallReview {
 export function reviewSiteCall(before: ProjectDomain, call: JsonRecord): SiteCallReview {
   const update = readSiteCall(call);
   const { domain: after, errors } = applyArchiveUpdate(before, update);
-  const known = findUnnamedRows(before).map(({ path }) => path);
+  const known = findUnnamedRows(before).map(({ path, error }) => path + error);
   const reported = update.result?.archive ?? {};
   return {
     errors: [
       ...errors,
       ...findWrongWords(call),
-      ...findUnnamedRows(after).filter(({ path }) => !known.includes(path)),
+      ...findUnnamedRows(after).filter(({ path, error }) => !known.includes(path + error)),
       ...findHomelessLines(reportedPages(call)),
       ...findForgottenRows(before, reported, after),
     ],

@@ -60,6 +60,8 @@ test('a list drops nobody by itself, and what has no effect is said', async () =
   await expect(call(people('洛恩', '新郎中'))).rejects.toThrow(
     `${ROLES}：整份列表漏掉了已有的 卡恩、薇拉、陆崇山：`,
   );
+  const rename = { path: `${ROLES}[薇拉]/name`, value: '洛恩' };
+  await expect(call(edits(rename))).rejects.toThrow(`${ROLES}：name 重复：洛恩`);
   await call(drop('卡恩'));
   await call({ ...people('陆崇山', '洛恩', '新郎中'), ...drop('薇拉') });
   const line = (summary: string) => ({

@@ -93,47 +93,49 @@ test('thirty rounds of reports and an author who writes on leave a right archive
       people.set(newcomer, { name: newcomer, kind: 'support', arc: undefined });
     }
 
-    const steps: readonly (() => Promise<void>)[] = [
-      async () => {
+    const reports: Readonly<Record<string, () => Promise<void>>> = {
+      async 'a change that contradicts the last one'() {
         one.arc = `弧${round}`;
-        await report(project, { edits: [{ path: `${ROLES}[${one.name}]/arc`, value: one.arc }] });
+        // Which part the lead plays is for the documents to say.
+        if (one.kind !== 'lead') one.kind = one.kind === 'support' ? 'villain' : 'support';
+        const value = { arc: one.arc, kind: one.kind };
+        await report(project, { edits: [{ path: `${ROLES}[${one.name}]`, value }] });
       },
-      async () => {
-        const [answer] = await report(project, { characters: { roles: [{ name: '新郎中' }] } });
-        expect(answer).toContain(known.length > 1 ? `漏掉了已有的 ` : '漏掉了已有的 洛恩');
+      async 'a list that forgets everybody'() {
+        const answers = await report(project, { characters: { roles: [{ name: '新郎中' }] } });
+        expect(answers).toEqual([expect.stringContaining('漏掉了已有的 ')]);
       },
-      async () => {
-        const name = `${one.name}改`;
-        const rename = { edits: [{ path: `${ROLES}[${one.name}]`, value: { name } }] };
-        await report(project, rename);
-        one.name = name;
+      async 'another name'() {
+        const value = { name: `${one.name}改` };
+        await report(project, { edits: [{ path: `${ROLES}[${one.name}]`, value }] });
+        one.name = value.name;
       },
-      async () => {
+      async 'a wrong word, and a row without a name'() {
         const wrong = { edits: [{ path: `${ROLES}[${one.name}]/kind`, value: '主角' }] };
-        expect(await report(project, wrong)).toEqual([expect.stringContaining('lead、support')]);
         const nameless = { edits: [{ path: ROLES, op: 'append', value: { kind: 'lead' } }] };
-        expect(await report(project, nameless)).toEqual([expect.stringContaining('name')]);
+        expect(await report(project, wrong, nameless)).toEqual([
+          expect.stringContaining('lead、support'),
+          expect.stringContaining('name'),
+        ]);
       },
-      async () => {
+      async 'the same people again, in another order'() {
         const roles = [...people.values()].map(({ name }) => ({ name })).reverse();
         await report(project, { characters: { roles } }, { characters: { roles } });
       },
-      async () => {
+      async 'the goal of a volume'() {
         const volumes = (await archive())?.plot?.volumes ?? [];
-        const volume = volumes[round % volumes.length];
-        if (!volume?.title) return;
-        goals.set(volume.title, `目标${round}`);
-        await report(project, {
-          edits: [{ path: `/archive/plot/volumes[${volume.id}]/goal`, value: `目标${round}` }],
-        });
+        const { id = '', title = '' } = volumes[round % volumes.length] ?? {};
+        const path = `/archive/plot/volumes[${id}]/goal`;
+        await report(project, { edits: [{ path, value: `目标${round}` }] });
+        goals.set(title, `目标${round}`);
       },
-      async () => {
-        await report(project, {
-          manuscript: { chapter: { number: 99, title: '乱写', status: 'writing' } },
-        });
+      async 'a chapter that does not exist'() {
+        const chapter = { number: 99, title: '乱写', status: 'writing' };
+        await report(project, { manuscript: { chapter } });
       },
-    ];
-    await steps[round % steps.length]?.();
+    };
+    const kinds = Object.values(reports);
+    await kinds[round % kinds.length]?.();
     // Every update reads the chapters anew.
     await report(project, { todos: [{ label: '写下一章' }] });
     await check(`round ${round}`);
