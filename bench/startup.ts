@@ -1,38 +1,49 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
+import { until } from '../e2e/workbench';
 import type { Figure } from './index';
+import { manyWorks } from './manyWorks';
 import { medianOf } from './measure';
 
 const RUNS = 7;
+/** A debugger would take part of the time that is measured: it comes when all is quiet. */
+const QUIET_AFTER = 4000;
 
-async function until(isSo: () => boolean): Promise<void> {
-  while (!isSo()) await new Promise((resolve) => setTimeout(resolve, 5));
+/** When the thread that the window opened with was painted, by the clock of the machine. */
+async function drawnAt(portFile: string): Promise<number> {
+  const port = readFileSync(portFile, 'utf8').split('\n')[0];
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const page = browser.contexts()[0]?.pages()[0];
+  const time = await until('the thread', () =>
+    page?.evaluate(() => {
+      const [mark] = performance.getEntriesByName('thread-drawn');
+      return mark && performance.timeOrigin + mark.startTime;
+    }),
+  );
+  await browser.close();
+  return time;
 }
 
-/** From the command to the page's word that it stands. */
-async function startWorkbench(): Promise<number> {
-  const folder = mkdtempSync(join(tmpdir(), 'inkloom-bench-'));
-  const log = join(folder, 'logs', 'dev-debug');
-  const hasReady = () =>
-    existsSync(log) &&
-    readdirSync(log).some((file) => readFileSync(join(log, file), 'utf8').includes('"page.ready"'));
-  const begin = performance.now();
-  const child = spawn('npm', ['start', '--silent', '--', `--user-data-dir=${folder}`], {
+/** From the command to the thread, for an author with sixty works. */
+async function startWorkbench(userData: string): Promise<number> {
+  const portFile = join(userData, 'browser', 'DevToolsActivePort');
+  rmSync(portFile, { force: true });
+  const begin = Date.now();
+  const options = [`--user-data-dir=${userData}`, '--remote-debugging-port=0'];
+  const child = spawn('npm', ['start', '--silent', '--', ...options], {
     stdio: 'ignore',
     // npm passes no signal on: its whole group gets it, as from the keyboard.
     detached: true,
   });
-  await until(hasReady);
-  const time = performance.now() - begin;
+  await until('the window', () => existsSync(portFile));
+  await pause(QUIET_AFTER);
+  const time = (await drawnAt(portFile)) - begin;
   const exited = new Promise((resolve) => child.once('exit', resolve));
   process.kill(-(child.pid as number), 'SIGINT');
   await exited;
-  // The browser's helpers write on for a moment after it has ended.
-  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   return time;
 }
 
@@ -53,10 +64,15 @@ async function openEmptyWindow(): Promise<number> {
 }
 
 export async function startup(): Promise<readonly Figure[]> {
+  const userData = await manyWorks();
   const empty = await medianOf(RUNS, openEmptyWindow);
-  const workbench = await medianOf(RUNS, startWorkbench);
-  console.error(`启动工作台 ${Math.round(workbench)} ms，空白窗口 ${Math.round(empty)} ms`);
+  const workbench = await medianOf(RUNS, () => startWorkbench(userData));
+  console.error(`启动到对话出现 ${Math.round(workbench)} ms，空白窗口 ${Math.round(empty)} ms`);
   return [
-    { name: '启动到页面就绪，相对于同一浏览器打开空白窗口', figure: workbench / empty, goal: 2 },
+    {
+      name: '六十部作品，启动到对话出现，相对于同一浏览器打开空白窗口',
+      figure: workbench / empty,
+      goal: 3.5,
+    },
   ];
 }

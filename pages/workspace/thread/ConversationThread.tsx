@@ -11,6 +11,7 @@ import { TurnNavigator } from './TurnNavigator';
 import { dayLabel } from './times';
 import { type ConversationTurn, groupTurns } from './turns';
 import { useActiveTurn } from './useActiveTurn';
+import { useDrawnMark } from './useDrawnMark';
 import { useRunUsage } from './useRunUsage';
 import { useTurnWindow } from './useTurnWindow';
 
@@ -102,6 +103,8 @@ export function ConversationThread({
     syncAfterRender();
     measure();
   }, [ids, isRestoring, isRead]);
+
+  useDrawnMark(threadKey, isRead && !isRestoring);
 
   const selectTurn = useCallback(
     (index: number) => {
