@@ -8,6 +8,8 @@ interface ToggleProps {
   readonly onChange: (isOn: boolean) => void;
   readonly label: string;
   readonly disabled?: boolean;
+  /** -1 in a list that is one stop for the Tab key. */
+  readonly tabIndex?: number;
 }
 
 export function Switch({ isOn, onChange, label, disabled }: ToggleProps) {
@@ -22,7 +24,7 @@ export function Switch({ isOn, onChange, label, disabled }: ToggleProps) {
   );
 }
 
-export function Checkbox({ isOn, onChange, label, disabled }: ToggleProps) {
+export function Checkbox({ isOn, onChange, label, disabled, tabIndex }: ToggleProps) {
   return (
     <RadixCheckbox.Root
       className={classes('check', disabled && 'is-disabled')}
@@ -30,6 +32,7 @@ export function Checkbox({ isOn, onChange, label, disabled }: ToggleProps) {
       onCheckedChange={(next) => onChange(next === true)}
       aria-label={label}
       disabled={disabled}
+      tabIndex={tabIndex}
     >
       <RadixCheckbox.Indicator asChild>
         <Icon of={Check} size={12} />

@@ -1,4 +1,5 @@
 import { Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
+import { memo } from 'react';
 import { conversationKey } from '../../../shared/conversationKey';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -40,6 +41,7 @@ function RowStatus({ project, conversation, now }: ConversationRowProps) {
           type="button"
           title={isPinned ? '取消置顶' : '置顶'}
           aria-pressed={isPinned}
+          tabIndex={-1}
           onClick={() => void togglePin(project, conversation)}
         >
           <Icon of={Pin} size={12} />
@@ -49,7 +51,7 @@ function RowStatus({ project, conversation, now }: ConversationRowProps) {
   );
 }
 
-export function ConversationRow(props: ConversationRowProps) {
+export const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
   const { project, conversation } = props;
   const { selectConversation, toggleConversationPin, renameConversation, deleteConversation } =
     useConversationStore.getState();
@@ -75,6 +77,7 @@ export function ConversationRow(props: ConversationRowProps) {
             type="button"
             className={style.target}
             aria-current={isActive ? 'page' : undefined}
+            tabIndex={-1}
             onClick={() => selectConversation(project, conversation.id)}
           >
             <MarqueeTitle title={conversation.title} />
@@ -102,7 +105,7 @@ export function ConversationRow(props: ConversationRowProps) {
       </MenuItem>
     </ContextMenu>
   );
-}
+});
 
 /** The same row while several conversations are picked to be deleted. */
 export function SelectableConversationRow({
@@ -126,6 +129,7 @@ export function SelectableConversationRow({
         onChange={onChange}
         label={`选择对话${title}`}
         disabled={isRunning}
+        tabIndex={-1}
       />
       <MarqueeTitle title={title} />
       {isRunning && <span className="tag">运行中</span>}

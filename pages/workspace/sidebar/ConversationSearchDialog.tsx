@@ -132,7 +132,7 @@ function SearchRow({
     >
       <i className={style.ring} data-current={isCurrent} />
       <span className="cut grow">{conversation.title}</span>
-      <span className={`cut faint ${style.project}`}>{project.name}</span>
+      <span className={`cut faint ${style.place}`}>{project.name}</span>
       <span className={style.hint}>
         {position < NUMBERED_ROWS && <span className="kbd">{modifierKeyLabel(position + 1)}</span>}
       </span>

@@ -1,16 +1,16 @@
 import { ChevronDown, ListChecks, Plus } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useDeferredValue, useEffect, useState } from 'react';
 import type { ConversationRecord } from '../../../shared/records/conversation';
-import { withMember } from '../../../shared/withMember';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuChoice } from '../../kit/Menu';
+import { useOneStop } from '../../kit/oneStop';
 import { useConversationStore } from '../../stores/conversationStore';
-import { ConversationRow, SelectableConversationRow } from './ConversationRow';
-import { readCollapsedProjectIds, storeCollapsedProjectIds } from './collapsedProjects';
+import { useCollapsedProjects } from './collapsedProjects';
 import { NewProjectMenu } from './NewProjectMenu';
-import { ProjectSection } from './ProjectSection';
+import { type Picking, ProjectSection, pairKey } from './ProjectSection';
+import { currentRow, moveInList } from './rowKeys';
 import style from './sidebar.module.css';
 
 const MINUTE = 60_000;
@@ -30,23 +30,13 @@ function useMinute(): number {
   return now;
 }
 
-/** Which works are folded. The one that the author turns to unfolds. */
-function useCollapsedProjects() {
+/** The work that the author turns to unfolds. */
+function useUnfoldingOfSelected(): void {
   const selectedId = useConversationStore(({ selectedProject }) => selectedProject?.id);
-  const [ids, setIds] = useState(readCollapsedProjectIds);
-  const [seenId, setSeenId] = useState(selectedId);
-  const change = (next: ReadonlySet<string>) => {
-    setIds(next);
-    storeCollapsedProjectIds(next);
-  };
-  if (selectedId !== seenId) {
-    setSeenId(selectedId);
-    if (selectedId && ids.has(selectedId)) change(withMember(ids, selectedId, false));
-  }
-  return { ids, toggle: (id: string) => change(withMember(ids, id)) };
+  useEffect(() => {
+    if (selectedId) useCollapsedProjects.getState().fold(selectedId, false);
+  }, [selectedId]);
 }
-
-const pairKey = (projectId: string, conversationId: string) => `${projectId}\0${conversationId}`;
 
 function ScopeMenu({
   scope,
@@ -76,36 +66,16 @@ export function ProjectList() {
   const projects = useConversationStore((store) => store.projects);
   const conversations = useConversationStore(({ projectConversations }) => projectConversations);
   const deleteConversations = useConversationStore((store) => store.deleteConversations);
-  const now = useMinute();
-  const collapsed = useCollapsedProjects();
   const [scope, setScope] = useState<string>('all');
   /** What is picked to be deleted; nothing while the author is not picking. */
   const [picked, setPicked] = useState<ReadonlySet<string>>();
+  useUnfoldingOfSelected();
 
-  const listed = projects.filter(({ location }) => scope === 'all' || location === scope);
   const selection = projects.flatMap((project) =>
     (conversations[project.id] ?? [])
       .filter(({ id }) => picked?.has(pairKey(project.id, id)))
       .map((conversation) => ({ project, conversation })),
   );
-  const renderConversation = (project: ListedProject) => (conversation: ConversationRecord) => {
-    const key = pairKey(project.id, conversation.id);
-    return picked ? (
-      <SelectableConversationRow
-        key={conversation.id}
-        conversation={conversation}
-        isSelected={picked.has(key)}
-        onChange={(isIn) => setPicked(withMember(picked, key, isIn))}
-      />
-    ) : (
-      <ConversationRow
-        key={conversation.id}
-        project={project}
-        conversation={conversation}
-        now={now}
-      />
-    );
-  };
   return (
     <>
       <div className="side-title">
@@ -137,19 +107,65 @@ export function ProjectList() {
           </Button>
         </section>
       )}
-      <section className="side-list" aria-label="项目列表">
-        {listed.map((project) => (
-          <ProjectSection
-            key={project.id}
-            project={project}
-            conversations={conversations[project.id] ?? []}
-            isCollapsed={collapsed.ids.has(project.id)}
-            onToggle={() => collapsed.toggle(project.id)}
-            renderConversation={renderConversation(project)}
-          />
-        ))}
-        {listed.length === 0 && <p className="side-row faint">暂无项目</p>}
-      </section>
+      <Sections
+        projects={projects}
+        conversations={conversations}
+        scope={scope}
+        picked={picked}
+        onPick={setPicked}
+      />
     </>
+  );
+}
+
+const none: readonly ListedProject[] = [];
+
+/** Hundreds of rows: they are drawn when nothing else waits, and the thread does not wait for them. */
+function Sections({
+  scope,
+  picked,
+  onPick,
+  ...latest
+}: {
+  readonly projects: readonly ListedProject[];
+  readonly conversations: Readonly<Record<string, readonly ConversationRecord[]>>;
+  readonly scope: string;
+  readonly picked: ReadonlySet<string> | undefined;
+  readonly onPick: (change: Picking) => void;
+}) {
+  const projects = useDeferredValue(latest.projects, none);
+  const conversations = useDeferredValue(latest.conversations);
+  const now = useDeferredValue(useMinute());
+  const { leaveBackwards, ...stop } = useOneStop(currentRow);
+  const listed = projects.filter(({ location }) => scope === 'all' || location === scope);
+  return (
+    <section
+      className="side-list"
+      aria-label="项目列表"
+      {...stop}
+      onKeyDown={(event) => {
+        leaveBackwards(event);
+        moveInList(event);
+      }}
+    >
+      {listed.map((project) => {
+        const own = conversations[project.id];
+        return (
+          own && (
+            <ProjectSection
+              key={project.id}
+              project={project}
+              conversations={own}
+              now={now}
+              picked={picked}
+              onPick={onPick}
+            />
+          )
+        );
+      })}
+      {listed.length === 0 && projects === latest.projects && (
+        <p className="side-row faint">暂无项目</p>
+      )}
+    </section>
   );
 }

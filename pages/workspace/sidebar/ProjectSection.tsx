@@ -1,6 +1,7 @@
 import { Ellipsis, FileArchive, Folder, Pencil, Plus, Trash2 } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type CSSProperties, memo, useState } from 'react';
 import type { ConversationRecord } from '../../../shared/records/conversation';
+import { withMember } from '../../../shared/withMember';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { IconButton } from '../../kit/Button';
@@ -9,6 +10,8 @@ import { Icon } from '../../kit/Icon';
 import { ContextMenu, Menu, MenuItem, MenuSeparator } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
 import { projectIcon } from '../ProjectPicker';
+import { ConversationRow, SelectableConversationRow } from './ConversationRow';
+import { useCollapsedProjects } from './collapsedProjects';
 import style from './sidebar.module.css';
 
 const SHOWN_AT_FIRST = 5;
@@ -45,11 +48,9 @@ function ProjectMenuItems({ project }: { readonly project: ListedProject }) {
 function ProjectRow({
   project,
   isCollapsed,
-  onToggle,
 }: {
   readonly project: ListedProject;
   readonly isCollapsed: boolean;
-  readonly onToggle: () => void;
 }) {
   const create = useConversationStore((store) => store.createConversationForProject);
   return (
@@ -62,12 +63,13 @@ function ProjectRow({
             className={style.target}
             title={project.name}
             aria-expanded={!isCollapsed}
-            onClick={onToggle}
+            tabIndex={-1}
+            onClick={() => useCollapsedProjects.getState().fold(project.id)}
           >
             <span className="fade">{project.name}</span>
           </button>
           <span className={style.actions}>
-            <Menu trigger={<IconButton isSmall icon={Ellipsis} title="项目操作" />}>
+            <Menu trigger={<IconButton isSmall icon={Ellipsis} title="项目操作" tabIndex={-1} />}>
               <ProjectMenuItems project={project} />
             </Menu>
             <IconButton
@@ -75,6 +77,7 @@ function ProjectRow({
               icon={Plus}
               title="新建对话"
               aria-label={`在${project.name}中新建对话`}
+              tabIndex={-1}
               onClick={() => create(project)}
             />
           </span>
@@ -86,26 +89,57 @@ function ProjectRow({
   );
 }
 
+export const pairKey = (projectId: string, conversationId: string) =>
+  `${projectId}\0${conversationId}`;
+
+/** Changes which conversations are picked. */
+export type Picking = (picked: ReadonlySet<string> | undefined) => ReadonlySet<string> | undefined;
+
 /** A work with its conversations, of which the first few are shown. */
-export function ProjectSection({
+export const ProjectSection = memo(function ProjectSection({
   project,
   conversations,
-  isCollapsed,
-  onToggle,
-  renderConversation,
+  now,
+  picked,
+  onPick,
 }: {
   readonly project: ListedProject;
   readonly conversations: readonly ConversationRecord[];
-  readonly isCollapsed: boolean;
-  readonly onToggle: () => void;
-  readonly renderConversation: (conversation: ConversationRecord) => ReactNode;
+  readonly now: number;
+  /** What is picked to be deleted, while the author is picking. */
+  readonly picked: ReadonlySet<string> | undefined;
+  readonly onPick: (change: Picking) => void;
 }) {
   const { createConversationForProject } = useConversationStore.getState();
+  const isCollapsed = useCollapsedProjects(({ ids }) => ids.has(project.id));
   const [isExpanded, setIsExpanded] = useState(false);
   const shown = isExpanded ? conversations : conversations.slice(0, SHOWN_AT_FIRST);
+  const hasMore = conversations.length > SHOWN_AT_FIRST;
+  const rows = isCollapsed ? 0 : Math.max(1, shown.length) + Number(hasMore);
+  const renderConversation = (conversation: ConversationRecord) => {
+    const key = pairKey(project.id, conversation.id);
+    return picked ? (
+      <SelectableConversationRow
+        key={conversation.id}
+        conversation={conversation}
+        isSelected={picked.has(key)}
+        onChange={(isIn) => onPick((before) => before && withMember(before, key, isIn))}
+      />
+    ) : (
+      <ConversationRow
+        key={conversation.id}
+        project={project}
+        conversation={conversation}
+        now={now}
+      />
+    );
+  };
   return (
-    <section className="side-project">
-      <ProjectRow project={project} isCollapsed={isCollapsed} onToggle={onToggle} />
+    <section
+      className={classes('side-project', style.project)}
+      style={{ '--rows': rows } as CSSProperties}
+    >
+      <ProjectRow project={project} isCollapsed={isCollapsed} />
       <div className={style.conversations} data-open={!isCollapsed} inert={isCollapsed}>
         <div>
           {shown.map(renderConversation)}
@@ -115,16 +149,18 @@ export function ProjectSection({
               type="button"
               className="side-row side-sub faint"
               title="新建对话"
+              tabIndex={-1}
               onClick={() => createConversationForProject(project)}
             >
               暂无对话
             </button>
           )}
-          {conversations.length > SHOWN_AT_FIRST && (
+          {hasMore && (
             <button
               type="button"
               className="side-row side-sub faint"
               aria-expanded={isExpanded}
+              tabIndex={-1}
               onClick={() => setIsExpanded(!isExpanded)}
             >
               {isExpanded ? '折叠显示' : '展开显示'}
@@ -134,4 +170,4 @@ export function ProjectSection({
       </div>
     </section>
   );
-}
+});
