@@ -1,5 +1,7 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import type { ConversationStoreState } from '../stores/conversationState';
+import { useConversationStore } from '../stores/conversationStore';
 import { AppRoot } from './AppRoot';
 
 const FADE_MS = 160;
@@ -22,9 +24,22 @@ export function mountDesktopUi(): void {
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {
       if (!hasFailed) window.inkloomShell?.ready().catch(console.error);
-      removeBootPicture();
+      whenWorksAreRead(removeBootPicture);
     }),
   );
+}
+
+/** Until there is a work to show, the boot picture says all there is to say. */
+function whenWorksAreRead(action: () => void): void {
+  const isRead = ({ selectedProject, isLoadingProjects }: ConversationStoreState) =>
+    selectedProject !== null || !isLoadingProjects;
+  const look = () => {
+    if (!isRead(useConversationStore.getState())) return;
+    unsubscribe();
+    action();
+  };
+  const unsubscribe = useConversationStore.subscribe(look);
+  look();
 }
 
 function removeBootPicture(): void {

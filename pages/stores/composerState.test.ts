@@ -5,8 +5,7 @@ import { useWorkspaceStore } from './workspaceStore';
 const workspace = () => useWorkspaceStore.getState();
 
 beforeEach(() => {
-  workspace().setSelectedProjectId('book');
-  workspace().setSelectedConversationId('a');
+  workspace().setSelection('book', 'a');
 });
 
 test('each conversation keeps its text and its expert, also one that has not begun', () => {
@@ -32,7 +31,7 @@ test('the first message goes along to another work, unless one waits there', () 
   expect(text()).toEqual(['b', '开头']);
   workspace().moveNewSheet('book');
   workspace().setInstruction('另一个开头');
-  workspace().setSelectedProjectId('b');
+  workspace().setSelection('b', null);
   workspace().openNewSheet();
   workspace().setInstruction('等着');
   workspace().moveNewSheet('book');

@@ -83,19 +83,19 @@ export function conversationActions(
     }
   };
 
-  const selectProject = (project: ListedProject) => {
-    if (workspace().selectedProjectId === project.id) return;
-    writeState({ conversations: get().projectConversations[project.id] ?? [] });
-    workspace().setSelectedProjectId(project.id);
+  const select = (project: ListedProject, conversationId: string | null) => {
+    const { selectedProjectId, selectedConversationId } = workspace();
+    if (selectedProjectId !== project.id) {
+      writeState({ conversations: get().projectConversations[project.id] ?? [] });
+    } else if (selectedConversationId !== conversationId) workspace().setSelectedFile(null);
+    workspace().setSelection(project.id, conversationId);
   };
 
   return {
     selectConversation(project, conversationId) {
       useSettingsStore.getState().setRightPanelCollapsed(true);
       workspace().setActivePage('workspace');
-      selectProject(project);
-      if (workspace().selectedConversationId !== conversationId) workspace().setSelectedFile(null);
-      workspace().setSelectedConversationId(conversationId);
+      select(project, conversationId);
     },
 
     createConversation() {
@@ -108,7 +108,7 @@ export function conversationActions(
       workspace().incrementComposerFocusSignal();
       if (threads.isSelected(project.id, null)) return;
       useSettingsStore.getState().setRightPanelCollapsed(true);
-      selectProject(project);
+      select(project, null);
       workspace().openNewSheet();
       threads.setMessages(conversationKey(project.id), []);
       track('conversation_created', { source: 'new_conversation' });

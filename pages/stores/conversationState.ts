@@ -13,7 +13,7 @@ import type { ThreadMessage } from './messages/threadMessage';
 export interface StoredState {
   /** Works on this machine, followed by those in the cloud. */
   readonly projects: readonly ListedProject[];
-  /** The conversations of each project, in the order in which they are listed. */
+  /** The conversations of each project, in the order in which they are listed; none before they were read. */
   readonly projectConversations: Readonly<Record<string, readonly ConversationRecord[]>>;
   /** Those of the selected project. */
   readonly conversations: readonly ConversationRecord[];

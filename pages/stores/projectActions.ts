@@ -13,6 +13,7 @@ import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
 import { useSettingsStore } from './settingsStore';
 import { toast } from './toastStore';
+import { keepUnchanged } from './unchanged';
 import { useWorkspaceStore } from './workspaceStore';
 
 export interface NewProject {
@@ -67,8 +68,30 @@ export function projectActions(
   const selectFirstConversation = (projectId: string) => {
     const conversations = get().projectConversations[projectId] ?? [];
     writeState({ conversations });
-    workspace().setSelectedProjectId(projectId);
-    workspace().setSelectedConversationId(conversations[0]?.id ?? null);
+    workspace().setSelection(projectId, conversations[0]?.id ?? null);
+  };
+
+  const refreshConversations = async (projectIds: readonly string[]) => {
+    const tokens = get().runningRunTokens;
+    const read = await Promise.all(
+      projectIds.map(async (id) => {
+        const list = await bridge.listConversations(id).catch(() => []);
+        return [id, sortConversations(list)] as const;
+      }),
+    );
+    const lists = new Map(read);
+    const { projects, projectConversations: before, runningRunTokens } = get();
+    const projectConversations = Object.fromEntries(
+      projects.flatMap(({ id }) => {
+        // A run that began or ended meanwhile has set the status that its list shows.
+        const isCurrent = runsOf(tokens, id) === runsOf(runningRunTokens, id);
+        const list = lists.get(id);
+        const shown = isCurrent && list ? keepUnchanged(before[id], list) : (before[id] ?? list);
+        return shown ? [[id, shown]] : [];
+      }),
+    );
+    const selected = projectConversations[workspace().selectedProjectId ?? ''];
+    writeState({ projectConversations, ...(selected && { conversations: selected }) });
   };
 
   return {
@@ -78,43 +101,24 @@ export function projectActions(
         const projects = await bridge.listProjects((error) => {
           toast.error(`云项目加载失败：${errorText(error)}`);
         });
-        writeState({ projects });
+        writeState({ projects: keepUnchanged(get().projects, projects) });
         const ids = projects.map(({ id }) => id);
-        await Promise.all([
-          get().refreshAllConversations(),
-          moveOlderDrafts(ids).then(() => recallComposers(ids)),
-        ]);
+        await moveOlderDrafts(ids);
         const isSelected = projects.some(({ id }) => id === workspace().selectedProjectId);
         if (projects[0] && !isSelected) {
+          // The author waits for this one, and for the others only when looking through the list.
+          const first = [projects[0].id];
+          await Promise.all([refreshConversations(first), recallComposers(first)]);
           selectFirstConversation(projects[0].id);
-          workspace().setSelectedFile(null);
         }
+        await recallComposers(ids);
+        await get().refreshAllConversations();
       } finally {
         set({ isLoadingProjects: false });
       }
     },
 
-    async refreshAllConversations() {
-      const tokens = get().runningRunTokens;
-      const read = await Promise.all(
-        get().projects.map(async ({ id }) => {
-          const list = await bridge.listConversations(id).catch(() => []);
-          return [id, sortConversations(list)] as const;
-        }),
-      );
-      const lists = new Map(read);
-      const { projects, projectConversations: before, runningRunTokens } = get();
-      const projectConversations = Object.fromEntries(
-        projects.map(({ id }) => {
-          // A run that began or ended meanwhile has set the status that its list shows.
-          const isCurrent = runsOf(tokens, id) === runsOf(runningRunTokens, id);
-          const list = lists.get(id);
-          return [id, (isCurrent && list) || (before[id] ?? list ?? [])];
-        }),
-      );
-      const selected = projectConversations[workspace().selectedProjectId ?? ''];
-      writeState({ projectConversations, ...(selected && { conversations: selected }) });
-    },
+    refreshAllConversations: () => refreshConversations(get().projects.map(({ id }) => id)),
 
     async refreshProjectData(projectId) {
       const runs = runsOf(get().runningRunTokens, projectId);
@@ -127,7 +131,8 @@ export function projectActions(
         workspace().selectedProjectId === projectId &&
         runsOf(get().runningRunTokens, projectId) === runs;
       if (!isCurrent) return;
-      const conversations = sortConversations(list);
+      const before = get().projectConversations[projectId];
+      const conversations = keepUnchanged(before, sortConversations(list));
       const { selectedConversationId } = workspace();
       writeState({
         conversations,
@@ -158,7 +163,7 @@ export function projectActions(
         conversations: [],
       });
       threads.setMessages(conversationKey(project.id), []);
-      workspace().setSelectedProjectId(project.id);
+      workspace().setSelection(project.id, null);
       workspace().openNewSheet();
       openProjectOnFiles();
     },
@@ -255,8 +260,7 @@ export function projectActions(
               workspace().setSelectedFile(null);
               if (projects[0]) selectFirstConversation(projects[0].id);
               else {
-                workspace().setSelectedProjectId(null);
-                workspace().setSelectedConversationId(null);
+                workspace().setSelection(null, null);
               }
             }
             const { [id]: conversations = [], ...projectConversations } =

@@ -1,4 +1,5 @@
 import { conversationKey } from '../../shared/conversationKey';
+import { inTurn } from '../../shared/inTurn';
 import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
 import { bridge } from '../bridge/bridge';
 import { signedInUserId, useAuthStore } from './authStore';
@@ -20,7 +21,9 @@ const ignored = () => {};
 export function startWorkspace(road: MessageRoad): void {
   const { get, set, queue } = road;
   const refreshQueue = () => void queue.refreshMessageQueue().catch(ignored);
-  const refreshProjects = () => void get().refreshProjects().catch(ignored);
+  // One after the other: whoever is found to be signed in while the works are read adds to them.
+  const refreshProjects = () =>
+    void inTurn('projects', () => get().refreshProjects()).catch(ignored);
 
   bridge.onConversationQueueChange(refreshQueue);
   bridge.onAgentRunEvent(road.onRunEvent);
@@ -96,6 +99,8 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
     threads.setMessages(key, messages);
   };
 
+  const refreshReferenceFiles = () => void get().refreshReferenceFiles().catch(ignored);
+
   useWorkspaceStore.subscribe((selection, before) => {
     const key = keyOf(selection);
     const { selectedProjectId: projectId, selectedConversationId: conversationId } = selection;
@@ -107,21 +112,23 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
       if (key) threads.markRead(key);
       writeState({});
       if (key && projectId) {
-        loadThread(key, projectId, conversationId).catch((error) => {
-          set({ pendingScrollRestoreKey: null });
-          get().showNotice('读取对话失败', errorText(error));
-        });
+        loadThread(key, projectId, conversationId)
+          .catch((error) => {
+            set({ pendingScrollRestoreKey: null });
+            get().showNotice('读取对话失败', errorText(error));
+          })
+          // The author waits for the thread; what belongs to the work may come after it.
+          .then(() => {
+            if (!hasOtherProject) return;
+            void get().refreshProjectData(projectId).catch(ignored);
+            refreshReferenceFiles();
+          });
       }
     }
-    if (projectId && hasOtherProject) {
-      void get().refreshProjectData(projectId).catch(ignored);
-      void offerLeftWords(projectId).catch(ignored);
-    }
     if (hasOtherProject) set({ referenceFiles: [] });
+    if (projectId && hasOtherProject) void offerLeftWords(projectId).catch(ignored);
     // Whatever shows the tree anew may have brought files or taken them away.
-    if (hasOtherProject || selection.fileTreeRefreshToken !== before.fileTreeRefreshToken) {
-      void get().refreshReferenceFiles().catch(ignored);
-    }
+    if (selection.fileTreeRefreshToken !== before.fileTreeRefreshToken) refreshReferenceFiles();
   });
 }
 

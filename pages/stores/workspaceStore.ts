@@ -48,8 +48,11 @@ interface ViewState extends TabState {
 
 interface ViewActions extends TabActions {
   setActivePage(page: ActivePage): void;
-  /** Leaves the documents of the project before, with their text saved. */
-  setSelectedProjectId(id: string | null): void;
+  /**
+   * Selects both in one step, so that no work is ever shown with a conversation of another. Leaves the
+   * documents of the project before, with their text saved.
+   */
+  setSelection(projectId: string | null, conversationId: string | null): void;
   setSelectedConversationId(id: string | null): void;
   /** Turns to the new conversation of the selected project, and what has been typed for it. */
   openNewSheet(): void;
@@ -104,10 +107,8 @@ const withoutTexts = (states: Readonly<Record<string, ComposerState>>) =>
 /** What the author looks at and is about to say. Only the composers outlast the page. */
 export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
   const persisted = readPersistedState();
-  const keyOf = (conversationId: string | null) => {
-    const { selectedProjectId } = get();
-    return selectedProjectId && conversationKey(selectedProjectId, conversationId);
-  };
+  const keyOf = (conversationId: string | null, projectId = get().selectedProjectId) =>
+    projectId && conversationKey(projectId, conversationId);
   /** In one step, so that whoever watches the store hears of each letter once. */
   const setComposer = (change: Partial<ComposerState>) => {
     const { conversationMode, instruction, conversationComposerStateByKey: states } = get();
@@ -144,22 +145,21 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     }),
 
     setActivePage: (activePage) => set({ activePage }),
-    setSelectedProjectId(selectedProjectId) {
-      if (selectedProjectId === get().selectedProjectId) return;
+    setSelection(selectedProjectId, selectedConversationId) {
       // Its documents are open in these tabs: typed into here, they would land in another work.
-      get().resetRightPanelTabs();
-      set({ selectedProjectId });
-    },
-    setSelectedConversationId(selectedConversationId) {
-      const state = get().conversationComposerStateByKey[keyOf(selectedConversationId) ?? ''];
+      if (selectedProjectId !== get().selectedProjectId) get().resetRightPanelTabs();
+      const key = keyOf(selectedConversationId, selectedProjectId);
+      const state = get().conversationComposerStateByKey[key ?? ''];
       const mode = state?.conversationMode ?? get().lastConversationMode;
       set({
+        selectedProjectId,
         selectedConversationId,
         conversationMode: mode,
         lastConversationMode: mode,
         instruction: state?.instruction ?? '',
       });
     },
+    setSelectedConversationId: (id) => get().setSelection(get().selectedProjectId, id),
     openNewSheet() {
       get().setSelectedConversationId(null);
       get().setSelectedFile(null);
@@ -170,8 +170,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       const waiting = get().conversationComposerStateByKey[conversationKey(projectId)];
       const comesAlong = projectId !== selectedProjectId && !waiting?.instruction;
       if (comesAlong) get().setInstruction('');
-      get().setSelectedProjectId(projectId);
-      get().setSelectedConversationId(null);
+      get().setSelection(projectId, null);
       if (comesAlong) get().setInstruction(instruction);
     },
     setConversationMode(conversationMode) {
@@ -191,7 +190,12 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
           name,
           { conversationMode: lastConversationMode, ...states[name], instruction: text },
         ]);
-      set({ conversationComposerStateByKey: { ...states, ...Object.fromEntries(recalled) } });
+      const all = { ...states, ...Object.fromEntries(recalled) };
+      const shown = all[keyOf(get().selectedConversationId) ?? ''];
+      set({
+        conversationComposerStateByKey: all,
+        instruction: get().instruction || (shown?.instruction ?? ''),
+      });
     },
     setConversationComposerState(conversationId, state) {
       const key = keyOf(conversationId);

@@ -22,7 +22,7 @@ async function load() {
 
 test('what stands in a composer outlasts a crash, until it is sent or its project goes', async () => {
   const before = await load();
-  before.workspace().setSelectedProjectId('雾渡');
+  before.workspace().setSelection('雾渡', null);
   before.workspace().openNewSheet();
   before.workspace().setInstruction('写开头');
   before.workspace().setSelectedConversationId('a');
@@ -30,7 +30,7 @@ test('what stands in a composer outlasts a crash, until it is sent or its projec
   await before.keepComposers();
 
   const { workspace, keepComposers, forgetComposers } = await load();
-  workspace().setSelectedProjectId('雾渡');
+  workspace().setSelection('雾渡', null);
   workspace().setSelectedConversationId('a');
   expect(workspace().instruction).toBe('接着写');
   workspace().setInstruction('');

@@ -64,12 +64,12 @@ async function quiet() {
 }
 
 beforeEach(async () => {
-  workspace().setSelectedProjectId(null);
+  workspace().setSelection(null, null);
   await quiet();
   disk.clear();
   kept.clear();
   disk.set(CHAPTER, '雾。').set('正文/第二章.md', '船。');
-  workspace().setSelectedProjectId('雾渡');
+  workspace().setSelection('雾渡', null);
   workspace().addRightPanelFileTab();
   await open();
 });
@@ -127,13 +127,13 @@ describe('while the author types, the agent writes to the same file', () => {
   test('a draft that may not be saved comes back when its file is opened again', async () => {
     for (const leave of [
       () => open('正文/第二章.md'),
-      () => workspace().setSelectedProjectId('别的'),
+      () => workspace().setSelection('别的', null),
       () => workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? ''),
     ]) {
       await leave();
       await quiet();
       expect(disk.get(CHAPTER)).toBe('雾浓。');
-      workspace().setSelectedProjectId('雾渡');
+      workspace().setSelection('雾渡', null);
       workspace().setRightPanelTab('files');
       await open();
       expect(workspace()).toMatchObject({
@@ -180,7 +180,7 @@ describe('the window closes on an unsaved text', () => {
 
 test.each([
   ['another file', () => open('正文/第二章.md')],
-  ['another project', () => workspace().setSelectedProjectId('别的')],
+  ['another project', () => workspace().setSelection('别的', null)],
   ['a folder', () => workspace().setFileDirectory('正文')],
   ['another conversation', () => workspace().setSelectedFile(null)],
 ])('what was just typed is saved when the author turns to %s', async (_what, turn) => {
@@ -277,7 +277,7 @@ test('a deleted file leaves every tab and is not written again', async () => {
   type('雾散。');
   disk.delete(CHAPTER);
   workspace().closeFiles((path) => path === CHAPTER);
-  workspace().setSelectedProjectId('别的');
+  workspace().setSelection('别的', null);
   await quiet();
   expect(disk.has(CHAPTER)).toBe(false);
 });
@@ -321,7 +321,7 @@ test('whatever the author and the agent do, no word of either is lost', async ()
         await quiet();
         if (workspace().selectedProjectId === '雾渡') await showDocument('雾渡', file);
       },
-      () => workspace().setSelectedProjectId(pick(2) ? '雾渡' : '别的'),
+      () => workspace().setSelection(pick(2) ? '雾渡' : '别的', null),
       reload,
       quiet,
     ];

@@ -101,8 +101,7 @@ beforeEach(() => {
   host.messages = [];
   host.agents.clear();
   useAuthStore.setState({ state: { status: 'signed-in', user: { id: 'u' } } as never });
-  useWorkspaceStore.getState().setSelectedProjectId('w');
-  useWorkspaceStore.getState().setSelectedConversationId(`c${round}`);
+  useWorkspaceStore.getState().setSelection('w', `c${round}`);
   host.conversations = [{ id: `c${round}`, projectId: 'w', title: '' } as never];
   useConversationStore.setState({
     projects: [project],
