@@ -57,7 +57,7 @@ describe('the tabs of the panel', () => {
   });
 
   test('change places by pointer', async () => {
-    expect(await tabTitles()).toEqual(['项目总控', '打开文件', 'README.md']);
+    await expect.poll(tabTitles).toEqual(['项目总控', '打开文件', 'README.md']);
     const [from, to] = await Promise.all(
       ['README.md', '打开文件'].map((name) => page.getByRole('tab', { name }).boundingBox()),
     );
