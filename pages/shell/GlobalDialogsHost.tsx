@@ -1,33 +1,36 @@
-import { Suspense, useState } from 'react';
+import { type ReactNode, Suspense, useState } from 'react';
 import { SignInDialog } from '../account/SignInDialog';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
-import { DialogRequestHost } from './DialogRequestHost';
-import { SettingsDialogs } from './laterParts';
+import { ConversationSearchDialog, DialogRequestHost, SettingsDialogs } from './laterParts';
 
 /** The dialogs that may open over every page. Each reads its own state from its store. */
 export function GlobalDialogsHost() {
   const request = useConversationStore(({ dialogRequest }) => dialogRequest);
   const onOpenChange = useConversationStore((store) => store.handleDialogOpenChange);
+  const isSearching = useSettingsStore((settings) => settings.isConversationSearchOpen);
+  const isInSettings = useSettingsStore(
+    (settings) => settings.isSettingsPanelOpen || settings.isInternalSettingsOpen,
+  );
   return (
     <>
-      <Settings />
+      <Later isOpen={isInSettings}>
+        <SettingsDialogs />
+      </Later>
+      <Later isOpen={isSearching}>
+        <ConversationSearchDialog />
+      </Later>
       <SignInDialog />
-      <DialogRequestHost request={request} onOpenChange={onOpenChange} />
+      <Later isOpen={request !== null}>
+        <DialogRequestHost request={request} onOpenChange={onOpenChange} />
+      </Later>
     </>
   );
 }
 
-/** Once opened they stay, so that they can close in their own way. */
-function Settings() {
-  const isOpen = useSettingsStore(
-    (settings) => settings.isSettingsPanelOpen || settings.isInternalSettingsOpen,
-  );
+/** Once opened, dialogs stay, so that they can close in their own way. */
+function Later({ isOpen, children }: { readonly isOpen: boolean; readonly children: ReactNode }) {
   const [hasOpened, setHasOpened] = useState(isOpen);
   if (isOpen && !hasOpened) setHasOpened(true);
-  return hasOpened ? (
-    <Suspense>
-      <SettingsDialogs />
-    </Suspense>
-  ) : null;
+  return hasOpened ? <Suspense>{children}</Suspense> : null;
 }

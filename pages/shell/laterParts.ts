@@ -1,12 +1,20 @@
 import { lazy } from 'react';
 
 const loadRightPanel = () => import('./RightPanel');
+const loadSearch = () => import('../workspace/sidebar/ConversationSearchDialog');
+const loadRequests = () => import('./DialogRequestHost');
 const loadSettings = () => import('./settings/SettingsDialogs');
 const loadNewProject = () => import('./newProject/NewProjectScreen');
 
 // The workspace opens without these; they are there by the time that someone asks for them.
 export const RightPanel = lazy(async () => ({
   default: (await loadRightPanel()).RightPanel,
+}));
+export const ConversationSearchDialog = lazy(async () => ({
+  default: (await loadSearch()).ConversationSearchDialog,
+}));
+export const DialogRequestHost = lazy(async () => ({
+  default: (await loadRequests()).DialogRequestHost,
 }));
 export const SettingsDialogs = lazy(async () => ({
   default: (await loadSettings()).SettingsDialogs,
@@ -17,6 +25,8 @@ export const NewProjectScreen = lazy(async () => ({
 
 export function loadLaterParts(): void {
   requestIdleCallback(() => {
-    for (const load of [loadRightPanel, loadSettings, loadNewProject]) load().catch(() => {});
+    for (const load of [loadRightPanel, loadSearch, loadRequests, loadSettings, loadNewProject]) {
+      load().catch(() => {});
+    }
   });
 }

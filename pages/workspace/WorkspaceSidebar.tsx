@@ -1,7 +1,6 @@
 import { AccountCorner } from '../account/AccountCorner';
 import { useSettingsStore } from '../stores/settingsStore';
 import { SidebarQuickActions } from './SidebarQuickActions';
-import { ConversationSearchDialog } from './sidebar/ConversationSearchDialog';
 import { NavigationMenu } from './sidebar/NavigationMenu';
 import { ProjectList } from './sidebar/ProjectList';
 
@@ -19,7 +18,6 @@ export function WorkspaceSidebar() {
       <div className="side-foot">
         <AccountCorner />
       </div>
-      <ConversationSearchDialog />
     </aside>
   );
 }
