@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -130,8 +131,12 @@ test('a work is deleted only after its run has ended', async () => {
   const reply = conversation.run(await conversation.queue('一直写'));
   await heard('model-trace');
   const { id, folderPath } = conversation.project;
+  const heardByAgent = () =>
+    `${spawnSync('grep', ['-rl', '一直写', join(workbench.userData, 'codex')]).stdout}`;
+  expect(heardByAgent()).not.toBe('');
   await workbench.page.evaluate((projectId) => window.quenda?.deleteProject(projectId), id);
   expect(existsSync(folderPath)).toBe(false);
+  expect(heardByAgent()).toBe('');
   expect(await reply).toContain('Run cancelled');
   expect((await readQueue(workbench)).messages).toEqual([]);
 });

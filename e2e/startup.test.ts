@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -73,6 +74,27 @@ describe('a running workbench', () => {
     await lost.getByText('没有连接到工作台').waitFor();
     expect(await lost.locator('#root').innerText()).toBe('');
     await lost.close();
+  });
+
+  test('a service that dies is there again, where the pages look for it', async () => {
+    const { page, process: command } = workbench;
+    const service = () =>
+      `${spawnSync('ps', ['-A', '-o', 'pid=,ppid=,args=']).stdout}`
+        .split('\n')
+        .filter((line) => line.includes('service/main.mjs'))
+        .map((line) => line.trim().split(/\s+/).map(Number))
+        .find(([, parent]) => parent === command.pid)?.[0];
+    const first = await until('the service', service);
+    process.kill(first, 'SIGKILL');
+    await until('the next service', () =>
+      page.evaluate(() =>
+        fetch(`${window.quenda?.siteBaseUrl}/api/app-config`).then(
+          ({ ok }) => ok || undefined,
+          () => undefined,
+        ),
+      ),
+    );
+    expect(service()).not.toBe(first);
   });
 
   test('calls reach the host; what this version lacks says so', async () => {

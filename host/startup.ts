@@ -12,6 +12,7 @@ import {
 } from '../bridge/channels/skills';
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
+import { deleteThreads } from './agent/codex/codexHome';
 import { runtimeHandlers } from './agent/codex/handlers';
 import { goalHandlers } from './agent/goals/goalService';
 import {
@@ -68,10 +69,12 @@ const handlers = {
   ...draftHandlers,
   deleteProject: async (projectId: string) => {
     await discardConversationQueue(projectId);
+    await deleteThreads(desktop.app.getPath('userData'), projectId);
     await projectHandlers.deleteProject(projectId);
   },
   deleteConversation: async (projectId: string, conversationId: string) => {
     await discardConversationQueue(projectId, conversationId);
+    await deleteThreads(desktop.app.getPath('userData'), projectId, conversationId);
     await projectHandlers.deleteConversation(projectId, conversationId);
     const composer = conversationKey(projectId, conversationId);
     await draftHandlers.forgetDraft(projectId, 'composer', composer);

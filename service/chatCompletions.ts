@@ -6,6 +6,7 @@ import { countTokens } from '../shared/tokenCounts';
 import { type Leases, type OnRun, requireLease } from './aiRuns';
 import { askLanguageModel, type LanguageModel, streamLanguageModel } from './languageModel';
 import { PRACTICE_SUMMARY, practiceSteps } from './practiceScript';
+import { diskRefusal } from './refusal';
 import { readRecord } from './requestRecord';
 import type { ServiceRun, Store } from './store';
 import { lastMessageOf, type ModelStep, streamStep } from './testModel';
@@ -79,11 +80,17 @@ export function chatRoutes(
     const events = model
       ? streamLanguageModel(model, request, signal)
       : streamStep(nextStep(request, run), request);
-    for await (const event of events) {
-      if (isRecord(event.usage)) use(run, { tokens: Number(event.usage.total_tokens) });
-      yield toFrame(event);
+    try {
+      for await (const event of events) {
+        if (isRecord(event.usage)) use(run, { tokens: Number(event.usage.total_tokens) });
+        yield toFrame(event);
+      }
+      yield 'data: [DONE]\n\n';
+    } catch (error) {
+      const message = diskRefusal(error);
+      if (!message) throw error;
+      yield toFrame({ error: { message } });
     }
-    yield 'data: [DONE]\n\n';
   }
 
   async function answerAtOnce(request: JsonRecord, run: ServiceRun): Promise<JsonRecord> {

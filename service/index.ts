@@ -14,6 +14,7 @@ import { releaseRoutes } from './feeds/releases';
 import { feedRoutes } from './feeds/routes';
 import type { LanguageModel } from './languageModel';
 import { chargeRun } from './ledger';
+import { diskRefusal } from './refusal';
 import { analyticsRoutes, reportRoutes } from './reports';
 import { firstRewardRoutes } from './rewards';
 import { openSignInDesk, signInRoutes } from './signIn';
@@ -85,7 +86,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     if (error instanceof HTTPException) return c.json({ error: error.message }, error.status);
     if (error instanceof SyntaxError) return c.json({ error: '请求格式无效。' }, 400);
     console.error(error);
-    return c.json({ error: '本机服务出错了，请稍后重试。' }, 500);
+    return c.json({ error: diskRefusal(error) ?? '本机服务出错了，请稍后重试。' }, 500);
   });
   return getRequestListener(service.fetch) as RequestListener;
 }

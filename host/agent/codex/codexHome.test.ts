@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { binaryIn } from './binaryPath';
 import { modelCatalogue } from './codexConfig';
-import { codexHome, nodeShim, readSavedThread, saveThread } from './codexHome';
+import { codexHome, deleteThreads, nodeShim, readSavedThread, saveThread } from './codexHome';
 
 let folder: string;
 beforeAll(async () => {
@@ -16,6 +17,22 @@ afterAll(() => rm(folder, { recursive: true, force: true }));
 test('each conversation has a home, named so that every disk takes the name', () => {
   expect(codexHome('/data', 'u-1', 'p_2')).toBe(join('/data', 'codex', 'u-1', 'p_2', 'default'));
   expect(codexHome('/data', 'u', '雾渡', '..')).toMatch(/u.[0-9a-f]{64}.[0-9a-f]{64}$/);
+});
+
+test('what the agent kept of a conversation or a work goes with it, whoever was signed in', async () => {
+  const homes = [
+    codexHome(folder, 'a', '雾渡', 'c1'),
+    codexHome(folder, 'b', '雾渡', 'c1'),
+    codexHome(folder, 'a', '雾渡', 'c2'),
+    codexHome(folder, 'a', '另一部', 'c1'),
+  ];
+  for (const home of homes) await mkdir(join(home, 'sessions'), { recursive: true });
+  await writeFile(join(folder, 'codex', 'AGENTS.md'), '');
+  const remaining = () => homes.map((home) => existsSync(home));
+  await deleteThreads(folder, '雾渡', 'c1');
+  expect(remaining()).toEqual([false, false, true, true]);
+  await deleteThreads(folder, '雾渡');
+  expect(remaining()).toEqual([false, false, false, true]);
 });
 
 test('a thread is gone on with only when its session was written and its version is ours', async () => {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
@@ -17,6 +17,23 @@ export const codexHome = (
   projectId: string,
   conversationId = 'default',
 ): string => join(userData, 'codex', ...[userId, projectId, conversationId].map(toFolderName));
+
+/** Takes away all that the agent read and wrote in a work, or in one conversation, for whomever. */
+export async function deleteThreads(
+  userData: string,
+  projectId: string,
+  conversationId?: string,
+): Promise<void> {
+  const root = join(userData, 'codex');
+  const place = [projectId, ...(conversationId ? [conversationId] : [])].map(toFolderName);
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
+  const users = entries.filter((entry) => entry.isDirectory());
+  await Promise.all(
+    users.map(({ name }) =>
+      rm(join(root, name, ...place), { recursive: true, force: true, maxRetries: 5 }),
+    ),
+  );
+}
 
 const threadFile = (home: string) => join(home, 'thread.json');
 
