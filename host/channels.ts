@@ -2,6 +2,7 @@ import { quendaTable } from '../bridge/channels';
 import type { Push, Served, Table } from '../bridge/contract';
 import { fillDefaults } from '../bridge/contract';
 import { desktop, type Page, type PageCall } from './desktop/port';
+import { explainRefusal } from './workspace/refusals';
 
 export type { Page } from './desktop/port';
 
@@ -17,9 +18,13 @@ export function serve<T extends Table>(
     if (row.kind !== 'request') continue;
     const handler = (handlers as Record<string, Handler>)[method] as Handler;
     const wantsPage = 'wantsPage' in row;
-    desktop.ipcMain.handle(row.channel, (call, ...args) => {
+    desktop.ipcMain.handle(row.channel, async (call, ...args) => {
       admit(call);
-      return handler(...fillDefaults(row, args), ...(wantsPage ? [call.sender] : []));
+      try {
+        return await handler(...fillDefaults(row, args), ...(wantsPage ? [call.sender] : []));
+      } catch (error) {
+        throw explainRefusal(error);
+      }
     });
   }
 }
