@@ -18,6 +18,11 @@ const AskUserCard = lazy(async () => ({
   default: (await import('./cards/AskUserCard')).AskUserCard,
 }));
 
+/** Few conversations have a goal. */
+const GoalStatusCard = lazy(async () => ({
+  default: (await import('./cards/GoalStatusCard')).GoalStatusCard,
+}));
+
 export interface ConversationPanelProps {
   /** The column, in which the marks of the turns hang. */
   readonly progressRoot: HTMLElement | null;
@@ -30,6 +35,7 @@ export interface ConversationPanelProps {
 export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
   const project = useConversationStore(({ selectedProject }) => selectedProject);
   const conversationId = useWorkspaceStore((workspace) => workspace.selectedConversationId);
+  const isGenerating = useConversationStore((store) => store.isGenerating);
   if (!project) return null;
   const key = conversationKey(project.id, conversationId);
   return (
@@ -41,7 +47,18 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
       )}
       <div className={conversationId ? `dock ${style.dock}` : undefined}>
         {conversationId ? (
-          <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
+          <>
+            <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
+            {!isGenerating && (
+              <Suspense>
+                <GoalStatusCard
+                  key={`goal:${key}`}
+                  projectId={project.id}
+                  conversationId={conversationId}
+                />
+              </Suspense>
+            )}
+          </>
         ) : (
           <ProjectPicker project={project} />
         )}

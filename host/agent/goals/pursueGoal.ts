@@ -81,17 +81,17 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
     });
     goal = verdict.goal;
     await writeGoal(goal);
+    const notice = noticeOf(verdict);
+    if (!notice) await storeRound(run, turn.content);
     await run.record({
       type: 'tool',
       name: 'goal.round',
       inputSummary: `第 ${goal.round_count} 轮 · 状态 ${goal.status} · 连续空转 ${goal.idle_rounds}`,
       outputSummary: summarize(verdict),
     });
-    const notice = noticeOf(verdict);
     if (notice)
       return { ...turn, content: withNotice(takeGoalRoundBlock(turn.content).content, notice) };
 
-    await storeRound(run, turn.content);
     // A goal may take days: what stops a single run that got lost counts within each round.
     run.active.countedSince = Date.now();
     turn = await takeTurn(buildGoalContinuationInstruction(goal), buildExecutingDirective(goal));

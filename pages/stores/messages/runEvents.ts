@@ -1,6 +1,7 @@
 import type { RunEventPayload } from '../../../shared/records/run';
 import type { PushedRunEvent, RunEvent } from '../../../shared/records/runEvent';
 import { useWorkspaceStore } from '../workspaceStore';
+import { showEarlierReplies } from './earlierReplies';
 import { type LatencyPhase, markRendererLatency } from './latency';
 import type { RunFlow } from './runFlow';
 import { isPlaceholder } from './threadMessage';
@@ -9,7 +10,8 @@ import { appendMessageEvent } from './traceEvents';
 const TREE_REFRESH_SPACING = 1000;
 
 /** Brings each event of a run to the conversation in which the run works. */
-export function runEventDispatch({ get, threads, presentation, scroll }: RunFlow) {
+export function runEventDispatch(flow: RunFlow) {
+  const { get, threads, presentation, scroll } = flow;
   let treeRefreshedAt = 0;
 
   const refreshFileTree = () => {
@@ -54,6 +56,9 @@ export function runEventDispatch({ get, threads, presentation, scroll }: RunFlow
       case 'ask-user-answer':
       case 'ask-user-timeout':
         threads.setAskUserPending(key, false);
+        break;
+      case 'tool':
+        if (event.name === 'goal.round') void showEarlierReplies(flow, key, runId);
         break;
       case 'file-change':
         refreshFileTree();

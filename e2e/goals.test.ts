@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { runCommand, teachModel } from './conversation';
+import { signIn } from './signIn';
+import { startWorkbench, type Workbench } from './workbench';
+
+let workbench: Workbench;
+beforeAll(async () => {
+  workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
+  await signIn(workbench);
+});
+afterAll(() => workbench?.stop());
+
+const endOf = (round: string, action: string) =>
+  `${round}\n\n\`\`\`inkloom-goal-round\n{"action":"${action}","reason":""}\n\`\`\``;
+
+const PLAN = `mkdir -p 目标 验收 && printf '# 目标\n\n## 验收标准\n三章，每章八百字。\n' > 目标/spec.md && cat > 验收/verify.mjs <<'END'
+import { existsSync, readFileSync } from 'node:fs';
+const isWritten = (n) => existsSync(\`第\${n}章.md\`) && readFileSync(\`第\${n}章.md\`, 'utf8').length >= 800;
+const chapters = [1, 2, 3].filter(isWritten).length;
+console.log(JSON.stringify({ done: chapters === 3, stop: false, metrics: { chapters, total: 3 }, reason: '' }));
+END`;
+const writeChapter = (n: number) =>
+  runCommand(`node -e "require('fs').writeFileSync('第${n}章.md', '雾'.repeat(900))"`);
+
+test('an author sets a goal, agrees to it, and says when it is reached', async () => {
+  const { page } = workbench;
+  await teachModel(workbench, '写完三章', [
+    { tools: [runCommand(PLAN)] },
+    { text: endOf('规格书和验收脚本写好了。', 'spec') },
+  ]);
+  const field = page.getByRole('textbox', { name: '任务指令' });
+  await field.click();
+  await page.keyboard.type('/goal 写完三章，每章不少于 800 字');
+  await page.keyboard.press('Enter');
+  const card = (name: string) => page.getByRole('region', { name });
+  await card('目标规格书已就绪').waitFor();
+
+  await teachModel(
+    workbench,
+    '目标模式（执行阶段）',
+    [1, 2, 3].flatMap((n) => [
+      { tools: [writeChapter(n)] },
+      { text: endOf(`第${n}章写好了。`, 'advance') },
+    ]),
+  );
+  await page.getByRole('button', { name: '开始执行' }).click();
+  await card('目标已判定完成').getByText('已写 3/3').waitFor();
+  if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT });
+  const thread = await page.locator('.thread').innerText();
+  expect(thread.match(/第\d章写好了。/g)).toEqual([
+    '第1章写好了。',
+    '第2章写好了。',
+    '第3章写好了。',
+  ]);
+  expect(thread).not.toContain('inkloom-goal-round');
+
+  await page.getByRole('button', { name: '确认完成' }).click();
+  await card('目标已判定完成').waitFor({ state: 'hidden' });
+  await page.reload();
+  await page.getByText('第2章写好了。').waitFor();
+  expect(await card('目标已判定完成').count()).toBe(0);
+});
