@@ -226,6 +226,29 @@ test('a rescan follows the documents and keeps what the agent knows of them', as
   expect(archive?.settings?.map?.summary).toBe('一条河');
 });
 
+test('a new volume arrives with the next update, one that was merged stays away', async () => {
+  await refreshProjectDomain(project.id);
+  const volumes = async () =>
+    (await read())?.archive.plot?.volumes?.map(({ title, goal }) => [title, goal]);
+  await update({
+    plot: { volumes: [{ id: 'vol1', goal: '过河' }] },
+    edits: [{ path: '/archive/plot/volumes[vol2]', op: 'delete' }],
+  });
+  await writeDocuments(project.folderPath, {
+    '剧情库/卷0.md': '# 卷0 · 前传\n',
+    '剧情库/卷3.md': '# 卷3 · 卷纲\n',
+  });
+  await update({ todos: [{ label: '写下一卷' }] });
+  const expected = [
+    ['卷0', undefined],
+    ['卷1', '过河'],
+    ['卷3', undefined],
+  ];
+  expect(await volumes()).toEqual(expected);
+  await rescanProjectDomain(project.id);
+  expect(await volumes()).toEqual(expected.toSpliced(2, 0, ['卷2', undefined]));
+});
+
 test('a document that cannot be read costs nobody a row', async () => {
   await refreshProjectDomain(project.id);
   const before = await read();

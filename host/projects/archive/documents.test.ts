@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chapterOrder, parseByFile } from './chapters';
+import { chapterOrder, followFiles, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
 import { parseCharacters, parseDramaCharacters } from './people';
@@ -204,6 +204,33 @@ test('the chapter written last is the one without a number, if there is one', ()
       { number: 1, title: '开端' },
       { number: 2, title: '重逢' },
       { number: 0, title: '后记' },
+    ],
+  });
+});
+
+test('what is known of a chapter stays with it while others come, also those of its own number', () => {
+  const read = (...files: readonly (readonly [string, string])[]) =>
+    parseByFile(chapterOrder(files.map(([volume, name]) => ({ volume, name }))), '两字') ?? {};
+  const first = ['卷一', '第1章.md'] as const;
+  const second = ['卷一', '第2章.md'] as const;
+  const before = followFiles(read(first), {
+    chapter: {
+      number: 1,
+      title: '渡口',
+      wordCount: 9,
+      status: 'done',
+      pending: [{ label: '对白' }],
+    },
+  });
+  expect(before.chapter).toMatchObject({ title: '渡口', wordCount: 2, status: 'done' });
+  const after = followFiles(read(['番外', '后记.md'], ['卷二', '第1章.md'], second, first), before);
+  expect(after).toEqual({
+    chapter: { id: '卷二/1', number: 1, title: '', wordCount: 2 },
+    chapterIndex: [
+      { id: '番外/后记', number: 0, title: '后记' },
+      { id: '卷一/1', number: 1, title: '渡口', status: 'done' },
+      { id: '卷一/2', number: 2, title: '' },
+      { id: '卷二/1', number: 1, title: '' },
     ],
   });
 });
