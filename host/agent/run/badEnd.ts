@@ -12,7 +12,10 @@ import {
 import { desktop } from '../../desktop/port';
 import { note } from '../../devLog';
 import { writeJsonFileAtomically } from '../../jsonFiles';
-import { stripProjectSiteFragment } from '../../projects/archive/replyBlocks';
+import {
+  extractProjectSiteBlock,
+  stripProjectSiteFragment,
+} from '../../projects/archive/replyBlocks';
 import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
 import { appendConversationMessage } from '../../projects/conversations';
 import { runDir } from '../../projects/runRecords';
@@ -114,7 +117,9 @@ async function recordFailure(
       buildRunSummary(run.id, run.events, true),
     ),
   );
-  const unfinishedReply = await saidSoFar(run);
+  // What a run that failed had to say of the archive is not stored.
+  const { content } = extractProjectSiteBlock(run.active.streamedAssistantText);
+  const unfinishedReply = stripProjectSiteFragment(content);
   await leaveMessage(
     run,
     failure,
