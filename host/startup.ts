@@ -46,6 +46,7 @@ import { initializeProjectIndex } from './projects/projectIndex';
 import { shellHandlers } from './shellHandlers';
 import { skillHandlers } from './skills/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
+import { endWithoutWaiting } from './workspace/reachFolder';
 import { feedHandlers } from './zeroState/handlers';
 
 const handlers = {
@@ -102,6 +103,8 @@ export function startHost(): void {
   registerIpcHandlers(handlers);
 
   finishBeforeQuit();
+  desktop.app.on('quit', endWithoutWaiting);
+
   void configureAppIcon();
   void registerApplicationMenu();
   void registerWindowLifecycle();

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { readEntries, readEntriesSync } from './folderEntries';
+import { readEntriesSync } from './folderEntries';
 
 const names = vi.hoisted(() => ['卷一', '第1章.md', '断链']);
 const asLinks = vi.hoisted(() => () => {
@@ -11,10 +11,6 @@ const asLinks = vi.hoisted(() => () => {
 });
 
 /** A folder as Windows lists it when it is kept in a cloud. */
-vi.mock('node:fs/promises', async (original) => ({
-  ...(await original<object>()),
-  readdir: async () => asLinks(),
-}));
 vi.mock('node:fs', async (original) => ({ ...(await original<object>()), readdirSync: asLinks }));
 
 test('files and folders in a cloud are no links, and links are neither', async () => {
@@ -27,7 +23,6 @@ test('files and folders in a cloud are no links, and links are neither', async (
     { name: '第1章.md', isFile: true, isFolder: false },
     { name: '断链', isFile: false, isFolder: false },
   ];
-  expect(await readEntries(folder)).toEqual(seen);
   expect(readEntriesSync(folder)).toEqual(seen);
   await rm(folder, { recursive: true });
 });

@@ -3,6 +3,7 @@ import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
+import type { ProjectRecord } from '../../shared/records/project';
 import { isMissing, readIfPresent } from '../jsonFiles';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { asAuthor, noteAuthorText } from './authorChanges';
@@ -13,14 +14,11 @@ import {
   resolveWritablePath,
   toProjectRelative,
 } from './projectPaths';
+import { unlessSilent } from './reachFolder';
 import { explained } from './refusals';
 import { replaceDocument } from './replaceDocument';
 
-export async function readProjectFile(
-  projectId: string,
-  filePath: string,
-): Promise<ProjectFileContent> {
-  const project = await requireProject(projectId);
+async function readIn(project: ProjectRecord, filePath: string): Promise<ProjectFileContent> {
   const path = await resolveProjectPath(project, filePath);
   const details = await stat(path).catch((error) => {
     throw isMissing(error)
@@ -41,6 +39,14 @@ export async function readProjectFile(
   };
 }
 
+export async function readProjectFile(
+  projectId: string,
+  filePath: string,
+): Promise<ProjectFileContent> {
+  const project = await requireProject(projectId);
+  return unlessSilent(project.folderPath, () => readIn(project, filePath));
+}
+
 /**
  * Saves a document. With `startedFrom`, the text that an editor opened, it is left alone and false
  * answered when somebody else has written to it since. Where there is no file, there is no text.
@@ -51,8 +57,8 @@ export async function writeProjectFile(
   content: string,
   startedFrom?: string,
 ): Promise<boolean> {
-  const isWritten = await changingDocuments(projectId, async () => {
-    const project = await requireProject(projectId);
+  const project = await requireProject(projectId);
+  const write = async () => {
     const path = await resolveWritablePath(project, filePath);
     const present = await readIfPresent(path);
     if (present && !isUtf8(present)) {
@@ -66,7 +72,10 @@ export async function writeProjectFile(
     });
     if (isReplaced) await noteAuthorText(project, path, present, content);
     return isReplaced;
-  });
+  };
+  const isWritten = await unlessSilent(project.folderPath, () =>
+    changingDocuments(projectId, write),
+  );
   if (isWritten) await touchProject(projectId);
   return isWritten;
 }

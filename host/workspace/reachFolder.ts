@@ -7,6 +7,12 @@ import type { Sighting } from './scout';
 /** Time enough for a disk that slept to start turning. */
 const PATIENCE_MS = 5000;
 
+/** So long an answer holds for whatever is begun next. */
+const FRESH_MS = 50;
+
+/** Longer than the usual work takes that is under way when the program ends. */
+const GRACE_MS = 1000;
+
 const SILENT = '作品所在的磁盘没有回应，请检查它的连接，然后再试。';
 const AWAY = '作品文件夹不存在，请确认它没有被移动，所在的磁盘已经连接。';
 const CLOSED = '没有打开作品文件夹的权限。';
@@ -47,15 +53,39 @@ async function ask(folder: string): Promise<Sighting> {
   return sighting;
 }
 
-/** The folders whose disks have yet to answer, each asked once however many want to know. */
-const asked = new Map<
-  string,
-  { readonly answer: Promise<Sighting>; readonly end: Promise<never> }
->();
+interface Question {
+  readonly answer: Promise<Sighting>;
+  /** Fails once the disk has been silent for too long. */
+  readonly patience: Promise<never>;
+}
 
-async function fallSilent(): Promise<never> {
-  await setTimeout(PATIENCE_MS, undefined, { ref: false });
-  throw new Error(SILENT);
+/** The folders whose disks have yet to answer, each asked once however many want to know. */
+const open = new Map<string, Question>();
+
+function askOnce(folder: string): Question {
+  const known = open.get(folder);
+  if (known) return known;
+  const end = async (): Promise<never> => {
+    await setTimeout(PATIENCE_MS, undefined, { ref: false });
+    throw new Error(SILENT);
+  };
+  const question: Question = {
+    answer: ask(folder).finally(() => open.delete(folder)),
+    patience: end(),
+  };
+  question.patience.catch(() => {});
+  open.set(folder, question);
+  return question;
+}
+
+/** When the disk of each folder answered last. */
+const answered = new Map<string, number>();
+
+async function look(folder: string): Promise<Sighting> {
+  const { answer, patience } = askOnce(folder);
+  const sighting = await Promise.race([answer, patience]);
+  answered.set(folder, performance.now());
+  return sighting;
 }
 
 /**
@@ -64,32 +94,43 @@ async function fallSilent(): Promise<never> {
  * calls it.
  */
 export async function reachFolder(folder: string): Promise<string> {
-  let question = asked.get(folder);
-  if (!question) {
-    question = {
-      answer: ask(folder).finally(() => asked.delete(folder)),
-      end: fallSilent(),
-    };
-    question.end.catch(() => {});
-    asked.set(folder, question);
-  }
-  const sighting = await Promise.race([question.answer, question.end]);
+  const sighting = await look(folder);
   if ('path' in sighting) return sighting.path;
   throw refusal(sighting);
 }
 
-/** What is under way in such a folder, given up when its disk has fallen silent meanwhile. */
-export async function unlessSilent<T>(folder: string, work: Promise<T>): Promise<T> {
+export const isReachable = (folder: string): Promise<boolean> =>
+  reachFolder(folder).then(
+    () => true,
+    () => false,
+  );
+
+/** When each piece of work began that has not come to an end. */
+const begun = new Map<Promise<unknown>, number>();
+
+/** Works in such a folder, and gives up when its disk is silent, or falls silent meanwhile. */
+export async function unlessSilent<T>(folder: string, work: () => Promise<T>): Promise<T> {
+  const isAwake = performance.now() - (answered.get(folder) ?? Number.NEGATIVE_INFINITY) < FRESH_MS;
+  if (!isAwake) await look(folder);
   const done = new AbortController();
   const watch = async (): Promise<never> => {
     for (;;) {
       await setTimeout(PATIENCE_MS, undefined, { ref: false, signal: done.signal });
-      await reachFolder(folder);
+      await look(folder);
     }
   };
+  const result = work();
+  begun.set(result, performance.now());
+  result.catch(() => {}).finally(() => begun.delete(result));
   try {
-    return await Promise.race([work, watch()]);
+    return await Promise.race([result, watch()]);
   } finally {
     done.abort();
   }
+}
+
+/** A process that waits for a disk cannot end by itself: it would wait for its own threads. */
+export function endWithoutWaiting(): void {
+  const isHeld = [...begun.values()].some((since) => performance.now() - since > GRACE_MS);
+  if (isHeld) process.kill(process.pid, 'SIGKILL');
 }

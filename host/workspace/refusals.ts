@@ -2,6 +2,7 @@ const refusals: ReadonlyMap<string, string> = new Map([
   ['ENOSPC', '磁盘空间不足。'],
   ['EDQUOT', '磁盘空间不足。'],
   ['EROFS', '磁盘是只读的。'],
+  ['ENOSYS', '磁盘是只读的。'],
   ['EACCES', '文件是只读的，或没有写入的权限。'],
   ['EPERM', '文件是只读的，或没有写入的权限。'],
   ['EBUSY', '文件正被别的程序占用。'],
@@ -20,4 +21,4 @@ export const explained = <T>(change: Promise<T>): Promise<T> =>
 
 /** Whether nothing may be written there, which is no fault of what was tried. */
 export const isReadOnly = ({ code = '' }: NodeJS.ErrnoException): boolean =>
-  ['EROFS', 'EACCES', 'EPERM'].includes(code);
+  ['EROFS', 'EACCES', 'EPERM', 'ENOSYS', 'ENOTSUP'].includes(code);

@@ -16,6 +16,7 @@ import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
 import { listConversations } from '../../projects/conversations';
 import { readProject } from '../../projects/projectStore';
 import { listFiles } from '../../workspace/fileListing';
+import { reachFolder } from '../../workspace/reachFolder';
 import { cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { endLeftoverAgents } from '../run/leftoverAgents';
 import { startAgentRun } from '../run/startAgentRun';
@@ -82,6 +83,7 @@ async function conversationQueueCommand(
 const ON_DISK: readonly RunReference['kind'][] = ['file', 'directory', 'image', 'external-file'];
 
 async function checkReferences(references: readonly RunReference[], project: ProjectRecord) {
+  if (references.length > 0) await reachFolder(project.folderPath);
   for (const { kind, path, label } of references) {
     if (!path || !ON_DISK.includes(kind)) continue;
     await access(resolve(project.folderPath, path)).catch(() => {

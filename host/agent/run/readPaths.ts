@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isInside, toProjectRelative } from '../../workspace/projectPaths';
+import { describeWorkFiles } from '../../workspace/workFiles';
 import { unwrapShellCommand } from './shellCommand';
 
 const READ_COMMANDS: ReadonlySet<string> = new Set([
@@ -60,16 +60,10 @@ export async function existingProjectReadPaths(
   candidates: readonly string[],
   folder: string,
 ): Promise<string[]> {
-  const found = await Promise.all(
-    candidates.map(async (candidate) => {
-      const path = resolve(folder, candidate);
-      if (!isInside(folder, path)) return undefined;
-      const isFile = await stat(path).then(
-        (entry) => entry.isFile(),
-        () => false,
-      );
-      return isFile ? toProjectRelative(folder, path) : undefined;
-    }),
-  );
-  return [...new Set(found.filter((path) => path !== undefined))];
+  const paths = candidates
+    .map((candidate) => resolve(folder, candidate))
+    .filter((path) => isInside(folder, path))
+    .map((path) => toProjectRelative(folder, path));
+  const found = await describeWorkFiles(folder, paths);
+  return [...new Set(paths.filter((_, index) => found[index]?.isFile))];
 }

@@ -5,6 +5,7 @@ import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { GeneratedImageFile } from '../../../shared/records/runEvent';
 import { isInside, resolveWritablePath } from '../../workspace/projectPaths';
+import { reachFolder } from '../../workspace/reachFolder';
 import type { AskService } from './serviceRequest';
 import { objectSchema, requiredText, textField } from './toolArguments';
 import type { BusinessTool } from './toolCalls';
@@ -81,7 +82,7 @@ export const imageTool = (input: ImageToolInput, ask: AskService): BusinessTool 
   description: '生成图片并保存到当前项目。返回项目相对路径。',
   inputSchema: INPUT_SCHEMA,
   call: async (args) => {
-    const projectFolder = await realpath(input.project.folderPath);
+    const projectFolder = await reachFolder(input.project.folderPath);
     const folder = await resolveWritablePath(input.project, FOLDER).catch(() => {
       throw new Error('图片目录不能指向项目外部');
     });

@@ -1,10 +1,9 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
 import { defaultSceneDefinition } from '../../../shared/scenes';
 import { decodeDocument } from '../../workspace/documents';
+import { readWorkFile } from '../../workspace/workFiles';
 import { buildProjectBinding } from './bindings';
 import { pairPeople } from './pairPeople';
 import { parseCharacters, uniteRoles } from './people';
@@ -63,7 +62,7 @@ async function readPeople(root: string, paths: readonly string[]): Promise<Archi
     .slice(0, MAX_DOCUMENTS);
   const people: ArchiveRole[] = [];
   for (const { relPath } of documents) {
-    const text = await readFile(join(root, relPath)).then(decodeDocument, () => undefined);
+    const text = await readWorkFile(root, relPath).then(decodeDocument, () => undefined);
     if (text !== undefined) people.push(...parseCharacters(text, relPath));
   }
   return uniteRoles(people);

@@ -1,7 +1,4 @@
-import { stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import { mapWithConcurrency } from '../../../shared/concurrency';
-import { mayHoldDocuments, readEntries } from '../../workspace/folderEntries';
+import { describeWorkFiles, listWorkFiles } from '../../workspace/workFiles';
 
 export interface ProjectScanEntry {
   readonly relPath: string;
@@ -17,28 +14,10 @@ interface ProjectPaths {
 }
 
 const MAX_DOMAIN_SCAN_FILES = 4000;
-const READS_AT_ONCE = 32;
 
-/** The files of a project by their paths alone, which is all that most readers need. Links are never followed. */
+/** The files of a project by their paths alone, which is all that most readers need. */
 export async function listProjectPaths(root: string): Promise<ProjectPaths> {
-  const paths: string[] = [];
-  let isComplete = true;
-  const walk = async (folder: string): Promise<void> => {
-    const children = await readEntries(join(root, folder)).catch(() => {
-      isComplete = false;
-      return [];
-    });
-    for (const child of children) {
-      if (paths.length >= MAX_DOMAIN_SCAN_FILES) {
-        isComplete = false;
-        return;
-      }
-      const path = folder ? `${folder}/${child.name}` : child.name;
-      if (child.isFile) paths.push(path);
-      else if (child.isFolder && mayHoldDocuments(child.name)) await walk(path);
-    }
-  };
-  await walk('');
+  const { paths, isComplete } = await listWorkFiles(root, MAX_DOMAIN_SCAN_FILES);
   return { paths: paths.sort(), isComplete };
 }
 
@@ -47,11 +26,11 @@ export async function describeFiles(
   root: string,
   paths: readonly string[],
 ): Promise<ProjectScanEntry[]> {
-  const found = await mapWithConcurrency(paths, READS_AT_ONCE, async (relPath) => {
-    const status = await stat(join(root, relPath)).catch(() => undefined);
-    return status && { relPath, mtimeMs: Math.trunc(status.mtimeMs), size: status.size };
+  const found = await describeWorkFiles(root, paths);
+  return paths.flatMap((relPath, index) => {
+    const details = found[index];
+    return details ? [{ relPath, mtimeMs: Math.trunc(details.mtimeMs), size: details.size }] : [];
   });
-  return found.filter((entry) => entry !== undefined);
 }
 
 export const scanProjectFiles = async (root: string): Promise<readonly ProjectScanEntry[]> =>

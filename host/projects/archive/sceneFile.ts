@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import type { ProjectScene } from '../../../shared/records/project';
 import {
   applySceneBinding,
@@ -7,7 +6,7 @@ import {
   type ProjectBinding,
   type SceneDefinition,
 } from '../../../shared/scenes';
-import { readJsonFile } from '../../jsonFiles';
+import { readWorkJson } from '../../workspace/workFiles';
 import { requireProject } from '../projectStore';
 import { readProjectDomain } from './archiveFile';
 
@@ -18,7 +17,7 @@ export async function readSceneDefinition(
   scene: ProjectScene = 'novel',
 ): Promise<SceneDefinition> {
   const bound = applySceneBinding(defaultSceneDefinition(scene), binding);
-  return mergeSceneDefinition(bound, await readJsonFile(join(root, '.inkloom', 'scene.json')));
+  return mergeSceneDefinition(bound, await readWorkJson(root, '.inkloom/scene.json'));
 }
 
 export async function getProjectScene(projectId: string): Promise<SceneDefinition> {

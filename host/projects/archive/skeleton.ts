@@ -1,5 +1,3 @@
-import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import {
   DRAMA_ROLE_ORDER,
@@ -13,8 +11,9 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import { defaultSceneDefinition, findScenePage } from '../../../shared/scenes';
 import { classifyProjectFile, type ProjectFileKind } from '../../../shared/wordCounts';
 import { letOthersIn } from '../../breathe';
-import { isMissing, readJsonFile } from '../../jsonFiles';
+import { isMissing } from '../../jsonFiles';
 import { decodeDocument } from '../../workspace/documents';
+import { readWorkFile, readWorkJson } from '../../workspace/workFiles';
 import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../placeholders';
 import { readStateField } from '../stateFields';
 import { buildProjectBinding, pageFolder } from './bindings';
@@ -52,7 +51,7 @@ interface Documents {
 function documentsOf(root: string): Documents {
   let areComplete = true;
   const read = (path: string) =>
-    readFile(join(root, path)).then(decodeDocument, (error) => {
+    readWorkFile(root, path).then(decodeDocument, (error) => {
       areComplete &&= isMissing(error);
       return '';
     });
@@ -148,7 +147,7 @@ async function buildNovelArchive(
 
 /** The author's own choice of files for each role, in `.inkloom/drama.json`. */
 export async function readDramaRoleConfig(root: string): Promise<DramaRoleConfig | undefined> {
-  const config = await readJsonFile(join(root, '.inkloom', 'drama.json'));
+  const config = await readWorkJson(root, '.inkloom/drama.json');
   const given = isRecord(config) && isRecord(config.roles) ? config.roles : {};
   const roles = DRAMA_ROLE_ORDER.flatMap((role) => {
     const patterns = listOf(given[role]).filter(isFilledText);

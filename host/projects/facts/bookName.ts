@@ -35,7 +35,7 @@ export async function resolveBookName(
 ): Promise<OverviewBook> {
   const outlines = files.filter(({ name }) => name.includes('细纲')).slice(0, MAX_OUTLINES);
   const titles = await mapWithConcurrency(outlines, MAX_READ_CONCURRENCY, async (file) => ({
-    name: titleOf((await readTextFile(file.absolutePath, MAX_PROBE_BYTES)) ?? ''),
+    name: titleOf((await readTextFile(file.folder, file.relativePath, MAX_PROBE_BYTES)) ?? ''),
     source: `${file.relativePath} 的首行标题`,
   }));
   const candidates = [{ name: bookName ?? '', source: '状态.md 的 book_name' }, ...titles].filter(

@@ -36,8 +36,8 @@ async function readHaystack(files: readonly ScannedFile[]): Promise<string> {
   const texts = await mapWithConcurrency(
     files.slice(0, MAX_PROBE_FILES),
     MAX_READ_CONCURRENCY,
-    async ({ absolutePath, name }) => {
-      const text = await readTextFile(absolutePath, MAX_PROBE_BYTES);
+    async ({ folder, relativePath, name }) => {
+      const text = await readTextFile(folder, relativePath, MAX_PROBE_BYTES);
       const title = name.replace(/\.[^.]*$/, '');
       return text === null ? title : `${title}\n${text}`;
     },

@@ -26,7 +26,7 @@ export async function countManuscriptFiles(
   const documents = createWordCounter();
   let hasRoom = true;
   await mapWithConcurrency(files, MAX_READ_CONCURRENCY, async (file) => {
-    const text = hasRoom ? await readTextFile(file.absolutePath) : null;
+    const text = hasRoom ? await readTextFile(file.folder, file.relativePath) : null;
     if (text === null) return;
     const words = countWords(text);
     if (countsAsDocumentWords(file.kind) && !documents.addWords(words)) hasRoom = false;

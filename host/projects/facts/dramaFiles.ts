@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { dramaEpisodeId } from '../../../lib/script';
 import type { DramaRole } from '../../../shared/dramaRoles';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -23,8 +22,7 @@ export async function readDramaFile(
   modifiedAt: number,
 ): Promise<DramaFile> {
   // Source material is there for reference: it is never read and never counted.
-  const text =
-    role === 'source' ? '' : ((await readTextFile(join(project.folderPath, path))) ?? '');
+  const text = role === 'source' ? '' : ((await readTextFile(project.folderPath, path)) ?? '');
   return {
     path,
     name,

@@ -1,10 +1,9 @@
-import { open, readFile, stat } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { extname } from 'node:path';
 import { beijingDateOf } from '../../../shared/calendar';
-import { mapWithConcurrency } from '../../../shared/concurrency';
+import { baseName } from '../../../shared/paths';
 import { classifyProjectFile, type ProjectFileKind } from '../../../shared/wordCounts';
 import { decodeDocument } from '../../workspace/documents';
-import { mayHoldDocuments, readEntries } from '../../workspace/folderEntries';
+import { describeWorkFiles, listWorkFiles, readWorkFile } from '../../workspace/workFiles';
 
 /** So many files are open at once, however large the folder is. */
 export const MAX_READ_CONCURRENCY = 8;
@@ -19,8 +18,8 @@ const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
 );
 
 export interface ScannedFile {
+  readonly folder: string;
   readonly relativePath: string;
-  readonly absolutePath: string;
   readonly name: string;
   readonly kind: ProjectFileKind;
   readonly modifiedAt: number;
@@ -32,45 +31,35 @@ const isScannedFile = (name: string) =>
   !name.startsWith('.') && !BINARY_EXTENSIONS.has(extname(name).toLowerCase());
 
 /** Every document of the project, depth first. What cannot be read is passed by. */
-export async function scanProjectFolder(folderPath: string, prefix = ''): Promise<ScannedFile[]> {
-  const entries = await readEntries(join(folderPath, prefix)).catch(() => []);
-  const found = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, async (entry) => {
-    const relativePath = prefix ? `${prefix}/${entry.name}` : entry.name;
-    if (entry.isFolder) {
-      return mayHoldDocuments(entry.name) ? scanProjectFolder(folderPath, relativePath) : [];
-    }
-    if (!entry.isFile || !isScannedFile(entry.name)) return [];
-    const absolutePath = join(folderPath, relativePath);
-    const file = await stat(absolutePath).catch(() => undefined);
-    if (!file) return [];
+export async function scanProjectFolder(folder: string): Promise<ScannedFile[]> {
+  const { paths } = await listWorkFiles(folder);
+  const scanned = paths.filter((path) => isScannedFile(baseName(path)));
+  const found = await describeWorkFiles(folder, scanned);
+  return scanned.flatMap((relativePath, index) => {
+    const details = found[index];
+    if (!details) return [];
+    const { mtimeMs } = details;
     return [
       {
+        folder,
         relativePath,
-        absolutePath,
-        name: entry.name,
+        name: baseName(relativePath),
         kind: classifyProjectFile(relativePath),
-        modifiedAt: file.mtimeMs,
-        date: beijingDateOf(file.mtimeMs),
+        modifiedAt: mtimeMs,
+        date: beijingDateOf(mtimeMs),
       },
     ];
   });
-  return found.flat();
-}
-
-async function readBeginning(path: string, maxBytes: number): Promise<Buffer> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(maxBytes), 0, maxBytes, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await file.close();
-  }
 }
 
 /** The text of a file, or of its beginning; null when it is none, or cannot be read. */
-export async function readTextFile(path: string, maxBytes?: number): Promise<string | null> {
+export async function readTextFile(
+  folder: string,
+  path: string,
+  maxBytes?: number,
+): Promise<string | null> {
   try {
-    const bytes = await (maxBytes === undefined ? readFile(path) : readBeginning(path, maxBytes));
+    const bytes = await readWorkFile(folder, path, maxBytes);
     return bytes.subarray(0, 8000).includes(0) ? null : decodeDocument(bytes);
   } catch {
     return null;

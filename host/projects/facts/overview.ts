@@ -18,7 +18,7 @@ import type {
   TodayOverview,
 } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { fileExists } from '../../jsonFiles';
+import { isReachable } from '../../workspace/reachFolder';
 import { readSceneDefinition } from '../archive/sceneFile';
 import { type OverviewBook, resolveBookName } from './bookName';
 import { buildCategorySections, type CategorySection } from './categories';
@@ -200,7 +200,7 @@ export async function computeProjectOverview(
   };
 
   // While its disk is away a work counts as empty: the numbers of the last count stay.
-  if (!(await fileExists(project.folderPath))) return overview;
+  if (!(await isReachable(project.folderPath))) return overview;
   await storeCount(project, overview, table.changedToday, { days: snapshot.days, milestones });
   return overview;
 }

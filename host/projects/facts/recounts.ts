@@ -1,20 +1,18 @@
-import { readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { projectFactsChannels } from '../../../bridge/channels/projects';
 import type { Served } from '../../../bridge/contract';
 import { beijingDateOf } from '../../../shared/calendar';
-import { mapWithConcurrency } from '../../../shared/concurrency';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectFacts, RecountResult } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { Page } from '../../channels';
-import { fileExists, readJsonFile } from '../../jsonFiles';
+import { readJsonFile } from '../../jsonFiles';
+import { isReachable } from '../../workspace/reachFolder';
+import { inThread } from '../../workspace/threads/inThread';
 import { readProject, requireProject } from '../projectStore';
 import { readDailySnapshot } from './dailySnapshot';
 import { toHeatmap } from './dayTable';
 import { computeDramaFacts } from './dramaFacts';
 import { FACTS_SCHEMA_VERSION, factsPath, writeFacts, writeProjectFacts } from './factsRecord';
-import { MAX_READ_CONCURRENCY } from './folderScan';
 import { computeProjectOverview, describeActivity, type ProjectOverview } from './overview';
 import { latestOf, listStateEntries, readRunLedger } from './runLedger';
 import { storeCount } from './storeCount';
@@ -42,7 +40,7 @@ async function countNovel(project: ProjectRecord): Promise<ProjectOverview> {
 
 async function countDrama(project: ProjectRecord): Promise<ProjectFacts> {
   const facts = await computeDramaFacts(project);
-  if (await fileExists(project.folderPath)) await writeFacts(project.id, facts);
+  if (await isReachable(project.folderPath)) await writeFacts(project.id, facts);
   return facts;
 }
 
@@ -108,15 +106,11 @@ async function readTopLevelTouch(
   folderPath: string,
   today: string,
 ): Promise<{ readonly latest: number | undefined; readonly changedFilesToday: number }> {
-  const names = await readdir(folderPath).catch(() => []);
-  const times = await mapWithConcurrency(names, MAX_READ_CONCURRENCY, async (name) => {
-    const entry = await stat(join(folderPath, name)).catch(() => undefined);
-    return entry?.mtimeMs;
-  });
+  const entries = await inThread('listFolder', folderPath, '', true).catch(() => []);
+  const times = entries.map(({ updatedAt }) => Date.parse(updatedAt));
   return {
     latest: latestOf(times),
-    changedFilesToday: times.filter((time) => time !== undefined && beijingDateOf(time) === today)
-      .length,
+    changedFilesToday: times.filter((time) => beijingDateOf(time) === today).length,
   };
 }
 

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { beijingDateOf } from '../../../shared/calendar';
 import type { ReadinessItem } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -97,7 +96,7 @@ export async function readStateFile(
   project: ProjectRecord,
   today: string,
 ): Promise<StateFileFields> {
-  const text = await readTextFile(join(project.folderPath, '状态.md'));
+  const text = await readTextFile(project.folderPath, '状态.md');
   if (text === null) return {};
   const field = (key: string) => readStateField(text, key);
   const volume = stripInlineComment(field('current_volume')) ?? '';

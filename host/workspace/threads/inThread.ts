@@ -56,8 +56,8 @@ export function inThread<T extends keyof Tasks>(
   ...args: Parameters<Tasks[T]>
 ): Promise<ReturnType<Tasks[T]>> {
   const [folder] = args;
-  const reading = inTurns(folder, () => run({ task, args }));
-  return unlessSilent(folder, reading) as Promise<ReturnType<Tasks[T]>>;
+  const read = () => inTurns(folder, () => run({ task, args }));
+  return unlessSilent(folder, read) as Promise<ReturnType<Tasks[T]>>;
 }
 
 /** Spreads the paths over the threads; the answers stand in the order of the paths. */

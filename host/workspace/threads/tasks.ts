@@ -2,18 +2,22 @@ import { parentPort } from 'node:worker_threads';
 import { digestFiles, listCompared } from './digests';
 import { listFolder, listFolders, listTree } from './listing';
 import { listSearched, searchFiles } from './search';
+import { describeFiles, readBytes, walk } from './walk';
 
 // Runs in threads of its own: thousands of chapters are listed, read and compared here while the host
 // goes on serving the windows. Nobody else waits for these threads, so their code reads without
 // waiting, which is the fastest way.
 const tasks = {
+  describeFiles,
   digestFiles,
   listCompared,
   listFolder,
   listFolders,
   listSearched,
   listTree,
+  readBytes,
   searchFiles,
+  walk,
 };
 
 export type Tasks = typeof tasks;
