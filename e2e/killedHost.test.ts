@@ -31,7 +31,7 @@ function hostProcess(): number {
 const isAtWork = (command: string) =>
   execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(command);
 
-test('after a crash nothing works on, and the message can be sent again', async () => {
+test('after a crash nothing works on, and the message can be sent again or left', async () => {
   workbench = await startWorkbench(options);
   await signIn(workbench);
   const { project, conversationId, ...before } = await openConversation(workbench, '雾渡');
@@ -41,6 +41,9 @@ test('after a crash nothing works on, and the message can be sent again', async 
   ]);
   const id = await before.queue('写开头');
   before.run(id).catch(() => {});
+  const other = await openConversation(workbench, '归舟');
+  await teachModel(workbench, '慢慢写', [{ text: '船', delayMs: 60_000 }]);
+  other.run(await other.queue('慢慢写')).catch(() => {});
   await until('the command', () => isAtWork(sleep));
   process.kill(hostProcess(), 'SIGKILL');
   // On a slow machine the agent notices by itself; mostly the next start has to end it.
@@ -49,8 +52,8 @@ test('after a crash nothing works on, and the message can be sent again', async 
   workbench = await startWorkbench(options);
   await workbench.page.locator('.side-account').waitFor();
   expect(await readQueue(workbench)).toMatchObject({
-    messages: [{ id, status: 'interrupted' }],
-    reasons: ['应用重启后已暂停，请检查上次结果再继续'],
+    messages: [{ id, status: 'interrupted' }, { status: 'interrupted' }],
+    reasons: Array(2).fill('应用重启后已暂停，请检查上次结果再继续'),
   });
   expect(isAtWork(sleep)).toBe(false);
   expect(readFileSync(join(project.folderPath, '开头.md'), 'utf8')).toBe('雾\n');
@@ -60,4 +63,12 @@ test('after a crash nothing works on, and the message can be sent again', async 
   // The pages start what may run by themselves.
   await after.resume({ type: 'retry', id });
   await until('the reply', async () => (await after.messages()).at(-1)?.content === '接着写。');
+
+  // Whoever simply writes on is answered as well.
+  const { page } = workbench;
+  await teachModel(workbench, '快些', [{ text: '这就好。' }]);
+  await page.getByRole('textbox', { name: '任务指令' }).fill('快些写');
+  await page.keyboard.press('Enter');
+  await page.locator('.msg-ai').last().getByText('这就好。').waitFor();
+  expect((await readQueue(workbench)).messages).toEqual([]);
 });

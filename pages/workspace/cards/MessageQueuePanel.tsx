@@ -186,7 +186,6 @@ export function MessageQueuePanel({
             {controls.pauseReason}
           </span>
           <Button
-            tone="quiet"
             isSmall
             disabled={isBusy}
             onClick={() => whileBusy(() => skipInterruptedMessage(projectId, conversationId))}
