@@ -44,7 +44,7 @@ export async function* toUsualAnswer(
   let written = '';
   let hasCall = false;
   let finish = '';
-  let usage: JsonRecord | undefined;
+  let usage: JsonRecord = {};
 
   const mend = (choice: JsonRecord): JsonRecord => {
     const delta = [choice.delta, choice.message].find(isRecord) ?? {};
@@ -77,5 +77,7 @@ export async function* toUsualAnswer(
   if (finish === 'length' && !hasCall) yield say({ content: CUT_SHORT });
   yield say({}, finish);
   // The agent program needs the figures to know when to shorten what it remembers.
-  yield { choices: [], usage: { ...countUsage(request, written), ...usage } };
+  const told = Object.entries(usage).filter(([, figure]) => figure);
+  const counted = countUsage(request, written);
+  yield { choices: [], usage: { ...counted, ...Object.fromEntries(told) } };
 }

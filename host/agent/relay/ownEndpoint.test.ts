@@ -68,6 +68,11 @@ const END = piece({}, 'stop') + frame({ choices: [], usage }) + DONE;
 test.each<[string, string, string | readonly string[]]>([
   ['counts nothing', piece({ content: '雾散了。' }) + piece({}, 'stop') + DONE, ['雾散了。']],
   [
+    'counts wrongly',
+    piece({ content: '雾散了。' }, 'stop') + frame({ usage: { ...usage, total_tokens: 0 } }),
+    ['雾散了。'],
+  ],
+  [
     'answers in one piece',
     JSON.stringify({
       choices: [{ message: { content: '雾散了。' }, finish_reason: 'stop' }],

@@ -1,6 +1,6 @@
 /** The author's own words begin here. */
 const TASK = /^## Task Context$/m;
-const UNCHANGED = '[与上一条消息相同，已省略]';
+const UNCHANGED = '[与上一条用户消息相同，已省略]';
 /** Tokens are new in every turn, in rules that stay the same. */
 const TOKEN = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/g;
 

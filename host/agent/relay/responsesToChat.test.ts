@@ -138,7 +138,7 @@ test('rules that a thread has heard already are not told again', () => {
     (translate(texts.map((words) => said('user', text(words)))).messages as JsonRecord[]).map(
       ({ content }) => (content as { text: string }[])[0]?.text,
     );
-  const same = '[与上一条消息相同，已省略]\n';
+  const same = '[与上一条用户消息相同，已省略]\n';
   const task = (words: string) => `## Task Context\n\n## Expert\n${words}`;
   expect(heard(thread)).toEqual([
     thread[0],
