@@ -44,7 +44,7 @@ const endpointOf = ({ url, key }: LanguageModel, signal: AbortSignal): OwnEndpoi
       dispatcher: patient,
       signal,
     });
-    return { status: reply.status, body: reply.body ?? new ReadableStream() };
+    return { status: reply.status, body: reply.body ?? new Blob().stream() };
   },
 });
 

@@ -5,7 +5,6 @@ import { countUsage } from '../tokenCounts';
 import { createFirstCall } from './firstCall';
 
 const CUT_SHORT = '\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）';
-const BROKEN_OFF = '语言模型中断了回答：';
 const FILTERED = '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。';
 const FOREIGN = '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。';
 
@@ -67,7 +66,10 @@ export async function* toUsualAnswer(
 
   for await (const event of readEvents(body)) {
     if (!isRecord(event)) return yield { error: FOREIGN };
-    if (event.error) return yield { error: BROKEN_OFF + errorTextFromJson(event.error) };
+    if (event.error) {
+      const reason = errorTextFromJson(event.error) || '没有说明原因。';
+      return yield { error: `语言模型中断了回答：${reason}` };
+    }
     if (isRecord(event.usage)) usage = event.usage;
     for (const choice of listOf(event.choices).filter(isRecord)) yield say(mend(choice));
   }
