@@ -214,14 +214,14 @@ test('a long text is pasted and undone as one edit, and the next message begins 
 });
 
 test('the end of a reply leaves its reader where he reads', async () => {
-  const text = Array.from({ length: 60 }, (_, at) => `第 ${at} 段${'，雾从河心起来'.repeat(9)}`);
+  const text = Array.from({ length: 80 }, (_, at) => `第 ${at} 段${'，雾从河心起来'.repeat(9)}`);
   await teachModel(workbench, '长篇', [{ text: text.join('\n\n'), delayMs: 10 }]);
   await field().fill('写长篇');
   await page.keyboard.press('Enter');
-  await lastReply().getByText('第 25 段').waitFor();
+  await lastReply().getByText('第 40 段').waitFor();
   const thread = page.getByRole('region', { name: '任务线程' });
   await thread.hover();
-  await page.mouse.wheel(0, -600);
+  await page.mouse.wheel(0, -300);
   /** What stands in the first line of the view, and how high. */
   const firstLine = () =>
     thread.evaluate((element) => {
@@ -234,7 +234,7 @@ test('the end of a reply leaves its reader where he reads', async () => {
   await expect.poll(async () => (await firstLine())[0]).toMatch(/^第 \d/);
   const [paragraph] = await firstLine();
   await button('停止任务').waitFor({ state: 'detached' });
-  await lastReply().getByText('第 59 段').waitFor();
+  await lastReply().getByText('第 79 段').waitFor();
   expect((await firstLine())[0]).toBe(paragraph);
 });
 
