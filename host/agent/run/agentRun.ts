@@ -1,5 +1,5 @@
 import type { ProjectRecord } from '../../../shared/records/project';
-import type { AgentRunInput } from '../../../shared/records/run';
+import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import type { RunEvent, RunStreamEvent, Untimed } from '../../../shared/records/runEvent';
 import type { Page } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
@@ -13,6 +13,8 @@ export interface BranchOptions {
   readonly parentConversationId: string;
 }
 
+type NamedBranch = Pick<BranchOptions, 'title' | 'purpose'>;
+
 /** One run, with all that its steps share. */
 export interface AgentRun {
   readonly id: string;
@@ -21,6 +23,10 @@ export interface AgentRun {
   readonly input: AgentRunInput;
   readonly active: ActiveAgentRun;
   readonly branch?: BranchOptions;
+  /** Lets another run work for this one; a branch has no branches of its own. */
+  readonly startBranch?: (input: AgentRunInput, branch: NamedBranch) => Promise<RunArtifact>;
+  /** What its branches did: their files are reviewed and undone with its own. */
+  readonly branchEvents: RunEvent[];
   /** Everything recorded so far, in order. */
   readonly events: readonly RunEvent[];
   /** Stores an event and tells the page of it. */
@@ -30,7 +36,7 @@ export interface AgentRun {
 }
 
 export function createAgentRun(
-  facts: Omit<AgentRun, 'id' | 'events' | 'record' | 'push'>,
+  facts: Omit<AgentRun, 'id' | 'branchEvents' | 'events' | 'record' | 'push'>,
   page: Page | undefined,
 ): AgentRun {
   const { project, active } = facts;
@@ -40,6 +46,7 @@ export function createAgentRun(
   return {
     ...facts,
     id,
+    branchEvents: [],
     events,
     record: (event) =>
       publishRunEvent(project, id, events, page, { ...event, at: now() } as RunEvent),

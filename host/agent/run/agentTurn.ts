@@ -109,6 +109,7 @@ async function askAgent(
   const prompt = await writeTurnPrompt(run, input, {
     appConfig,
     tools: tools.names,
+    parentRunToken: tools.parentRunToken,
     isResumed: threadId !== undefined,
     goalDirective,
   });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { AgentRunInput } from '../../../shared/records/run';
+import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import type { Page } from '../../channels';
 import { writeJsonFileAtomically } from '../../jsonFiles';
@@ -18,6 +18,7 @@ interface Opening {
   readonly active: ActiveAgentRun;
   readonly page?: Page;
   readonly branch?: BranchOptions;
+  readonly startBranch: (input: AgentRunInput, branch: BranchOptions) => Promise<RunArtifact>;
 }
 
 /** What the service is told of the message; a branch speaks for the one that its parent answers. */
@@ -35,7 +36,7 @@ function snapshotOf(given: AgentRunInput, branch: BranchOptions | undefined) {
 /** Finds the message's place and stores what came with it, before anything else is recorded. */
 export async function openRun(
   given: AgentRunInput,
-  { missingSkills, active, page, branch }: Opening,
+  { missingSkills, active, page, branch, startBranch }: Opening,
 ): Promise<AgentRun> {
   const project = await requireProject(given.projectId);
   markActiveRun(active, 'run.project.loaded');
@@ -46,7 +47,18 @@ export async function openRun(
     conversationId: conversation.id,
     runMessage: snapshotOf(given, branch),
   };
-  const facts = { project, conversationId: conversation.id, input, active, branch };
+  const lineage = { parentRunId: active.runId, parentConversationId: conversation.id };
+  const facts = {
+    project,
+    conversationId: conversation.id,
+    input,
+    active,
+    branch,
+    ...(!branch && {
+      startBranch: (task: AgentRunInput, named: Pick<BranchOptions, 'title' | 'purpose'>) =>
+        startBranch(task, { ...named, ...lineage }),
+    }),
+  };
   const run = createAgentRun(facts, page);
   markRun(run, 'run.conversation.resolved');
   if (missingSkills.length > 0) {

@@ -19,7 +19,10 @@ export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<
   const detected = await files.changes();
   const own = attributeProjectFileChanges({
     changes: detected,
-    writtenPaths: collectParentWrittenProjectPaths(run.events, run.project),
+    writtenPaths: collectParentWrittenProjectPaths(
+      [...run.events, ...run.branchEvents],
+      run.project,
+    ),
     hasOverlappingRun: hasOverlappingRootRunWindow(run.project.id, run.id),
   });
   markRun(run, 'project.change_detection.done', {

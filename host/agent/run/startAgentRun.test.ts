@@ -5,11 +5,13 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createDesktopAiAccess } from '../../auth/authService';
 import { resolveModelGatewayConfig } from '../../modelGateway/modelGatewayService';
+import { readConversations } from '../../projects/conversationIndex';
 import {
   createConversation,
   listConversations,
   readConversation,
 } from '../../projects/conversations';
+import { listStateEntries } from '../../projects/facts/runLedger';
 import { createProject } from '../../projects/newProject';
 import { projectArtifactPath, runDir } from '../../projects/runRecords';
 import { writeProjectFile } from '../../workspace/projectFiles';
@@ -185,6 +187,32 @@ describe('a run that ends well', () => {
       type: 'warning',
       message: expect.stringContaining('已回退到'),
     });
+  });
+
+  test('a helper that the reply asks for answers the agent, which then finishes its reply', async () => {
+    const prompts: string[] = [];
+    work = async ({ prompt: [text], home }) => {
+      prompts.push(text?.type === 'text' ? text.text : '');
+      await mkdir(home, { recursive: true });
+      const ask = '\n```quenda-subagent-request\n{"title":"查错字","instruction":"看第一章"}\n```';
+      return (
+        ['初稿写好了。', '有一个错字。', '改好了。'][prompts.length - 1] +
+        (prompts.length === 1 ? ask : '')
+      );
+    };
+    const { content, events, runId = '' } = await start('写第一章');
+    expect(content).toBe('改好了。');
+    expect(prompts[1]).toContain('你是一个在隐藏支线会话中运行的独立子 Agent。');
+    expect(prompts[1]).not.toContain('quenda-project-site');
+    expect(prompts[2]).toMatch(/### 子 Agent 1: 查错字\nResult JSON: .*\n有一个错字。/);
+    const steps = events?.flatMap((event) => (event.type === 'tool' ? event.name : []));
+    expect(steps).toEqual(expect.arrayContaining(['host-subagent', 'host-subagent.resume']));
+    const { runs } = await listStateEntries(project.id);
+    expect(runs.some(({ name }) => name === runId)).toBe(true);
+    const branch = await readConversations(project.id);
+    const hidden = branch.filter(({ parentRunId }) => parentRunId === runId);
+    expect(hidden).toMatchObject([{ title: '查错字', visibility: 'hidden' }]);
+    expect(runs.some(({ name }) => name === hidden[0]?.lastRunId)).toBe(false);
   });
 
   test('a goal is settled, agreed to, and pursued round after round until its script says so', async () => {

@@ -3,14 +3,23 @@ import { conversationKey } from '../../../shared/conversationKey';
 import type { RunArtifact } from '../../../shared/records/run';
 import { getDesktopAuthState } from '../../auth/authService';
 import type { Page } from '../../channels';
+import { desktop } from '../../desktop/port';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
 import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import { reachFolder } from '../../workspace/reachFolder';
-import { activeAgentRuns, RunCancelledError, registerRun, throwIfCancelled } from '../activeRuns';
+import {
+  activeAgentRuns,
+  cancelAgentRun,
+  RunCancelledError,
+  registerRun,
+  throwIfCancelled,
+} from '../activeRuns';
+import { deleteThreads } from '../codex/codexHome';
 import type { GoalTurn } from '../goals/goalService';
 import { beginGoalTurn, followGoal, pauseGoal } from '../goals/pursueGoal';
 import { localAiBridge } from '../relay/localAiBridge';
+import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import type { AgentRun, BranchOptions } from './agentRun';
 import { runCodex, type TurnResult } from './agentTurn';
 import { recordBadEnd } from './badEnd';
@@ -56,6 +65,10 @@ async function takeTurn(
   return { ...turn, content };
 }
 
+/** Nobody ever goes on with a branch. */
+const forgetThread = ({ project, conversationId }: AgentRun) =>
+  deleteThreads(desktop.app.getPath('userData'), project.id, conversationId).catch(() => {});
+
 async function carryOut(run: AgentRun): Promise<RunArtifact> {
   const { project, input } = run;
   let leave = () => {};
@@ -89,9 +102,13 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
 
     const { directive } = goalTurn;
     const first = await takeTurn(run, input.instruction, directive);
-    const reply = await followGoal(run, goalTurn.goal, first, (instruction, next) =>
+    const resumed = await resumeWithSubagents(run, first, (instruction) =>
+      takeTurn(run, instruction, directive),
+    );
+    const pursued = await followGoal(run, goalTurn.goal, resumed, (instruction, next) =>
       takeTurn(run, instruction, next),
     );
+    const reply = await appendSideBranches(run, pursued);
     const changes = await findChanges(run, files);
     const artifact = await storeReply(run, reply, changes);
     await nameConversation(run, reply.content);
@@ -106,6 +123,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     await recordBadEnd(run, error, files);
     throw error;
   } finally {
+    if (run.branch) await forgetThread(run);
     files?.end();
     leave();
   }
@@ -127,6 +145,8 @@ export async function startAgentRun(
 
   const parentRunId = branch?.parentRunId;
   const active = registerRun({ runId, projectId: input.projectId, parentRunId });
+  // However the parent is stopped, whoever works for it stops too.
+  parent?.stop.signal.addEventListener('abort', () => void cancelAgentRun(runId), { once: true });
   markActiveRun(active, 'run.received', {
     instruction: input.instruction.length,
     references: input.references.length,
@@ -134,7 +154,15 @@ export async function startAgentRun(
     allowedSkills: input.allowedSkillNames?.length,
   });
   try {
-    return await carryOut(await openRun(input, { missingSkills: missing, active, page, branch }));
+    return await carryOut(
+      await openRun(input, {
+        missingSkills: missing,
+        active,
+        page,
+        branch,
+        startBranch: (task, options) => startAgentRun(task, undefined, { branch: options }),
+      }),
+    );
   } finally {
     localAiBridge.finishRun(runId);
     await forgetRun(runId);

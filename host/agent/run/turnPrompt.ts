@@ -16,6 +16,7 @@ import { buildOpenClawPrompt } from '../prompts/openClawPrompt';
 import { readReferenceSummaries } from '../prompts/references';
 import { optionalSkillNamesForExpertScope, withSkillScope } from '../prompts/skillScope';
 import type { AgentRun } from './agentRun';
+import { isHiddenBranch } from './runInput';
 
 const HISTORY_CHARS = 16_000;
 /** The author may want a chapter that broke off to go on from its last word. */
@@ -25,6 +26,8 @@ interface TurnFacts {
   readonly appConfig: AppConfig;
   /** What the turn offers, by name. */
   readonly tools: readonly string[];
+  /** What the agent's helpers are asked for with in this turn. */
+  readonly parentRunToken: string;
   /** A thread that goes on knows the conversation already. */
   readonly isResumed: boolean;
   readonly goalDirective?: string;
@@ -48,20 +51,23 @@ async function readSkills({ allowedSkillNames, skillNames }: AgentRunInput, run:
 export async function writeTurnPrompt(
   run: AgentRun,
   message: AgentRunInput,
-  { appConfig, tools, isResumed, goalDirective }: TurnFacts,
+  { appConfig, tools, parentRunToken, isResumed, goalDirective }: TurnFacts,
 ): Promise<string> {
   const { project, conversationId } = run;
   const input = withSkillScope(message, project.scene);
+  const isBranch = isHiddenBranch(input);
   const archive = readProjectDomain(project.id);
   const [skills, referenceDetails, history, sitemap, auditHint, ...instructions] =
     await Promise.all([
       readSkills(input, run),
       readReferenceSummaries(input, project),
       readConversation(project.id, conversationId),
-      archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
-      archive
-        .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
-        .catch(() => ''),
+      isBranch ? '' : archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
+      isBranch
+        ? ''
+        : archive
+            .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
+            .catch(() => ''),
       readCodexInstructions(),
       readProjectInstructions(project),
     ]);
@@ -81,6 +87,9 @@ export async function writeTurnPrompt(
         )
       : conversationHistoryBlock(history, input.instruction, HISTORY_CHARS),
     writingTools: tools.filter((name) => name.startsWith('inkloom-')),
+    hostSubagentTool: tools.includes('quenda_subagent_run')
+      ? { toolName: 'quenda_subagent_run', parentRunToken }
+      : undefined,
     hostAskUserTool: offered('inkloom_ask_user'),
     hostProjectSiteTool: offered('inkloom_project_site_update'),
     projectSiteSitemap: sitemap,

@@ -7,6 +7,7 @@ import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';
 import { openGoal } from '../goals/goalService';
+import { startHostManagedSubagentToolBroker } from '../subagents/subagentBroker';
 import { createBusinessCodexTools } from '../tools/codexBusinessTools';
 import { startCodexTools } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
@@ -28,6 +29,7 @@ export async function openTurnTools(
   const projectId = run.project.id;
   const brokerRoot = join(brokerFolder(run.id), 'ask');
   const caller = { runId: run.id, parentRunToken: randomUUID() };
+  const subagentRoot = join(brokerFolder(run.id), 'subagent');
   const tools = createBusinessCodexTools({
     access,
     input,
@@ -35,6 +37,7 @@ export async function openTurnTools(
     signal,
     managedTools: isManaged,
     ...(!isHiddenBranch(input) && {
+      subagent: (args) => brokerCall(subagentRoot, caller, args, signal),
       ask: (args) => brokerCall(brokerRoot, caller, args, signal),
       site: (args) => updateProjectSite(projectId, run.id, args),
       siteRead: (args) => readProjectSite(projectId, args),
@@ -49,12 +52,16 @@ export async function openTurnTools(
     recordParentEvent: run.record,
   });
   run.active.questions = questions;
+  const { parentRunToken } = caller;
+  const subagents =
+    run.startBranch && startHostManagedSubagentToolBroker(run, subagentRoot, parentRunToken);
   return {
+    parentRunToken,
     names: tools.map(({ name }) => name),
     endpoint,
     close: async () => {
       run.active.questions = undefined;
-      await questions.stop();
+      await Promise.all([questions.stop(), subagents?.stop()]);
       await endpoint.stop();
     },
   };

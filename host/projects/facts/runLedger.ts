@@ -5,6 +5,7 @@ import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { HourBucket, RecentRun, TodayOverview } from '../../../shared/records/facts';
 import type { RunSummary } from '../../../shared/records/run';
 import { fileExists, readIntactJsonLines, readJsonFile } from '../../jsonFiles';
+import { readConversations } from '../conversationIndex';
 import { projectStateRoot } from '../stateRoots';
 import { MAX_READ_CONCURRENCY } from './folderScan';
 
@@ -50,11 +51,16 @@ async function listEntries(folder: string): Promise<StateEntry[]> {
 
 export async function listStateEntries(projectId: string): Promise<StateEntries> {
   const root = projectStateRoot(projectId);
-  const [runs, artifacts] = await Promise.all([
+  const [runs, artifacts, conversations] = await Promise.all([
     listEntries(join(root, 'runs')),
     listEntries(join(root, 'artifacts')),
+    readConversations(projectId).catch(() => []),
   ]);
-  return { runs, artifacts };
+  // What the agent's helpers did is part of the run that asked for them.
+  const hidden = new Set(
+    conversations.filter(({ visibility }) => visibility === 'hidden').map((one) => one.lastRunId),
+  );
+  return { runs: runs.filter(({ name }) => !hidden.has(name)), artifacts };
 }
 
 const isRun = ({ name, isFolder }: StateEntry) => isFolder && !name.startsWith('.');

@@ -1,7 +1,8 @@
+import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { runCommand, teachModel } from './conversation';
+import { openConversation, runCommand, teachModel } from './conversation';
 import { signIn } from './signIn';
-import { startWorkbench, type Workbench } from './workbench';
+import { startWorkbench, until, type Workbench } from './workbench';
 
 let workbench: Workbench;
 beforeAll(async () => {
@@ -59,4 +60,39 @@ test('an author sets a goal, agrees to it, and says when it is reached', async (
   await page.reload();
   await page.getByText('第2章写好了。').waitFor();
   expect(await card('目标已判定完成').count()).toBe(0);
+});
+
+const askHelper = (instruction: string) => ({
+  name: 'mcp__inkloom__quenda_subagent_run',
+  arguments: {
+    tasks: [{ idempotencyKey: instruction, title: '查前后', instruction, purpose: 'verification' }],
+  },
+});
+
+test('what a helper of the agent has found reaches the agent', async () => {
+  const conversation = await openConversation(workbench, '雾渡');
+  await teachModel(workbench, '请人看看', [
+    { tools: [askHelper('对照大纲看第一章')] },
+    { text: '有人看过了。' },
+  ]);
+  await teachModel(workbench, '支线任务说明', [{ text: '第二段和大纲不一致。' }]);
+  const id = await conversation.queue('请人看看');
+  expect(await conversation.run(id)).toBe('有人看过了。');
+  const [, answer] = await conversation.messages();
+  expect(JSON.stringify(answer?.events)).toContain('第二段和大纲不一致。');
+});
+
+test('whoever stops a run stops its helpers and all that they have started', async () => {
+  const conversation = await openConversation(workbench, '停下');
+  const sleep = `sleep ${1000 + Math.random()}`;
+  await teachModel(workbench, '请人慢慢看', [{ tools: [askHelper('慢慢看')] }]);
+  await teachModel(workbench, '支线任务说明', [{ tools: [runCommand(sleep)] }]);
+  const isAtWork = () =>
+    execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(sleep);
+  const id = await conversation.queue('请人慢慢看');
+  const reply = conversation.run(id);
+  await until('the command', isAtWork);
+  await conversation.stop(id);
+  expect(await reply).toContain('Run cancelled');
+  await until('the end of the command', () => !isAtWork());
 });

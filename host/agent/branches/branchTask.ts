@@ -1,0 +1,171 @@
+import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
+import type { AgentRunInput } from '../../../shared/records/run';
+import type { RunEvent } from '../../../shared/records/runEvent';
+import { fencedBlocks, withoutBlocks } from '../fencedBlocks';
+
+const PURPOSES = [
+  'verification',
+  'research',
+  'critique',
+  'implementation-check',
+  'implementation',
+] as const;
+
+/** One job that a hidden run does for another run. */
+export interface BackgroundBranchTask {
+  readonly title: string;
+  readonly instruction: string;
+  readonly purpose: (typeof PURPOSES)[number];
+  readonly reason: string;
+  /** Names the job, so that it is not done twice. */
+  readonly idempotencyKey?: string;
+  /** Its result goes back to the agent, which then finishes its reply. */
+  readonly resumeParent?: true;
+}
+
+interface TaskOptions {
+  readonly resumeParent?: true;
+}
+
+const clipped = (value: unknown, length: number): string =>
+  typeof value === 'string' ? value.trim().slice(0, length) : '';
+
+/** The job that a value describes; nothing where it does not say what to do. */
+export function coerceBackgroundTask(
+  value: unknown,
+  index: number,
+  { resumeParent }: TaskOptions = {},
+): BackgroundBranchTask | undefined {
+  if (!isRecord(value)) return undefined;
+  const told = [value.instruction, value.prompt, value.task].find(
+    (text) => typeof text === 'string',
+  );
+  const instruction = String(told ?? '').trim();
+  if (!instruction) return undefined;
+  const idempotencyKey = clipped(value.idempotencyKey, 160);
+  return {
+    title: clipped(value.title, 48) || `隐藏支线任务 ${index + 1}`,
+    instruction,
+    purpose: PURPOSES.find((purpose) => purpose === value.purpose) ?? 'verification',
+    reason: clipped(value.reason, 240) || '主回复请求隐藏支线任务。',
+    ...(idempotencyKey && { idempotencyKey }),
+    ...(resumeParent && { resumeParent }),
+  };
+}
+
+export function coerceTasks(
+  values: readonly unknown[],
+  options?: TaskOptions,
+): BackgroundBranchTask[] {
+  return values.flatMap((value, index) => coerceBackgroundTask(value, index, options) ?? []);
+}
+
+function parseBackgroundTaskPayload(payload: string, options: TaskOptions): BackgroundBranchTask[] {
+  const value = parseJson(payload);
+  return coerceTasks(Array.isArray(value) ? listOf(value) : [value], options);
+}
+
+interface PlannedBranches {
+  readonly tasks: readonly BackgroundBranchTask[];
+  /** The reply without the blocks that ask for them. */
+  readonly visibleContent: string;
+}
+
+/** What a reply asks for in blocks of its own. A reply gets one job done, however many it names. */
+export function extractStructuredBackgroundTasks(content: string): PlannedBranches {
+  const asked = fencedBlocks(content).flatMap((block) => {
+    const isForParent = block.info.includes('quenda-subagent-request');
+    if (!isForParent && !block.info.includes('quenda-background-task')) return [];
+    const tasks = parseBackgroundTaskPayload(block.body, isForParent ? { resumeParent: true } : {});
+    return tasks.length > 0 ? [{ block, tasks }] : [];
+  });
+  return {
+    tasks: asked.flatMap(({ tasks }) => tasks).slice(0, 1),
+    visibleContent: withoutBlocks(
+      content,
+      asked.map(({ block }) => block),
+    ).trimEnd(),
+  };
+}
+
+const AGENT = '子\\s*agent|sub[\\s-]*agent';
+const SESSIONS = '独立会话|隐藏会话|支线任务|独立检验|独立检查|独立验证|独立审核|独立评审';
+const TRIGGER = new RegExp(
+  `${AGENT}|${SESSIONS}|background\\s+agent|independent\\s+(?:agent|session|verification|review|check)`,
+  'i',
+);
+const NEGATION = new RegExp(
+  `(?:不要|无需|不需要|禁止|别)\\s*(?:使用|开启|创建|启动)?\\s*(?:${SESSIONS}|${AGENT})`,
+  'i',
+);
+
+type TriggerInput = Pick<AgentRunInput, 'instruction' | 'skillNames'>;
+/** The instructions of the skills that the author asked for. */
+type ReadSkills = () => Promise<readonly { readonly name: string; readonly text: string }[]>;
+
+/** Why a run needs somebody who has not seen how its reply came about; nothing when it does not. */
+export async function backgroundBranchTriggerReason(
+  { instruction, skillNames }: TriggerInput,
+  readSkills: ReadSkills,
+): Promise<string | undefined> {
+  const said = instruction.trim();
+  if (NEGATION.test(said)) return undefined;
+  if (TRIGGER.test(said)) return '用户指令要求使用子 Agent、独立会话或独立检验。';
+  if (skillNames.length === 0) return undefined;
+  const skills = await readSkills().catch(() => []);
+  const asking = skills.find(({ text }) => !NEGATION.test(text) && TRIGGER.test(text));
+  return asking && `Skill /${asking.name} 要求使用子 Agent、独立会话或独立检验。`;
+}
+
+/** The agent program's own ways to a helper. */
+const NATIVE_TOOLS: ReadonlySet<string | undefined> = new Set([
+  'sessions_spawn',
+  'sessions_yield',
+  'subagents',
+]);
+
+/** Whether the agent has had its helper already, from its own program or from the workbench. */
+export function subagentToolStatus(events: readonly RunEvent[]): 'none' | 'success' | 'error' {
+  const items = events.flatMap((event) => (event.type === 'model-trace' ? event.items : []));
+  if (items.some((item) => item.toolName === 'quenda_subagent_run' && item.status === 'success')) {
+    return 'success';
+  }
+  const native = items.filter(({ toolName }) => NATIVE_TOOLS.has(toolName));
+  if (native.length === 0) return 'none';
+  return native.some(({ status }) => status === 'error') ? 'error' : 'success';
+}
+
+export const defaultBackgroundVerificationTask = (reason: string): BackgroundBranchTask => ({
+  title: '独立检验',
+  instruction: '独立检查主会话本次回复是否存在遗漏、错误、风险或需要补充的验证点。',
+  purpose: 'verification',
+  reason,
+  resumeParent: true,
+});
+
+interface PlanInput {
+  readonly input: TriggerInput;
+  readonly mainContent: string;
+  readonly events: readonly RunEvent[];
+  readonly readSkills: ReadSkills;
+  /** Whether the workbench may add a check that nobody has asked for in a block. */
+  readonly allowImplicitHostFallback: boolean;
+}
+
+export async function planBackgroundBranchTasks({
+  input,
+  mainContent,
+  events,
+  readSkills,
+  allowImplicitHostFallback,
+}: PlanInput): Promise<PlannedBranches> {
+  const structured = extractStructuredBackgroundTasks(mainContent);
+  if (structured.tasks.length > 0) return structured;
+  const status = subagentToolStatus(events);
+  const untouched = { tasks: [], visibleContent: mainContent };
+  if (status === 'success' || (!allowImplicitHostFallback && status !== 'error')) return untouched;
+  const reason = await backgroundBranchTriggerReason(input, readSkills);
+  return reason
+    ? { tasks: [defaultBackgroundVerificationTask(reason)], visibleContent: mainContent }
+    : untouched;
+}
