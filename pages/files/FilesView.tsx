@@ -5,6 +5,7 @@ import type { ListedProject } from '../bridge/projectOperations';
 import { projectCapabilities } from '../cloud/cloudIds';
 import { IconButton } from '../kit/Button';
 import { FileKindIcon } from '../kit/FileKindIcon';
+import { PathName } from '../kit/PathName';
 import { isHtmlPath } from '../reading/document/addresses';
 import { flushEdits, followDisk } from '../stores/documents/openDocument';
 import { canBeSaved, readOnlyReason } from '../stores/documents/saveDraft';
@@ -157,7 +158,7 @@ function Breadcrumb({
       {path ? (
         <b>
           <FileKindIcon path={path} kind={file ? 'file' : 'directory'} />
-          {path}
+          <PathName path={path} />
         </b>
       ) : (
         <span>选择文件</span>

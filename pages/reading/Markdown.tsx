@@ -3,11 +3,13 @@ import ReactMarkdown, { defaultUrlTransform } from 'react-markdown';
 import remarkCjkFriendly from 'remark-cjk-friendly';
 import remarkGfm from 'remark-gfm';
 import { isFileAddress } from './fileLinks';
+import { latinApostrophes } from './latinApostrophes';
 import type { MarkdownTextProps, Plugins } from './MarkdownText';
 
 /** "10~20 元，30~40 元" is no text to strike through. */
 const basePlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
 const noPlugins: Plugins = [];
+const rehypePlugins: Plugins = [latinApostrophes];
 
 const urlTransform = (url: string) => (isFileAddress(url) ? url : defaultUrlTransform(url));
 
@@ -22,6 +24,7 @@ export const Markdown = memo(function Markdown({
   return (
     <ReactMarkdown
       remarkPlugins={plugins.length > 0 ? [...basePlugins, ...plugins] : basePlugins}
+      rehypePlugins={rehypePlugins}
       remarkRehypeOptions={footnotes}
       components={components}
       urlTransform={urlTransform}

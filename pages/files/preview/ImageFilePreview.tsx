@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { imageTypeLabel } from '../../../shared/fileKinds';
 import { bridge } from '../../bridge/bridge';
 import { Icon } from '../../kit/Icon';
+import { PathName } from '../../kit/PathName';
 import { errorText } from '../../stores/errorText';
 import style from './preview.module.css';
 
@@ -45,7 +46,7 @@ export function ImageFilePreview({
         {url ? <img src={url} alt={filePath} /> : <div className={`skeleton ${style.loading}`} />}
       </div>
       <figcaption>
-        <span className="cut">{filePath}</span>
+        <PathName path={filePath} />
         <span>{imageTypeLabel(filePath)}</span>
       </figcaption>
     </figure>

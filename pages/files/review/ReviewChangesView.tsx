@@ -6,6 +6,7 @@ import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
+import { PathName } from '../../kit/PathName';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { SideBySideDiff } from '../../reading/diff/SideBySideDiff';
 import { fileActionLabel, groupChangesByPath, type TouchedFile } from '../../stores/fileChanges';
@@ -107,9 +108,7 @@ function FileChanges({
           onClick={onToggle}
         />
         <FileKindIcon path={path} />
-        <span className="cut" title={path}>
-          {path}
-        </span>
+        <PathName path={path} />
         <ChangeCounts files={[file]} />
         <span className="grow" />
         {changes.some(({ action }) => action !== 'delete') && (

@@ -26,6 +26,7 @@ export const EntryButton = memo(function EntryButton({
   return (
     <button
       type="button"
+      tabIndex={-1}
       className={classes('tree-row', isDropTarget && 'is-drop')}
       style={depth > 0 ? ({ '--depth': depth } as CSSProperties) : undefined}
       title={entry.path}

@@ -14,6 +14,7 @@ import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { ContextMenu, MenuItem } from '../../kit/Menu';
+import { useOneStop } from '../../kit/oneStop';
 import { ResizeHandle } from '../../kit/ResizeHandle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
@@ -34,14 +35,21 @@ const openEntry = (entry: ProjectFileEntry) =>
     .openFile(entry)
     .catch((error) => toast.error(errorText(error, `无法打开 ${entry.path}`)));
 
-/** The arrows go from row to row, and open and close folders. */
-function moveByKey(event: KeyboardEvent): void {
-  const row = event.target;
-  if (!(row instanceof HTMLElement) || !row.matches('.tree-row')) return;
+const FIRST_ROW = '.tree-row';
+
+/** The arrows go from the filter into the rows, from row to row, and open and close folders. */
+function moveByKey(event: KeyboardEvent<HTMLElement>): void {
+  const { currentTarget: tree, target: row } = event;
+  if (!(row instanceof HTMLElement) || event.nativeEvent.isComposing) return;
+  const isFilter = row.matches('input');
+  if (!isFilter && !row.matches('.tree-row')) return;
   const isOpen = row.getAttribute('aria-expanded');
-  const next = { ArrowDown: row.nextElementSibling, ArrowUp: row.previousElementSibling }[
-    event.key
-  ];
+  const next = {
+    ArrowDown: isFilter ? tree.querySelector(FIRST_ROW) : row.nextElementSibling,
+    ArrowUp: row.previousElementSibling?.matches('.tree-row')
+      ? row.previousElementSibling
+      : tree.querySelector('input'),
+  }[event.key];
   if (next instanceof HTMLElement) next.focus();
   else if (event.key === 'ArrowRight' && isOpen === 'false') row.click();
   else if (event.key === 'ArrowLeft' && isOpen === 'true') row.click();
@@ -81,6 +89,16 @@ export function FileTree({
   const list = useRef<HTMLDivElement>(null);
   const visible = useVisibleRows(list, rows.length);
 
+  const { leaveBackwards, ...stop } = useOneStop(
+    (rowList) =>
+      rowList.querySelector<HTMLElement>('[aria-current]') ?? rowList.querySelector(FIRST_ROW),
+  );
+  /** Whoever closes the tree by key stands at the switch that opens it again. */
+  const leave = () => {
+    document.querySelector<HTMLElement>('[data-tree-switch]')?.focus();
+    onHide();
+  };
+
   /** The entry whose row an event comes from. */
   const entryBelow = ({ target }: SyntheticEvent): ProjectFileEntry | undefined => {
     const path = target instanceof Element && target.closest<HTMLElement>('.tree-row')?.title;
@@ -106,7 +124,8 @@ export function FileTree({
     <div
       ref={list}
       className={classes('tree-rows', dropFolder === '' && style.dropRoot)}
-      onKeyDown={moveByKey}
+      {...stop}
+      onKeyDown={leaveBackwards}
       onClick={(event) => {
         const entry = entryBelow(event);
         if (entry?.kind === 'directory') toggle(entry.path);
@@ -156,6 +175,12 @@ export function FileTree({
       style={{ width }}
       aria-label="文件列表"
       inert={!isVisible}
+      onKeyDown={(event) => {
+        // The keys of a menu over the tree are its own.
+        if (!event.currentTarget.contains(event.target as Node)) return;
+        if (event.key === 'Escape' && !event.nativeEvent.isComposing) leave();
+        else moveByKey(event);
+      }}
     >
       <ResizeHandle
         label="调整文件树宽度"

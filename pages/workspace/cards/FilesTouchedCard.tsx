@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
+import { PathName } from '../../kit/PathName';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { useConversationStore } from '../../stores/conversationStore';
 import {
@@ -78,7 +79,7 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
           onClick={() => openProjectFile(file.path)}
         >
           <span className="what">{changeActionLabel(file)}</span>
-          <span className="cut grow">{file.path}</span>
+          <PathName path={file.path} className="grow" />
           <ChangeCounts files={[file]} />
         </button>
       ))}
