@@ -1,6 +1,7 @@
-import { conversationKey, isKeyOfProject } from '../../shared/conversationKey';
+import { conversationKey } from '../../shared/conversationKey';
 import { sortConversations } from '../../shared/conversationOrder';
 import { baseName } from '../../shared/paths';
+import type { ConversationRecord } from '../../shared/records/conversation';
 import type { ProjectScene } from '../../shared/records/project';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject, ProjectLocation } from '../bridge/projectOperations';
@@ -42,12 +43,6 @@ export interface ProjectActions
   deleteProject(project: ListedProject): void;
 }
 
-/** The runs of one project that are at work, as one text to compare. */
-const runsOf = (tokens: Readonly<Record<string, string>>, projectId: string): string =>
-  Object.entries(tokens)
-    .filter(([key]) => isKeyOfProject(key, projectId))
-    .join();
-
 /** Shows the work's files beside the conversation. */
 function openProjectOnFiles(): void {
   const workspace = useWorkspaceStore.getState();
@@ -58,6 +53,8 @@ function openProjectOnFiles(): void {
 }
 
 const LONG_TOAST = 5200;
+
+type Conversations = readonly ConversationRecord[];
 
 export function projectActions(
   { get, set, writeState }: ConversationStoreAccess,
@@ -71,23 +68,34 @@ export function projectActions(
     workspace().setSelection(projectId, conversations[0]?.id ?? null);
   };
 
+  /** A list that cannot be read stays as it is known. */
+  const readConversations = (projectId: string): Promise<Conversations> =>
+    bridge
+      .listConversations(projectId)
+      .then(sortConversations, () => get().projectConversations[projectId] ?? []);
+
+  /**
+   * What was read, unless the store knows better by now: a conversation may have begun since, or a run
+   * have ended.
+   */
+  const newest = (
+    projectId: string,
+    before: Conversations | undefined,
+    read: Conversations | undefined,
+  ): Conversations | undefined => {
+    const known = get().projectConversations[projectId];
+    return known === before && read ? keepUnchanged(known, read) : known;
+  };
+
   const refreshConversations = async (projectIds: readonly string[]) => {
-    const tokens = get().runningRunTokens;
-    const read = await Promise.all(
-      projectIds.map(async (id) => {
-        const list = await bridge.listConversations(id).catch(() => []);
-        return [id, sortConversations(list)] as const;
-      }),
+    const { projectConversations: before } = get();
+    const lists = new Map(
+      await Promise.all(projectIds.map(async (id) => [id, await readConversations(id)] as const)),
     );
-    const lists = new Map(read);
-    const { projects, projectConversations: before, runningRunTokens } = get();
     const projectConversations = Object.fromEntries(
-      projects.flatMap(({ id }) => {
-        // A run that began or ended meanwhile has set the status that its list shows.
-        const isCurrent = runsOf(tokens, id) === runsOf(runningRunTokens, id);
-        const list = lists.get(id);
-        const shown = isCurrent && list ? keepUnchanged(before[id], list) : (before[id] ?? list);
-        return shown ? [[id, shown]] : [];
+      get().projects.flatMap(({ id }) => {
+        const list = newest(id, before[id], lists.get(id));
+        return list ? [[id, list]] : [];
       }),
     );
     const selected = projectConversations[workspace().selectedProjectId ?? ''];
@@ -121,18 +129,14 @@ export function projectActions(
     refreshAllConversations: () => refreshConversations(get().projects.map(({ id }) => id)),
 
     async refreshProjectData(projectId) {
-      const runs = runsOf(get().runningRunTokens, projectId);
+      const before = get().projectConversations[projectId];
       const [list, skillConfig, skills] = await Promise.all([
-        bridge.listConversations(projectId),
+        readConversations(projectId),
         bridge.getSkillConfig(projectId).catch(() => null),
         bridge.listSkills(projectId).catch(() => []),
       ]);
-      const isCurrent =
-        workspace().selectedProjectId === projectId &&
-        runsOf(get().runningRunTokens, projectId) === runs;
-      if (!isCurrent) return;
-      const before = get().projectConversations[projectId];
-      const conversations = keepUnchanged(before, sortConversations(list));
+      if (workspace().selectedProjectId !== projectId) return;
+      const conversations = newest(projectId, before, list) ?? [];
       const { selectedConversationId } = workspace();
       writeState({
         conversations,

@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest';
+import type { ConversationRecord } from '../../shared/records/conversation';
+
+const host = vi.hoisted(() => ({
+  /** Answers the lists that were asked for, in their order. */
+  lists: [] as ((ids: readonly string[]) => void)[],
+}));
+const record = (id: string) => ({ id, title: id, updatedAt: '2026-05-03' }) as ConversationRecord;
+
+vi.mock('../bridge/bridge', () => ({
+  bridge: new Proxy(
+    {
+      listConversations: () =>
+        new Promise((resolve) => host.lists.push((ids) => resolve(ids.map(record)))),
+    },
+    { get: (known, name) => Reflect.get(known, name) ?? (async () => []) },
+  ),
+}));
+
+vi.stubGlobal('ResizeObserver', class {});
+const { useConversationStore } = await import('./conversationStore');
+const { useWorkspaceStore } = await import('./workspaceStore');
+
+test('a conversation that begins while lists are read stays in them, and selected', async () => {
+  const store = useConversationStore.getState;
+  useConversationStore.setState({
+    projects: [{ id: 'a' }, { id: 'b' }] as never,
+    projectConversations: { a: [record('old')], b: [record('other')] },
+  });
+  useWorkspaceStore.getState().setSelection('a', 'new');
+  const reading = [store().refreshProjectData('a'), store().refreshAllConversations()];
+  const begun = [record('new'), record('old')];
+  useConversationStore.setState({
+    projectConversations: { ...store().projectConversations, a: begun },
+  });
+  for (const answer of host.lists) answer(['old']);
+  await Promise.all(reading);
+  expect(useWorkspaceStore.getState().selectedConversationId).toBe('new');
+  expect(store().projectConversations).toEqual({ a: begun, b: [record('old')] });
+
+  // What says the same is the same: nothing is drawn anew for it.
+  const before = store().projectConversations.b;
+  const again = store().refreshAllConversations();
+  for (const answer of host.lists) answer(['old']);
+  await again;
+  expect(store().projectConversations.b).toBe(before);
+});
