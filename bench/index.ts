@@ -1,10 +1,12 @@
 import { agentTurn } from './agentTurn';
 import { archive } from './archive';
 import { documents } from './documents';
+import { firstCharacter } from './firstCharacter';
 import { longConversation } from './longConversation';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
 import { startup } from './startup';
+import { turning } from './turning';
 import { typing } from './typing';
 
 /** One measured figure: a ratio where there is something to compare with, else milliseconds. */
@@ -18,6 +20,8 @@ export interface Figure {
 /** Each measurement stands in a file of its own and answers its figures. */
 const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   startup,
+  turning,
+  firstCharacter,
   agentTurn,
   longConversation,
   typing,
