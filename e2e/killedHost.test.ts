@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -42,9 +42,13 @@ test('after a crash nothing works on, and the message can be sent again or left'
   const id = await before.queue('写开头');
   before.run(id).catch(() => {});
   const other = await openConversation(workbench, '归舟');
-  await teachModel(workbench, '慢慢写', [{ text: '船', delayMs: 60_000 }]);
-  other.run(await other.queue('慢慢写')).catch(() => {});
+  await teachModel(workbench, '慢慢写', [{ text: '船从雾里来。'.repeat(500), delayMs: 100 }]);
+  const slow = await other.queue('慢慢写');
+  other.run(slow).catch(() => {});
   await until('the command', () => isAtWork(sleep));
+  const records = join(userData, '.quenda/projects', other.project.id);
+  const kept = join(records, 'runs', slow, 'response.md');
+  await until('the beginning of the reply', () => existsSync(kept));
   process.kill(hostProcess(), 'SIGKILL');
   // On a slow machine the agent notices by itself; mostly the next start has to end it.
   await workbench.stop();
@@ -64,11 +68,12 @@ test('after a crash nothing works on, and the message can be sent again or left'
   await after.resume({ type: 'retry', id });
   await until('the reply', async () => (await after.messages()).at(-1)?.content === '接着写。');
 
-  // Whoever simply writes on is answered as well.
+  // What the agent had said is there, and whoever simply writes on is answered as well.
   const { page } = workbench;
+  await page.locator('.msg-ai').last().getByText('船从雾里来。').waitFor();
   await teachModel(workbench, '快些', [{ text: '这就好。' }]);
   await page.getByRole('textbox', { name: '任务指令' }).fill('快些写');
   await page.keyboard.press('Enter');
   await page.locator('.msg-ai').last().getByText('这就好。').waitFor();
-  expect((await readQueue(workbench)).messages).toEqual([]);
+  await until('an empty queue', async () => !(await readQueue(workbench)).messages.length);
 });

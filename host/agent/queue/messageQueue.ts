@@ -6,6 +6,7 @@ import type { DesktopAuthState } from '../../../shared/records/account';
 import type {
   ConversationQueueCommand,
   ConversationQueueSnapshot,
+  QueuedMessage,
 } from '../../../shared/records/messageQueue';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunCancellation, RunReference } from '../../../shared/records/run';
@@ -21,8 +22,8 @@ import { cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { endLeftoverAgents } from '../run/leftoverAgents';
 import { startAgentRun } from '../run/startAgentRun';
 import { ConversationQueue } from './conversationQueue';
-import { findMessage } from './queueState';
-import { keepUnbegunMessage } from './unbegunMessages';
+import { keepInConversation } from './keptMessages';
+import { findMessage, runningMessages } from './queueState';
 
 const queueFile = () => join(desktop.app.getPath('userData'), 'conversation-message-queue.json');
 
@@ -30,7 +31,9 @@ const conversationQueue = new ConversationQueue({
   read: async () => {
     // A message may count as interrupted only when nobody works on it any more.
     await endLeftoverAgents();
-    return readJsonToChange(queueFile(), (value) => value);
+    const state = await readJsonToChange(queueFile(), (value) => value);
+    for (const message of runningMessages(state)) await keepKilled(message);
+    return state;
   },
   write: (state) => writeJsonFileAtomically(queueFile(), state),
   changed: () => pushToAll(conversationQueueChannels.onConversationQueueChange, undefined),
@@ -40,6 +43,16 @@ async function currentOwner(): Promise<string> {
   const state = await getDesktopAuthState();
   if (state.status !== 'signed-in') throw new Error('请先登录后再使用消息队列');
   return state.user.id;
+}
+
+/** The host has ended in the middle of this message's run. */
+async function keepKilled(message: QueuedMessage): Promise<void> {
+  const { projectId, conversationId } = message.input;
+  const reason =
+    '任务完成前应用已关闭，本轮没有跑完。已写入的文件会保留，可直接回复「继续」从当前文件状态接着写。';
+  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
+  // Whatever is wrong with one conversation, the queue must open.
+  await keepInConversation(message, new Error(reason)).catch(() => {});
 }
 
 const hasConversation = async (projectId: string, conversationId: string | undefined) =>
@@ -61,7 +74,7 @@ async function keepInterrupted(owner: string, id: string): Promise<void> {
   if (message?.status !== 'interrupted') return;
   const { projectId, conversationId } = message.input;
   if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
-  await keepUnbegunMessage(message);
+  await keepInConversation(message);
 }
 
 async function conversationQueueCommand(
@@ -109,7 +122,7 @@ async function keepRefused(input: AgentRunInput, error: unknown): Promise<void> 
   if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
   const createdAt = new Date().toISOString();
   // The page tells why it was refused, whether this can be stored or not.
-  await keepUnbegunMessage({ id, createdAt, input }, error).catch(() => {});
+  await keepInConversation({ id, createdAt, input }, error).catch(() => {});
 }
 
 export const conversationQueueHandlers: Served<typeof conversationQueueChannels, Page> = {

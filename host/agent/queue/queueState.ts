@@ -77,8 +77,7 @@ const without = (messages: readonly QueuedMessage[], id: string) =>
 const pausesOf = (messages: readonly QueuedMessage[], reason: string) =>
   Object.fromEntries(messages.map(({ input }) => [keyOf(input), reason]));
 
-/** What the file holds, as it counts after a restart: nothing runs on by itself. */
-export function restoreQueueState(stored: unknown): ConversationQueueState {
+function readState(stored: unknown): ConversationQueueState {
   if (stored === null) return { version: 1, owners: {}, consumed: {} };
   const isKnownForm =
     isRecord(stored) &&
@@ -86,13 +85,23 @@ export function restoreQueueState(stored: unknown): ConversationQueueState {
     isRecord(stored.owners) &&
     isRecord(stored.consumed);
   if (!isKnownForm) throw new Error('消息队列文件格式不受支持');
-  return changeEveryQueue(stored as unknown as ConversationQueueState, ({ messages, paused }) => ({
+  return stored as unknown as ConversationQueueState;
+}
+
+/** The messages at whose runs the last host was at work when it ended. */
+export const runningMessages = (stored: unknown): readonly QueuedMessage[] =>
+  Object.values(readState(stored).owners)
+    .flatMap(({ messages }) => messages)
+    .filter(({ status }) => status === 'running');
+
+/** What the file holds, as it counts after a restart: nothing runs on by itself. */
+export const restoreQueueState = (stored: unknown): ConversationQueueState =>
+  changeEveryQueue(readState(stored), ({ messages, paused }) => ({
     messages: messages.map((message) =>
       message.status === 'running' ? { ...message, status: 'interrupted' } : message,
     ),
     paused: { ...paused, ...pausesOf(messages, '应用重启后已暂停，请检查上次结果再继续') },
   }));
-}
 
 function enqueue(state: ConversationQueueState, owner: string, input: AgentRunInput) {
   const instruction = input.instruction?.trim();

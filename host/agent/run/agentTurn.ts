@@ -30,6 +30,7 @@ import { localAiBridge } from '../relay/localAiBridge';
 import { toolServer } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';
+import { keepSpokenReply } from './spokenReply';
 import { watchStopLoss } from './stopLossWatch';
 import { openTurnModel, type TurnModel } from './turnModel';
 import { writeTurnPrompt } from './turnPrompt';
@@ -166,7 +167,11 @@ export async function runCodex(
 
   const ending = new AbortController();
   const signal = AbortSignal.any([run.active.stop.signal, ending.signal]);
-  const closings: (() => unknown)[] = [watchStopLoss(run, appConfig.values), () => ending.abort()];
+  const closings: (() => unknown)[] = [
+    watchStopLoss(run, appConfig.values),
+    keepSpokenReply(run),
+    () => ending.abort(),
+  ];
   try {
     const home = await agentHome(run);
     const isManaged = gateway.mode === 'managed';

@@ -11,6 +11,8 @@ const command = (order: ConversationQueueCommand) => bridge.conversationQueueCom
 
 /** Messages whose run came to no good end hold their conversation back, until they make way. */
 export function interruptedMessages({ get, threads, pauseReasons }: RunFlow) {
+  const shown = new Set<string>();
+
   const messagesOf = async (projectId: string, conversationId: string) =>
     (await command({ type: 'list' })).messages.filter(
       ({ input }) => input.projectId === projectId && input.conversationId === conversationId,
@@ -29,6 +31,22 @@ export function interruptedMessages({ get, threads, pauseReasons }: RunFlow) {
     }
   }
 
+  const readAgain = async (key: string, projectId: string, conversationId: string) => {
+    const messages = await bridge.readConversation(projectId, conversationId);
+    if (threads.runTokenOf(key) === undefined) threads.setMessages(key, messages);
+  };
+
+  /** The host tells in the conversation what a run had said when it was killed, but not at once. */
+  async function show({ id, input }: QueuedMessage): Promise<void> {
+    const { projectId, conversationId = '', clientRunId = id } = input;
+    const key = conversationKey(projectId, conversationId);
+    const thread = threads.messagesOf(key);
+    const isTold = thread?.some(({ role, runId }) => role === 'assistant' && runId === clientRunId);
+    if (!thread || isTold || shown.has(clientRunId)) return;
+    shown.add(clientRunId);
+    await readAgain(key, projectId, conversationId).catch(() => shown.delete(clientRunId));
+  }
+
   /** Takes them out of the queue, and lets the conversation go on. */
   async function pass(projectId: string, conversationId: string): Promise<void> {
     const key = conversationKey(projectId, conversationId);
@@ -37,7 +55,7 @@ export function interruptedMessages({ get, threads, pauseReasons }: RunFlow) {
       await command({ type: 'remove', id });
       // Had its run never begun, the host has written it into the conversation only now.
       if (!threads.messagesOf(key)?.some(({ runId }) => runId === input.clientRunId)) {
-        threads.setMessages(key, await bridge.readConversation(projectId, conversationId));
+        await readAgain(key, projectId, conversationId);
       }
     }
     await command({ type: 'resume', projectId, conversationId });
@@ -57,5 +75,5 @@ export function interruptedMessages({ get, threads, pauseReasons }: RunFlow) {
     return true;
   }
 
-  return { pass, makeWay };
+  return { show, pass, makeWay };
 }

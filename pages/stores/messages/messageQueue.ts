@@ -124,6 +124,7 @@ export function messageQueue(
       if (message.status === 'running' && isEarlier) {
         void earlierRuns.takeUp(messageKey(message), message);
       }
+      if (message.status === 'interrupted' && isEarlier) void interrupted.show(message);
     }
     for (const key of new Set(snapshot.messages.map(messageKey))) drainConversationQueue(key);
   }

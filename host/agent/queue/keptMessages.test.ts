@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { desktop } from '../../desktop/port';
+import { writeJsonFile } from '../../jsonFiles';
 import { createConversation, readConversation } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
+import { runDir } from '../../projects/runRecords';
 import { normalizeAgentRunInput } from '../run/runInput';
 import { cancelQueuedAgentRun, conversationQueueHandlers } from './messageQueue';
 
@@ -29,10 +34,34 @@ const remove = (id: string) => command({ type: 'remove', id });
 const written = async () =>
   (await readConversation(project.id, conversationId)).map(({ content }) => content);
 
+test('what a run had said when its host was killed stands in the conversation', async () => {
+  const [clientRunId, done] = [randomUUID(), randomUUID()];
+  const place = { projectId: project.id, conversationId };
+  const entry = (id: string, status: string) => {
+    const input = normalizeAgentRunInput({ ...place, clientRunId: id, instruction: '三个点子' });
+    return { id, createdAt: '', deliveryMode: 'followup', status, input };
+  };
+  const messages = [entry(clientRunId, 'running'), entry(done, 'queued')];
+  const owners = { u: { revision: 0, messages, paused: {} } };
+  const file = join(desktop.app.getPath('userData'), 'conversation-message-queue.json');
+  await writeJsonFile(file, { version: 1, owners, consumed: {} });
+  await mkdir(runDir(project, clientRunId), { recursive: true });
+  await writeFile(join(runDir(project, clientRunId), 'response.md'), '第一个：雾。');
+  await command({ type: 'list' });
+  const [asked, told, ...others] = await readConversation(project.id, conversationId);
+  expect(asked).toMatchObject({ role: 'user', content: '三个点子', runId: clientRunId });
+  expect(told?.content).toMatch(/失败原因：任务完成前应用已关闭[\s\S]*（未完成）\n\n第一个：雾。$/);
+  expect(others).toEqual([]);
+  await remove(clientRunId);
+  await remove(done);
+  await command({ type: 'resume', ...place });
+});
+
 test('a message that never became a run outlasts its entry, unless it only waited', async () => {
+  const before = await written();
   const refused = await queue('看看这个', [{ kind: 'file', label: '旧稿.md', path: '旧稿.md' }]);
   await expect(runQueuedMessage(refused, undefined as never)).rejects.toThrow('引用文件已不存在');
-  const told = ['看看这个', '# 对话执行失败\n失败原因：引用文件已不存在：旧稿.md'];
+  const told = [...before, '看看这个', '# 对话执行失败\n失败原因：引用文件已不存在：旧稿.md'];
   expect(await written()).toEqual(told);
   await remove(refused);
 

@@ -1,45 +1,51 @@
 import { randomUUID } from 'node:crypto';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import { conversationFailureFrom, formatFailureContent } from '../../../shared/runFailure';
+import { stripProjectSiteFragment } from '../../projects/archive/replyBlocks';
 import { appendConversationMessage, readConversation } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
 import { RunCancelledError } from '../activeRuns';
 import { describeFailure } from '../run/badEnd';
+import { readSpokenReply } from '../run/spokenReply';
 import { buildAbortFailureContent } from '../run/stoppedReply';
 
 /**
- * A run writes its message into the conversation when it begins. One that never began has left it in
- * the queue alone, where its author may delete it: it is written now, with the reason if there is one.
+ * A run writes its message and its reply into the conversation. Where it never began, or was killed,
+ * they stand in the queue and in the run's folder alone, and would go with the queue's entry: they are
+ * written now, with the reason if there is one.
  */
-export async function keepUnbegunMessage(
+export async function keepInConversation(
   { id, createdAt, input }: Pick<QueuedMessage, 'id' | 'createdAt' | 'input'>,
   error?: unknown,
 ): Promise<void> {
   const { projectId, conversationId = '', clientRunId: runId = id } = input;
   const written = await readConversation(projectId, conversationId);
-  if (written.some((message) => message.runId === runId || message.runId === id)) return;
   const project = await requireProject(projectId);
-  await appendConversationMessage(project, conversationId, {
-    type: 'message',
-    id: randomUUID(),
-    role: 'user',
-    createdAt,
-    content: input.instruction,
-    attachments: input.references,
-    runId,
-  });
-  if (error === undefined) return;
+  if (!written.some((message) => message.runId === runId || message.runId === id)) {
+    await appendConversationMessage(project, conversationId, {
+      type: 'message',
+      id: randomUUID(),
+      role: 'user',
+      createdAt,
+      content: input.instruction,
+      attachments: input.references,
+      runId,
+    });
+  }
+  const isAnswered = written.some(({ role, ...reply }) => role !== 'user' && reply.runId === runId);
+  if (error === undefined || isAnswered) return;
   const stopped = error instanceof RunCancelledError && buildAbortFailureContent(undefined, '');
   const failure = conversationFailureFrom(
     runId,
     stopped ? { ...stopped, stage: 'runtime' } : describeFailure(project, error),
   );
+  const unfinishedReply = stripProjectSiteFragment(await readSpokenReply(project, runId));
   await appendConversationMessage(project, conversationId, {
     type: 'message',
     id: randomUUID(),
     role: 'assistant',
     createdAt: new Date().toISOString(),
-    content: stopped ? stopped.content : formatFailureContent(failure),
+    content: stopped ? stopped.content : formatFailureContent({ ...failure, unfinishedReply }),
     runId,
     failure,
   });
