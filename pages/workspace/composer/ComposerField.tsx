@@ -20,7 +20,7 @@ import {
   selectedComposerSpan,
   setComposerCaretOffset,
 } from './composerDom';
-import { detectMentionTrigger, type MentionTrigger } from './mentionTrigger';
+import { detectMentionTrigger, insertionBehind, type MentionTrigger } from './mentionTrigger';
 import { renderComposerText, type TokenSources } from './renderComposerText';
 import { TokenIcons, useTokenIcons } from './TokenIcons';
 
@@ -155,8 +155,7 @@ export function ComposerField({
         end: old.length,
       };
       const before = old.slice(0, start);
-      // Chinese has no blanks between words, but a token needs one before it.
-      const added = text.startsWith('@') && /\S$/.test(before) ? ` ${text}` : text;
+      const added = insertionBehind(before, text);
       edit(field, before + added + old.slice(end), start + added.length);
     },
     insertAtCaret: type,

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { entryDirectoryHint, rankFiles, scoreFileMention, subsequenceSpan } from './fileRanking';
 import { lineRangeLabel, modelCapabilityTags, readerCountLabel } from './labels';
-import { detectMentionTrigger } from './mentionTrigger';
+import { detectMentionTrigger, insertionBehind } from './mentionTrigger';
 import { type ComposerSkill, isSkillUsable, skillDirectiveKey, skillOfDirective } from './skills';
 
 test.each([
@@ -15,6 +15,15 @@ test.each([
   const trigger = detectMentionTrigger(`${text}。`, text.length);
   expect(trigger && text.slice(trigger.start, trigger.end)).toBe(word);
   expect(trigger?.isWithinText).toBe(isWithinText);
+});
+
+test.each([
+  ['看 ', '@a.md ', '看 @a.md '],
+  ['看', '@a.md ', '看 @a.md '],
+  ['参考', '参考 @图书馆/渡口 的拆书资料，', '参考 @图书馆/渡口 的拆书资料，'],
+  ['', '/goal ', '/goal '],
+])('behind "%s", the choice %s', (before, choice, expected) => {
+  expect(before + insertionBehind(before, choice)).toBe(expected);
 });
 
 describe('files for a mention', () => {

@@ -23,3 +23,11 @@ export function detectMentionTrigger(text: string, caret: number): MentionTrigge
     isWithinText: /\S/.test(text[start - 1] ?? ''),
   };
 }
+
+/** What a choice of the popup puts behind the text before its word. */
+export function insertionBehind(before: string, choice: string): string {
+  // A book comes with the word "参考", which may stand there already.
+  const text = /参考\s*$/.test(before) ? choice.replace(/^参考\s*/, '') : choice;
+  // Chinese has no blanks between words, but a token needs one before it.
+  return text.startsWith('@') && /\S$/.test(before) ? ` ${text}` : text;
+}
