@@ -15,3 +15,15 @@ export function createBreather(): () => Promise<void> {
     due = performance.now() + LONGEST_HOLD_MS;
   };
 }
+
+const PIECE = 500;
+
+/** Changes the items of a long list piece by piece, without keeping the windows waiting. */
+export async function mapInPieces<T, R>(items: readonly T[], change: (item: T) => R): Promise<R[]> {
+  const results: R[] = [];
+  for (const [index, item] of items.entries()) {
+    if (index % PIECE === PIECE - 1) await letOthersIn();
+    results.push(change(item));
+  }
+  return results;
+}

@@ -36,9 +36,12 @@ export const chapterFileEntries = <T extends { readonly name: string; readonly k
   entries: readonly T[],
 ): T[] => entries.filter((entry) => entry.kind === 'file' && isTextChapterFileName(entry.name));
 
+const findNumber = (base: string): RegExpExecArray | null =>
+  CHAPTER_WITH_MARKER.exec(base) ?? CHAPTER_NUMBER_PREFIX.exec(base);
+
 export function parseChapterName(fileName: string): ParsedChapterName {
   const base = stripFileExtension(fileName);
-  const found = CHAPTER_WITH_MARKER.exec(base) ?? CHAPTER_NUMBER_PREFIX.exec(base);
+  const found = findNumber(base);
   if (!found) return { number: null, numberLabel: '', title: base, displayName: fileName };
   const number = Number(found[1]);
   const numberLabel = String(number).padStart(3, '0');
@@ -60,22 +63,37 @@ function volumeNumberIn(name: string): number | undefined {
   return numeral === undefined ? undefined : numberOf(numeral);
 }
 
-/** Numbered chapters by number, then the others; file names decide a tie, the same in every locale. */
-export function sortChapterEntries<T extends { readonly name: string }>(
-  entries: readonly T[],
-): T[] {
-  const keyed = entries.map((entry) => {
-    const number = parseChapterName(entry.name).number ?? Infinity;
-    const isNumbered = number !== Infinity;
-    const volume = volumeNumberIn(entry.name) ?? (isNumbered ? 0 : Infinity);
-    const name = isNumbered ? entry.name : withComparableNumbers(entry.name, CHINESE_NUMERALS);
-    return { entry, number, volume, name };
-  });
-  // Infinity less itself is no number, so equal ones are told apart by name.
-  return keyed
-    .sort((a, b) => a.volume - b.volume || a.number - b.number || byCodeUnits(a.name, b.name))
-    .map(({ entry }) => entry);
+/** What decides the place of a chapter. */
+export interface ChapterPlace {
+  readonly volume: number;
+  readonly number: number;
+  readonly name: string;
 }
+
+export function chapterPlaceOf(fileName: string): ChapterPlace {
+  const number = Number(findNumber(stripFileExtension(fileName))?.[1] ?? Infinity);
+  const isNumbered = number !== Infinity;
+  return {
+    number,
+    volume: volumeNumberIn(fileName) ?? (isNumbered ? 0 : Infinity),
+    name: isNumbered ? fileName : withComparableNumbers(fileName, CHINESE_NUMERALS),
+  };
+}
+
+/**
+ * Numbered chapters by number, then the others; file names decide a tie, the same in every locale.
+ * Infinity less itself is no number, so that two without one are a tie too.
+ */
+export const byChapterPlace = (a: ChapterPlace, b: ChapterPlace): number =>
+  a.volume - b.volume || a.number - b.number || byCodeUnits(a.name, b.name);
+
+export const sortChapterEntries = <T extends { readonly name: string }>(
+  entries: readonly T[],
+): T[] =>
+  entries
+    .map((entry) => ({ entry, place: chapterPlaceOf(entry.name) }))
+    .sort((a, b) => byChapterPlace(a.place, b.place))
+    .map(({ entry }) => entry);
 
 /** Projects with an older table call the page "body". */
 export function manuscriptSourcePath(scene: SceneDefinition): string {

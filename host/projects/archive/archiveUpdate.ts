@@ -79,9 +79,11 @@ export interface UpdatedArchive {
 }
 
 /** Where an update spoils the archive. What was wrong before is not this update's fault. */
-function findNewFaults(before: ProjectDomain, after: unknown): ProjectSiteEditError[] {
+function findNewFaults(before: ProjectDomain, after: unknown): readonly ProjectSiteEditError[] {
+  const faults = findFormFaults(after);
+  if (faults.length === 0) return faults;
   const known = findFormFaults(before).map(({ path, error }) => path + error);
-  return findFormFaults(after).filter(({ path, error }) => !known.includes(path + error));
+  return faults.filter(({ path, error }) => !known.includes(path + error));
 }
 
 /** First what the report says as a whole, then its single edits. */

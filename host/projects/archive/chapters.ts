@@ -1,8 +1,10 @@
 import {
+  byChapterPlace,
+  type ChapterPlace,
+  chapterPlaceOf,
   countChapterWords,
   isTextChapterFileName,
   parseChapterName,
-  sortChapterEntries,
   stripFileExtension,
 } from '../../../lib/manuscript';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
@@ -26,17 +28,28 @@ function groupBy<T>(rows: readonly T[], keyOf: (row: T) => unknown): ReadonlyMap
   return groups;
 }
 
+/** A file with all that its name says. */
+export type NamedChapter<T extends ChapterFile = ChapterFile> = T & {
+  readonly place: ChapterPlace;
+  readonly entry: ChapterIndexEntry;
+};
+
+export function readChapterName<T extends ChapterFile>(file: T): NamedChapter<T> {
+  const { number, title } = parseChapterName(file.name);
+  return { ...file, place: chapterPlaceOf(file.name), entry: { number: number ?? 0, title } };
+}
+
 const IS_NUMBERED = /[0-9]|[卷第]\s*[零一二三四五六七八九十百]/;
 
 /** Volume by volume. Folders without a number, such as 番外, come first: the last chapter is the current one. */
-export function chapterOrder<T extends ChapterFile>(files: readonly T[]): T[] {
+export function chapterOrder<T extends NamedChapter>(files: readonly T[]): T[] {
   const byVolume = groupBy(files, ({ volume = '' }) => volume);
   const volumes = sortPlotPaths([...byVolume.keys()].map(String));
   const isNumbered = (volume: string) => IS_NUMBERED.test(volume);
   const inOrder = [...volumes.filter((name) => !isNumbered(name)), ...volumes.filter(isNumbered)];
   return inOrder.flatMap((volume) => {
-    const chapters = byVolume.get(volume)?.filter(({ name }) => isTextChapterFileName(name));
-    return sortChapterEntries(chapters ?? []);
+    const chapters = byVolume.get(volume)?.filter(({ name }) => isTextChapterFileName(name)) ?? [];
+    return chapters.sort((a, b) => byChapterPlace(a.place, b.place));
   });
 }
 
@@ -44,18 +57,15 @@ export function chapterOrder<T extends ChapterFile>(files: readonly T[]): T[] {
 const shortName = ({ number, title }: ChapterIndexEntry) => number || title;
 
 /** Chapters whose number or title may not be theirs alone have an id as well. */
-function indexEntries(files: readonly ChapterFile[]): ChapterIndexEntry[] {
-  const entries = files.map(({ name, volume }): ChapterIndexEntry => {
-    const { number, title } = parseChapterName(name);
-    const entry = { number: number ?? 0, title };
-    return volume ? { id: `${volume}/${shortName(entry)}`, ...entry } : entry;
-  });
-  const nameOf = (entry: ChapterIndexEntry) => entry.id ?? shortName(entry);
-  const named = groupBy(entries, nameOf);
-  return entries.map((entry, index) => {
-    if (named.get(nameOf(entry))?.length === 1) return entry;
-    const { name = '', volume } = files[index] ?? {};
-    return { ...entry, id: [volume, stripFileExtension(name)].filter(Boolean).join('/') };
+function indexEntries(files: readonly NamedChapter[]): ChapterIndexEntry[] {
+  const nameOf = ({ volume, entry }: NamedChapter) =>
+    volume ? `${volume}/${shortName(entry)}` : shortName(entry);
+  const named = groupBy(files, nameOf);
+  return files.map((file) => {
+    const { name, volume, entry } = file;
+    const isAlone = named.get(nameOf(file))?.length === 1;
+    if (isAlone) return volume ? { id: String(nameOf(file)), ...entry } : entry;
+    return { id: [volume, stripFileExtension(name)].filter(Boolean).join('/'), ...entry };
   });
 }
 
@@ -63,7 +73,7 @@ type Manuscript = NonNullable<ProjectArchive['manuscript']>;
 
 /** The chapter list, and the last chapter as the one being written: only its text is needed. */
 export function parseByFile(
-  chapters: readonly ChapterFile[],
+  chapters: readonly NamedChapter[],
   lastText: string,
 ): Manuscript | undefined {
   const chapterIndex = indexEntries(chapters);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { chapterOrder, followFiles, parseByFile } from './chapters';
+import { chapterOrder, followFiles, parseByFile, readChapterName } from './chapters';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
 import { parseCharacters, parseDramaCharacters } from './people';
@@ -198,7 +198,7 @@ test('a short drama’s people may stand under numbered headings', () => {
 
 test('the chapter written last is the one without a number, if there is one', () => {
   const files = ['第2章 重逢.md', 'ch001-开端.md', '后记.md', '封面.png'].map((name) => ({ name }));
-  expect(parseByFile(chapterOrder(files), '两 字')).toEqual({
+  expect(parseByFile(chapterOrder(files.map(readChapterName)), '两 字')).toEqual({
     chapter: { number: 0, title: '后记', wordCount: 2 },
     chapterIndex: [
       { number: 1, title: '开端' },
@@ -210,7 +210,10 @@ test('the chapter written last is the one without a number, if there is one', ()
 
 test('what is known of a chapter stays with it while others come, also those of its own number', () => {
   const read = (...files: readonly (readonly [string, string])[]) =>
-    parseByFile(chapterOrder(files.map(([volume, name]) => ({ volume, name }))), '两字') ?? {};
+    parseByFile(
+      chapterOrder(files.map(([volume, name]) => readChapterName({ volume, name }))),
+      '两字',
+    ) ?? {};
   const first = ['卷一', '第1章.md'] as const;
   const second = ['卷一', '第2章.md'] as const;
   const before = followFiles(read(first), {

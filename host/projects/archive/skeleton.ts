@@ -9,8 +9,8 @@ import { DEFAULT_DOMAIN_VIEW } from '../../../shared/pageViews';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { defaultSceneDefinition, findScenePage } from '../../../shared/scenes';
-import { classifyProjectFile, type ProjectFileKind } from '../../../shared/wordCounts';
-import { letOthersIn } from '../../breathe';
+import { classifyProjectFile } from '../../../shared/wordCounts';
+import { letOthersIn, mapInPieces } from '../../breathe';
 import { isMissing } from '../../jsonFiles';
 import { decodeDocument } from '../../workspace/documents';
 import { readWorkFile, readWorkJson } from '../../workspace/workFiles';
@@ -18,7 +18,7 @@ import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../placehold
 import { readStateField } from '../stateFields';
 import { buildProjectBinding, pageFolder } from './bindings';
 import { withoutTitleMarks } from './bookTitle';
-import { chapterOrder, parseByFile } from './chapters';
+import { chapterOrder, parseByFile, readChapterName } from './chapters';
 import { parseByHeading } from './headings';
 import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
 import { sortPlotPaths, toPlotVolumes } from './plotVolumes';
@@ -79,17 +79,18 @@ async function buildProfile(documents: Documents): Promise<DomainProfile | undef
   };
 }
 
-/** Names and volumes of the files below a top folder, except what lies among outlines. */
+/** Names and volumes of the files below the manuscript's folder, except what lies among outlines. */
 function chapterFiles(paths: readonly string[]) {
-  const kinds = new Map<string, ProjectFileKind>();
+  const outlines = new Set<string>();
   const files = paths.map((path) => {
-    const end = path.lastIndexOf('/');
-    const folder = path.slice(0, end);
-    if (!kinds.has(folder)) kinds.set(folder, classifyProjectFile(path));
-    const volume = folder.slice(folder.indexOf('/') + 1 || end);
-    return { path, name: path.slice(end + 1), folder, volume };
+    const start = path.indexOf('/') + 1;
+    const end = path.lastIndexOf('/') + 1;
+    if (start === end) return { path, name: path.slice(end), volume: '' };
+    const volume = path.slice(start, end - 1);
+    if (classifyProjectFile(path) !== 'manuscript') outlines.add(volume);
+    return { path, name: path.slice(end), volume };
   });
-  return files.filter(({ folder }) => kinds.get(folder) === 'manuscript');
+  return outlines.size > 0 ? files.filter(({ volume }) => !outlines.has(volume)) : files;
 }
 
 /** The documents of a page in its usual folder: what an author keeps elsewhere is for the agent to read. */
@@ -104,7 +105,10 @@ async function buildManuscript(
   paths: readonly string[],
 ): Promise<ProjectArchive['manuscript']> {
   await letOthersIn();
-  const chapters = chapterOrder(chapterFiles(pathsOfPage(paths, 'manuscript')));
+  const files = chapterFiles(pathsOfPage(paths, 'manuscript'));
+  const named = await mapInPieces(files, readChapterName);
+  await letOthersIn();
+  const chapters = chapterOrder(named);
   const last = chapters.at(-1);
   const text = last ? await documents.read(last.path) : '';
   await letOthersIn();
