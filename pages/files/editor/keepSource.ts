@@ -1,8 +1,8 @@
 import type { Node } from '@milkdown/kit/prose/model';
-import { diffIndices } from 'node-diff3';
 import { withPlainAddresses } from './bareLinks';
+import { type Edit, editsBetween, hasBlankLine } from './edits';
 import type { MarkdownKit, Places, Span } from './markdownKit';
-import { isEmptyParagraph, NO_NOTE, says } from './meaning';
+import { NO_NOTE, says } from './meaning';
 import { overlay } from './overlay';
 import { withPastedText } from './pastedText';
 
@@ -10,18 +10,6 @@ import { withPastedText } from './pastedText';
 export interface OpenedText extends Places {
   readonly text: string;
   readonly blocks: readonly Node[];
-}
-
-/** One place where the author edited: the blocks that stood there, and those that do now. */
-interface Edit extends Span {
-  readonly before: readonly Node[];
-  readonly after: readonly Node[];
-  readonly previous?: Neighbour;
-  readonly next?: Neighbour;
-}
-
-interface Neighbour extends Span {
-  readonly block: Node;
 }
 
 /**
@@ -40,41 +28,6 @@ export function keepSource(opened: OpenedText, blocks: readonly Node[], kit: Mar
   }
   return text + opened.text.slice(at);
 }
-
-function editsBetween({ text, blocks: old, spans }: OpenedText, blocks: readonly Node[]): Edit[] {
-  const neighbour = (index: number): Neighbour | undefined => {
-    const [block, span] = [old[index], spans[index]];
-    return block && span && { block, ...span };
-  };
-  const known = new Set(old);
-  // Empty paragraphs are only space on the page, and Markdown keeps none.
-  const written = blocks.filter((block) => !isEmptyParagraph(block) || known.has(block));
-  return diffIndices([...old], written).flatMap(
-    ({ buffer1: [start, count], buffer2: [now, length] }) => {
-      const edit = (first: number, end: number, after: readonly Node[]): Edit => {
-        const [previous, next] = [neighbour(first - 1), neighbour(end)];
-        const gap = previous?.to ?? next?.from ?? text.length;
-        return {
-          from: first < end ? (spans[first]?.from ?? gap) : gap,
-          to: first < end ? (spans[end - 1]?.to ?? gap) : gap,
-          before: old.slice(first, end),
-          after,
-          previous,
-          next,
-        };
-      };
-      const after = written.slice(now, now + length);
-      const isApart = (_block: Node, i: number) =>
-        i === 0 || hasBlankLine(text.slice(spans[start + i - 1]?.to, spans[start + i]?.from));
-      // Several blocks beside each other, each with an edit of its own.
-      return count === length && after.every(isApart)
-        ? after.map((block, i) => edit(start + i, start + i + 1, [block]))
-        : edit(start, start + count, after);
-    },
-  );
-}
-
-const hasBlankLine = (gap: string) => /\n[ \t]*\n/.test(gap);
 
 /** What a gap between two blocks lacks to hold a blank line. */
 const blankLineFor = (gap: string) => (hasBlankLine(gap) ? '' : gap.includes('\n') ? '\n' : '\n\n');

@@ -1,6 +1,7 @@
 import { imageBlockSchema } from '@milkdown/kit/component/image-block';
 import type { MilkdownPlugin } from '@milkdown/kit/ctx';
 import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
+import { Fragment, type Node } from '@milkdown/kit/prose/model';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import type { Nodes } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
@@ -38,6 +39,14 @@ const frontmatterSchema = $nodeSchema('frontmatter', () => ({
   },
 }));
 
+/** A line break that nothing follows says nothing, and would be read as a backslash. */
+function withoutEndBreaks(paragraph: Node): Node {
+  const end = paragraph.children.findLastIndex(({ type }) => type.name !== 'hardbreak') + 1;
+  return end === paragraph.childCount
+    ? paragraph
+    : paragraph.copy(Fragment.from(paragraph.children.slice(0, end)));
+}
+
 /** The kit writes an empty paragraph as a tag, which has no place in a manuscript. */
 const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
   const schema = base(ctx);
@@ -46,7 +55,8 @@ const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
     toMarkdown: {
       ...schema.toMarkdown,
       runner: (state, node) => {
-        if (node.childCount > 0) schema.toMarkdown.runner(state, node);
+        const written = withoutEndBreaks(node);
+        if (written.childCount > 0) schema.toMarkdown.runner(state, written);
         else state.openNode('paragraph').addNode('text', undefined, '').closeNode();
       },
     },

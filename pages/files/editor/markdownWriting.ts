@@ -58,11 +58,15 @@ const writeList: Handle = (node, _parent, state, info) => {
   return written;
 };
 
+/** The kit leaves text before a blank as it is, also "- " at the beginning of a line. */
+const writeText: Handle = (node, _parent, state, info) =>
+  state.safe(node.value, { ...info, encode: [] });
+
 /** The kit's ways of writing text and marks, as far as they would lose what the author sees. */
-export function soundHandlers({ text, strong, emphasis, ...others }: Handlers): Handlers {
+export function soundHandlers({ strong, emphasis, ...others }: Handlers): Handlers {
   return {
     ...others,
-    ...(text && { text: withTagsInCells(text) }),
+    text: withTagsInCells(writeText),
     ...(strong && { strong: withBlanksOutside(strong, 2) }),
     ...(emphasis && { emphasis: withBlanksOutside(emphasis, 1) }),
     break: writeBreak,

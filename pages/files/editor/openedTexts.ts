@@ -1,4 +1,6 @@
-import type { Node } from '@milkdown/kit/prose/model';
+import { isHistoryTransaction, undoDepth } from '@milkdown/kit/prose/history';
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@milkdown/kit/prose/state';
+import { $prose } from '@milkdown/kit/utils';
 import type { OpenedText } from './keepSource';
 
 export interface Opened extends OpenedText {
@@ -6,38 +8,40 @@ export interface Opened extends OpenedText {
   readonly source: string;
 }
 
-/** As many as undo may pass on its way back. */
-const MOST = 20;
-
-/**
- * The texts that stood in the editor one after the other. Undo brings back the blocks of an earlier
- * one, and then its bytes are what the author's edits are laid over.
- */
-export function openedTexts() {
-  const all: { readonly opened: Opened; readonly blocks: Set<Node> }[] = [];
-  let current = -1;
-
-  /** The text that these blocks are of. */
-  const textOf = (blocks: readonly Node[]): Opened | undefined => {
-    if (all.length > 1) {
-      const shared = all.map((one) => blocks.filter((block) => one.blocks.has(block)).length);
-      const most = Math.max(...shared);
-      if (shared[current] !== most) current = shared.lastIndexOf(most);
-    }
-    return all[current]?.opened;
-  };
-
-  return {
-    textOf,
-    begin(opened: Opened): void {
-      all.push({ opened, blocks: new Set(opened.blocks) });
-      if (all.length > MOST) all.shift();
-      current = all.length - 1;
-    },
-    /** What the author made of the text, before another takes its place. */
-    leave(blocks: readonly Node[]): void {
-      textOf(blocks);
-      for (const block of blocks) all[current]?.blocks.add(block);
-    },
-  };
+interface Stand {
+  readonly opened: Opened;
+  /** How many steps could be undone when the text came. */
+  readonly steps: number;
 }
+
+const key = new PluginKey<readonly Stand[]>('openedTexts');
+
+/** From here on the author's edits are laid over this text. */
+export const beginText = (tr: Transaction, opened: Opened): Transaction => tr.setMeta(key, opened);
+
+/** The text that the document is of. Behind a step that brought another one, undo finds the earlier. */
+export const openedText = (state: EditorState): Opened | undefined =>
+  key.getState(state)?.findLast(({ steps }) => steps <= undoDepth(state))?.opened;
+
+/** Keeps the texts that stood in the editor one after the other, for undo brings back any of them. */
+export const openedTexts = $prose(
+  () =>
+    new Plugin<readonly Stand[]>({
+      key,
+      state: {
+        init: () => [],
+        apply(tr, stands, before) {
+          const steps = undoDepth(before);
+          const opened: Opened | undefined = tr.getMeta(key);
+          if (opened) return [...stands, { opened, steps }];
+          const isOfAuthor =
+            tr.docChanged &&
+            !isHistoryTransaction(tr) &&
+            !tr.getMeta('appendedTransaction') &&
+            tr.getMeta('addToHistory') !== false;
+          // Who types on after an undo cannot come back to what was undone.
+          return isOfAuthor ? stands.filter((stand) => stand.steps <= steps) : stands;
+        },
+      },
+    }),
+);

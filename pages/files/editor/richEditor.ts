@@ -1,6 +1,7 @@
 import { CrepeBuilder } from '@milkdown/crepe/builder';
 import { editorViewCtx, editorViewOptionsCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
+import { historyProviderConfig } from '@milkdown/kit/plugin/history';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
 import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
@@ -18,10 +19,10 @@ import { markdownKit } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
 import { soundHandlers } from './markdownWriting';
 import { isEmptyParagraph } from './meaning';
-import { openedTexts } from './openedTexts';
+import { beginText, openedText, openedTexts } from './openedTexts';
 import { pastePlainText } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
-import { noteSceneStarts, sceneStarts } from './sceneStarts';
+import { sceneStarts } from './sceneStarts';
 import { editableText, inSourceForm } from './sourceForm';
 import { insertText, pressKey } from './typing';
 
@@ -75,6 +76,8 @@ function configure(ctx: Ctx): void {
     ...style,
     handlers: soundHandlers(options.handlers ?? {}),
   }));
+  // Each text that stood in the editor is found again by the steps before it: none may be forgotten.
+  ctx.set(historyProviderConfig.key, { depth: Number.MAX_SAFE_INTEGER });
   // A picture from outside has no file yet that a document could name.
   const uploader = async () => {
     toast.warning('图片要先有自己的文件：把它拖进文件列表，再用「/」菜单的「图片」写上路径。');
@@ -93,7 +96,6 @@ export async function openRichEditor(
 ): Promise<RichEditor> {
   const first = text();
   const kit = markdownKit();
-  const texts = openedTexts();
   let last = first;
   let settled: Node;
 
@@ -115,11 +117,11 @@ export async function openRichEditor(
     )
     .use(markdownSchema.flat())
     .use(kit.plugin)
+    .use(openedTexts)
     .use(sceneStarts);
   if (!look.readOnly) {
     const onDocument = (doc: Node) => {
       settled = doc;
-      texts.textOf(doc.children);
     };
     editor.use(writeBehindNewRule).use(watchTyping({ onDocument, onPause: report }));
   }
@@ -143,13 +145,11 @@ export async function openRichEditor(
     view.dispatch(closeHistory(view.state.tr));
     [last, settled] = [source, view.state.doc];
     const opened = { source, text: editableText(source), blocks, ...kit.places() };
-    texts.begin(opened);
-    view.dispatch(noteSceneStarts(view.state.tr, opened));
+    view.dispatch(beginText(view.state.tr, opened));
   }
 
   function show(next: string, canBeUndone = true): void {
     if (next === last) return;
-    texts.leave(view.state.doc.children);
     const tr = replaceBlocks(view.state.tr, kit.read(editableText(next)));
     view.dispatch(closeHistory(tr).setMeta('addToHistory', canBeUndone));
     begin(next);
@@ -157,7 +157,7 @@ export async function openRichEditor(
 
   function report(): boolean {
     if (!view.composing) settled = view.state.doc;
-    const opened = texts.textOf(settled.children);
+    const opened = openedText(view.state);
     if (!opened || look.readOnly) return false;
     const now = inSourceForm(opened.source, keepSource(opened, settled.children, kit));
     if (now !== last) {

@@ -1,27 +1,31 @@
 import type { Node } from '@milkdown/kit/prose/model';
-import { Plugin, PluginKey, type Transaction } from '@milkdown/kit/prose/state';
+import { type EditorState, Plugin, PluginKey } from '@milkdown/kit/prose/state';
 import { Decoration, DecorationSet } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
 import { isSceneGap, SCENE_START } from '../../reading/document/sceneGaps';
-import type { OpenedText } from './keepSource';
+import { openedText } from './openedTexts';
 
-const key = new PluginKey<{ readonly places: readonly number[]; readonly marks: DecorationSet }>(
-  'sceneStarts',
-);
+interface SceneStarts {
+  readonly places: readonly number[];
+  readonly marks: DecorationSet;
+}
 
-/** Marks the blocks of an opened text that stand behind such a gap. */
-export function noteSceneStarts(tr: Transaction, { text, blocks, spans }: OpenedText): Transaction {
+const key = new PluginKey<SceneStarts>('sceneStarts');
+
+/** Where the blocks stand that have such a gap above them in the text that was opened. */
+function placesIn(state: EditorState, doc: Node): readonly number[] {
+  const { text = '', blocks = [], spans = [] } = openedText(state) ?? {};
   const starts = new Set(
     blocks.filter((_block, i) => i > 0 && isSceneGap(text.slice(spans[i - 1]?.to, spans[i]?.from))),
   );
   const places: number[] = [];
-  tr.doc.forEach((block, place) => {
+  doc.forEach((block, place) => {
     if (starts.has(block)) places.push(place);
   });
-  return tr.setMeta(key, places);
+  return places;
 }
 
-function marksAt(doc: Node, places: readonly number[]) {
+function marksAt(doc: Node, places: readonly number[]): SceneStarts {
   const marks = places.flatMap((place) => {
     const block = doc.resolve(place).depth === 0 && doc.nodeAt(place);
     return block ? [Decoration.node(place, place + block.nodeSize, { class: SCENE_START })] : [];
@@ -36,9 +40,9 @@ export const sceneStarts = $prose(
       key,
       state: {
         init: (_config, { doc }) => marksAt(doc, []),
-        apply(tr, shown) {
-          const noted: readonly number[] | undefined = tr.getMeta(key);
-          if (noted) return marksAt(tr.doc, noted);
+        apply(tr, shown, before, state) {
+          if (openedText(state) !== openedText(before))
+            return marksAt(tr.doc, placesIn(state, tr.doc));
           if (!tr.docChanged) return shown;
           const moved = shown.places.map((place) => tr.mapping.mapResult(place));
           const left = moved.filter(({ deletedAfter }) => !deletedAfter);
