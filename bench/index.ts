@@ -2,6 +2,7 @@ import { agentTurn } from './agentTurn';
 import { archive } from './archive';
 import { documents } from './documents';
 import { firstCharacter } from './firstCharacter';
+import { foreignDocuments } from './foreignDocuments';
 import { longConversation } from './longConversation';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
@@ -14,7 +15,7 @@ export interface Figure {
   readonly name: string;
   readonly figure: number;
   readonly goal: number;
-  readonly unit?: 'ms';
+  readonly unit?: 'ms' | '%';
 }
 
 /** Each measurement stands in a file of its own and answers its figures. */
@@ -29,6 +30,7 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   documents,
   recount,
   archive,
+  foreignDocuments,
 ];
 
 const asJson = process.argv.includes('--json');
