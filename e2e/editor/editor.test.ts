@@ -75,19 +75,15 @@ describe('a document comes back as it was, and with one letter more', () => {
 });
 
 describe('an edit changes its own place, and undo brings back every byte', () => {
-  beforeAll(() => open(''));
-
   test.each(edits)('$what', async ({ source, before, type, edited }) => {
-    await page.evaluate((next) => editorPage.give(next), source);
+    await open(source);
     await placeBefore(before);
     for (const typed of type) {
       if (/^[A-Z]/.test(typed)) await page.keyboard.press(typed);
       else await page.keyboard.type(typed);
     }
     expect(await text()).toBe(edited);
-    for (let i = 0; i < 9 && (await text()) !== source; i++) {
-      await page.keyboard.press('Control+z');
-    }
+    for (let i = 0; i < 9; i++) await page.keyboard.press('Control+z');
     expect(await text()).toBe(source);
   });
 });

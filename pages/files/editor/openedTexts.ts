@@ -31,7 +31,8 @@ export const openedTexts = $prose(
       state: {
         init: () => [],
         apply(tr, stands, before) {
-          const steps = undoDepth(before);
+          // What the kit adds to the first text, such as a last line to type in, is no step of the author's.
+          const steps = stands.length > 0 ? undoDepth(before) : 0;
           const opened: Opened | undefined = tr.getMeta(key);
           if (opened) return [...stands, { opened, steps }];
           const isOfAuthor =

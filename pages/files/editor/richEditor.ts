@@ -8,6 +8,7 @@ import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
 import { closeHistory } from '@milkdown/kit/prose/history';
 import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
+import { fixTables } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
 import { typingPause } from '../../stores/documents/typing';
@@ -133,18 +134,18 @@ export async function openRichEditor(
   // It may have changed while the editor was being made.
   show(text(), false);
 
-  /**
-   * The text that was read last is from now on what the blocks are compared with. Behind a table or a
-   * picture the kit has added an empty paragraph to type in.
-   */
-  function begin(
-    source: string,
-    blocks = view.state.doc.children.slice(0, kit.places().spans.length),
-  ): void {
-    // The kit numbers lists with the first change there is: let that be none of the author's.
+  /** The text that was read last is from now on what the blocks are compared with. */
+  function begin(source: string, written?: readonly Node[]): void {
+    // The kit completes tables and numbers lists with the first change there is: let that be none of
+    // the author's.
+    const completed = fixTables(view.state);
+    if (completed) view.dispatch(completed.setMeta('addToHistory', false));
     view.dispatch(closeHistory(view.state.tr));
     [last, settled] = [source, view.state.doc];
-    const opened = { source, text: editableText(source), blocks, ...kit.places() };
+    const places = kit.places();
+    // Behind a table or a picture the kit has added an empty paragraph to type in.
+    const blocks = written ?? settled.children.slice(0, places.spans.length);
+    const opened = { source, text: editableText(source), blocks, ...places };
     view.dispatch(beginText(view.state.tr, opened));
   }
 
