@@ -118,9 +118,10 @@ export function ProjectList() {
   );
 }
 
-const none: readonly ListedProject[] = [];
+/** As many works as fill the column of a large window. */
+const FIRST_WORKS = 12;
 
-/** Hundreds of rows: they are drawn when nothing else waits, and the thread does not wait for them. */
+/** Hundreds of rows: what lies below the first view is drawn when nothing else waits. */
 function Sections({
   scope,
   picked,
@@ -133,7 +134,7 @@ function Sections({
   readonly picked: ReadonlySet<string> | undefined;
   readonly onPick: (change: Picking) => void;
 }) {
-  const projects = useDeferredValue(latest.projects, none);
+  const projects = useDeferredValue(latest.projects, latest.projects.slice(0, FIRST_WORKS));
   const conversations = useDeferredValue(latest.conversations);
   const now = useDeferredValue(useMinute());
   const { leaveBackwards, ...stop } = useOneStop(currentRow);
