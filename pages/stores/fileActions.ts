@@ -33,6 +33,9 @@ export interface FileActions extends Pick<SharedActions, 'reloadOpenFile'> {
   saveSelectedFile(options?: { readonly showNotice?: boolean }): Promise<void>;
 }
 
+const CHANGED_MEANWHILE =
+  '磁盘上的文件刚有了别的改动，你的修改没有写入。再保存一次会写入你的内容。';
+
 const extensionOf = (path: string) => /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? 'unknown';
 
 let savedToast: number | undefined;
@@ -112,12 +115,14 @@ export function fileActions({ get }: ConversationStoreAccess): FileActions {
         return;
       }
       try {
-        // Only when the author asks for it is someone else's newer text written over.
-        const { kind: outcome } = await saveDocument({ overwrites: showNotice });
+        // Someone else's newer text is written over only when the author knows of it and asks for it.
+        const overwrites = showNotice && workspace().pendingDiskFilePath === path;
+        const { kind: outcome } = await saveDocument({ overwrites });
         if (outcome === 'saved') {
           track('file_saved', { fileExt: extensionOf(path), result: 'success' });
         }
-        if (showNotice) tellSaved(path);
+        if (showNotice && outcome === 'changed on disk') toast.warning(CHANGED_MEANWHILE);
+        else if (showNotice) tellSaved(path);
       } catch (error) {
         tell('保存文件失败', errorText(error));
         throw error;
