@@ -1,0 +1,360 @@
+import { execFileSync } from 'node:child_process';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Locator } from 'playwright-core';
+import { runCommand, teachModel } from './conversation';
+import { signIn } from './signIn';
+import { startWorkbench, type Workbench } from './workbench';
+
+// Hours of bad luck in minutes: an author writes, saves, sends, undoes and reverts at random, while an
+// agent and a second program write to the same chapters, and host, browser, agent and service are
+// killed. `npm run storm -- 6` rages for six minutes and tells what was lost.
+
+const MINUTES = Number(process.argv[2] ?? 1);
+/** What the pages promise: so much of the last typing may go with a crash. */
+const LAST_WORDS_MS = 2000;
+const LEFT_OVER_AFTER_MS = 120_000;
+/** The agent writes the last one anew, from what it read a moment before; no other program does. */
+const ANEW = '正文/第四章.md';
+const SHARED = ['正文/第一章.md', '正文/第二章.md', '正文/第三章.md'];
+const CHAPTERS = [...SHARED, ANEW];
+
+type Writer = '我' | '它' | '他';
+
+interface Word {
+  readonly text: string;
+  readonly writer: Writer;
+  readonly at: number;
+  /** The chapter, or none for a message. */
+  readonly path?: string;
+}
+
+/** Every word that must still be somewhere. */
+const words = new Set<Word>();
+const faults: string[] = [];
+const counts: Record<string, number> = {};
+const count = (what: string) => {
+  counts[what] = (counts[what] ?? 0) + 1;
+};
+
+let lastNumber = 0;
+function newWord(writer: Writer, path?: string): Word {
+  lastNumber += 1;
+  return { text: `${writer}${lastNumber}。`, writer, path, at: Date.now() };
+}
+
+const pick = <T>(things: readonly T[]): T => things[Math.floor(Math.random() * things.length)] as T;
+
+const userData = mkdtempSync(join(tmpdir(), 'inkloom-storm-'));
+const records = join(userData, '.quenda', 'projects');
+let workbench: Workbench;
+let folder = '';
+
+function filesIn(place: string): string[] {
+  if (!existsSync(place)) return [];
+  return readdirSync(place, { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+}
+
+const chapter = (path: string) => {
+  const file = join(folder, path);
+  return existsSync(file) ? readFileSync(file, 'utf8') : '';
+};
+
+const messageOf = (line: string): string => {
+  const { role, content } = JSON.parse(line || '{}');
+  return role === 'user' ? content : '';
+};
+
+/** Where a word may stand: in a chapter, a draft, the queue or a message that was sent. */
+function everything(): string {
+  const kept = filesIn(records);
+  const drafts = [...filesIn(folder), ...kept.filter((file) => file.includes('/drafts/'))];
+  const messages = kept
+    .filter((file) => file.includes('/conversations/') && file.endsWith('.jsonl'))
+    .flatMap((file) => readFileSync(file, 'utf8').split('\n').map(messageOf));
+  const queue = join(userData, 'conversation-message-queue.json');
+  const texts = [...drafts, queue].filter(existsSync).map((file) => readFileSync(file, 'utf8'));
+  return texts.concat(messages).join('\n');
+}
+
+/** Tells of words that are nowhere; a crash may take the last moments of typing. */
+function checkWords(moment: number, lastWords: number): void {
+  const found = everything();
+  for (const word of words) {
+    if (found.includes(word.text)) continue;
+    words.delete(word);
+    const age = moment - word.at;
+    if (word.writer === '我' && age < lastWords) count('last words');
+    else
+      faults.push(
+        `${new Date(moment).toISOString()} ${word.text} in ${word.path ?? 'a message'} is gone, ${age} ms old`,
+      );
+  }
+}
+
+function checkFiles(): void {
+  for (const path of CHAPTERS) {
+    const found: string[] = chapter(path).match(/[我它他]\d+。/g) ?? [];
+    const twice = found.filter((text, index) => found.indexOf(text) !== index);
+    if (twice.length > 0) faults.push(`${path} holds ${twice.join('')} twice`);
+    const torn = chapter(path).replace(/[我它他]\d+。|\s|\\/g, '');
+    if (torn) faults.push(`${path} holds a torn piece: ${torn.slice(0, 40)}`);
+  }
+  for (const file of [...filesIn(folder), ...filesIn(records)].filter((name) =>
+    name.endsWith('.tmp'),
+  )) {
+    const isLeft = Date.now() - statSync(file).mtimeMs > LEFT_OVER_AFTER_MS;
+    if (isLeft) faults.push(`${relative(userData, file)} was left over`);
+  }
+  for (const file of filesIn(join(userData, '.quenda')).filter((name) => name.endsWith('.json'))) {
+    try {
+      JSON.parse(readFileSync(file, 'utf8'));
+    } catch {
+      faults.push(`${relative(userData, file)} is torn`);
+    }
+  }
+}
+
+/** What the author no longer sees after an order of their own is given up. */
+async function giveUp(path: string, area: Locator): Promise<void> {
+  const shown = await textOf(area);
+  for (const word of words)
+    if (word.path === path && !shown.includes(word.text)) words.delete(word);
+}
+
+const textOf = (area: Locator) =>
+  area.evaluate((element) =>
+    element instanceof HTMLTextAreaElement ? element.value : (element.textContent ?? ''),
+  );
+
+const button = (name: string) => workbench.page.getByRole('button', { name, exact: true });
+const composer = () => workbench.page.getByRole('textbox', { name: '任务指令' });
+
+async function typeWords(path: string | undefined, number: number): Promise<void> {
+  for (let index = 0; index < number; index += 1) {
+    const word = newWord('我', path);
+    await workbench.page.keyboard.insertText(word.text);
+    words.add({ ...word, at: Date.now() });
+    await pause(Math.random() * 300);
+  }
+}
+
+/** Opens a chapter, in one of its two editors, with the caret at its end. */
+async function openChapter(path: string): Promise<Locator> {
+  const { page } = workbench;
+  if (await button('展开右侧面板').isVisible()) await button('展开右侧面板').click();
+  if (await button('显示文件列表').isVisible()) await button('显示文件列表').click();
+  const row = page.locator('.tree-row[title="正文"]');
+  if ((await row.getAttribute('aria-expanded')) === 'false') await row.click();
+  await page.locator(`.tree-row[title="${path}"]`).click();
+  await page.locator('.crumbs b', { hasText: path }).waitFor();
+  if (await button('退出阅读视图').isVisible()) await button('退出阅读视图').click();
+  if (Math.random() < 0.5 && (await button('查看源码').isVisible()))
+    await button('查看源码').click();
+  const area = page.locator('.file-body .ProseMirror, .file-body textarea').first();
+  await findOwnWords(path, area);
+  await area.focus();
+  await page.keyboard.press('Control+End');
+  return area;
+}
+
+/** Chapters that were opened since the last start. */
+const seen = new Set<string>();
+
+/** After a crash the author opens a chapter and finds what they wrote, saved or not. */
+async function findOwnWords(path: string, area: Locator): Promise<void> {
+  if (seen.has(path)) return;
+  seen.add(path);
+  const own = [...words].filter((word) => word.path === path && word.writer === '我');
+  let missing = own;
+  for (let tries = 0; missing.length > 0 && tries < 10; tries += 1) {
+    const shown = await textOf(area);
+    missing = own.filter(({ text }) => !shown.includes(text));
+    await pause(500);
+  }
+  if (missing.length === 0) return;
+  faults.push(
+    `${new Date().toISOString()} ${path} does not show ${missing.map(({ text }) => text)}`,
+  );
+}
+
+async function write(): Promise<void> {
+  const path = pick(CHAPTERS);
+  const area = await openChapter(path);
+  await typeWords(path, 1 + Math.floor(Math.random() * 20));
+  const { page } = workbench;
+  const next = Math.random();
+  if (next < 0.2) await page.keyboard.press('Control+s');
+  else if (next < 0.4) {
+    await page.keyboard.press('Control+z');
+    await giveUp(path, area);
+  } else if (next < 0.6 && (await button('载入').isVisible())) {
+    await button('载入').click();
+    await pause(500);
+    await giveUp(path, area);
+  }
+}
+
+async function compose(): Promise<void> {
+  await composer().click();
+  await workbench.page.keyboard.press('Control+End');
+  await typeWords(undefined, 1 + Math.floor(Math.random() * 10));
+  const next = Math.random();
+  if (next < 0.3) await workbench.page.keyboard.press('Control+n');
+  else if (next < 0.7) await send();
+}
+
+/** Some agents add a line, others write a chapter anew from what they read a second ago. */
+async function send(): Promise<void> {
+  const path = pick(CHAPTERS);
+  const word = newWord('它', path);
+  const add = `printf '\\n${word.text}' >> '${path}'`;
+  const anew = `old=$(cat '${path}'); sleep 1; printf '%s\\n${word.text}' "$old" > '${path}'`;
+  await teachModel(workbench, word.text, [
+    { tools: [runCommand(path === ANEW ? anew : add)] },
+    { text: `写好了。${'雾起。'.repeat(20)}`, delayMs: 20 },
+  ]);
+  await workbench.page.keyboard.insertText(`写${word.text}`);
+  await workbench.page.keyboard.press('Enter');
+  count('messages');
+}
+
+/** Takes back what a reply changed: with it go the lines that others added in the same minute. */
+async function revert(): Promise<void> {
+  const { page } = workbench;
+  const undo = page.locator('.msg-ai').getByRole('button', { name: '撤销', exact: true }).last();
+  if (!(await undo.isVisible())) return;
+  await undo.click();
+  await page.getByRole('dialog').getByRole('button', { name: '撤销' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
+  const found = everything();
+  for (const word of words) {
+    if (word.writer !== '我' && !found.includes(word.text)) words.delete(word);
+  }
+  count('reverts');
+}
+
+/** Looks into a conversation, and so leaves what stands in the composer. */
+async function turn(): Promise<void> {
+  const rows = workbench.page.locator('.side-row', { hasText: '写' });
+  const number = await rows.count();
+  if (number > 0) await rows.nth(Math.floor(Math.random() * number)).click();
+}
+
+/** A second program adds lines to the chapters, as one that keeps two machines in step does. */
+async function writeBeside(signal: AbortSignal): Promise<void> {
+  while (!signal.aborted) {
+    const path = pick(SHARED);
+    const word = newWord('他', path);
+    appendFileSync(join(folder, path), `\n${word.text}`);
+    words.add(word);
+    await pause(500 + Math.random() * 4000);
+  }
+}
+
+interface Process {
+  readonly pid: number;
+  readonly parent: number;
+  readonly command: string;
+}
+
+/** The processes of this workbench alone: other storms rage beside it. */
+function processes(): Process[] {
+  const all = execFileSync('ps', ['-A', '-o', 'pid=,ppid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .map((line) => /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line))
+    .flatMap((parts) =>
+      parts ? [{ pid: Number(parts[1]), parent: Number(parts[2]), command: parts[3] ?? '' }] : [],
+    );
+  const own = new Set([workbench.process.pid ?? 0]);
+  for (const { pid, parent } of [...all, ...all]) if (own.has(parent)) own.add(pid);
+  return all.filter(({ pid }) => own.has(pid));
+}
+
+const VICTIMS = {
+  host: ({ pid }: Process) => pid === workbench.process.pid,
+  browser: ({ command }: Process) => command.includes('--remote-debugging-pipe'),
+  agent: ({ command }: Process) => command.includes('codex'),
+  service: ({ command }: Process) => command.includes('service/main.mjs'),
+};
+
+async function begin(): Promise<void> {
+  seen.clear();
+  workbench = await startWorkbench({ userData, env: { INKLOOM_SERVICE_CONTROL: '1' } });
+  workbench.page.context().setDefaultTimeout(10_000);
+  if (!folder) {
+    await signIn(workbench);
+    folder = await workbench.page.evaluate(async () => {
+      const project = await window.quenda?.createProject({ name: '风暴' });
+      return project?.folderPath ?? '';
+    });
+    mkdirSync(join(folder, '正文'));
+    for (const path of CHAPTERS) writeFileSync(join(folder, path), '');
+    await workbench.page.reload();
+  }
+  await workbench.page.locator('.side-account').waitFor();
+}
+
+/** One life of the workbench, from its start to its violent end. */
+async function live(end: number): Promise<void> {
+  await begin();
+  const life = new AbortController();
+  const beside = writeBeside(life.signal);
+  const death = Math.min(end, Date.now() + 5000 + Math.random() * 30_000);
+  const acting = (async () => {
+    while (!life.signal.aborted) {
+      // Whatever the workbench has to say, its author reads it and goes on.
+      await workbench.page.keyboard.press('Escape').catch(() => {});
+      const act = pick([write, write, write, compose, compose, revert, turn]);
+      await act().then(
+        () => count(act.name),
+        (error) => {
+          if (!life.signal.aborted) count(`${act.name} failed`);
+          if (process.env.STORM_TALKS && !life.signal.aborted)
+            console.log(act.name, String(error).slice(0, 300));
+        },
+      );
+    }
+  })();
+  await pause(death - Date.now());
+  const present = processes();
+  const victim = pick(
+    (Object.keys(VICTIMS) as (keyof typeof VICTIMS)[]).filter((name) =>
+      present.some(VICTIMS[name]),
+    ),
+  );
+  const killed = Math.random() < 0.9 ? present.find(VICTIMS[victim]) : undefined;
+  const moment = Date.now();
+  if (killed) process.kill(killed.pid, 'SIGKILL');
+  count(killed ? `killed ${victim}` : 'ended');
+  const isCrash = killed && (victim === 'host' || victim === 'browser');
+  // Without its agent or the service the author writes on for a while.
+  if (!isCrash) await pause(5000);
+  life.abort();
+  if (!isCrash) await acting;
+  await workbench.stop();
+  await Promise.all([acting, beside]);
+  checkWords(moment, isCrash ? LAST_WORDS_MS : 0);
+  checkFiles();
+}
+
+const end = Date.now() + MINUTES * 60_000;
+while (Date.now() < end) await live(end);
+console.log(JSON.stringify({ ...counts, words: lastNumber, faults }, null, 1));
+if (faults.length === 0) await rm(userData, { recursive: true, force: true }).catch(() => {});
+else console.log(userData);
+process.exit(faults.length === 0 ? 0 : 1);
