@@ -295,7 +295,6 @@ const VICTIMS = {
 async function begin(): Promise<void> {
   seen.clear();
   workbench = await startWorkbench({ userData, env: { INKLOOM_SERVICE_CONTROL: '1' } });
-  workbench.page.context().setDefaultTimeout(10_000);
   if (!folder) {
     await signIn(workbench);
     folder = await workbench.page.evaluate(async () => {
@@ -307,6 +306,7 @@ async function begin(): Promise<void> {
     await workbench.page.reload();
   }
   await workbench.page.locator('.side-account').waitFor();
+  workbench.page.context().setDefaultTimeout(10_000);
 }
 
 /** One life of the workbench, from its start to its violent end. */

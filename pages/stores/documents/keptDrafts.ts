@@ -1,4 +1,5 @@
 import { bridge } from '../../bridge/bridge';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { forgetSaves, type OwnWords, pathsSavedMeanwhile } from './agentAtWork';
 import { canBeSaved } from './saveDraft';
@@ -36,8 +37,8 @@ export function beginSave(projectId: string, { selectedFile, draftFileContent }:
  */
 export async function keepDraft(projectId: string, draft: Draft): Promise<boolean> {
   const { selectedFile, draftFileContent: text } = draft;
-  if (!selectedFile || !canBeSaved(projectId, selectedFile) || !hasUnsavedDraft(draft))
-    return false;
+  if (!selectedFile || !hasUnsavedDraft(draft)) return false;
+  if (!canBeSaved(projectId, selectedFile)) return false;
   const { path: name, content: startedFrom } = selectedFile;
   changes += 1;
   newest.set(keyOf(projectId, name), text);
@@ -45,9 +46,13 @@ export async function keepDraft(projectId: string, draft: Draft): Promise<boolea
   return true;
 }
 
-/** All drafts that a project's documents still wait for. */
+/**
+ * All drafts that a project's documents still wait for. Fails when they cannot be read: none would mean
+ * that the next one may take their place.
+ */
 export async function keptDrafts(projectId: string): Promise<readonly Draft[]> {
-  const kept = await bridge.readDrafts(projectId, 'document').catch(() => []);
+  if (!projectCapabilities(projectId).editFiles) return [];
+  const kept = await bridge.readDrafts(projectId, 'document');
   return kept.map(({ name, startedFrom = '', text }) => ({
     selectedFile: { path: name, content: startedFrom },
     draftFileContent: text,

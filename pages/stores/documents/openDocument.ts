@@ -161,7 +161,7 @@ export async function saveDocument(options?: {
 
 /** What was typed into documents that are no longer open, and could not be saved at the time. */
 async function saveLeftDrafts(projectId: string): Promise<void> {
-  const kept = await keptDrafts(projectId);
+  const kept = await keptDrafts(projectId).catch(() => []);
   const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
   const left = kept.filter(({ selectedFile }) => !isOpen.has(selectedFile?.path));
   // The author has been told when it was left, and is asked when the document is opened again.
