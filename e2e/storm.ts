@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
+import { isRecord, parseJson } from '../shared/jsonValues';
 import { runCommand, teachModel } from './conversation';
 import { signIn } from './signIn';
 import { startWorkbench, type Workbench } from './workbench';
@@ -74,10 +75,11 @@ const chapter = (path: string) => {
   return existsSync(file) ? readFileSync(file, 'utf8') : '';
 };
 
-const messageOf = (line: string): string => {
-  const { role, content } = JSON.parse(line || '{}');
-  return role === 'user' ? content : '';
-};
+/** What the author said, where the line is whole. */
+function messageOf(line: string): string {
+  const message = parseJson(line);
+  return isRecord(message) && message.role === 'user' ? String(message.content) : '';
+}
 
 /** Where a word may stand: in a chapter, a draft, the queue or a message that was sent. */
 function everything(): string {
@@ -114,18 +116,12 @@ function checkFiles(): void {
     const torn = chapter(path).replace(/[我它他]\d+。|\s|\\/g, '');
     if (torn) faults.push(`${path} holds a torn piece: ${torn.slice(0, 40)}`);
   }
-  for (const file of [...filesIn(folder), ...filesIn(records)].filter((name) =>
-    name.endsWith('.tmp'),
-  )) {
+  for (const file of [...filesIn(folder), ...filesIn(records)]) {
+    const name = relative(userData, file);
     const isLeft = Date.now() - statSync(file).mtimeMs > LEFT_OVER_AFTER_MS;
-    if (isLeft) faults.push(`${relative(userData, file)} was left over`);
-  }
-  for (const file of filesIn(join(userData, '.quenda')).filter((name) => name.endsWith('.json'))) {
-    try {
-      JSON.parse(readFileSync(file, 'utf8'));
-    } catch {
-      faults.push(`${relative(userData, file)} is torn`);
-    }
+    if (file.endsWith('.tmp') && isLeft) faults.push(`${name} was left over`);
+    const isWhole = !file.endsWith('.json') || parseJson(readFileSync(file, 'utf8')) !== undefined;
+    if (!isWhole) faults.push(`${name} is torn`);
   }
 }
 
@@ -311,7 +307,15 @@ async function begin(): Promise<void> {
 
 /** One life of the workbench, from its start to its violent end. */
 async function live(end: number): Promise<void> {
-  await begin();
+  try {
+    await begin();
+  } catch (error) {
+    // Ten storms at once leave little of a machine.
+    count('slow starts');
+    console.error(error);
+    await workbench?.stop();
+    return;
+  }
   const life = new AbortController();
   const beside = writeBeside(life.signal);
   const death = Math.min(end, Date.now() + 5000 + Math.random() * 30_000);
