@@ -96,3 +96,28 @@ test('whoever stops a run stops its helpers and all that they have started', asy
   expect(await reply).toContain('Run cancelled');
   await until('the end of the command', () => !isAtWork());
 });
+
+test('a rule of the author’s sends its instruction at its minute, and the thread shows what came', async () => {
+  const { page } = workbench;
+  await openConversation(workbench, '日更');
+  await page.reload();
+  await teachModel(workbench, '写今天的一章', [{ text: '今天的一章写好了。' }]);
+  await page.getByRole('button', { name: '自动化' }).click();
+  await page.getByRole('button', { name: '新建自动化' }).last().click();
+  const dialog = page.getByRole('dialog', { name: '新建自动化' });
+  await dialog.getByLabel('任务名称').fill('每日一章');
+  await dialog.getByRole('combobox', { name: '项目' }).click();
+  await page.getByRole('option', { name: '日更' }).click();
+  await dialog.getByLabel('你希望 inkloom 做什么').fill('写今天的一章');
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-form.png` });
+  const now = new Date();
+  const time = [now.getHours(), now.getMinutes()]
+    .map((part) => `${part}`.padStart(2, '0'))
+    .join(':');
+  await dialog.getByLabel('每天触发时间').fill(time);
+  await dialog.getByRole('button', { name: '保存' }).click();
+  await page.getByText(/已启用 · 最近触发/).waitFor();
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-list.png` });
+  await page.getByRole('button', { name: '新对话' }).first().click();
+  await page.getByText('今天的一章写好了。').waitFor();
+});

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { automationChannels, runFeedbackChannels } from '../bridge/channels/agent';
+import { runFeedbackChannels } from '../bridge/channels/agent';
 import { bookChannels, deconstructionChannels } from '../bridge/channels/books';
 import { materialChannels } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
@@ -32,6 +32,11 @@ import {
 } from './auth/authService';
 import { registerDeepLinkLifecycle } from './auth/deepLink';
 import { publishFrontendAccountCallback } from './auth/frontendAccountHost';
+import {
+  automationHandlers,
+  startAutomationScheduler,
+  stopAutomationScheduler,
+} from './automation/scheduler';
 import { notYet, registerIpcHandlers } from './channels';
 import { desktop } from './desktop/port';
 import { note } from './devLog';
@@ -59,7 +64,6 @@ const handlers = {
   ...notYet(userSkillChannels, '技能导入'),
   ...notYet(materialChannels, '素材包'),
   ...notYet(runFeedbackChannels, '问题反馈'),
-  ...notYet(automationChannels, '自动化'),
   ...notYet(bookChannels, '拆书'),
   ...notYet(deconstructionChannels, '拆书'),
   ...notYet(petChannels, '桌宠'),
@@ -90,6 +94,7 @@ const handlers = {
   ...imageAttachmentHandlers,
   ...conversationQueueHandlers,
   ...runHandlers,
+  ...automationHandlers,
   ...goalHandlers,
 };
 
@@ -108,6 +113,7 @@ export function startHost(): void {
   void configureAppIcon();
   void registerApplicationMenu();
   void registerWindowLifecycle();
+  desktop.app.on('before-quit', stopAutomationScheduler);
   void desktop.app.whenReady().then(startBackgroundWork);
 }
 
@@ -127,7 +133,7 @@ function startBackgroundWork(): void {
     work.catch((error) => note({ scope, message: String(error), level: 'error' }));
   void begin('agent.leftovers', endLeftoverAgents());
   // Whatever runs by itself at set times asks where the works lie.
-  void begin('automation', initializeProjectIndex());
+  void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
   logReady();
 }
 

@@ -31,7 +31,7 @@ const sidePages: Readonly<Record<SidePageId, SidePage>> = {
   },
   automation: {
     label: '自动化',
-    load: async () => (await import('../side-pages/AutomationPage')).AutomationPage,
+    load: async () => (await import('../side-pages/automation/AutomationPage')).AutomationPage,
   },
   detect: {
     label: 'zu检测',

@@ -9,12 +9,21 @@ export interface QueuedMessage {
   readonly input: AgentRunInput;
 }
 
+/** A run that no page has started, but a rule of the author's. */
+export interface ScheduledRun {
+  readonly runId: string;
+  readonly projectId: string;
+  readonly conversationId: string;
+}
+
 /** The waiting messages of one account, and why a conversation waits. */
 export interface ConversationQueueSnapshot {
   readonly revision: number;
   readonly messages: readonly QueuedMessage[];
   /** From the conversation's key to the reason. */
   readonly paused: Readonly<Record<string, string>>;
+  /** Runs at work without a message of the queue. */
+  readonly scheduled?: readonly ScheduledRun[];
 }
 
 export type ConversationQueueCommand = { readonly expectedOwnerId?: string } & (

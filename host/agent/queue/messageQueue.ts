@@ -20,6 +20,7 @@ import { listFiles } from '../../workspace/fileListing';
 import { reachFolder } from '../../workspace/reachFolder';
 import { cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { endLeftoverAgents } from '../run/leftoverAgents';
+import { runsWithoutPage } from '../run/runsWithoutPage';
 import { startAgentRun } from '../run/startAgentRun';
 import { ConversationQueue } from './conversationQueue';
 import { keepInConversation } from './keptMessages';
@@ -90,7 +91,8 @@ async function conversationQueueCommand(
   }
   if (command.type === 'remove') await keepInterrupted(owner, command.id);
   const paths = command.type === 'edit' ? await pathsForEdit(owner, command.id) : [];
-  return conversationQueue.command(owner, command, paths);
+  const snapshot = await conversationQueue.command(owner, command, paths);
+  return { ...snapshot, scheduled: [...runsWithoutPage.values()] };
 }
 
 const ON_DISK: readonly RunReference['kind'][] = ['file', 'directory', 'image', 'external-file'];

@@ -33,7 +33,7 @@ function snapshotOf(given: AgentRunInput, branch: BranchOptions | undefined) {
   );
 }
 
-/** Finds the message's place and stores what came with it, before anything else is recorded. */
+/** Finds the message's place, and records what came with it. */
 export async function openRun(
   given: AgentRunInput,
   { missingSkills, active, page, branch, startBranch }: Opening,
@@ -68,14 +68,17 @@ export async function openRun(
   }
   if (warning) await run.record({ type: 'warning', message: warning });
   await writeJsonFileAtomically(join(runDir(project, run.id), 'input.json'), { input, project });
-  await appendConversationMessage(project, conversation.id, {
+  return run;
+}
+
+/** Puts the author's message into the conversation, once its turn has come there. */
+export const storeMessage = ({ project, conversationId, input, id }: AgentRun): Promise<void> =>
+  appendConversationMessage(project, conversationId, {
     type: 'message',
     id: randomUUID(),
     role: 'user',
     createdAt: new Date().toISOString(),
     content: input.instruction,
     attachments: input.references,
-    runId: run.id,
+    runId: id,
   });
-  return run;
-}

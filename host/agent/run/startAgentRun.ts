@@ -25,7 +25,7 @@ import { runCodex, type TurnResult } from './agentTurn';
 import { recordBadEnd } from './badEnd';
 import { enterConversation } from './conversationTurns';
 import { endLeftoverAgents, forgetRun } from './leftoverAgents';
-import { openRun } from './openRun';
+import { openRun, storeMessage } from './openRun';
 import { findChanges } from './runChanges';
 import { normalizeAgentRunInput } from './runInput';
 import { markActiveRun, markRun } from './runLatency';
@@ -78,9 +78,10 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     leave = await enterConversation(
       conversationKey(project.id, run.conversationId),
       run.active.stop.signal,
-    ).catch(() => {
-      throw new RunCancelledError(run.id);
-    });
+      // Whoever stops a message that waits still finds it in the conversation.
+    ).catch(() => leave);
+    await storeMessage(run);
+    throwIfCancelled(run.active);
     await run.record({
       type: 'accepted',
       summary: '已创建本地运行记录，等待调用真实 Agent runtime。',

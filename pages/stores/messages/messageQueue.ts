@@ -13,6 +13,7 @@ import { useSettingsStore } from '../settingsStore';
 import { interruptedMessages } from './interruptedMessages';
 import type { RunFlow } from './runFlow';
 import { takingUpRuns } from './runsTakenUp';
+import { followingScheduledRuns } from './scheduledRuns';
 
 const COULD_NOT_START = '队列操作失败，已暂停，请检查后继续';
 
@@ -62,6 +63,7 @@ export function messageQueue(
   /** Runs that began before this page did. */
   const earlierRuns = takingUpRuns(flow);
   const interrupted = interruptedMessages(flow);
+  const followScheduledRuns = followingScheduledRuns(flow);
   /** Messages that the author is rewriting just now. */
   const editedIds = new Set<string>();
   let refreshes = 0;
@@ -119,6 +121,7 @@ export function messageQueue(
     const paused = { ...snapshot.paused, ...Object.fromEntries(pauseReasons) };
     const messageQueue = { ...snapshot, paused };
     writeState({ messageQueue, directMessageRunIds: keepDirect(messageQueue) });
+    followScheduledRuns(snapshot.scheduled);
     for (const message of snapshot.messages) {
       const isEarlier = !ownRunIds.has(message.input.clientRunId ?? message.id);
       if (message.status === 'running' && isEarlier) {

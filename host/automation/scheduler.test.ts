@@ -1,0 +1,92 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ProjectRecord } from '../../shared/records/project';
+import { activeAgentRuns, registerRun } from '../agent/activeRuns';
+import { startAgentRun } from '../agent/run/startAgentRun';
+import { createConversation } from '../projects/conversations';
+import { createProject } from '../projects/newProject';
+import { automationHandlers, startAutomationScheduler, stopAutomationScheduler } from './scheduler';
+
+vi.mock('../agent/run/startAgentRun', () => ({ startAgentRun: vi.fn(async () => ({})) }));
+vi.mock('../auth/authService', () => ({ firstDesktopAuthState: async () => ({}) }));
+
+let project: ProjectRecord;
+let conversationId: string;
+beforeAll(async () => {
+  project = await createProject({ name: '雾渡' });
+  conversationId = (await createConversation(project.id, {})).id;
+});
+
+const { listAutomationSchedules, createAutomationSchedule, deleteAutomationSchedule } =
+  automationHandlers;
+/** Every look and every change takes its turn: after this one, all before are done. */
+const settle = () => listAutomationSchedules();
+
+/** As the workbench does at its end and its start; what was stored stays. */
+async function restart(): Promise<void> {
+  stopAutomationScheduler();
+  await startAutomationScheduler();
+  await settle();
+}
+async function goTo(time: string): Promise<void> {
+  vi.setSystemTime(new Date(time));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await settle();
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] });
+  vi.setSystemTime(new Date('2026-03-05T08:00:00'));
+  vi.mocked(startAgentRun).mockClear();
+  await restart();
+});
+afterEach(async () => {
+  for (const { id } of await listAutomationSchedules()) await deleteAutomationSchedule(id);
+  vi.useRealTimers();
+});
+
+const make = (change = {}) =>
+  createAutomationSchedule({
+    name: '日更',
+    projectId: project.id,
+    conversationId,
+    instruction: '写今天的一章',
+    hour: 9,
+    minute: 0,
+    ...change,
+  });
+const only = async () => (await listAutomationSchedules())[0];
+
+test('a rule runs once a day at its minute, also after a night asleep and a restart', async () => {
+  await make();
+  await goTo('2026-03-05T08:58:00');
+  expect(startAgentRun).not.toHaveBeenCalled();
+  await goTo('2026-03-05T08:59:30');
+  await goTo('2026-03-05T09:01:00');
+  expect(startAgentRun).toHaveBeenCalledTimes(1);
+  expect(vi.mocked(startAgentRun).mock.lastCall?.[0]).toMatchObject({
+    conversationId,
+    instruction: '写今天的一章',
+  });
+  await restart();
+  expect(startAgentRun).toHaveBeenCalledTimes(1);
+  await goTo('2026-03-06T11:20:00');
+  expect(startAgentRun).toHaveBeenCalledTimes(2);
+});
+
+test('a rule waits for whatever else works on its project, and says so when that took all day', async () => {
+  await make();
+  registerRun({ runId: 'other', projectId: project.id });
+  await goTo('2026-03-05T09:00:00');
+  expect(startAgentRun).not.toHaveBeenCalled();
+  await goTo('2026-03-06T00:05:00');
+  activeAgentRuns.delete('other');
+  expect(await only()).toMatchObject({ enabled: false, disabledReason: '当天未排上' });
+});
+
+test('a rule whose run fails or whose conversation is gone is switched off with the reason', async () => {
+  vi.mocked(startAgentRun).mockRejectedValueOnce(new Error('请先登录账号'));
+  await make();
+  await goTo('2026-03-05T09:00:00');
+  await vi.waitFor(async () => expect((await only())?.disabledReason).toBe('未登录'));
+  await expect(make({ conversationId: 'gone' })).rejects.toThrow('对话不存在');
+});

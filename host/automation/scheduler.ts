@@ -1,0 +1,222 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { automationChannels } from '../../bridge/channels/agent';
+import { conversationQueueChannels } from '../../bridge/channels/agent';
+import type { Served } from '../../bridge/contract';
+import { inTurn } from '../../shared/inTurn';
+import { isRecord, listOf } from '../../shared/jsonValues';
+import { messageOf } from '../../shared/messageOf';
+import type { AutomationSchedule } from '../../shared/records/automation';
+import type { RunFailureRecord } from '../../shared/records/run';
+import { activeAgentRuns } from '../agent/activeRuns';
+import { runsWithoutPage } from '../agent/run/runsWithoutPage';
+import { startAgentRun } from '../agent/run/startAgentRun';
+import { firstDesktopAuthState } from '../auth/authService';
+import { type Page, pushToAll } from '../channels';
+import { DEFAULT_OUTPUT_LANGUAGE } from '../constants';
+import { note } from '../devLog';
+import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
+import { listConversations } from '../projects/conversations';
+import { resolveDataRoot } from '../projects/dataRoots';
+import { readProject } from '../projects/projectStore';
+import { runDir } from '../projects/runRecords';
+import {
+  addSchedule,
+  changedSchedule,
+  checkedInput,
+  disabledSchedule,
+  dueStep,
+  localTimeOf,
+  skipsAtLaunch,
+} from './scheduleRules';
+
+const TICK_MS = 60_000;
+const ACCOUNT_PATIENCE_MS = 15_000;
+
+type Schedules = readonly AutomationSchedule[];
+
+const schedulesFile = async () =>
+  join((await resolveDataRoot()).root, 'automation', 'schedules.json');
+
+const schedulesIn = (value: unknown): Schedules | null =>
+  isRecord(value) && Array.isArray(value.schedules)
+    ? listOf(value.schedules).filter(
+        (entry): entry is AutomationSchedule => isRecord(entry) && typeof entry.id === 'string',
+      )
+    : null;
+
+/** Scans, the author's changes and the end of a run take turns: each sees what the last one left. */
+const changeSchedules = (change: (schedules: Schedules) => Schedules | Promise<Schedules>) =>
+  inTurn('automation', async () => {
+    const path = await schedulesFile();
+    const before = (await readJsonToChange(path, schedulesIn)) ?? [];
+    const after = await change(before);
+    if (after !== before) await writeJsonFileAtomically(path, { version: 1, schedules: after });
+    return after;
+  });
+
+const now = () => localTimeOf(new Date());
+
+async function findTarget(projectId: string, conversationId: string) {
+  const project = await readProject(projectId).catch(() => undefined);
+  if (!project) return { missing: '项目不存在' } as const;
+  const conversations = await listConversations(project.id);
+  if (!conversations.some(({ id }) => id === conversationId))
+    return { missing: '对话不存在' } as const;
+  return { project };
+}
+
+async function checkTarget(projectId: string, conversationId: string): Promise<void> {
+  const { missing } = await findTarget(projectId, conversationId);
+  if (missing) throw new Error(missing);
+}
+
+export const automationHandlers: Served<typeof automationChannels, Page> = {
+  listAutomationSchedules: async () => [...(await changeSchedules((schedules) => schedules))],
+  async createAutomationSchedule(given) {
+    const input = checkedInput(given);
+    await checkTarget(input.projectId, input.conversationId);
+    const [created] = await changeSchedules((schedules) => addSchedule(schedules, input, now()));
+    scan();
+    return created as AutomationSchedule;
+  },
+  async updateAutomationSchedule(id, patch) {
+    const find = (schedules: Schedules) => {
+      const schedule = schedules.find((one) => one.id === id);
+      if (!schedule) throw new Error('规则不存在');
+      return schedule;
+    };
+    const changed = await changeSchedules(async (schedules) => {
+      const next = changedSchedule(find(schedules), patch, now());
+      const isMoved = patch.projectId !== undefined || patch.conversationId !== undefined;
+      if (isMoved) await checkTarget(next.projectId, next.conversationId);
+      return schedules.map((schedule) => (schedule.id === id ? next : schedule));
+    });
+    scan();
+    return find(changed);
+  },
+  async deleteAutomationSchedule(id) {
+    await changeSchedules((schedules) =>
+      schedules.some((schedule) => schedule.id === id)
+        ? schedules.filter((schedule) => schedule.id !== id)
+        : schedules,
+    );
+  },
+};
+
+const disable = (id: string, reason: string) =>
+  changeSchedules((schedules) =>
+    schedules.some((schedule) => schedule.id === id && schedule.enabled)
+      ? schedules.map((schedule) =>
+          schedule.id === id ? disabledSchedule(schedule, reason, now()) : schedule,
+        )
+      : schedules,
+  );
+
+let isQuitting = false;
+
+/** Why a run went wrong, in the words that stand in its conversation too. */
+async function reasonOf(schedule: AutomationSchedule, runId: string, error: unknown) {
+  const message = messageOf(error);
+  if (message.includes('登录')) return '未登录';
+  const project = await readProject(schedule.projectId).catch(() => undefined);
+  const failure =
+    project && (await readJsonFile<RunFailureRecord>(join(runDir(project, runId), 'failure.json')));
+  return failure?.failureReason || message || '任务执行失败';
+}
+
+async function carryOut(schedule: AutomationSchedule, runId: string): Promise<void> {
+  const { projectId, conversationId, instruction } = schedule;
+  const changed = () => pushToAll(conversationQueueChannels.onConversationQueueChange, undefined);
+  runsWithoutPage.set(runId, { runId, projectId, conversationId });
+  changed();
+  try {
+    await startAgentRun({
+      projectId,
+      conversationId,
+      clientRunId: runId,
+      instruction,
+      language: DEFAULT_OUTPUT_LANGUAGE,
+      skillNames: [],
+      references: [],
+      outputKind: 'assistant-response',
+    });
+  } catch (error) {
+    // The workbench ends its runs when it is closed: the rule goes on tomorrow.
+    if (!isQuitting) await disable(schedule.id, await reasonOf(schedule, runId, error));
+  } finally {
+    runsWithoutPage.delete(runId);
+    changed();
+  }
+}
+
+const isBusy = (projectId: string) =>
+  [...activeAgentRuns.values(), ...runsWithoutPage.values()].some(
+    (run) => run.projectId === projectId,
+  );
+
+/** Starts what is due, and answers the rule as it stands afterwards. */
+async function fire(schedule: AutomationSchedule): Promise<AutomationSchedule> {
+  const time = now();
+  const attempt = { ...schedule, lastAttemptOn: time.day, updatedAt: time.at };
+  const { missing } = await findTarget(schedule.projectId, schedule.conversationId);
+  if (missing) return disabledSchedule(schedule, missing, time);
+  // The folder is shared: two runs at once could not be told apart.
+  if (isBusy(schedule.projectId)) return attempt;
+  const runId = randomUUID();
+  void carryOut(schedule, runId).catch((error) => warn('automation.run', error));
+  return { ...attempt, lastFiredOn: time.day, lastRunId: runId };
+}
+
+const warn = (message: string, error: unknown) =>
+  note({ scope: 'automation', level: 'warn', message, data: { reason: String(error) } });
+
+async function tick(): Promise<void> {
+  await changeSchedules(async (schedules) => {
+    const after: AutomationSchedule[] = [];
+    for (const schedule of schedules) {
+      const time = now();
+      const step = dueStep(schedule, time);
+      if (step === 'wait') after.push(schedule);
+      else if (step === 'give up') after.push(disabledSchedule(schedule, '当天未排上', time));
+      else {
+        after.push(
+          await fire(schedule).catch((error) => {
+            warn('automation.fire', error);
+            return { ...schedule, lastAttemptOn: time.day };
+          }),
+        );
+      }
+    }
+    return after.some((schedule, index) => schedule !== schedules[index]) ? after : schedules;
+  });
+}
+
+let timer: ReturnType<typeof setInterval> | undefined;
+
+/** A rule that is due this very minute need not wait for the next look. */
+function scan(): void {
+  if (timer) void tick().catch((error) => warn('automation.scan', error));
+}
+
+/** The workbench ends: what it stops with it is no failure of the rules. */
+export function stopAutomationScheduler(): void {
+  isQuitting = true;
+  clearInterval(timer);
+  timer = undefined;
+}
+
+/** Looks once a minute whether a rule is due, from the moment at which the account is known. */
+export async function startAutomationScheduler(): Promise<void> {
+  if (timer) return;
+  isQuitting = false;
+  timer = setInterval(scan, TICK_MS);
+  timer.unref();
+  await changeSchedules((schedules) => {
+    const after = skipsAtLaunch(schedules, now());
+    return after.some((schedule, index) => schedule !== schedules[index]) ? after : schedules;
+  }).catch((error) => warn('automation.launch', error));
+  // Before that, nobody seems to be signed in.
+  await firstDesktopAuthState(ACCOUNT_PATIENCE_MS);
+  scan();
+}
