@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { ProjectRecord } from '../../shared/records/project';
 import { appRootPath } from '../paths';
+import { resolveUserSkill } from './own/userSkills';
 import type { ResolvedSkill } from './skillFolder';
 import {
   collectSkills,
@@ -31,14 +32,20 @@ function answersTo({ manifest, rootPath }: ResolvedSkill, name: string): boolean
   return names.some((own) => own?.trim().toLowerCase() === name.toLowerCase());
 }
 
-function findSkill({ skills, config }: SkillCollection, requested: string) {
+const USER_KEY = 'user/';
+
+async function findSkill(
+  { skills, config }: SkillCollection,
+  requested: string,
+): Promise<ResolvedSkill | undefined> {
   const name = requested.trim();
+  if (name.startsWith(USER_KEY)) return resolveUserSkill(name.slice(USER_KEY.length));
   const lock = lockedVersion(config, name);
-  return skills
-    .filter((skill) =>
-      isSkillKey(name) ? resolvedSkillKey(skill) === name : answersTo(skill, name),
-    )
-    .sort((a, b) => compareSkills(a, b, lock))[0];
+  const isNamed = (skill: ResolvedSkill) =>
+    isSkillKey(name)
+      ? resolvedSkillKey(skill) === name
+      : skill.source !== 'community' && answersTo(skill, name);
+  return skills.filter(isNamed).sort((a, b) => compareSkills(a, b, lock))[0];
 }
 
 export const resolveSkill = async (
@@ -53,13 +60,14 @@ async function resolveEach<T>(
   found: (skill: ResolvedSkill) => T | Promise<T>,
   missing: (name: string) => T,
 ): Promise<T[]> {
-  return Promise.all(
-    names.flatMap((name) => {
-      const skill = findSkill(installed, name);
-      if (skill) return [found(skill)];
-      return isSkillKey(name.trim()) ? [] : [missing(name)];
+  const answers = await Promise.all(
+    names.map(async (name) => {
+      const skill = await findSkill(installed, name);
+      if (skill) return found(skill);
+      return isSkillKey(name.trim()) ? undefined : missing(name);
     }),
   );
+  return answers.filter((answer) => answer !== undefined);
 }
 
 const expectedFolder = (name: string) => join(appRootPath(), 'skills', name);

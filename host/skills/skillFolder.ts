@@ -3,7 +3,8 @@ import { basename, join, win32 } from 'node:path';
 import { isRecord, uniqueTextsOf } from '../../shared/jsonValues';
 import { fileExists, readJsonFile } from '../jsonFiles';
 
-export type SkillSource = 'builtin' | 'local';
+/** `remote`: from the maker's registry, for one project; `user`: brought along or drafted by the author. */
+export type SkillSource = 'builtin' | 'remote' | 'local' | 'community' | 'user';
 
 export interface SkillManifest {
   readonly id: string;

@@ -1,7 +1,14 @@
 import type { SkillHubConfig, SkillRecord } from '../../shared/records/skill';
 import { readProject } from '../projects/projectStore';
+import { listUserSkills } from './own/userSkills';
 import type { ResolvedSkill } from './skillFolder';
-import { collectSkills, compareSkills, lockedVersion, resolvedSkillKey } from './skillSources';
+import {
+  collectSkills,
+  compareSkills,
+  lockedVersion,
+  orNone,
+  resolvedSkillKey,
+} from './skillSources';
 
 function toRecord(skill: ResolvedSkill): SkillRecord {
   const { id, summary, description, tags, version, featured, hidden } = skill.manifest;
@@ -37,8 +44,11 @@ function chooseByKey(skills: readonly ResolvedSkill[], config?: SkillHubConfig):
 /** The skills that an author can pick, by name. */
 export async function listSkills(projectId?: string): Promise<SkillRecord[]> {
   const project = projectId ? await readProject(projectId) : null;
-  const { skills, config } = await collectSkills(project ?? undefined);
-  return chooseByKey(skills, config)
-    .map(toRecord)
-    .sort((a, b) => a.name.localeCompare(b.name));
+  const [{ skills, config }, own] = await Promise.all([
+    collectSkills(project ?? undefined),
+    orNone('user', listUserSkills()),
+  ]);
+  return [...chooseByKey(skills, config).map(toRecord), ...own].sort((a, b) =>
+    a.name.localeCompare(b.name),
+  );
 }

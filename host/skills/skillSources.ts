@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { SkillHubConfig } from '../../shared/records/skill';
+import { note } from '../devLog';
 import { appRootPath } from '../paths';
 import { compareVersionText } from '../versionText';
 import { reachFolder } from '../workspace/reachFolder';
@@ -9,7 +10,13 @@ import { readSkillHubConfig } from './skillConfig';
 import { collectSkillsFromRoot, type ResolvedSkill, type SkillSource } from './skillFolder';
 
 /** Of two skills that answer to one name, the author's own comes first. */
-const SKILL_SOURCE_RANK: Readonly<Record<SkillSource, number>> = { builtin: 0, local: 2 };
+const SKILL_SOURCE_RANK: Readonly<Record<SkillSource, number>> = {
+  builtin: 0,
+  community: 0,
+  user: 0,
+  remote: 1,
+  local: 2,
+};
 
 const SKILL_KEY = /^(?:builtin|community|local|user)\//;
 
@@ -22,8 +29,11 @@ function localSkillKey(rootPath: string): string {
   return `local/${createHash('sha256').update(text).digest('hex')}`;
 }
 
-export const resolvedSkillKey = ({ source, rootPath, manifest }: ResolvedSkill): string =>
-  source === 'local' ? localSkillKey(rootPath) : `${source}/${manifest.id}`;
+/** A skill from the registry takes the place of the built-in one with its id. */
+export function resolvedSkillKey({ source, rootPath, manifest }: ResolvedSkill): string {
+  if (source === 'local') return localSkillKey(rootPath);
+  return `${source === 'remote' ? 'builtin' : source}/${manifest.id}`;
+}
 
 export interface SkillCollection {
   readonly skills: readonly ResolvedSkill[];
@@ -37,6 +47,18 @@ const collectLocalSkills = ({
     () => collectSkillsFromRoot(localSkillPath, 'local'),
     () => [],
   );
+
+/** One source with damaged records has no skills for now; all others still serve. */
+export const orNone = <T>(source: SkillSource, skills: Promise<readonly T[]>) =>
+  skills.catch((error): readonly T[] => {
+    note({
+      scope: 'skills',
+      level: 'error',
+      message: 'The skills of one source could not be read.',
+      data: { source, reason: String(error) },
+    });
+    return [];
+  });
 
 /** Every skill that is installed for a project, each source in its own order. */
 export async function collectSkills(project?: ProjectRecord): Promise<SkillCollection> {

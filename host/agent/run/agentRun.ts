@@ -3,6 +3,7 @@ import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import type { RunEvent, RunStreamEvent, Untimed } from '../../../shared/records/runEvent';
 import type { Page } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
+import type { SkillCreationDraft } from '../../skills/own/skillDrafts';
 import type { ActiveAgentRun } from '../activeRuns';
 
 /** A run that works for another one, in a conversation that its author never sees. */
@@ -23,6 +24,8 @@ export interface AgentRun {
   readonly input: AgentRunInput;
   readonly active: ActiveAgentRun;
   readonly branch?: BranchOptions;
+  /** The skill that its conversation is writing. */
+  readonly skillDraft?: SkillCreationDraft;
   /** Lets another run work for this one; a branch has no branches of its own. */
   readonly startBranch?: (input: AgentRunInput, branch: NamedBranch) => Promise<RunArtifact>;
   /** What its branches did: their files are reviewed and undone with its own. */

@@ -7,6 +7,11 @@ import { writeJsonFileAtomically } from '../../jsonFiles';
 import { appendConversationMessage } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
 import { runDir } from '../../projects/runRecords';
+import {
+  CREATE_SKILL,
+  prepareSkillCreation,
+  type SkillDraftPlace,
+} from '../../skills/own/skillDrafts';
 import { prepareImageReferences } from '../../workspace/images';
 import type { ActiveAgentRun } from '../activeRuns';
 import { type AgentRun, type BranchOptions, createAgentRun } from './agentRun';
@@ -33,6 +38,12 @@ function snapshotOf(given: AgentRunInput, branch: BranchOptions | undefined) {
   );
 }
 
+/** A conversation writes a skill once it was asked to, unless an expert limits what may be used. */
+async function findSkillDraft(given: AgentRunInput, place: SkillDraftPlace, isBranch: boolean) {
+  if (isBranch || given.localExpertId || given.allowedSkillNames) return undefined;
+  return prepareSkillCreation(place, given.skillNames.includes(CREATE_SKILL));
+}
+
 /** Finds the message's place, and records what came with it. */
 export async function openRun(
   given: AgentRunInput,
@@ -41,9 +52,13 @@ export async function openRun(
   const project = await requireProject(given.projectId);
   markActiveRun(active, 'run.project.loaded');
   const { conversation, warning } = await chooseConversation(project, given, branch);
+  const references = await prepareImageReferences(given.references, project, conversation.id);
+  const place = { project, conversationId: conversation.id, runId: active.runId };
+  const skillDraft = await findSkillDraft(given, place, branch !== undefined);
   const input: AgentRunInput = {
     ...given,
-    references: await prepareImageReferences(given.references, project, conversation.id),
+    references,
+    skillNames: [...new Set([...given.skillNames, ...(skillDraft ? [CREATE_SKILL] : [])])],
     conversationId: conversation.id,
     runMessage: snapshotOf(given, branch),
   };
@@ -54,6 +69,7 @@ export async function openRun(
     input,
     active,
     branch,
+    skillDraft,
     ...(!branch && {
       startBranch: (task: AgentRunInput, named: Pick<BranchOptions, 'title' | 'purpose'>) =>
         startBranch(task, { ...named, ...lineage }),

@@ -6,6 +6,8 @@ import type { Page } from '../../channels';
 import { desktop } from '../../desktop/port';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
 import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
+import { withCommunitySkillsUsage } from '../../skills/community/communityUse';
+import { withUserSkillsUsage } from '../../skills/own/userSkills';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import { reachFolder } from '../../workspace/reachFolder';
 import {
@@ -130,11 +132,10 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
   }
 }
 
-/** Turns one message into a recorded run, and answers its saved result. */
-export async function startAgentRun(
+async function conductRun(
   raw: unknown,
-  page?: Page,
-  { isCancelled, expectedOwnerId, branch }: RunStartOptions = {},
+  page: Page | undefined,
+  { isCancelled, expectedOwnerId, branch }: RunStartOptions,
 ): Promise<RunArtifact> {
   await endLeftoverAgents();
   const { input, missing } = await resolveLocalExpertInput(normalizeAgentRunInput(raw));
@@ -171,3 +172,14 @@ export async function startAgentRun(
     endRootRunWindow(runId);
   }
 }
+
+/**
+ * Turns one message into a recorded run, and answers its saved result. Until then the files of every
+ * skill stay, so that the agent can read those it was told of.
+ */
+export const startAgentRun = (
+  raw: unknown,
+  page?: Page,
+  options: RunStartOptions = {},
+): Promise<RunArtifact> =>
+  withUserSkillsUsage(() => withCommunitySkillsUsage(() => conductRun(raw, page, options)));

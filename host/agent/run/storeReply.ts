@@ -9,10 +9,21 @@ import {
   autoRenameConversationAfterFirstRun,
 } from '../../projects/conversations';
 import { projectArtifactPath, runDir, saveProjectArtifact } from '../../projects/runRecords';
+import { finishSkillCreation } from '../../skills/own/skillDrafts';
+import { throwIfCancelled } from '../activeRuns';
 import type { AgentRun } from './agentRun';
 import type { TurnResult } from './agentTurn';
 import { type RunChanges, recordChanges } from './runChanges';
 import { buildRunSummary } from './runSummary';
+
+/** A stopped run leaves no skill to install. */
+async function finishSkill({ id, active, skillDraft }: AgentRun) {
+  if (!skillDraft) return {};
+  throwIfCancelled(active);
+  const skillCreation = await finishSkillCreation(skillDraft, id, () => active.stop.signal.aborted);
+  throwIfCancelled(active);
+  return { skillCreation };
+}
 
 /** Stores the reply with everything that the run recorded, the conversation's message last. */
 export async function storeReply(
@@ -23,6 +34,7 @@ export async function storeReply(
   const { project, conversationId, input, branch } = run;
   const folder = runDir(project, run.id);
   run.push({ type: 'assistant-snapshot', messageId: run.id, content });
+  const skill = await finishSkill(run);
   const artifact = await saveProjectArtifact(project, {
     id: randomUUID(),
     title: 'Inkloom Agent 生成结果',
@@ -38,6 +50,7 @@ export async function storeReply(
       branchPurpose: branch.purpose,
     }),
     diagnostic,
+    ...skill,
   });
   await writeFile(join(folder, 'response.md'), content);
   await recordChanges(run, changes);
@@ -56,6 +69,7 @@ export async function storeReply(
     content,
     runId: run.id,
     events: run.events,
+    ...skill,
   });
   return artifact;
 }

@@ -4,6 +4,7 @@ import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { buildArchiveAuditHint } from '../../projects/archive/auditHint';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { readConversation } from '../../projects/conversations';
+import { skillDraftContext } from '../../skills/own/skillDrafts';
 import {
   listInstalledSkillNames,
   resolveSkillInstructions,
@@ -47,6 +48,11 @@ async function readSkills({ allowedSkillNames, skillNames }: AgentRunInput, run:
   return { skills, availableSkills };
 }
 
+const withDraft = (input: AgentRunInput, { skillDraft }: AgentRun): AgentRunInput =>
+  skillDraft
+    ? { ...input, instruction: `${input.instruction}\n\n${skillDraftContext(skillDraft)}` }
+    : input;
+
 /** Gathers what the agent has to know for this turn, and puts its prompt together. */
 export async function writeTurnPrompt(
   run: AgentRun,
@@ -72,7 +78,7 @@ export async function writeTurnPrompt(
       readProjectInstructions(project),
     ]);
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
-  const prompt = buildOpenClawPrompt(input, {
+  const prompt = buildOpenClawPrompt(withDraft(input, run), {
     ...skills,
     appConfig,
     project,

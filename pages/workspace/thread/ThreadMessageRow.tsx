@@ -16,6 +16,7 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { AnswerActions } from '../cards/AnswerActions';
 import { FilesTouchedCard } from '../cards/FilesTouchedCard';
 import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
+import { SkillCreationResultCard } from '../cards/SkillCreationResultCard';
 import { AuthorText, copyWithTokens } from '../message/AuthorText';
 import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
 import { MessageContent } from '../message/MessageContent';
@@ -86,6 +87,7 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
         ) : (
           text && <MessageContent text={text} isStreaming={isTyping} />
         )}
+        {message.skillCreation && <SkillCreationResultCard result={message.skillCreation} />}
         {!isRunning && (
           <GeneratedImagesStrip
             text={text}
