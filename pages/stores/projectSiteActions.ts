@@ -67,11 +67,11 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
   };
 
   const refreshProjectSite: ProjectSiteActions['refreshProjectSite'] = async (scope) => {
-    const { projectId, loadProjectSite, recountProjectSite } = site();
+    const { projectId, reloadProjectSite, recountProjectSite } = site();
     if (projectId === null) return;
     outdated.delete(projectId);
     await attempt('projectSite.refresh.failed', projectId, () =>
-      isCloudId(projectId) ? loadProjectSite(projectId) : recountProjectSite(scope),
+      isCloudId(projectId) ? reloadProjectSite() : recountProjectSite(scope),
     );
   };
 
@@ -87,10 +87,10 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
     },
 
     async rescanProjectSite() {
-      const { projectId, loadProjectSite, recountProjectSite, applyDomainUpdated } = site();
+      const { projectId, reloadProjectSite, recountProjectSite, applyDomainUpdated } = site();
       if (projectId === null) return;
       if (isCloudId(projectId)) {
-        await loadProjectSite(projectId);
+        await reloadProjectSite();
         return;
       }
       await attempt('projectSite.rescan.failed', projectId, async () => {

@@ -42,6 +42,27 @@ test('a failed project loads again when it is opened again, a loaded one does no
   expect(bridge.getProjectScene).toHaveBeenCalledTimes(2);
 });
 
+test('a refresh leaves what is shown in its place until the answers are there', async () => {
+  vi.spyOn(bridge, 'recountProject').mockResolvedValue({} as never);
+  await site().loadProjectSite('book');
+  site().setActivePageId('manuscript');
+  site().setManuscriptActivePath('正文/第三章.md');
+  site().setDramaActiveEpisode('EP3');
+  const refreshed = site().recountProjectSite();
+  const during: unknown[] = [];
+  const end = useProjectSiteStore.subscribe(({ loadedBlocks }) => during.push(loadedBlocks.scene));
+  await refreshed;
+  end();
+  expect(new Set(during)).toEqual(new Set([true]));
+  expect(site()).toMatchObject({
+    activePageId: 'manuscript',
+    manuscriptActivePath: '正文/第三章.md',
+    dramaActiveEpisode: 'EP3',
+  });
+  await site().loadProjectSite('another');
+  expect(site()).toMatchObject({ activePageId: 'overview', manuscriptActivePath: null });
+});
+
 test('focus mode keeps the place where it began', () => {
   site().enterFocusMode(120.7);
   site().enterFocusMode(900);

@@ -46,6 +46,8 @@ interface ProjectSiteState {
 
 interface ProjectSiteActions {
   loadProjectSite(projectId: string): Promise<void>;
+  /** Reads again what is shown. It stands until the answers are there. */
+  reloadProjectSite(): Promise<void>;
   recountProjectSite(scope?: RecountScope): Promise<void>;
   applyDomainUpdated(projectId: string): Promise<void>;
   applyDomainRefreshing(projectId: string, isRefreshing: boolean): void;
@@ -65,18 +67,6 @@ interface ProjectSiteActions {
 
 export type ProjectSiteStore = ProjectSiteState & ProjectSiteActions;
 
-const noManuscript = {
-  manuscriptEntries: [],
-  manuscriptEntriesProjectId: null,
-  manuscriptEntriesPhase: 'idle',
-  manuscriptActivePath: null,
-  manuscriptContentPath: null,
-  manuscriptContent: '',
-  manuscriptContentPhase: 'idle',
-} as const;
-
-const noDrama = { dramaActiveEpisode: null, dramaScriptView: 'script' } as const;
-
 function initialState(): ProjectSiteState {
   const sceneDefinition = defaultSceneDefinition('novel');
   return {
@@ -90,9 +80,16 @@ function initialState(): ProjectSiteState {
     loadedBlocks: { facts: false, scene: false },
     refreshedAt: null,
     errorMessage: null,
-    ...noManuscript,
+    manuscriptEntries: [],
+    manuscriptEntriesProjectId: null,
+    manuscriptEntriesPhase: 'idle',
+    manuscriptActivePath: null,
+    manuscriptContentPath: null,
+    manuscriptContent: '',
+    manuscriptContentPhase: 'idle',
     focusMode: { active: false, restoreScrollTop: null },
-    ...noDrama,
+    dramaActiveEpisode: null,
+    dramaScriptView: 'script',
   };
 }
 
@@ -101,7 +98,7 @@ export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
   /** Every answer may come for a project that the author has left meanwhile. */
   const load = async (projectId: string) => {
     const isCurrent = () => get().projectId === projectId;
-    set({ errorMessage: null, loadedBlocks: { facts: false, scene: false }, phase: 'skeleton' });
+    set({ errorMessage: null, phase: 'skeleton' });
     try {
       const scene = await bridge.getProjectScene(projectId);
       if (!isCurrent()) return;
@@ -134,7 +131,18 @@ export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
     async loadProjectSite(projectId) {
       const { projectId: shown, phase } = get();
       if (shown === projectId && (phase === 'skeleton' || phase === 'ready')) return;
-      set({ projectId, domain: null, domainRefreshing: false, ...noManuscript, ...noDrama });
+      if (shown !== projectId) {
+        get().resetProjectSite();
+        set({ projectId });
+      }
+      await load(projectId);
+    },
+
+    async reloadProjectSite() {
+      const { projectId } = get();
+      if (projectId === null) return;
+      // The desk stays at its chapter, and reads it again.
+      set({ manuscriptEntriesProjectId: null, manuscriptContentPath: null });
       await load(projectId);
     },
 
@@ -142,9 +150,7 @@ export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
       const { projectId } = get();
       if (projectId === null) return;
       await bridge.recountProject(projectId, scope);
-      if (get().projectId !== projectId) return;
-      set(noManuscript);
-      await load(projectId);
+      if (get().projectId === projectId) await get().reloadProjectSite();
     },
 
     async applyDomainUpdated(projectId) {
