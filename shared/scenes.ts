@@ -206,6 +206,9 @@ export const findScenePage = (
   pageId: string | null,
 ): ScenePage | undefined => pages.find(({ id }) => id === pageId);
 
+export const enabledScenePages = ({ pages }: SceneDefinition): readonly ScenePage[] =>
+  pages.filter(({ enabled }) => enabled);
+
 /** The page that a work opens on. */
-export const firstScenePage = ({ pages }: SceneDefinition): ScenePage | undefined =>
-  pages.filter(({ enabled }) => enabled).toSorted((a, b) => a.order - b.order)[0];
+export const firstScenePage = (definition: SceneDefinition): ScenePage | undefined =>
+  enabledScenePages(definition).toSorted((a, b) => a.order - b.order)[0];

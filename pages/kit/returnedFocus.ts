@@ -13,6 +13,7 @@ function currentPlace(): Place {
 }
 
 function returnTo({ element, range }: Place): void {
+  if (element instanceof SVGElement) element.focus();
   if (!(element instanceof HTMLElement)) return;
   element.focus();
   if (!range || !element.isContentEditable) return;

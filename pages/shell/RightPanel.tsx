@@ -1,5 +1,5 @@
-import { Globe, LayoutDashboard, type LucideIcon } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { Globe, type LucideIcon } from 'lucide-react';
+import { lazy, type ReactNode, Suspense } from 'react';
 import { FilesView } from '../files/FilesView';
 import { ReviewChangesView } from '../files/review/ReviewChangesView';
 import { classes } from '../kit/classes';
@@ -8,6 +8,10 @@ import { useConversationStore } from '../stores/conversationStore';
 import { openProjectFile } from '../stores/openProjectFile';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './RightPanel.module.css';
+
+const ProjectSitePanel = lazy(async () => ({
+  default: (await import('../project-site/ProjectSitePanel')).ProjectSitePanel,
+}));
 
 /** One thing that the sheet can show. Hidden, it keeps its state and takes no input. */
 function Layer({
@@ -56,7 +60,9 @@ export function RightPanel({ panelWidth }: { readonly panelWidth: number }) {
       )}
       {kind === 'projectSite' && (
         <Layer isVisible>
-          <NotYet icon={LayoutDashboard}>当前版本还没有项目总控。</NotYet>
+          <Suspense>
+            <ProjectSitePanel />
+          </Suspense>
         </Layer>
       )}
       {kind === 'browser' && (

@@ -4,7 +4,7 @@ import { fetchFollowUpSuggestions } from '../../account/aiAccess';
 import { IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import { useConversationStore } from '../../stores/conversationStore';
-import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
 
 /** By run id, for the life of the page; a run without suggestions is not asked about again. */
 const cache = new Map<string, readonly string[]>();
@@ -39,11 +39,6 @@ export function FollowUpSuggestions({
   }, [runId, prompt, answer, isGenerating]);
 
   if (isGenerating || suggestions.length === 0) return null;
-  const fill = (text: string) => {
-    const { addToInstruction, incrementComposerFocusSignal } = useWorkspaceStore.getState();
-    addToInstruction(text);
-    incrementComposerFocusSignal();
-  };
   return (
     <section className="follow" aria-label="继续对话建议">
       {suggestions.map((text) => (
@@ -56,7 +51,7 @@ export function FollowUpSuggestions({
             isSmall
             icon={TextCursorInput}
             title="添加到对话框"
-            onClick={() => fill(text)}
+            onClick={() => sendPromptToComposer(text)}
           />
         </div>
       ))}

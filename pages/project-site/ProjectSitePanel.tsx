@@ -1,0 +1,129 @@
+import { useEffect, useRef, useState } from 'react';
+import { bridge } from '../bridge/bridge';
+import { Button } from '../kit/Button';
+import { useConversationStore } from '../stores/conversationStore';
+import { useProjectSiteStore } from '../stores/projectSiteStore';
+import { useWorkspaceStore } from '../stores/workspaceStore';
+import style from './ProjectSitePanel.module.css';
+import { DrawerPlaceContext } from './pieces/SiteDrawer';
+import { usePanelWidthTier } from './pieces/widthTier';
+import { SitePage } from './SitePage';
+import { SitePageNav } from './SitePageNav';
+import { SitePanelHead } from './SitePanelHead';
+
+const site = () => useProjectSiteStore.getState();
+const conversations = () => useConversationStore.getState();
+
+/** Keeps what is shown as fresh as the host's records while the panel is open. */
+function useFreshSite(projectId: string | null): void {
+  useEffect(() => {
+    if (projectId) void conversations().openProjectSite(projectId);
+  }, [projectId]);
+
+  useEffect(() => {
+    const ends = [
+      // The next update brings what this one could not.
+      bridge.onProjectDomainUpdated(({ projectId: id }) => {
+        site()
+          .applyDomainUpdated(id)
+          .catch(() => {});
+      }),
+      bridge.onProjectDomainRefreshing(({ projectId: id, refreshing }) =>
+        site().applyDomainRefreshing(id, refreshing),
+      ),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, []);
+
+  useEffect(() => {
+    const refresh = () => void conversations().refreshProjectSiteOnFocus();
+    window.addEventListener('focus', refresh);
+    return () => window.removeEventListener('focus', refresh);
+  }, []);
+}
+
+function PageArea() {
+  const hasFacts = useProjectSiteStore(({ facts }) => facts !== null);
+  const phase = useProjectSiteStore((store) => store.phase);
+  const errorMessage = useProjectSiteStore((store) => store.errorMessage);
+  if (hasFacts) return <SitePage />;
+  if (phase === 'error') {
+    return (
+      <div className="empty" role="alert">
+        <p>项目总控暂时读不出来</p>
+        {errorMessage && <p className={style.reason}>{errorMessage}</p>}
+        <Button isSmall onClick={() => void conversations().refreshProjectSite()}>
+          重试
+        </Button>
+      </div>
+    );
+  }
+  if (phase === 'ready') {
+    return (
+      <div className="empty">
+        <p>这部作品还没有可以显示的统计。</p>
+      </div>
+    );
+  }
+  return (
+    <div className="site-page">
+      <div className={`section ${style.loading}`}>
+        <i className="skeleton" />
+        <i className="skeleton" />
+        <i className="skeleton" />
+        <i className="skeleton" />
+      </div>
+    </div>
+  );
+}
+
+/** The work at a glance: what the host has read from its documents, page by page. */
+export function ProjectSitePanel() {
+  const projectId = useWorkspaceStore(({ selectedProjectId }) => selectedProjectId);
+  const definition = useProjectSiteStore(({ sceneDefinition }) => sceneDefinition);
+  const activePageId = useProjectSiteStore((store) => store.activePageId);
+  const isSceneLoaded = useProjectSiteStore(({ loadedBlocks }) => loadedBlocks.scene);
+  const hasFacts = useProjectSiteStore(({ facts }) => facts !== null);
+  const phase = useProjectSiteStore((store) => store.phase);
+  const refreshedAt = useProjectSiteStore((store) => store.refreshedAt);
+  const refreshing = useProjectSiteStore(({ domainRefreshing }) => domainRefreshing);
+  useFreshSite(projectId);
+
+  const [place, setPlace] = useState<HTMLElement | null>(null);
+  const body = useRef<HTMLDivElement>(null);
+  const { tier } = usePanelWidthTier(body);
+  const isLoading = !hasFacts && (phase === 'idle' || phase === 'skeleton');
+
+  return (
+    <section className="site" ref={setPlace} data-width-tier={tier} aria-label="项目总控">
+      <SitePanelHead
+        refreshedAt={refreshedAt}
+        refreshing={refreshing}
+        onRescan={projectId ? () => void conversations().rescanProjectSite() : undefined}
+      >
+        <SitePageNav
+          definition={definition}
+          activePageId={activePageId}
+          loading={!isSceneLoaded && phase !== 'error'}
+          onSelectPage={site().setActivePageId}
+        />
+      </SitePanelHead>
+      <div className="site-body" ref={body} aria-busy={Boolean(projectId) && isLoading}>
+        <DrawerPlaceContext value={place}>
+          {projectId ? (
+            <PageArea />
+          ) : (
+            <div className="empty">
+              <p>还没有选中项目</p>
+              <Button isSmall onClick={conversations().openProjectFromFolderDialog}>
+                打开本地文件夹
+              </Button>
+            </div>
+          )}
+        </DrawerPlaceContext>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,3 @@
+export function ScriptDesk() {
+  return null;
+}

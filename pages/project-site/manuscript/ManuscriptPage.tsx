@@ -1,0 +1,3 @@
+export function ManuscriptPage() {
+  return null;
+}

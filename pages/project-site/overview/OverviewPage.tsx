@@ -1,0 +1,5 @@
+export function OverviewPage() {
+  return null;
+}
+
+export const DramaOverviewPage = OverviewPage;

@@ -1,0 +1,74 @@
+import { X } from 'lucide-react';
+import { Dialog } from 'radix-ui';
+import { createContext, type ReactNode, use, useEffect, useRef } from 'react';
+import { Icon } from '../../kit/Icon';
+import { useReturnedFocus } from '../../kit/returnedFocus';
+
+/** The panel, which a drawer covers from edge to edge. */
+export const DrawerPlaceContext = createContext<HTMLElement | null>(null);
+
+/**
+ * A note that slips in over the panel. Its owner shows it as long as there is something to say. The
+ * conversation beside it stays within reach.
+ */
+export function SiteDrawer({
+  title,
+  onClose,
+  children,
+}: {
+  readonly title: string;
+  readonly onClose: () => void;
+  readonly children: ReactNode;
+}) {
+  const place = use(DrawerPlaceContext);
+  const veil = useRef<HTMLDivElement>(null);
+  const returnFocus = useReturnedFocus(true);
+
+  // What lies under the veil is neither seen nor stepped through.
+  useEffect(() => {
+    const covered = [...(place?.children ?? [])]
+      .filter((element) => element !== veil.current)
+      .filter((element) => element instanceof HTMLElement);
+    for (const element of covered) element.inert = true;
+    return () => {
+      for (const element of covered) element.inert = false;
+    };
+  }, [place]);
+
+  return (
+    <Dialog.Root open modal={false} onOpenChange={onClose}>
+      <Dialog.Portal container={place}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape and the button do the same. */}
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above. */}
+        <div
+          ref={veil}
+          className="drawer-veil"
+          onClick={({ target, currentTarget }) => target === currentTarget && onClose()}
+        >
+          <Dialog.Content
+            className="drawer"
+            aria-modal="true"
+            aria-describedby={undefined}
+            onOpenAutoFocus={(event) => {
+              event.preventDefault();
+              if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
+            }}
+            onCloseAutoFocus={returnFocus}
+            onEscapeKeyDown={(event) => event.stopPropagation()}
+            onInteractOutside={(event) => event.preventDefault()}
+          >
+            <header className="drawer-head">
+              <Dialog.Title asChild>
+                <span className="cut grow">{title}</span>
+              </Dialog.Title>
+              <Dialog.Close className="icon-btn" aria-label="关闭">
+                <Icon of={X} />
+              </Dialog.Close>
+            </header>
+            <div className="drawer-body">{children}</div>
+          </Dialog.Content>
+        </div>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,3 @@
+export function PlotPage() {
+  return null;
+}

@@ -1,0 +1,7 @@
+export function WorldPage() {
+  return null;
+}
+
+export function DramaSettingsPage() {
+  return null;
+}
