@@ -87,6 +87,16 @@ test.each<[string, Packed, ((bytes: Buffer) => Buffer)?]>([
   ['a link', { path: 'a', text: '/etc/passwd', mode: 0o120777 }],
   ['a device', { path: 'a', mode: 0o020666 }],
   ['changed bytes', { path: 'a', text: '雾散了' }, replace('雾散了', '雾没散')],
+  [
+    'a size that is not true',
+    { path: 'a', text: '雾'.repeat(200) },
+    (bytes) => {
+      const changed = Buffer.from(bytes);
+      changed.writeUInt32LE(9, changed.indexOf('PK\x01\x02') + 24);
+      return changed;
+    },
+  ],
+  ['an end that never came', { path: 'a' }, (bytes) => bytes.subarray(0, -30)],
 ])('%s is refused', async (_what, entry, tamper) => {
   await expect(unpack(await pack([entry], tamper))).rejects.toThrow('ZIP 中有不安全或损坏的内容');
 });

@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { mkdir, open } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import {
   type Entry,
@@ -42,6 +42,12 @@ const FILE = 0o100000;
 const UTF8_NAME = 0x800;
 const UNICODE_PATH = 0x7075;
 
+/** The reader's own complaints say, in English, that the archive is broken; those of the disk have a code. */
+function asDamage(error: NodeJS.ErrnoException, path: string): Error {
+  const isOfArchive = !error.code || error.code.startsWith('Z_');
+  return isOfArchive ? new UnsafeArchiveError(path, 'damage') : error;
+}
+
 /** Some systems write Chinese names in their own encoding and say nothing of it. */
 function nameOf({ fileNameRaw, generalPurposeBitFlag, extraFields }: Entry): string {
   const isNamed =
@@ -71,11 +77,18 @@ async function writeEntry(
 ): Promise<void> {
   const target = join(folder, described.path);
   await mkdir(dirname(target), { recursive: true });
+  const stream = await archive.openReadStreamPromise(entry).catch((error) => {
+    throw asDamage(error, described.path);
+  });
+  let damage: Error | undefined;
+  stream.once('error', (error) => {
+    damage = asDamage(error, described.path);
+  });
   const file = await open(target, 'wx');
   let size = 0;
   let sum = 0;
   try {
-    for await (const bytes of await archive.openReadStreamPromise(entry)) {
+    for await (const bytes of stream) {
       size += bytes.length;
       sum = crc32(bytes, sum);
       rules.count?.(bytes.length, described);
@@ -83,6 +96,8 @@ async function writeEntry(
     }
     // Said anew: the mode that a file is made with passes the mask of this process.
     await file.chmod((entry.externalFileAttributes >>> 16) & 0o777 || 0o644);
+  } catch (error) {
+    throw damage ?? error;
   } finally {
     await file.close();
   }
@@ -91,19 +106,27 @@ async function writeEntry(
   }
 }
 
+/** What the archive lists, one at a time. */
+async function* listZip(path: string) {
+  let archive: ZipFile | undefined;
+  try {
+    archive = await openPromise(path, { decodeStrings: false });
+    for await (const entry of archive.eachEntry()) yield { archive, entry };
+  } catch (error) {
+    throw asDamage(error as Error, basename(path));
+  } finally {
+    archive?.close();
+  }
+}
+
 /**
  * Unpacks an archive into a folder of its own, one entry at a time. Links, devices and names that lead
  * elsewhere are refused. What was written before a refusal stays: the caller clears the folder away.
  */
 export async function unpackZip(path: string, folder: string, rules: UnpackRules): Promise<void> {
-  const archive = await openPromise(path, { decodeStrings: false });
-  try {
-    for await (const entry of archive.eachEntry()) {
-      const described = describe(entry);
-      if (!rules.accept(described) || described.isFolder) continue;
-      await writeEntry(archive, entry, described, { folder, rules });
-    }
-  } finally {
-    archive.close();
+  for await (const { archive, entry } of listZip(path)) {
+    const described = describe(entry);
+    if (!rules.accept(described) || described.isFolder) continue;
+    await writeEntry(archive, entry, described, { folder, rules });
   }
 }
