@@ -59,7 +59,13 @@ export async function startService(root, folder, env = process.env, quiet = Prom
       isWanted = false;
       service.kill();
     };
-    service.send({ folder, address, key, styles: join(root, 'pages', 'styles') });
+    service.send({
+      folder,
+      address,
+      key,
+      styles: join(root, 'pages', 'styles'),
+      packages: join(root, 'service', 'packages'),
+    });
     service.once('message', () => {
       /** @param {import('node:net').Socket} visitor */
       const lead = (visitor) => void service.send('visitor', visitor);

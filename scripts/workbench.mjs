@@ -37,6 +37,10 @@ async function startOwnService(windowOpens) {
   process.env.INKLOOM_EXPERTS_URL ??= `${address}/api/experts`;
   process.env.INKLOOM_PROMPT_SHORTCUTS_URL ??= `${address}/api/prompt-shortcuts`;
   process.env.INKLOOM_UPDATE_POLICY_URL ??= `${address}/api/client-update-policy`;
+  process.env.QUENDA_SKILL_HUB_URL ??= `${address}/catalogues/registry.json`;
+  process.env.QUENDA_SKILL_HUB_FALLBACK_URLS ??= '';
+  process.env.QUENDA_MATERIAL_HUB_URL ??= `${address}/catalogues/materials-registry.json`;
+  process.env.QUENDA_MATERIAL_HUB_FALLBACK_URLS ??= '';
   return address;
 }
 

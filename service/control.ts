@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { createMiddleware } from 'hono/factory';
+import type { LatestVersions } from './catalogues';
 import type { ModelScript } from './chatCompletions';
 import { refuse } from './refusal';
 import type { SignInDesk } from './signIn';
@@ -57,8 +58,13 @@ export const injectFaults = (faults: Fault[]) =>
     }
   });
 
-/** Lets tests approve a sign-in, break routes, and say what the test model does. */
-export const controlRoutes = (desk: SignInDesk, faults: Fault[], scripts: ModelScript[]) =>
+/** Lets tests approve a sign-in, break routes, publish a version, and say what the test model does. */
+export const controlRoutes = (
+  desk: SignInDesk,
+  faults: Fault[],
+  scripts: ModelScript[],
+  latest: LatestVersions,
+) =>
   new Hono()
     // Tests send none; a page that somebody has open in a browser always does.
     .use(async (c, next) => {
@@ -72,6 +78,11 @@ export const controlRoutes = (desk: SignInDesk, faults: Fault[], scripts: ModelS
     })
     .post('/fault', async (c) => {
       faults.push(await c.req.json());
+      return c.body(null, 204);
+    })
+    .post('/latest', async (c) => {
+      const { id, version } = await c.req.json();
+      latest.set(id, version);
       return c.body(null, 204);
     })
     // A script without `when` takes the place of every earlier one.

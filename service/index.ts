@@ -6,6 +6,7 @@ import { HTTPException } from 'hono/http-exception';
 import { accountRoutes } from './account';
 import { aiRunRoutes, type Leases } from './aiRuns';
 import { aiToolRoutes } from './aiTools';
+import { catalogueRoutes, type LatestVersions } from './catalogues';
 import { chatRoutes, type ModelScript } from './chatCompletions';
 import { controlRoutes, type Fault, injectFaults } from './control';
 import { creditRoutes } from './credits';
@@ -30,6 +31,8 @@ export interface ServiceOptions {
   readonly key?: string;
   /** The folder with the workbench's styles, which the sign-in page wears too. */
   readonly styles: string;
+  /** The skills and materials that it hands out. */
+  readonly packages: string;
   readonly model?: LanguageModel;
   /** Whether tests may steer it. */
   readonly isControllable: boolean;
@@ -37,12 +40,13 @@ export interface ServiceOptions {
 
 /** The web service that stands in for the maker's, small enough to run beside the workbench. */
 export function createListener(options: ServiceOptions): RequestListener {
-  const { folder, address, styles, model } = options;
+  const { folder, address, styles, packages, model } = options;
   const store = openStore(folder);
   const desk = openSignInDesk();
   const leases: Leases = new Map();
   const faults: Fault[] = [];
   const scripts: ModelScript[] = [];
+  const latest: LatestVersions = new Map();
 
   // Runs that an earlier service left open are over.
   for (const account of store.state.accounts) {
@@ -64,7 +68,9 @@ export function createListener(options: ServiceOptions): RequestListener {
       c.header('Cache-Control', 'no-store');
     });
   if (options.isControllable) {
-    service.route('/__control', controlRoutes(desk, faults, scripts)).use(injectFaults(faults));
+    service
+      .route('/__control', controlRoutes(desk, faults, scripts, latest))
+      .use(injectFaults(faults));
   }
   service
     .route('/desktop-auth', signInPageRoutes(desk, address, styles))
@@ -78,6 +84,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/credits', creditRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
     .route('/api', feedRoutes())
+    .route('/catalogues', catalogueRoutes(packages, latest))
     .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))
     .route('/v1', aiToolRoutes(leases));
 

@@ -3,7 +3,7 @@ import { Server, Socket } from 'node:net';
 import { createListener, type ServiceOptions } from './index';
 import { languageModelOf } from './languageModel';
 
-type Places = Pick<ServiceOptions, 'folder' | 'address' | 'key' | 'styles'>;
+type Places = Pick<ServiceOptions, 'folder' | 'address' | 'key' | 'styles' | 'packages'>;
 
 // The command that starts this process has opened the door already, so that its address is known at
 // once. It hands the door over when asked, and then everyone who came before.

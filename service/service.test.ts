@@ -28,6 +28,7 @@ async function startService(options: Partial<ServiceOptions> = {}): Promise<void
     folder,
     address,
     styles: 'pages/styles',
+    packages: 'service/packages',
     isControllable: true,
     ...options,
   }) as never;
@@ -339,4 +340,19 @@ test('faults happen as often as asked: a status, a cut answer, a lost one', asyn
   }
   await startService({ isControllable: false });
   expect((await call('/__control/approve', { body: {} })).status).toBe(404);
+});
+
+test('a package is the same at every start, and its latest version moves when asked', async () => {
+  const read = async () => (await call('/catalogues/community-registry.json')).body.skills[0];
+  const first = await read();
+  expect(first).toMatchObject({ id: 'dialogue-polish', latest: '1.0.0' });
+  const offered = first.versions[0];
+  const archive = await fetch(new URL(offered.packageUrl, `${address}/catalogues/`));
+  const bytes = Buffer.from(await archive.arrayBuffer());
+  expect(bytes.length).toBe(offered.packageSize);
+  expect(`sha256-${createHash('sha256').update(bytes).digest('hex')}`).toBe(offered.checksum);
+  await startService();
+  expect(await read()).toEqual(first);
+  await call('/__control/latest', { body: { id: first.id, version: '1.1.0' } });
+  expect((await read()).latest).toBe('1.1.0');
 });

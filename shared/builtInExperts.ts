@@ -13,7 +13,7 @@ export const fallbackExperts: readonly ExpertRecord[] = [
     id: DEFAULT_EXPERT_ID,
     name: DEFAULT_EXPERT_NAME,
     description: '适合刚开书或需要改稿的作者，帮你梳理结构、节奏与可直接使用的文字。',
-    skillNames: [DEFAULT_EXPERT_SKILL],
+    skillNames: [DEFAULT_EXPERT_SKILL, '去AI味'],
     systemPrompt: EXPERT_WRITER_SYSTEM_PROMPT,
     promptMode: 'append',
     enabled: true,

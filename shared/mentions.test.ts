@@ -28,4 +28,9 @@ test('a message can be put together again from its mentions', () => {
 test('skills are asked for by name; the goal directive is none', () => {
   const text = '/goal /goals /builtin/goal 和/或 /local/ab_1 /goals';
   expect(skillNamesFromInstruction(text)).toEqual(['goals', 'builtin/goal', 'local/ab_1']);
+  const paths = '/正文/第3章.md /tmp/x /a.md /builtin/a/b';
+  expect(skillNamesFromInstruction(`/去AI味，改 ${paths} /builtin/去AI味`)).toEqual([
+    '去AI味',
+    'builtin/去AI味',
+  ]);
 });

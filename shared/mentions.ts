@@ -21,7 +21,8 @@ export interface Mention {
   readonly value: string;
 }
 
-const DIRECTIVE = /^(?:(?:builtin|community|local|user)\/)?[A-Za-z0-9_-]+/;
+/** Names have letters of every script. What goes on with "/" or "." is a path. */
+const DIRECTIVE = /^(?:(?:builtin|community|local|user)\/)?[\p{L}\p{N}_-]+(?![\p{L}\p{N}_\-/.])/u;
 
 /** "正文" is no mention of the folder when the text goes on as "正文/第9章.md". */
 const GOES_ON_AS_PATH = /^(?:[/\\A-Za-z0-9_-]|\.[A-Za-z0-9])/;

@@ -15,7 +15,7 @@ import { listSkills } from '../skills/skillList';
 
 const SCHEMA_VERSION = 1;
 const MAX_KEY_LENGTH = 200;
-const BINDABLE_KEY = /^(?:builtin|community|local|user)\/[A-Za-z0-9_-]+$/;
+const BINDABLE_KEY = /^(?:builtin|community|local|user)\/[\p{L}\p{N}_-]+$/u;
 
 const filePath = () => join(desktop.app.getPath('userData'), 'experts', 'local-experts.json');
 
