@@ -121,3 +121,18 @@ test('a rule of the author’s sends its instruction at its minute, and the thre
   await page.getByRole('button', { name: '新对话' }).first().click();
   await page.getByText('今天的一章写好了。').waitFor();
 });
+
+test('a run that failed can be told to the maker', async () => {
+  const { page } = workbench;
+  await teachModel(workbench, '写不出来', [{ text: '我先', error: '模型坏了' }]);
+  const field = page.getByRole('textbox', { name: '任务指令' });
+  await field.click();
+  await page.keyboard.type('写不出来');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '反馈问题' }).click();
+  const dialog = page.getByRole('dialog', { name: '上传诊断信息？' });
+  await dialog.getByLabel('补充说明（可选）').fill('每次都这样');
+  await dialog.getByRole('button', { name: '确认上传' }).click();
+  await page.getByRole('button', { name: '已反馈' }).waitFor();
+  if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-feedback.png` });
+});

@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { runFeedbackChannels } from '../bridge/channels/agent';
 import { bookChannels, deconstructionChannels } from '../bridge/channels/books';
 import { materialChannels } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
@@ -14,6 +13,7 @@ import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
 import { deleteThreads } from './agent/codex/codexHome';
 import { runtimeHandlers } from './agent/codex/handlers';
+import { runFeedbackHandlers } from './agent/feedback/runFeedback';
 import { goalHandlers } from './agent/goals/goalService';
 import {
   conversationQueueHandlers,
@@ -63,7 +63,6 @@ const handlers = {
   ...notYet(communitySkillChannels, '社区技能'),
   ...notYet(userSkillChannels, '技能导入'),
   ...notYet(materialChannels, '素材包'),
-  ...notYet(runFeedbackChannels, '问题反馈'),
   ...notYet(bookChannels, '拆书'),
   ...notYet(deconstructionChannels, '拆书'),
   ...notYet(petChannels, '桌宠'),
@@ -94,6 +93,7 @@ const handlers = {
   ...imageAttachmentHandlers,
   ...conversationQueueHandlers,
   ...runHandlers,
+  ...runFeedbackHandlers,
   ...automationHandlers,
   ...goalHandlers,
 };

@@ -41,7 +41,7 @@ export function compactFailureText(value: unknown, maxLength = 800): string {
  * Takes out the paths below folders that the caller knows. The general rule sees only the plain
  * letters of a path, and would leave the author's name in /Users/张三/小说.
  */
-function hideLocalRoots(value: unknown, roots: readonly string[]): string {
+export function hideLocalRoots(value: unknown, roots: readonly string[]): string {
   const patterns = roots
     .filter((root) => root.length > 1)
     .sort((a, b) => b.length - a.length)

@@ -16,6 +16,7 @@ import { type ThreadMessage, welcomeMessage } from './messages/threadMessage';
 import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
 import { type ProjectSiteActions, projectSiteActions } from './projectSiteActions';
+import { type RunFeedbackActions, runFeedbackActions } from './runFeedbackActions';
 import { type SkillActions, skillActions } from './skillActions';
 import { startWorkspace } from './startWorkspace';
 import { useWorkspaceStore } from './workspaceStore';
@@ -28,6 +29,7 @@ interface ConversationStore
     FileActions,
     FileChangeActions,
     SkillActions,
+    RunFeedbackActions,
     ExpertPinActions,
     ProjectSiteActions,
     NavigationActions {
@@ -100,6 +102,7 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     ...fileActions(access),
     ...fileChangeActions(access),
     ...skillActions(access),
+    ...runFeedbackActions(access, road),
     ...expertPinActions(access),
     ...projectSiteActions(access),
     ...navigationActions(access),

@@ -16,6 +16,7 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { AnswerActions } from '../cards/AnswerActions';
 import { FilesTouchedCard } from '../cards/FilesTouchedCard';
 import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
+import { RunFailureActions } from '../cards/RunFailureActions';
 import { SkillCreationResultCard } from '../cards/SkillCreationResultCard';
 import { AuthorText, copyWithTokens } from '../message/AuthorText';
 import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
@@ -97,6 +98,7 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
           />
         )}
         <FilesTouchedCard events={events} />
+        <RunFailureActions message={message} />
         {!isRunning && <AnswerActions message={message} chargedPoints={chargedPoints} />}
         {isLast && isFinished && message.runId && (
           <FollowUpSuggestions
