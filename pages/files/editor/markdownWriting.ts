@@ -20,6 +20,14 @@ const withBlanksOutside =
     return words ? [before, words, after].join(mark) : inner;
   };
 
+/** Within a word underscores are no marks: `who_o_nly` would show them. */
+const withMarksInWords =
+  (write: Handle): Handle =>
+  (node, parent, state, info) => {
+    const isInWord = /[\p{L}\p{N}]$/u.test(info.before) || /^[\p{L}\p{N}]/u.test(info.after);
+    return write(isInWord ? { ...node, marker: '*' } : node, parent, state, info);
+  };
+
 const writeDeleted: Handle = (node, _parent, state, info) =>
   `~~${state.containerPhrasing(node, { ...info, before: '~~', after: '~' })}~~`;
 
@@ -67,8 +75,8 @@ export function soundHandlers({ strong, emphasis, ...others }: Handlers): Handle
   return {
     ...others,
     text: withTagsInCells(writeText),
-    ...(strong && { strong: withBlanksOutside(strong, 2) }),
-    ...(emphasis && { emphasis: withBlanksOutside(emphasis, 1) }),
+    ...(strong && { strong: withBlanksOutside(withMarksInWords(strong), 2) }),
+    ...(emphasis && { emphasis: withBlanksOutside(withMarksInWords(emphasis), 1) }),
     break: writeBreak,
     list: writeList,
     delete: withBlanksOutside(writeDeleted, 2),
