@@ -63,6 +63,11 @@ export async function editDocument({
   else if (press(action, 8)) document.execCommand('delete');
   await settled();
   const edited = editorPage.text();
-  press('z', 90, true);
-  return { edited, undone: editorPage.text() };
+  let undone = edited;
+  // What the kit adds to an edit, such as a last line to type in, can be a step of its own.
+  for (let steps = 0; steps < 3 && undone !== source; steps += 1) {
+    press('z', 90, true);
+    undone = editorPage.text();
+  }
+  return { edited, undone };
 }
