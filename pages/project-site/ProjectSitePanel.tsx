@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
 import { useConversationStore } from '../stores/conversationStore';
 import { useProjectSiteStore } from '../stores/projectSiteStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
+import { ProjectFolderPopover } from './ProjectFolderPopover';
 import style from './ProjectSitePanel.module.css';
 import { DrawerPlaceContext } from './pieces/SiteDrawer';
 import { usePanelWidthTier } from './pieces/widthTier';
@@ -94,6 +95,8 @@ export function ProjectSitePanel() {
   const [place, setPlace] = useState<HTMLElement | null>(null);
   const body = useRef<HTMLDivElement>(null);
   const { tier } = usePanelWidthTier(body);
+  const [folderOpen, setFolderOpen] = useState(false);
+  const closeFolder = useCallback(() => setFolderOpen(false), []);
   const isLoading = !hasFacts && (phase === 'idle' || phase === 'skeleton');
 
   return (
@@ -102,6 +105,8 @@ export function ProjectSitePanel() {
         refreshedAt={refreshedAt}
         refreshing={refreshing}
         onRescan={projectId ? () => void conversations().rescanProjectSite() : undefined}
+        onToggleFolder={projectId ? () => setFolderOpen(!folderOpen) : undefined}
+        folderOpen={folderOpen}
       >
         <SitePageNav
           definition={definition}
@@ -124,6 +129,9 @@ export function ProjectSitePanel() {
           )}
         </DrawerPlaceContext>
       </div>
+      {projectId && (
+        <ProjectFolderPopover open={folderOpen} projectId={projectId} onClose={closeFolder} />
+      )}
     </section>
   );
 }

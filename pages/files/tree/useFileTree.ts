@@ -40,10 +40,12 @@ export interface FileTree {
   readonly forget: (isGone: (path: string) => boolean) => void;
 }
 
-/** The project's folders as the author opens them, kept as fresh as the disk. */
-export function useFileTree(projectId: string): FileTree {
+/**
+ * The project's folders as the author opens them, kept as fresh as the disk. Those that lead to the
+ * open file open by themselves.
+ */
+export function useFileTree(projectId: string, openPath?: string): FileTree {
   const showHidden = useSettingsStore(({ showHiddenDirectories }) => showHiddenDirectories);
-  const openPath = useWorkspaceStore(({ selectedFile }) => selectedFile?.path);
   const refreshToken = useWorkspaceStore(({ fileTreeRefreshToken }) => fileTreeRefreshToken);
 
   const subject = `${projectId}:${showHidden}`;

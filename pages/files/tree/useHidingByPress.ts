@@ -1,7 +1,8 @@
 import { type RefObject, useEffect, useRef } from 'react';
 
 /** What lies over the page and yet belongs to the tree, or to no place at all. */
-const ELSEWHERE = '[data-tree-switch], [role="dialog"], [role="menu"], .scrim, .toasts';
+const ELSEWHERE =
+  '[data-tree-switch], [data-project-folder-toggle], [role="dialog"], [role="menu"], .scrim, .toasts';
 
 /**
  * A press beside the tree hides it. While a row's menu is open, a press only closes the menu: what is

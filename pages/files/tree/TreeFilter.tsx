@@ -1,0 +1,36 @@
+import { Search, X } from 'lucide-react';
+import type { ReactNode, Ref } from 'react';
+import { IconButton } from '../../kit/Button';
+import { Icon } from '../../kit/Icon';
+
+/** Leaves of the tree what holds these letters. */
+export function TreeFilter({
+  value,
+  onChange,
+  clearTitle,
+  field,
+  children,
+}: {
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+  readonly clearTitle: string;
+  readonly field?: Ref<HTMLInputElement>;
+  readonly children?: ReactNode;
+}) {
+  return (
+    <div className="tree-filter">
+      <label className="field field-plain">
+        <Icon of={Search} size={14} />
+        <input
+          ref={field}
+          value={value}
+          placeholder="筛选文件..."
+          aria-label="筛选文件"
+          onChange={(event) => onChange(event.target.value)}
+        />
+        {value && <IconButton icon={X} title={clearTitle} isSmall onClick={() => onChange('')} />}
+      </label>
+      {children}
+    </div>
+  );
+}
