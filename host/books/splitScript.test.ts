@@ -1,0 +1,360 @@
+import { execFile } from 'node:child_process';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+
+const SCRIPT = resolve('skills/tool-split-chapters/scripts/split-chapters.mjs');
+const TEXT = '　　雾从山脚漫上来，石阶湿得发亮，他提着灯一步一步往上走。\n　　“到了。”她说。';
+
+const chapters = (...headings: string[]) =>
+  headings.map((name) => `${name}\n\n${TEXT}`).join('\n\n');
+const plain = ['第一章 山门', '第二章 初见', '第三章 夜雨'];
+const contents = ['第一章 山门', '第二章 初见', '第三章 夜雨', '第四章 归途'];
+
+/** Texts as they are found, and the chapters that an author would see in them. */
+const texts: readonly (readonly [what: string, text: string, headings: readonly string[]])[] = [
+  ['Chinese figures', chapters(...plain), plain],
+  ['Arabic figures', chapters('第1章 山门', '第2章 初见'), ['第1章 山门', '第2章 初见']],
+  ['wide figures', chapters('第１章　山门', '第２章　初见'), ['第１章　山门', '第２章　初见']],
+  ['leading zeros', chapters('第001章：山门', '第002章：初见'), ['第001章：山门', '第002章：初见']],
+  ['no titles', chapters('第一章', '第二章', '第三章'), ['第一章', '第二章', '第三章']],
+  ['no blank before the title', chapters('第九章山门', '第十章初见'), ['第九章山门', '第十章初见']],
+  [
+    'titles that ask and shout',
+    chapters('第一章 你是谁？', '第二章 杀！'),
+    ['第一章 你是谁？', '第二章 杀！'],
+  ],
+  [
+    'sections in each chapter',
+    chapters('第一章 山门', '第一节 石阶', '第二章 初见', '第一节 灯'),
+    ['第一章 山门', '第二章 初见'],
+  ],
+  [
+    'old novels',
+    chapters('第一回 雾锁山门', '第二回 灯照石阶'),
+    ['第一回 雾锁山门', '第二回 灯照石阶'],
+  ],
+  ['episodes', chapters('第1话 山门', '第2话 初见'), ['第1话 山门', '第2话 初见']],
+  [
+    'sentences that begin like headings',
+    `${chapters('第一章 山门')}\n第一章的故事到此为止。\n第二回合开始了\n第三节课\n${chapters('第二章 初见')}`,
+    ['第一章 山门', '第二章 初见'],
+  ],
+  [
+    'volumes that begin again',
+    chapters('第一卷 雾', '第一章 山门', '第二章 初见', '第二卷 灯', '第一章 下山', '第二章 入城'),
+    ['第一章 山门', '第二章 初见', '第一章 下山', '第二章 入城'],
+  ],
+  [
+    'the volume in each heading',
+    chapters('第一卷 雾 第一章 山门', '第一卷 雾 第二章 初见'),
+    ['第一卷 雾 第一章 山门', '第一卷 雾 第二章 初见'],
+  ],
+  [
+    'a word before',
+    chapters('正文 第一章 山门', '正文 第二章 初见'),
+    ['正文 第一章 山门', '正文 第二章 初见'],
+  ],
+  [
+    'the name of the book before',
+    chapters('《雾渡》第一章 山门', '《雾渡》第二章 初见'),
+    ['《雾渡》第一章 山门', '《雾渡》第二章 初见'],
+  ],
+  [
+    'ornaments',
+    chapters('☆、第一章 山门', '【第二章 初见】', '=== 第三章 夜雨 ==='),
+    ['☆、第一章 山门', '【第二章 初见】', '=== 第三章 夜雨 ==='],
+  ],
+  [
+    'prologue, epilogue, side stories',
+    chapters('楔子', '第一章 山门', '尾声', '番外 灯', '番外二 雾'),
+    ['楔子', '第一章 山门', '尾声', '番外 灯', '番外二 雾'],
+  ],
+  ['a table of contents', `目录\n${contents.join('\n')}\n\n${chapters(...contents)}`, contents],
+  [
+    'a table and a summary',
+    `${contents.join('\n')}\n内容简介：一个守灯人的故事。\n${chapters(...contents)}`,
+    contents,
+  ],
+  ['a table in one line', `${contents.join('  ')}\n${chapters(...contents)}`, contents],
+  [
+    'a table that promises more',
+    `${[...contents, '第五章 雪'].join('\n')}\n${chapters(...contents)}`,
+    contents,
+  ],
+  [
+    'a heading above each page',
+    chapters('第一章 山门(1/2)', '第一章 山门(2/2)', '第二章 初见'),
+    ['第一章 山门', '第二章 初见'],
+  ],
+  [
+    'a page that came twice',
+    chapters('第一章 山门', '第一章 山门', '第二章 初见'),
+    ['第一章 山门', '第二章 初见'],
+  ],
+  [
+    'a heading that is said again',
+    `第一章 山门\n第一章 山门\n${TEXT}\n${chapters('第二章 初见')}`,
+    ['第一章 山门', '第二章 初见'],
+  ],
+  [
+    'one number for two chapters',
+    chapters('第一章 山门', '第一章 初见'),
+    ['第一章 山门', '第一章 初见'],
+  ],
+  ['numbers alone', chapters('1', '2', '3'), ['1', '2', '3']],
+  [
+    'numbers with titles',
+    chapters('1、山门', '2、初见', '3、夜雨'),
+    ['1、山门', '2、初见', '3、夜雨'],
+  ],
+  ['Chinese numbers alone', chapters('一', '二', '三'), ['一', '二', '三']],
+  [
+    'English headings',
+    chapters('Chapter 1 Gate', 'Chapter 2 Rain', 'Chapter 3'),
+    ['Chapter 1 Gate', 'Chapter 2 Rain', 'Chapter 3'],
+  ],
+  ['marks alone', chapters('☆、山门', '☆、初见', '☆、夜雨'), ['☆、山门', '☆、初见', '☆、夜雨']],
+  ['line ends of Windows', chapters(...plain).replaceAll('\n', '\r\n'), plain],
+  ['line ends of old machines', chapters(...plain).replaceAll('\n', '\r'), plain],
+  [
+    'notices of a site',
+    `请收藏本站：www.example.com\n${chapters(...plain).replaceAll('说。', '说。（本章未完，请翻页）')}\n感谢书友打赏，求月票`,
+    plain,
+  ],
+  ['a text without any heading', TEXT, ['一个没有标题的文件']],
+];
+
+let folder: string;
+const fileOf = (index: number) =>
+  `${texts[index]?.[1] === TEXT ? '一个没有标题的文件' : index}.txt`;
+const json = async (path: string) => JSON.parse(await readFile(join(folder, path), 'utf8'));
+
+async function split(...args: string[]) {
+  const { stdout } = await promisify(execFile)(process.execPath, [SCRIPT, ...args, '--json']);
+  return JSON.parse(stdout);
+}
+const inputs = (...paths: string[]) => paths.flatMap((path) => ['--input', join(folder, path)]);
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'inkloom-split-'));
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+const headingsOf = async (out: string): Promise<string[][]> =>
+  (await json(`${out}/章节索引.json`)).assets.map(
+    ({ chapters }: { chapters: { heading: string }[] }) => chapters.map(({ heading }) => heading),
+  );
+
+describe('texts of many kinds', () => {
+  let found: string[][];
+  let cleaned: string[][];
+  let again: string[][];
+  beforeAll(async () => {
+    await Promise.all(
+      texts.map(([, text], i) => writeFile(join(folder, fileOf(i)), `${text}\n${i}`)),
+    );
+    const all = inputs(...texts.map((_, i) => fileOf(i)));
+    await split(...all, '--out', join(folder, 'raw'), '--title', '众书');
+    const copies = join(folder, 'copies');
+    await split(...all, '--out', join(folder, 'clean'), '--clean', '--clean-out', copies);
+    await split(
+      ...inputs(...texts.map((_, i) => `copies/${i}.txt`)),
+      '--out',
+      join(folder, 'again'),
+    );
+    [found, cleaned, again] = (await Promise.all(['raw', 'clean', 'again'].map(headingsOf))) as [
+      string[][],
+      string[][],
+      string[][],
+    ];
+  });
+  test.each(texts.map(([what, , headings], index) => [what, index, headings] as const))(
+    '%s',
+    (_, index, headings) => {
+      expect(found[index]).toEqual(headings);
+      expect(cleaned[index]).toEqual(headings);
+      if (headings.length > 1) expect(again[index]).toEqual(headings);
+    },
+  );
+});
+
+const TWO = '第一章 山门\r\n　　雾从山脚漫上来。\r\n第二章 初见\r\n　　“到了。”她说。\r\n';
+const GB18030 =
+  'tdrSu9XCIMm9w8UNCqGhoaHO7bTTyb29xcL+yc/AtKGjDQq12rb+1cIgs/W8+w0KoaGhoaGwtb3By6GjobHL/cu1oaMNCg==';
+const UTF16 = Buffer.from(TWO, 'utf16le');
+
+test.each([
+  ['UTF-8 with a mark', Buffer.from(`\uFEFF${TWO}`)],
+  ['GB18030', Buffer.from(GB18030, 'base64')],
+  ['UTF-16 with a mark', Buffer.concat([Buffer.from([0xff, 0xfe]), UTF16])],
+  ['UTF-16 without one', UTF16],
+  ['UTF-16 the other way round', Buffer.concat([Buffer.from([0xff, 0xfe]), UTF16]).swap16()],
+  ['UTF-8 with a torn character', Buffer.concat([Buffer.from(TWO), Buffer.from([0xe9, 0x9b])])],
+])('reads %s', async (name, bytes) => {
+  await writeFile(join(folder, `${name}.txt`), bytes);
+  await split(...inputs(`${name}.txt`), '--out', join(folder, name));
+  const { chapters } = await json(`${name}/manifest.json`);
+  expect(chapters).toMatchObject([
+    { globalNo: 1, number: 1, title: '山门', heading: '第一章 山门', chars: 8 },
+    { globalNo: 2, number: 2, title: '初见', file: 'chapters/ch002.txt' },
+  ]);
+  const text = await readFile(join(folder, name, 'chapters/ch001.txt'), 'utf8');
+  expect(text).toBe('第一章 山门\n\n　　雾从山脚漫上来。\n');
+});
+
+const volume = (from: number, to: number, word: string) =>
+  Array.from({ length: to - from + 1 }, (_, i) => {
+    const number = from + i;
+    return `第${number}章 ${word}${number}\n${TEXT}${word}${number}`;
+  }).join('\n');
+
+describe('several files', () => {
+  beforeAll(async () => {
+    const files = {
+      '卷一.txt': volume(1, 3, '雾'),
+      '-2.txt': volume(4, 5, '灯'),
+      '同.txt': volume(1, 3, '雾'),
+      '重.txt': volume(1, 2, '雪'),
+      '叠.txt': volume(2, 4, '雪'),
+      '断.txt': volume(9, 9, '雨'),
+      '外.txt': '番外 灯\n灯灭了。',
+    };
+    for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
+  });
+
+  test('become one book, whose numbers run on', async () => {
+    const names = ['卷一.txt', '-2.txt', '同.txt', '重.txt', '叠.txt', '断.txt', '外.txt'];
+    const options = ['--title', '--out', '--reference-book-id', '-书'];
+    const said = await split(...inputs(...names), '--out', join(folder, '书'), ...options);
+    expect(said).toMatchObject({ ok: true, totalChapters: 12, cleaning: { applied: false } });
+    const manifest = await json('书/manifest.json');
+    expect(manifest).toMatchObject({
+      referenceBookId: '-书',
+      book: { name: '--out', source: names, sourcePaths: names.map((name) => join(folder, name)) },
+      ignoredInputs: [
+        { assetId: '同', fileName: '同.txt', reason: expect.stringContaining('卷一') },
+      ],
+      crossAsset: {
+        assets: [
+          { assetId: '卷一', fromGlobalNo: 1, toGlobalNo: 3, volumeNos: [1], lastNumber: 3 },
+          { assetId: '-2', fromGlobalNo: 4, toGlobalNo: 5, chapterCount: 2, firstNumber: 4 },
+          { assetId: '重', fromGlobalNo: 6 },
+          { assetId: '叠', fromGlobalNo: 8 },
+          { assetId: '断', fromGlobalNo: 11 },
+          { assetId: '外', fromGlobalNo: 12, toGlobalNo: 12, firstNumber: null },
+        ],
+        relations: [
+          { kind: 'first' },
+          { kind: 'continues', previousAssetId: '卷一', assetId: '-2' },
+          { kind: 'restarts' },
+          { kind: 'overlaps', previousLastNumber: 2, currentFirstNumber: 2, overlapChapters: 1 },
+          { kind: 'gap' },
+          { kind: 'unnumbered' },
+        ],
+        duplicates: [
+          { title: '雪2', assetIds: ['重', '叠'], occurrenceCount: 2, sameNumber: true },
+        ],
+      },
+    });
+    expect(
+      (await json('书/章节索引.json')).assets.map((a: { assetId: string }) => a.assetId),
+    ).toEqual(['卷一', '-2', '同', '重', '叠', '断', '外']);
+    expect((await json('书/批次计划.json')).tiers.deep).toEqual({
+      batchSize: 20,
+      batches: [{ fromGlobalNo: 1, toGlobalNo: 12, volumeNos: [1, 2, 3, 4, 5, 6] }],
+    });
+  });
+
+  test('give a new package in place of the old one, and none in a dry run', async () => {
+    const out = join(folder, '换');
+    await split(...inputs('卷一.txt'), '--out', out);
+    await split(...inputs('-2.txt'), '--out', out);
+    expect(await readdir(join(out, 'chapters'))).toEqual(['ch001.txt', 'ch002.txt']);
+    expect((await readdir(out)).sort()).toEqual(
+      [
+        'chapters',
+        'manifest.json',
+        '合并章节索引.json',
+        '批次计划.json',
+        '指纹.json',
+        '章节索引.json',
+      ].sort(),
+    );
+    const before = await readdir(folder);
+    expect(await split(...inputs('卷一.txt'), '--dry-run')).toMatchObject({ totalChapters: 3 });
+    expect(await readdir(folder)).toEqual(before);
+  });
+});
+
+test('what a site left in a text is told, and taken out on demand', async () => {
+  const lines = [
+    '目录',
+    '第1章 雾',
+    '第2章 灯',
+    '第3章 雪',
+    '手机用户请访问 m.example.com 阅读最新章节',
+    '第1章 雾',
+    '　　“求月票！”他对着镜头喊。',
+    '　　他把灯放下。（本章未完，请点击下一页继续阅读）',
+    '<script>',
+    'show_ads();',
+    '</script>',
+    'www.example.com',
+    '------------------------',
+    '章节错误，点此举报',
+    '第1章 雾',
+    '　　她在 www.shan.com 上找到了那盏灯的来历，字小得看不清。“走。”',
+    '第2章 灯',
+    '　　灯灭了。',
+    '求推荐票，求收藏！',
+    '第3章 雪',
+    '　　***',
+    '　　雪停了。',
+  ];
+  await writeFile(join(folder, '杂.txt'), lines.join('\n'));
+  const said = await split(...inputs('杂.txt'), '--dry-run');
+  expect(said.cleaning).toMatchObject({
+    applied: false,
+    removedLines: 8,
+    removedByRule: {
+      'site-notice': 1,
+      'error-overlay': 1,
+      'script-block': 3,
+      'url-only': 1,
+      'promo-line': 1,
+      'decoration-only': 1,
+      trim: 1,
+    },
+    trimmedLines: 1,
+    mergedPageDuplicates: 1,
+    droppedTocBlocks: 1,
+    droppedTocLines: 4,
+    suspicion: [{ line: 7 }, { line: 16 }],
+  });
+  const copies = ['--clean', '--clean-out', join(folder, '净')];
+  await split(...inputs('杂.txt', '杂.txt'), '--out', join(folder, '洗'), ...copies);
+  expect(await readFile(join(folder, '净/1.txt'), 'utf8')).toBe(
+    [
+      lines[5],
+      lines[6],
+      '　　他把灯放下。',
+      lines[15],
+      lines[16],
+      lines[17],
+      ...lines.slice(19),
+      '',
+    ].join('\n'),
+  );
+  expect((await json('洗/manifest.json')).cleaning.applied).toBe(true);
+});
+
+test('a file that is not there is told in words, with a code', async () => {
+  await expect(split(...inputs('无.txt'), '--dry-run')).rejects.toMatchObject({
+    code: 1,
+    stdout: '',
+    stderr: expect.stringContaining('无.txt'),
+  });
+});
