@@ -4,11 +4,7 @@ import { materialChannels } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
 import { projectTransferChannels } from '../bridge/channels/projects';
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
-import {
-  communitySkillChannels,
-  skillRegistryChannels,
-  userSkillChannels,
-} from '../bridge/channels/skills';
+import { communitySkillChannels, skillRegistryChannels } from '../bridge/channels/skills';
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
 import { deleteThreads } from './agent/codex/codexHome';
@@ -50,6 +46,8 @@ import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
 import { shellHandlers } from './shellHandlers';
 import { skillHandlers } from './skills/handlers';
+import { userSkillHandlers } from './skills/own/handlers';
+import { cleanupUserSkillStorage } from './skills/own/skillUsage';
 import { imageAttachmentHandlers } from './workspace/images';
 import { endWithoutWaiting } from './workspace/reachFolder';
 import { feedHandlers } from './zeroState/handlers';
@@ -61,7 +59,6 @@ const handlers = {
   ...notYet(projectTransferChannels, '项目导入导出'),
   ...notYet(skillRegistryChannels, '技能市场'),
   ...notYet(communitySkillChannels, '社区技能'),
-  ...notYet(userSkillChannels, '技能导入'),
   ...notYet(materialChannels, '素材包'),
   ...notYet(bookChannels, '拆书'),
   ...notYet(deconstructionChannels, '拆书'),
@@ -86,6 +83,7 @@ const handlers = {
   ...projectSiteHandlers,
   ...projectFactsHandlers,
   ...skillHandlers,
+  ...userSkillHandlers,
   ...expertHandlers,
   ...feedHandlers,
   ...runtimeHandlers,
@@ -133,6 +131,7 @@ function startBackgroundWork(): void {
     work.catch((error) => note({ scope, message: String(error), level: 'error' }));
   void begin('agent.leftovers', endLeftoverAgents());
   // Whatever runs by itself at set times asks where the works lie.
+  void begin('skills.cleanup', cleanupUserSkillStorage());
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
   logReady();
 }

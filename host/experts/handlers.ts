@@ -1,4 +1,5 @@
 import type { expertChannels } from '../../bridge/channels/catalogues';
+import type { communitySkillChannels, userSkillChannels } from '../../bridge/channels/skills';
 import type { Served } from '../../bridge/contract';
 import { messageOf } from '../../shared/messageOf';
 import type { Page } from '../channels';
@@ -6,7 +7,16 @@ import { note } from '../devLog';
 import { deleteLocalExpert, listLocalExperts, saveLocalExpert } from './localExperts';
 import { listOfficialExperts } from './officialExperts';
 
-export const expertHandlers: Served<typeof expertChannels, Page> = {
+/** How many of the author's experts would miss a skill. */
+const countBound = async (key: string): Promise<number> =>
+  (await listLocalExperts()).filter(({ skillBindings = [] }) =>
+    skillBindings.some(({ skillKey }) => skillKey === key),
+  ).length;
+
+type SkillRemovals = Pick<typeof communitySkillChannels, 'communityUninstallPreview'> &
+  Pick<typeof userSkillChannels, 'userSkillRemovalPreview'>;
+
+export const expertHandlers: Served<typeof expertChannels & SkillRemovals, Page> = {
   listExperts: async () => {
     // The author hears of damaged records of their own when they save one; the others stay in use.
     const own = await listLocalExperts().catch((error) => {
@@ -17,4 +27,6 @@ export const expertHandlers: Served<typeof expertChannels, Page> = {
   },
   saveLocalExpert,
   deleteLocalExpert,
+  communityUninstallPreview: (id) => countBound(`community/${id}`),
+  userSkillRemovalPreview: (id) => countBound(`user/${id}`),
 };

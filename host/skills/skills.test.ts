@@ -132,7 +132,7 @@ describe('a project with a skills folder of its own', () => {
     expect((await resolveSkill(project, 'builtin/expert-writer'))?.source).toBe('builtin');
     expect(await resolveSkillRootById('expert-writer')).toBe(resolve('skills/expert-writer'));
     const answers = await resolveSkillInstructions(
-      ['local/none', 'nothing', 'user/x'],
+      ['local/none', 'nothing', 'community/x'],
       await collectSkills(project),
     );
     expect(answers).toMatchObject([

@@ -3,7 +3,7 @@ import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import type { RunEvent, RunStreamEvent, Untimed } from '../../../shared/records/runEvent';
 import type { Page } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
-import type { SkillCreationDraft } from '../../skills/own/skillDrafts';
+import type { SkillCreationDraft } from '../../skills/own/draftRecords';
 import type { ActiveAgentRun } from '../activeRuns';
 
 /** A run that works for another one, in a conversation that its author never sees. */

@@ -7,7 +7,7 @@ import { desktop } from '../../desktop/port';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
 import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
 import { withCommunitySkillsUsage } from '../../skills/community/communityUse';
-import { withUserSkillsUsage } from '../../skills/own/userSkills';
+import { withUserSkillsUsage } from '../../skills/own/skillUsage';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import { reachFolder } from '../../workspace/reachFolder';
 import {

@@ -1,18 +1,20 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf } from '../../../shared/messageOf';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { SkillCreationResult } from '../../../shared/records/run';
-
-/** A skill that the agent writes in a conversation. */
-export interface SkillCreationDraft {
-  readonly id: string;
-  readonly projectId: string;
-  readonly conversationId: string;
-  /** The latest run that worked on it. */
-  readonly runId: string;
-  /** The folder that takes the package, inside the project. */
-  readonly output: string;
-  readonly token?: string;
-  readonly installedId?: string;
-}
+import { note } from '../../devLog';
+import { isMissing } from '../../jsonFiles';
+import { reachFolder } from '../../workspace/reachFolder';
+import {
+  changeDraft,
+  listDraftIds,
+  readDraft,
+  type SkillCreationDraft,
+  writeDraft,
+} from './draftRecords';
+import { stageUserSkill, stagingFolder } from './staging';
 
 export interface SkillDraftPlace {
   readonly project: ProjectRecord;
@@ -23,11 +25,51 @@ export interface SkillDraftPlace {
 /** The skill that teaches the agent how a package is written. */
 export const CREATE_SKILL = 'builtin/create-skill';
 
-/** The draft that a run goes on with, or begins when it is asked to. */
-export const prepareSkillCreation = async (
-  _place: SkillDraftPlace,
-  _isRequested: boolean,
-): Promise<SkillCreationDraft | undefined> => undefined;
+async function findDraft(
+  projectId: string,
+  conversationId: string,
+): Promise<SkillCreationDraft | undefined> {
+  for (const id of await listDraftIds()) {
+    const draft = await readDraft(id).catch((error) => {
+      // Of another conversation, most likely: its damage must not stop every run.
+      note({ scope: 'skills.drafts', message: String(error), level: 'error', data: { id } });
+      return undefined;
+    });
+    if (draft?.projectId === projectId && draft.conversationId === conversationId) return draft;
+  }
+  return undefined;
+}
+
+/** A link in the work would lead the agent's files, and what is read of them, to another place. */
+async function makePlainFolder(folder: string): Promise<void> {
+  const stats = await lstat(folder).catch((error) => {
+    if (!isMissing(error)) throw error;
+  });
+  if (!stats) await mkdir(folder);
+  else if (!stats.isDirectory()) throw new Error('技能草稿目录不能是链接或普通文件。');
+}
+
+/**
+ * The draft that a run goes on with, or begins when it is asked to. What earlier runs have handed over
+ * can no longer be installed from now on.
+ */
+export async function prepareSkillCreation(
+  { project, conversationId, runId }: SkillDraftPlace,
+  isRequested: boolean,
+): Promise<SkillCreationDraft | undefined> {
+  const earlier = await findDraft(project.id, conversationId);
+  if (!earlier && !isRequested) return undefined;
+  const id = earlier?.id ?? randomUUID();
+  const drafts = join(project.folderPath, 'skill-drafts');
+  const output = join(drafts, id);
+  await reachFolder(project.folderPath);
+  await makePlainFolder(drafts);
+  await makePlainFolder(output);
+  const { installedId } = earlier ?? {};
+  const draft = { id, projectId: project.id, conversationId, runId, output, installedId };
+  await writeDraft(draft);
+  return draft;
+}
 
 /** What the agent reads below the author's words. */
 export const skillDraftContext = ({ output }: SkillCreationDraft): string =>
@@ -37,9 +79,37 @@ export const skillDraftContext = ({ output }: SkillCreationDraft): string =>
     '仅将本次技能包写入此目录（skill.json、SKILL.md 和必要资源）；已有文件可继续修改。不要写入用户技能安装目录或声称安装完成。完成后由客户端校验并请求用户确认安装。',
   ].join('\n');
 
-/** Makes what the run has written ready to be installed. */
-export const finishSkillCreation = async (
+async function stageDraft(
+  id: string,
+  runId: string,
+  isCancelled: () => boolean,
+): Promise<SkillCreationResult> {
+  const { output, runId: latestRunId } = await readDraft(id);
+  if (latestRunId !== runId) {
+    return { draftId: id, error: '生成结果已过期，请查看最新一轮对话。' };
+  }
+  const names = await readdir(output);
+  if (names.length === 0) return { draftId: id };
+  const { token } = await stageUserSkill(output, 'folder', 'conversation', id);
+  const draft = await changeDraft(id, (now) =>
+    now.runId === runId && !isCancelled() ? { ...now, token } : now,
+  );
+  if (draft.token !== token) {
+    await rm(stagingFolder(token), { recursive: true, force: true });
+    return { draftId: id, error: '生成已取消或已有更新的运行。' };
+  }
+  if (!isCancelled()) return { draftId: id, token };
+  await changeDraft(id, (now) => (now.token === token ? { ...now, token: undefined } : now));
+  return { draftId: id, error: '生成已取消。' };
+}
+
+/** Makes what the run has written ready to be installed. Its reply is stored whatever comes of that. */
+export const finishSkillCreation = (
   { id }: SkillCreationDraft,
-  _runId: string,
-  _isCancelled: () => boolean,
-): Promise<SkillCreationResult> => ({ draftId: id });
+  runId: string,
+  isCancelled: () => boolean,
+): Promise<SkillCreationResult> =>
+  stageDraft(id, runId, isCancelled).catch((error) => ({
+    draftId: id,
+    error: isMissing(error) ? '技能草稿文件夹已不存在。' : messageOf(error),
+  }));

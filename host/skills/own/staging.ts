@@ -1,0 +1,187 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { basename, join, relative, sep } from 'node:path';
+import { isRecord, parseJson } from '../../../shared/jsonValues';
+import type { UserSkillOrigin } from '../../../shared/records/skill';
+import type {
+  SkillPackageInspection,
+  UserSkillMatch,
+  UserSkillPreview,
+} from '../../../shared/records/userSkill';
+import { note } from '../../devLog';
+import { writeJsonFileAtomically } from '../../jsonFiles';
+import { copySkillDirectory, extractSkillZip, findSkillRoot, isPlainFile } from './copyPackage';
+import { readDraft } from './draftRecords';
+import { inspectSkillPackage } from './inspectPackage';
+import { PACKAGE_LIMITS } from './packageRules';
+import {
+  checkedId,
+  installedRecord,
+  isLive,
+  readUserSkills,
+  type UserSkills,
+  userSkillsRoot,
+} from './userSkillIndex';
+
+/** A package that lies ready, beside the record of what its author was shown. */
+interface StagingRecord {
+  /** The skill's folder, from the staging folder. */
+  readonly root: string;
+  readonly preview: UserSkillPreview;
+  readonly createdAt: number;
+  readonly draftId?: string;
+}
+
+export type PackageKind = 'folder' | 'zip' | 'file';
+
+const CONTENTS = 'contents';
+const IGNORED = '已忽略 ';
+
+export const stagingFolder = (token: string): string =>
+  join(userSkillsRoot(), 'staging', checkedId(token));
+
+const recordPath = (token: string) => join(stagingFolder(token), 'preview.json');
+
+/** A preview is worth showing also while the records of what is installed cannot be read. */
+const knownSkills = (): Promise<UserSkills> =>
+  readUserSkills().catch((error) => {
+    note({ scope: 'skills', message: String(error), level: 'error' });
+    return {};
+  });
+
+export const isSkillText = (path: string): boolean => /^skill\.md$/i.test(basename(path));
+
+async function copyText(source: string, target: string): Promise<void> {
+  const stats = await lstat(source);
+  if (!isPlainFile(stats) || stats.size > PACKAGE_LIMITS.entry || !isSkillText(source)) {
+    throw new Error('请选择不超过 1 MiB 的 SKILL.md 文件。');
+  }
+  const bytes = await readFile(source);
+  if (bytes.length > PACKAGE_LIMITS.entry) throw new Error('入口体积超限。');
+  await writeFile(join(target, 'SKILL.md'), bytes, { flag: 'wx' });
+}
+
+const takeIn: Readonly<
+  Record<PackageKind, (source: string, target: string) => Promise<readonly string[]>>
+> = {
+  folder: copySkillDirectory,
+  zip: extractSkillZip,
+  file: async (source, target) => {
+    await copyText(source, target);
+    return [];
+  },
+};
+
+const findMatches = (skills: UserSkills, found: SkillPackageInspection): UserSkillMatch[] =>
+  Object.values(skills)
+    .filter(
+      ({ digest, name, package: installed }) =>
+        digest === found.digest ||
+        name === found.name ||
+        (found.externalId !== '' && installed.externalId === found.externalId),
+    )
+    .map(({ id, name, digest, removed = false }) => ({
+      id,
+      name,
+      identical: digest === found.digest,
+      removed,
+    }));
+
+/** Copies a package into a folder of its own, where nothing changes it until the author decides. */
+export async function stageUserSkill(
+  source: string,
+  kind: PackageKind,
+  origin: UserSkillOrigin = 'import',
+  draftId?: string,
+): Promise<UserSkillPreview> {
+  const token = randomUUID();
+  const contents = join(stagingFolder(token), CONTENTS);
+  try {
+    await mkdir(contents, { recursive: true });
+    const leftOut = await takeIn[kind](source, contents);
+    const root = await findSkillRoot(contents);
+    const found = await inspectSkillPackage(root);
+    const preview: UserSkillPreview = {
+      ...found,
+      warnings: [...leftOut, ...found.warnings],
+      token,
+      origin,
+      matches: findMatches(await knownSkills(), found),
+    };
+    const record: StagingRecord = {
+      root: relative(stagingFolder(token), root),
+      preview,
+      createdAt: Date.now(),
+      draftId,
+    };
+    await writeJsonFileAtomically(recordPath(token), record);
+    return preview;
+  } catch (error) {
+    await rm(stagingFolder(token), { recursive: true, force: true });
+    throw error;
+  }
+}
+
+export async function readStagingRecord(token: string): Promise<StagingRecord> {
+  const record = parseJson(await readFile(recordPath(token), 'utf8'));
+  if (!isRecord(record) || !isRecord(record.preview)) throw new Error('The record is damaged.');
+  return record as unknown as StagingRecord;
+}
+
+function isInContents(root: unknown): root is string {
+  if (typeof root !== 'string' || root.split(/[/\\]/).includes('..')) return false;
+  return root === CONTENTS || root.startsWith(CONTENTS + sep);
+}
+
+/** The package behind a token; that of a draft names the skill that the draft became before. */
+async function openStaging(token: string): Promise<StagingRecord> {
+  const record = await readStagingRecord(token).catch((cause) => {
+    throw new Error('预览已过期或草稿已丢失，请重新导入或生成。', { cause });
+  });
+  if (record.preview.token !== token || !isInContents(record.root)) {
+    throw new Error('预览目录无效。');
+  }
+  const { draftId } = record;
+  if (!draftId) return record;
+  const draft = await readDraft(draftId);
+  if (draft.token !== token) throw new Error('这份草稿已有新修订，请使用最新结果。');
+  const installed = Object.values(await knownSkills()).find(
+    ({ creationDraftId }) => creationDraftId === draftId,
+  );
+  const targetId = draft.installedId ?? installed?.id;
+  return { ...record, preview: { ...record.preview, targetId } };
+}
+
+/** The package as it is now: its files have to be those of the preview, this machine may have changed. */
+export async function reopenStaging(token: string): Promise<StagingRecord & { folder: string }> {
+  const record = await openStaging(token);
+  const { preview } = record;
+  const folder = join(stagingFolder(token), record.root);
+  const found = await inspectSkillPackage(folder);
+  if (found.digest !== preview.digest) throw new Error('预览内容已变化，请重新导入或生成。');
+  const leftOut = preview.warnings.filter((warning) => warning.startsWith(IGNORED));
+  const warnings = [...new Set([...leftOut, ...found.warnings])];
+  return { ...record, folder, preview: { ...preview, availability: found.availability, warnings } };
+}
+
+export async function readUserSkillPreview(token: string): Promise<UserSkillPreview> {
+  const { preview } = await reopenStaging(token);
+  const live = Object.values(await knownSkills()).filter(isLive);
+  const installed =
+    live.find(({ installedToken }) => installedToken === token) ??
+    live.find(({ id }) => id === preview.installedId);
+  return { ...preview, installedSkill: installed && installedRecord(installed) };
+}
+
+/** Notes what a package was installed as, so that asking again answers the same skill. */
+export async function rememberInstallation(token: string, installedId: string): Promise<void> {
+  const record = await readStagingRecord(token);
+  const preview = { ...record.preview, installedId };
+  await writeJsonFileAtomically(recordPath(token), { ...record, preview });
+}
+
+/** What the agent has drafted stays: its card can still install it. */
+export async function cancelUserSkillPreview(token: string): Promise<void> {
+  const { draftId } = await openStaging(token);
+  if (!draftId) await rm(stagingFolder(token), { recursive: true, force: true });
+}

@@ -1,0 +1,215 @@
+import { mkdir, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { ProjectRecord } from '../../../shared/records/project';
+import type { UserSkillPreview } from '../../../shared/records/userSkill';
+import { desktop } from '../../desktop/port';
+import { createProject } from '../../projects/newProject';
+import { listSkills } from '../skillList';
+import { installUserSkill, removeUserSkill } from './installUserSkill';
+import { finishSkillCreation, prepareSkillCreation } from './skillDrafts';
+import { cleanupUserSkillStorage, withUserSkillsUsage } from './skillUsage';
+import {
+  cancelUserSkillPreview,
+  readUserSkillPreview,
+  stageUserSkill,
+  stagingFolder,
+} from './staging';
+import { userSkillsRoot } from './userSkillIndex';
+import { listUserSkills, readUserSkill, resolveUserSkill } from './userSkills';
+
+const source = () => join(desktop.app.getPath('temp'), 'skill');
+
+async function stage(text: string, more: Readonly<Record<string, string>> = {}) {
+  await rm(source(), { recursive: true, force: true });
+  await mkdir(source(), { recursive: true });
+  const files = { 'SKILL.md': `---\nname: 大纲\n---\n${text}`, ...more };
+  for (const [name, content] of Object.entries(files)) {
+    await writeFile(join(source(), name), content);
+  }
+  return stageUserSkill(source(), 'folder');
+}
+
+const install = (preview: UserSkillPreview, change: object = {}) =>
+  installUserSkill({
+    token: preview.token,
+    digest: preview.digest,
+    name: '大纲',
+    description: '分卷',
+    ...change,
+  });
+
+const revisionsOf = (id: string) => readdir(join(userSkillsRoot(), 'packages', id));
+
+beforeEach(() => rm(userSkillsRoot(), { recursive: true, force: true }));
+afterEach(() => rm(source(), { recursive: true, force: true }));
+
+describe('a skill of the author’s', () => {
+  test('is previewed, installed once, updated, removed and brought back', async () => {
+    const first = await stage('一');
+    expect(first).toMatchObject({ name: '大纲', origin: 'import', matches: [] });
+    const installed = await install(first, { name: ' 分卷大纲 ' });
+    expect(installed).toMatchObject({ name: '分卷大纲', source: 'user', availability: 'ready' });
+    expect(await install(first, { name: '别的' })).toEqual(installed);
+    const again = await stage('一');
+    expect(again.matches).toMatchObject([{ id: installed.id, identical: true, removed: false }]);
+    expect(await install(again, { name: '别的' })).toEqual(installed);
+    expect(await readUserSkillPreview(again.token)).toMatchObject({ installedSkill: installed });
+
+    const updated = await install(await stage('二'), { targetId: installed.id });
+    expect(updated).toMatchObject({ id: installed.id, name: '大纲' });
+    expect(await revisionsOf(installed.id)).toHaveLength(1);
+    expect(await readUserSkill(installed.id)).toMatchObject({
+      text: expect.stringContaining('二'),
+    });
+
+    await removeUserSkill(installed.id);
+    await expect(removeUserSkill(installed.id)).rejects.toThrow('该用户技能已移除。');
+    await expect(resolveUserSkill(installed.id)).rejects.toThrow('该用户技能已移除。');
+    expect([await listUserSkills(), await revisionsOf(installed.id)]).toEqual([[], []]);
+    await install(await stage('三'), { targetId: installed.id });
+    expect(await listUserSkills()).toMatchObject([{ id: installed.id }]);
+  });
+
+  test.each([
+    [{ name: ' ' }, '请填写有效名称和描述。'],
+    [{ name: '长'.repeat(101) }, '请填写有效名称和描述。'],
+    [{ digest: 'x' }, '预览摘要不匹配'],
+    [{ targetId: 'x' }, '更新目标不存在。'],
+    [{ token: '../..' }, '预览已过期或草稿已丢失'],
+  ])('is not installed with %j', async (change, message) => {
+    await expect(install(await stage('一'), change)).rejects.toThrow(message);
+    expect(await listUserSkills()).toEqual([]);
+  });
+
+  test('is not what was shown when its files have changed since', async () => {
+    const preview = await stage('一');
+    await writeFile(join(stagingFolder(preview.token), 'contents/SKILL.md'), '别的');
+    await expect(install(preview)).rejects.toThrow('预览内容已变化');
+    await cancelUserSkillPreview(preview.token);
+    expect(await readdir(join(userSkillsRoot(), 'staging'))).toEqual([]);
+  });
+
+  test('stays as a run found it until the run ends', async () => {
+    const { id } = await install(await stage('一'));
+    await withUserSkillsUsage(async () => {
+      const skill = await resolveUserSkill(id);
+      await install(await stage('二'), { targetId: id });
+      await withUserSkillsUsage(async () => {
+        expect((await resolveUserSkill(id)).rootPath).not.toBe(skill.rootPath);
+      });
+      expect(await resolveUserSkill(id)).toBe(skill);
+      expect(await readFile(skill.entryPath, 'utf8')).toContain('一');
+    });
+    expect(await revisionsOf(id)).toHaveLength(1);
+  });
+
+  test('tells what it lacks, and is not used without it', async () => {
+    const needy = { 'skill.json': '{"dependencies":{"env":["SKILL_TEST_KEY"]}}' };
+    const { id } = await install(await stage('一', needy));
+    expect(await listUserSkills()).toMatchObject([{ availability: 'needs-setup' }]);
+    await expect(resolveUserSkill(id)).rejects.toThrow(
+      '技能“大纲”不可用：缺少环境变量：SKILL_TEST_KEY',
+    );
+    process.env.SKILL_TEST_KEY = 'x';
+    expect(await listUserSkills()).toMatchObject([{ availability: 'ready' }]);
+    delete process.env.SKILL_TEST_KEY;
+    const [revision = ''] = await revisionsOf(id);
+    await rm(join(userSkillsRoot(), 'packages', id, revision, 'SKILL.md'));
+    expect(await listUserSkills()).toMatchObject([{ id, availability: 'invalid' }]);
+  });
+
+  test('two installed at once are both there', async () => {
+    const previews = [await stage('一'), await stage('二'), await stage('三')];
+    await Promise.all(previews.map((preview) => install(preview)));
+    expect(await listUserSkills()).toHaveLength(3);
+  });
+
+  test('is never lost to damaged records, which stop no other skill', async () => {
+    const preview = await stage('一');
+    const { id } = await install(preview);
+    const index = join(userSkillsRoot(), 'installed.json');
+    await writeFile(index, '{"schemaVersion":2}');
+    expect((await listSkills()).length).toBeGreaterThan(0);
+    await expect(install(await stage('二'))).rejects.toThrow('用户技能索引损坏');
+    await expect(cleanupUserSkillStorage()).rejects.toThrow('用户技能索引损坏');
+    expect(await readFile(index, 'utf8')).toBe('{"schemaVersion":2}');
+    expect(await revisionsOf(id)).toHaveLength(1);
+  });
+
+  test('previews that nobody came back to are forgotten after a day', async () => {
+    const [old, recent] = [await stage('一'), await stage('二')];
+    for (const [{ token }, hours] of [
+      [old, 25],
+      [recent, 23],
+    ] as const) {
+      const then = Date.now() / 1000 - hours * 3600;
+      await utimes(stagingFolder(token), then, then);
+    }
+    await cleanupUserSkillStorage();
+    expect(await readdir(join(userSkillsRoot(), 'staging'))).toEqual([recent.token]);
+  });
+});
+
+describe('a skill that the agent writes', () => {
+  let project: ProjectRecord;
+  beforeEach(async () => {
+    project = await createProject({ name: `雾渡${Math.random()}` });
+  });
+  const prepare = (runId: string, isRequested = false, conversationId = 'c') =>
+    prepareSkillCreation({ project, conversationId, runId }, isRequested);
+  const begin = async (runId: string) => {
+    const draft = await prepare(runId, true);
+    if (!draft) throw new Error('No draft.');
+    return draft;
+  };
+  const finish = async (runId: string, text: string, isCancelled = () => false) => {
+    const draft = await begin(runId);
+    await writeFile(join(draft.output, 'SKILL.md'), text);
+    return finishSkillCreation(draft, runId, isCancelled);
+  };
+
+  test('belongs to its conversation, and only its latest form can be installed', async () => {
+    expect(await prepare('0')).toBeUndefined();
+    const draft = await begin('1');
+    expect(await finishSkillCreation(draft, '1', () => false)).toEqual({ draftId: draft.id });
+    const { token = '' } = await finish('2', '一');
+    const preview = await readUserSkillPreview(token);
+    expect(await prepare('3', false, 'another')).toBeUndefined();
+    expect(await prepare('3')).toMatchObject({ id: draft.id });
+    await expect(install(preview)).rejects.toThrow('这份草稿已有新修订，请使用最新结果。');
+
+    const second = await readUserSkillPreview((await finish('4', '二')).token ?? '');
+    const skill = await install(second);
+    expect(skill.userOrigin).toBe('conversation');
+    await removeUserSkill(skill.id);
+    const third = await readUserSkillPreview((await finish('5', '三')).token ?? '');
+    expect(third.targetId).toBe(skill.id);
+    await cancelUserSkillPreview(third.token);
+    expect((await install(third)).id).toBe(skill.id);
+  });
+
+  test('is told of, not handed over, when it is no skill or the run was stopped', async () => {
+    expect(await finish('1', '---\n')).toMatchObject({
+      error: expect.stringContaining('YAML 元数据未闭合'),
+    });
+    expect(await finish('2', '一', () => true)).toMatchObject({
+      error: '生成已取消或已有更新的运行。',
+    });
+    const draft = await begin('3');
+    await begin('4');
+    expect(await finishSkillCreation(draft, '3', () => false)).toMatchObject({
+      error: '生成结果已过期，请查看最新一轮对话。',
+    });
+    await rm(draft.output, { recursive: true });
+    await symlink('/tmp', draft.output);
+    await expect(prepare('5')).rejects.toThrow('技能草稿目录不能是链接或普通文件。');
+  });
+
+  test('a damaged draft stops no other', async () => {
+    const damaged = join(userSkillsRoot(), 'drafts', 'a'.repeat(36));
+    await mkdir(damaged, { recursive: true });
+    expect(await prepare('1')).toBeUndefined();
+    expect(await begin('1')).toMatchObject({ runId: '1' });
+  });
+});
