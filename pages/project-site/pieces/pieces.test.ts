@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { formatCount, formatRelativeTime, splitOutputEntry } from './texts';
 import { contentWidthOf, widthTierOf } from './widthTier';
+import { withKeys } from './withKeys';
 
 test.each([
   [0, 'narrow'],
@@ -51,4 +52,12 @@ test.each([
   [undefined, '', ''],
 ])('the entry %j has its text and its time', (entry, text, at) => {
   expect(splitOutputEntry(entry)).toEqual({ text, at });
+});
+
+test('entries keep their names when others move, come or go', () => {
+  const keysOf = (names: readonly string[]) =>
+    withKeys(names, (name) => name).map(({ key }) => key);
+  const [first, cousin, second] = keysOf(['小翠', '阿满', '小翠']);
+  expect(new Set([first, cousin, second]).size).toBe(3);
+  expect(keysOf(['新来的', '小翠', '小翠'])).toEqual([expect.anything(), first, second]);
 });
