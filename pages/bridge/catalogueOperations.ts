@@ -1,7 +1,7 @@
 import { DRAMA_PITCH_URL } from '../../shared/addresses';
 import { fallbackExperts } from '../../shared/builtInExperts';
 import type { ExpertRecord } from '../../shared/records/expert';
-import { byFirstId, operations } from './operations';
+import { byFirstId, operations, refuses } from './operations';
 import { bridgeFor } from './targets';
 
 export const localSkillsDefaultPath = '~/.quenda/skills';
@@ -12,6 +12,8 @@ const previewShortcut = {
   enabled: true,
   sortOrder: 0,
 } as const;
+
+const refusesSkills = refuses('请在桌面客户端导入技能。');
 
 /** Skills, experts and what the maker's service offers to begin with. */
 export const catalogueOperations = {
@@ -41,6 +43,14 @@ export const catalogueOperations = {
     getZeroStateExamples: (scene, task) => ({ scene, task, examples: [] }),
     getZeroStateLabels: () => ({ labels: {} }),
     listDramaPitch: () => ({ items: [], allUrl: DRAMA_PITCH_URL }),
+    previewUserSkill: refusesSkills,
+    readUserSkillPreview: refusesSkills,
+    cancelUserSkillPreview: refusesSkills,
+    installUserSkill: refusesSkills,
+    readUserSkill: refusesSkills,
+    openUserSkillFolder: refusesSkills,
+    userSkillRemovalPreview: refusesSkills,
+    removeUserSkill: refusesSkills,
   }),
   ...operations(
     {

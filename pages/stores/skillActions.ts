@@ -5,6 +5,8 @@ import { errorText } from './errorText';
 export interface SkillActions {
   chooseLocalSkillsFolder(): Promise<void>;
   resetLocalSkillsPath(): Promise<void>;
+  /** After skills have come or gone; without a project, those that every project has. */
+  reloadSelectedProjectSkills(): Promise<void>;
 }
 
 type Notice = readonly [title: string, text: string];
@@ -33,6 +35,11 @@ export function skillActions({ get, set }: ConversationStoreAccess): SkillAction
   };
 
   return {
+    async reloadSelectedProjectSkills() {
+      const projectId = get().selectedProject?.id;
+      const skills = await bridge.listSkills(projectId);
+      if (get().selectedProject?.id === projectId) set({ skills });
+    },
     chooseLocalSkillsFolder: () =>
       act('设置本地 Skills 文件夹失败', async (projectId) => {
         const config = await bridge.chooseLocalSkillsFolder(projectId);

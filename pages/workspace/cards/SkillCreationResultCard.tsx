@@ -1,5 +1,18 @@
+import { lazy, Suspense, useEffect, useState } from 'react';
 import type { SkillCreationResult } from '../../../shared/records/run';
+import type { SkillRecord } from '../../../shared/records/skill';
+import type { UserSkillPreview } from '../../../shared/records/userSkill';
+import { bridge } from '../../bridge/bridge';
+import { Button } from '../../kit/Button';
 import { useConversationStore } from '../../stores/conversationStore';
+import { errorText } from '../../stores/errorText';
+import { useSettingsStore } from '../../stores/settingsStore';
+import { CREATE_SKILL, startSkillConversation } from '../../stores/skillConversations';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
+
+const UserSkillImportDialog = lazy(async () => ({
+  default: (await import('../ownSkills/UserSkillImportDialog')).UserSkillImportDialog,
+}));
 
 /** A draft that the agent works on, or has written anew since, is no longer the one to install. */
 const useIsExpired = ({ draftId, token }: SkillCreationResult): boolean =>
@@ -11,8 +24,118 @@ const useIsExpired = ({ draftId, token }: SkillCreationResult): boolean =>
 
 /** What came of a skill that the agent was asked to write. */
 export function SkillCreationResultCard({ result }: { readonly result: SkillCreationResult }) {
-  if (useIsExpired(result)) {
-    return <p className="muted">这份技能草稿正在修订或已有更新，请查看最新一轮结果。</p>;
+  const isExpired = useIsExpired(result);
+  const { token = '', error = '' } = result;
+  if (!token && !error) return null;
+  if (isExpired) {
+    return <p className="faint">这份技能草稿正在修订或已有更新，请查看最新一轮结果。</p>;
   }
-  return result.error ? <p role="alert">{result.error}</p> : null;
+  return <DraftedSkill key={`${token} ${error}`} token={token} refusal={error} />;
+}
+
+/** Whether the draft was installed, here or elsewhere, the host alone knows. */
+function useInstallation(token: string, refusal: string) {
+  const [installed, setInstalled] = useState<SkillRecord>();
+  const [error, setError] = useState(refusal);
+  const [reading, setReading] = useState<'state' | 'preview' | null>(token ? 'state' : null);
+  useEffect(() => {
+    if (!token) return;
+    let isWanted = true;
+    bridge
+      .readUserSkillPreview(token)
+      .then(
+        ({ installedSkill }) => isWanted && setInstalled(installedSkill),
+        (reason) => isWanted && setError(errorText(reason)),
+      )
+      .finally(() => isWanted && setReading(null));
+    return () => {
+      isWanted = false;
+    };
+  }, [token]);
+
+  /** The package as it is now; none when it turns out to be installed, or no longer to be had. */
+  const read = async (): Promise<UserSkillPreview | undefined> => {
+    setError('');
+    setReading('preview');
+    try {
+      const preview = await bridge.readUserSkillPreview(token);
+      setInstalled(preview.installedSkill);
+      return preview.installedSkill ? undefined : preview;
+    } catch (reason) {
+      setError(errorText(reason));
+      return undefined;
+    } finally {
+      setReading(null);
+    }
+  };
+  return { installed, setInstalled, error, reading, read };
+}
+
+function askForRepair(error: string): void {
+  const { addToInstruction, incrementComposerFocusSignal } = useWorkspaceStore.getState();
+  addToInstruction(`/${CREATE_SKILL} 请修复技能草稿的校验问题：${error}`);
+  incrementComposerFocusSignal();
+}
+
+function showOwnSkills(): void {
+  useSettingsStore.setState({ skillMarketTab: 'my-skills' });
+  useWorkspaceStore.getState().setActivePage('skills');
+}
+
+const readingTexts = { state: '读取安装状态…', preview: '校验中…' } as const;
+
+function DraftedSkill({ token, refusal }: { readonly token: string; readonly refusal: string }) {
+  const { installed, setInstalled, error, reading, read } = useInstallation(token, refusal);
+  const [preview, setPreview] = useState<UserSkillPreview>();
+  const title = installed ? '技能已安装' : '技能创建结果';
+  return (
+    <section className="card goal" aria-label={title}>
+      <h3>{title}</h3>
+      <p>{installed?.name ?? '草稿需通过校验并由你确认安装，才会加入我的技能。'}</p>
+      {error && (
+        <p className="form-error" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="goal-acts">
+        {error && (
+          <Button isSmall onClick={() => askForRepair(error)}>
+            让 AI 修复
+          </Button>
+        )}
+        {token && !installed && (
+          <Button
+            isSmall
+            tone="primary"
+            disabled={reading !== null}
+            onClick={async () => setPreview(await read())}
+          >
+            {reading ? readingTexts[reading] : '预览并安装'}
+          </Button>
+        )}
+        {installed && (
+          <>
+            <Button isSmall tone="quiet" onClick={showOwnSkills}>
+              在技能库查看
+            </Button>
+            <Button
+              isSmall
+              onClick={() => startSkillConversation(installed.skillKey ?? `user/${installed.id}`)}
+            >
+              使用技能
+            </Button>
+          </>
+        )}
+      </div>
+      {preview && (
+        <Suspense>
+          <UserSkillImportDialog
+            created={preview}
+            onClose={() => setPreview(undefined)}
+            onInstalled={setInstalled}
+          />
+        </Suspense>
+      )}
+    </section>
+  );
 }

@@ -1,0 +1,129 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import type { SkillRecord } from '../../shared/records/skill';
+import type { SkillPackageInspection } from '../../shared/records/userSkill';
+import { bridge } from '../bridge/bridge';
+import { Button } from '../kit/Button';
+import { useConversationStore } from '../stores/conversationStore';
+import { errorText } from '../stores/errorText';
+import { startSkillConversation } from '../stores/skillConversations';
+import { UserSkillImportDialog } from '../workspace/ownSkills/UserSkillImportDialog';
+import { UserSkillPreviewDetails } from '../workspace/ownSkills/UserSkillPreviewDetails';
+import style from '../workspace/ownSkills/userSkills.module.css';
+
+/** The files of an installed skill as they are now, read anew whenever the list of skills is. */
+export function UserSkillPackage({ skill }: { readonly skill: SkillRecord }) {
+  const [found, setFound] = useState<SkillPackageInspection>();
+  const [error, setError] = useState('');
+  useEffect(() => {
+    let isLatest = true;
+    setError('');
+    bridge.readUserSkill(skill.id).then(
+      (inspection) => isLatest && setFound(inspection),
+      (reason) => isLatest && setError(errorText(reason)),
+    );
+    return () => {
+      isLatest = false;
+    };
+  }, [skill]);
+  return (
+    <div className={style.package}>
+      <p>{skill.userOrigin === 'conversation' ? '通过对话创建' : '从本机导入'} · 仅保存在本机</p>
+      {found && <UserSkillPreviewDetails found={found} />}
+      {error && (
+        <p className="form-error" role="alert">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}
+
+interface UserSkillActionsProps {
+  readonly skill: SkillRecord;
+  /** After the skill has gone, or a conversation has begun with it. */
+  readonly onClose: () => void;
+  /** What stands between what one does with a skill and how one looks after it. */
+  readonly children?: ReactNode;
+}
+
+/** What the author can do with a skill of their own. */
+export function UserSkillActions({ skill, onClose, children }: UserSkillActionsProps) {
+  const { id, name, skillKey = `user/${skill.id}`, availability = 'ready' } = skill;
+  const { ask, reloadSelectedProjectSkills } = useConversationStore.getState();
+  const [isUpdating, setIsUpdating] = useState(false);
+  const [isBusy, setIsBusy] = useState(false);
+  const [error, setError] = useState('');
+
+  const act = async (action: () => Promise<unknown>) => {
+    setIsBusy(true);
+    setError('');
+    try {
+      await action();
+    } catch (reason) {
+      setError(errorText(reason));
+    } finally {
+      setIsBusy(false);
+    }
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its tools may have come or gone since it was listed.
+  useEffect(() => {
+    reloadSelectedProjectSkills().catch(() => {});
+  }, [id]);
+
+  const remove = async () => {
+    const count = await bridge.userSkillRemovalPreview(id);
+    ask({
+      id: `remove-skill-${id}`,
+      kind: 'confirm',
+      destructive: true,
+      title: `移除 ${name}？`,
+      description: `影响 ${count} 个本地专家，绑定将显示缺失。原始导入文件与历史对话保留。`,
+      confirmText: '确认移除',
+      onConfirm: async () => {
+        await bridge.removeUserSkill(id);
+        await reloadSelectedProjectSkills();
+        onClose();
+      },
+    });
+  };
+
+  return (
+    <>
+      <Button
+        isWide
+        disabled={isBusy || availability !== 'ready'}
+        onClick={() => startSkillConversation(skillKey)}
+      >
+        在新对话中使用
+      </Button>
+      <Button isWide disabled={isBusy} onClick={() => setIsUpdating(true)}>
+        更新内容
+      </Button>
+      <Button isWide disabled={isBusy} onClick={() => act(() => bridge.openUserSkillFolder(id))}>
+        打开文件夹
+      </Button>
+      {children}
+      {error && (
+        <p className="form-error" role="alert">
+          {error}
+        </p>
+      )}
+      <div className={style.upkeep}>
+        <Button isSmall onClick={() => act(reloadSelectedProjectSkills)}>
+          重新检查
+        </Button>
+        <Button isSmall tone="quiet" disabled={isBusy} onClick={() => act(remove)}>
+          移除
+        </Button>
+      </div>
+      {isUpdating && (
+        <UserSkillImportDialog
+          updatedId={id}
+          onClose={() => setIsUpdating(false)}
+          onInstalled={() => {}}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,91 @@
+import { conversationKey } from '../../shared/conversationKey';
+import type { SkillRecord } from '../../shared/records/skill';
+import { bridge } from '../bridge/bridge';
+import { FREE_MODE } from './conversationModes';
+import { useConversationStore } from './conversationStore';
+import { errorText } from './errorText';
+import { useWorkspaceStore } from './workspaceStore';
+
+export const CREATE_SKILL = 'builtin/create-skill';
+
+const workspace = () => useWorkspaceStore.getState();
+const conversations = () => useConversationStore.getState();
+
+/** The composer in sight, and that of the new sheet, which waits with whatever was begun there. */
+function hasUnsentWords(): boolean {
+  const { selectedProjectId, instruction, externalReferences } = workspace();
+  const sheet = conversationKey(selectedProjectId ?? '');
+  const waiting = workspace().conversationComposerStateByKey[sheet]?.instruction ?? '';
+  return `${instruction}${waiting}`.trim() !== '' || externalReferences.length > 0;
+}
+
+/** For pages that begin a conversation of their own: what the author has typed is not theirs to drop. */
+export function askBeforeNewSheet(begin: () => void | Promise<void>): void {
+  if (!hasUnsentWords()) {
+    void begin();
+    return;
+  }
+  conversations().ask({
+    id: `new-sheet-${crypto.randomUUID()}`,
+    kind: 'confirm',
+    title: '开始新的技能对话？',
+    description: '当前有未发送的内容或附件。继续会放弃这些草稿内容，历史对话保留。',
+    cancelText: '返回保留草稿',
+    confirmText: '放弃草稿并继续',
+    onConfirm: begin,
+  });
+}
+
+/** Opens the new sheet in free mode with this text. The conversation left behind keeps its mode alone. */
+function openSheetWith(instruction: string): void {
+  const { selectedConversationId, conversationMode, clearExternalReferences } = workspace();
+  conversations().createConversation();
+  if (selectedConversationId) {
+    const emptied = { conversationMode, instruction: '' };
+    workspace().setConversationComposerState(selectedConversationId, emptied);
+  }
+  clearExternalReferences();
+  workspace().setConversationMode(FREE_MODE);
+  workspace().setInstruction(instruction);
+  workspace().incrementComposerFocusSignal();
+}
+
+/** What the registry offers is installed on its first use. */
+async function install(projectId: string, { id }: SkillRecord): Promise<boolean> {
+  try {
+    await bridge.installRemoteSkill(projectId, id);
+    await conversations().reloadSelectedProjectSkills();
+    return true;
+  } catch (error) {
+    conversations().showNotice('安装 Skill 失败', errorText(error, `无法安装 /${id}。`));
+    return false;
+  }
+}
+
+const isOffered = ({ installed, source }: SkillRecord) => !installed && source === 'system';
+
+/** Begins a conversation whose first message asks for the skill; the author completes and sends it. */
+export function startSkillConversation(skillKey: string): void {
+  const { selectedProject, skills, showNotice } = conversations();
+  if (!selectedProject) {
+    showNotice('请选择项目', '请先选择或创建项目，再从技能库继续。');
+    return;
+  }
+  const skill = skills.find((known) => known.skillKey === skillKey);
+  const isUsable = skill && (skill.installed || isOffered(skill));
+  if (!isUsable || (skill.availability ?? 'ready') !== 'ready') {
+    showNotice(
+      '技能暂不可用',
+      skillKey === CREATE_SKILL
+        ? '请先同步内置技能，再点击创建技能。'
+        : '请检查技能是否已安装及依赖是否满足。',
+    );
+    return;
+  }
+  askBeforeNewSheet(async () => {
+    if (isOffered(skill) && !(await install(selectedProject.id, skill))) return;
+    if (conversations().selectedProject?.id !== selectedProject.id) return;
+    const beginning = skillKey === CREATE_SKILL ? '我想创建一个技能，用于...' : '';
+    openSheetWith(`/${skillKey} ${beginning}`);
+  });
+}
