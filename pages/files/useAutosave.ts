@@ -8,6 +8,7 @@ export type SaveStatus =
   | { readonly kind: 'error'; readonly reason: string };
 
 const QUIET_MS = 900;
+const RETRY_MS = 5000;
 const [idle, pending, saving, saved] = (['idle', 'pending', 'saving', 'saved'] as const).map(
   (kind): SaveStatus => ({ kind }),
 ) as [SaveStatus, SaveStatus, SaveStatus, SaveStatus];
@@ -27,17 +28,24 @@ export function useAutosave(
     setStatus(pending);
     let isLatest = true;
     const settle = (next: SaveStatus) => isLatest && setStatus(next);
-    const pause = setTimeout(() => {
-      settle(saving);
+    let next: ReturnType<typeof setTimeout>;
+    const save = () =>
       useConversationStore
         .getState()
         .saveSelectedFile({ showNotice: false })
         .then(() => settle(pending))
-        .catch((error) => settle({ kind: 'error', reason: errorText(error, '自动保存失败') }));
+        .catch((error) => {
+          settle({ kind: 'error', reason: errorText(error, '自动保存失败') });
+          // A disk that is away comes back, and nobody should have to type a letter for that.
+          if (isLatest) next = setTimeout(save, RETRY_MS);
+        });
+    next = setTimeout(() => {
+      settle(saving);
+      void save();
     }, QUIET_MS);
     return () => {
       isLatest = false;
-      clearTimeout(pause);
+      clearTimeout(next);
     };
   }, [file, draft, isEditable, isChangedOnDisk]);
   return status;
