@@ -4,6 +4,8 @@ import { encode } from './wire';
 type Handler = Parameters<Desktop['ipcMain']['handle']>[1];
 type SyncHandler = Parameters<Desktop['ipcMain']['on']>[1];
 
+export type Answer = { readonly value: string } | { readonly error: string };
+
 /** The host's end of the calls that pages make. */
 export class IpcMain {
   readonly #handlers = new Map<string, Handler>();
@@ -25,7 +27,7 @@ export class IpcMain {
     sender: Page,
     senderFrame: Frame,
     args: readonly unknown[],
-  ): Promise<{ readonly value: string } | { readonly error: string }> {
+  ): Promise<Answer> {
     try {
       const handler = this.#handlers.get(channel);
       if (!handler) throw new Error(`No handler registered for '${channel}'`);

@@ -3,12 +3,13 @@ import type Protocol from 'devtools-protocol';
 import type { Frame, Page, PageStorage } from '../port';
 import { type PageTarget, secretName } from './browser';
 import type { DevToolsSession } from './devtools';
-import type { IpcMain } from './ipcMain';
+import type { Answer, IpcMain } from './ipcMain';
 import type { HostMessage, PageMessage, PageScriptSettings, SyncMessage } from './pageScript';
 import { question } from './question';
 import { decode, encode } from './wire';
 
 const HEARTBEAT_MS = 10_000;
+const LONG_ANSWER = 100_000;
 
 type WindowOpenHandler = Parameters<Page['setWindowOpenHandler']>[0];
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -37,6 +38,7 @@ export class ChromiumPage extends EventEmitter implements Page {
     event: secretName(),
     syncAddress: `https://host.inkloom.invalid/${secretName()}`,
   };
+  readonly #longAnswers = new Map<number, string>();
   #target: PageTarget | undefined;
   #title = '';
   #loading = false;
@@ -234,6 +236,11 @@ export class ChromiumPage extends EventEmitter implements Page {
   }
 
   #answerWaitingPage(message: SyncMessage, senderFrame: Frame): string {
+    if (message.kind === 'fetch') {
+      const answer = this.#longAnswers.get(message.id) ?? 'null';
+      this.#longAnswers.delete(message.id);
+      return answer;
+    }
     if (message.kind === 'send') {
       return encode(this.options.ipcMain.answerNow(message.channel, this, senderFrame));
     }
@@ -253,8 +260,15 @@ export class ChromiumPage extends EventEmitter implements Page {
       case 'invoke':
         void this.options.ipcMain
           .answer(message.channel, this, this.mainFrame, decode(message.args) as unknown[])
-          .then((answer) => this.#tell({ kind: 'answer', id: message.id, ...answer }, contextId));
+          .then((answer) => this.#answer(message.id, answer, contextId));
     }
+  }
+
+  /** A message is a script, which takes long to read when it is long: such an answer is fetched. */
+  #answer(id: number, answer: Answer, contextId: number): void {
+    const isLong = 'value' in answer && answer.value.length > LONG_ANSWER;
+    if (isLong) this.#longAnswers.set(id, answer.value);
+    this.#tell({ kind: 'answer', id, ...(!isLong && answer) }, contextId);
   }
 
   async #namePaths(id: number, count: number): Promise<void> {

@@ -23,8 +23,9 @@ export type PageMessage =
   | { readonly kind: 'focus' }
   | { readonly kind: 'drop'; readonly id: number; readonly count: number };
 
-/** Page to host, answered while the page waits. */
+/** Page to host, answered in place; apart from `fetch` the page waits for it. */
 export type SyncMessage =
+  | { readonly kind: 'fetch'; readonly id: number }
   | { readonly kind: 'send'; readonly channel: string; readonly address: string }
   | { readonly kind: 'key'; readonly input: KeyInput };
 
@@ -38,6 +39,7 @@ export type HostMessage =
   | {
       readonly kind: 'answer';
       readonly id: number;
+      /** Absent where it is so long that the page has to fetch it. */
       readonly value?: string;
       readonly error?: string;
     }
@@ -61,6 +63,11 @@ export function startPageScript(settings: PageScriptSettings, preload: Preload):
     call.open('POST', settings.syncAddress, false);
     call.send(JSON.stringify(message));
     return call.responseText;
+  };
+  const ownFetch = window.fetch.bind(window);
+  const fetchAnswer = async (id: number): Promise<string> => {
+    const body = JSON.stringify({ kind: 'fetch', id } satisfies SyncMessage);
+    return (await ownFetch(settings.syncAddress, { method: 'POST', body })).text();
   };
 
   let lastId = 0;
@@ -94,9 +101,11 @@ export function startPageScript(settings: PageScriptSettings, preload: Preload):
     invoke: (channel: string, ...args: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId;
-        answers.set(id, ({ value, error }) =>
-          error === undefined ? resolve(decode(value ?? 'null')) : reject(new Error(error)),
-        );
+        answers.set(id, ({ value, error }) => {
+          if (error !== undefined) reject(new Error(error));
+          else if (value !== undefined) resolve(decode(value));
+          else fetchAnswer(id).then(decode).then(resolve, reject);
+        });
         tell({ kind: 'invoke', id, channel, args: encode(args) });
       }),
     on: (channel: string, listener: Listener) =>

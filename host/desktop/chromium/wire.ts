@@ -17,25 +17,42 @@ const fromBase64 = (text: string): Uint8Array =>
 
 const tag = (kind: string, text?: string): Tagged => ({ $: [kind, text] });
 
-function toPlain(value: unknown, seen: readonly object[]): unknown {
+/** The value as JSON keeps it. What needs no change is not copied: answers can be very long. */
+function toPlain(value: unknown, within: object[]): unknown {
+  if (value === null || typeof value === 'string' || typeof value === 'boolean') return value;
   if (value === undefined) return tag('absent');
-  if (typeof value === 'number' && !Number.isFinite(value)) return tag('number', String(value));
+  if (typeof value === 'number') {
+    return Number.isFinite(value) ? value : tag('number', String(value));
+  }
   if (typeof value === 'bigint') return tag('bigint', String(value));
-  if (typeof value === 'function' || typeof value === 'symbol') {
+  if (typeof value !== 'object' || within.includes(value)) {
     throw new Error('An object could not be cloned.');
   }
-  if (value === null || typeof value !== 'object') return value;
-  if (seen.includes(value)) throw new Error('An object could not be cloned.');
   if (value instanceof Date) return tag('date', String(value.getTime()));
   if (value instanceof ArrayBuffer) return tag('bytes', toBase64(new Uint8Array(value)));
   if (ArrayBuffer.isView(value)) {
     return tag('bytes', toBase64(new Uint8Array(value.buffer, value.byteOffset, value.byteLength)));
   }
-  const within = [...seen, value];
-  if (Array.isArray(value)) return value.map((item) => toPlain(item, within));
-  const fields = Object.entries(value).map(([key, item]) => [key, toPlain(item, within)]);
-  const record = Object.fromEntries(fields);
-  return '$' in record ? { $: ['record', fields] } : record;
+  within.push(value);
+  const plain = Array.isArray(value) ? listToPlain(value, within) : recordToPlain(value, within);
+  within.pop();
+  return plain;
+}
+
+function listToPlain(list: readonly unknown[], within: object[]): readonly unknown[] {
+  const plain = list.map((item) => toPlain(item, within));
+  return plain.some((item, index) => item !== list[index]) ? plain : list;
+}
+
+function recordToPlain(record: object, within: object[]): object {
+  let plain = record as Record<string, unknown>;
+  for (const [key, item] of Object.entries(record)) {
+    const plainItem = toPlain(item, within);
+    if (plainItem === item) continue;
+    if (plain === record) plain = { ...record };
+    plain[key] = plainItem;
+  }
+  return '$' in plain ? { $: ['record', Object.entries(plain)] } : plain;
 }
 
 function fromPlain(value: unknown): unknown {
@@ -64,4 +81,11 @@ function fromPlain(value: unknown): unknown {
 }
 
 export const encode = (value: unknown): string => JSON.stringify(toPlain(value, []));
-export const decode = (text: string): unknown => fromPlain(JSON.parse(text));
+
+/** Within a text of the author's, the quotes of this mark would stand behind strokes. */
+const isTagged = (text: string) => text.includes('{"$":[');
+
+export function decode(text: string): unknown {
+  const value = JSON.parse(text);
+  return isTagged(text) ? fromPlain(value) : value;
+}
