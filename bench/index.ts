@@ -1,21 +1,26 @@
 import { agentTurn } from './agentTurn';
 import { archive } from './archive';
+import { conversationSize } from './conversationSize';
 import { documents } from './documents';
 import { firstCharacter } from './firstCharacter';
 import { foreignDocuments } from './foreignDocuments';
 import { longConversation } from './longConversation';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
+import { resting } from './resting';
+import { richTyping } from './richTyping';
+import { snapshot } from './snapshot';
 import { startup } from './startup';
+import { thousandMessages } from './thousandMessages';
 import { turning } from './turning';
 import { typing } from './typing';
 
-/** One measured figure: a ratio where there is something to compare with, else milliseconds. */
+/** One measured figure: a ratio where there is something to compare with, else in a unit of its own. */
 export interface Figure {
   readonly name: string;
   readonly figure: number;
   readonly goal: number;
-  readonly unit?: 'ms' | '%';
+  readonly unit?: 'ms' | 'MB' | '%';
 }
 
 /** Each measurement stands in a file of its own and answers its figures. */
@@ -25,8 +30,13 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   firstCharacter,
   agentTurn,
   longConversation,
+  thousandMessages,
+  conversationSize,
   typing,
+  richTyping,
+  resting,
   manuscript,
+  snapshot,
   documents,
   recount,
   archive,

@@ -121,7 +121,12 @@ export async function unlessSilent<T>(folder: string, work: () => Promise<T>): P
   };
   const result = work();
   begun.set(result, performance.now());
-  result.catch(() => {}).finally(() => begun.delete(result));
+  // Whatever came of it, the disk has answered.
+  const end = () => {
+    begun.delete(result);
+    answered.set(folder, performance.now());
+  };
+  result.then(end, end);
   try {
     return await Promise.race([result, watch()]);
   } finally {

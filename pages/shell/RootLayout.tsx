@@ -2,6 +2,7 @@ import { type CSSProperties, memo, Suspense, useEffect, useRef, useState } from 
 import { useShallow } from 'zustand/react/shallow';
 import { projectCapabilities } from '../cloud/cloudIds';
 import { BrandMark } from '../kit/BrandMark';
+import { Button } from '../kit/Button';
 import { classes } from '../kit/classes';
 import { ResizeHandle } from '../kit/ResizeHandle';
 import { useConversationStore } from '../stores/conversationStore';
@@ -126,6 +127,7 @@ export function RootLayout() {
 function NoProject() {
   const isLoading = useConversationStore(({ isLoadingProjects }) => isLoadingProjects);
   const refreshProjects = useConversationStore((store) => store.refreshProjects);
+  const openCreateProjectDialog = useConversationStore((store) => store.openCreateProjectDialog);
   const hasAsked = useRef(false);
   useEffect(() => {
     if (isLoading || hasAsked.current) return;
@@ -139,6 +141,14 @@ function NoProject() {
         <h1>{isLoading ? '正在打开工作台' : '暂无可用项目'}</h1>
         <p>{isLoading ? '正在读取本地项目与对话。' : '未找到项目，请稍后重试。'}</p>
       </div>
+      {!isLoading && (
+        <div className="row">
+          <Button onClick={() => refreshProjects().catch(() => {})}>重试</Button>
+          <Button tone="primary" onClick={openCreateProjectDialog}>
+            新建项目
+          </Button>
+        </div>
+      )}
     </main>
   );
 }

@@ -109,7 +109,10 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
       const keyBefore = keyOf(before);
       if (keyBefore) scroll.refreshSavedThreadScrollPosition(keyBefore);
       set({ pendingScrollRestoreKey: key });
-      if (key) threads.markRead(key);
+      if (key) {
+        threads.markRead(key);
+        threads.noteShown(key);
+      }
       writeState({});
       if (key && projectId) {
         loadThread(key, projectId, conversationId)

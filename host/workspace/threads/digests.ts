@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createHash, hash } from 'node:crypto';
 import { join } from 'node:path';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isText, isUnfinishedDocument } from '../documents';
@@ -50,18 +50,23 @@ export const digestBytes = (bytes: Uint8Array): FileDigest => ({
 
 const digestFile = (path: string, known: string | undefined): FileDigest | undefined =>
   readPages(path, (readOn) => {
-    const digest = createHash('sha256');
-    let size = 0;
-    let bytes: Buffer;
-    do {
-      bytes = readOn();
-      digest.update(bytes);
-      size += bytes.length;
-    } while (bytes.length > MAX_KEPT_BYTES);
-    const hash = digest.digest('hex');
-    const isKept = hash !== known && size === bytes.length && isText(bytes);
-    return { hash, size, text: isKept ? new Uint8Array(bytes) : undefined };
+    const bytes = readOn();
+    if (bytes.length > MAX_KEPT_BYTES) return digestLongFile(bytes, readOn);
+    // In one step: for a short text, making ready to go on takes longer than the digest itself.
+    const digest = hash('sha256', bytes);
+    const isKept = digest !== known && isText(bytes);
+    return { hash: digest, size: bytes.length, text: isKept ? new Uint8Array(bytes) : undefined };
   });
+
+function digestLongFile(first: Buffer, readOn: () => Buffer): FileDigest {
+  const digest = createHash('sha256');
+  let size = 0;
+  for (let bytes = first; bytes.length > 0; bytes = readOn()) {
+    digest.update(bytes);
+    size += bytes.length;
+  }
+  return { hash: digest.digest('hex'), size };
+}
 
 /** A file that still has its `known` digest comes without its text. */
 export const digestFiles = (

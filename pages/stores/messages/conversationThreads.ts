@@ -11,6 +11,9 @@ type Messages = readonly ThreadMessage[];
 /** Runs that have ended are remembered this long, for steps that arrive late. */
 const REMEMBERED_RUNS = 32;
 
+/** So many threads that were read stay in memory; the others are read again. */
+const KEPT_THREADS = 20;
+
 const without = <V>(
   record: Readonly<Record<string, V>>,
   key: string,
@@ -22,6 +25,8 @@ const without = <V>(
 /** What the run flow writes into the store: the threads, and where each conversation stands. */
 export function conversationThreads({ get, writeState }: ConversationStoreAccess) {
   const keysByRunId = new Map<string, string>();
+  /** Threads in the order in which they were last shown. */
+  const shown = new Set<string>();
 
   const setMessages = (key: string, messages: Messages) =>
     writeState({
@@ -69,6 +74,20 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
     changeConversations,
     messagesOf,
     setMessages,
+    /** A thread is shown: of those that rest, the ones that nobody has looked at for long are let go. */
+    noteShown(key: string) {
+      shown.delete(key);
+      shown.add(key);
+      const { conversationMessagesByKey, runningRunTokens } = get();
+      const kept = new Set([...shown].slice(-KEPT_THREADS));
+      const entries = Object.entries(conversationMessagesByKey);
+      const isNeeded = (other: string) =>
+        kept.has(other) || !shown.has(other) || other in runningRunTokens;
+      const needed = entries.filter(([other]) => isNeeded(other));
+      if (needed.length < entries.length) {
+        writeState({ conversationMessagesByKey: Object.fromEntries(needed) });
+      }
+    },
     updateMessages: (key: string, change: (messages: Messages) => Messages) =>
       setMessages(key, change(messagesOf(key) ?? [])),
 
@@ -142,6 +161,7 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
     /** Forgets a deleted conversation. */
     forget(key: string) {
       forgetRuns(key);
+      shown.delete(key);
       const state = get();
       writeState({
         conversationMessagesByKey: without(state.conversationMessagesByKey, key),
