@@ -10,6 +10,7 @@ import { recount } from './recount';
 import { resting } from './resting';
 import { richTyping } from './richTyping';
 import { snapshot } from './snapshot';
+import { splitBook } from './splitBook';
 import { startup } from './startup';
 import { thousandMessages } from './thousandMessages';
 import { turning } from './turning';
@@ -40,6 +41,7 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   documents,
   recount,
   archive,
+  splitBook,
   foreignDocuments,
 ];
 

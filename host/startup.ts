@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { bookChannels, deconstructionChannels } from '../bridge/channels/books';
+import { deconstructionChannels } from '../bridge/channels/books';
 import { materialChannels } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
 import { projectTransferChannels } from '../bridge/channels/projects';
@@ -33,6 +33,7 @@ import {
   startAutomationScheduler,
   stopAutomationScheduler,
 } from './automation/scheduler';
+import { bookHandlers } from './books/handlers';
 import { notYet, registerIpcHandlers } from './channels';
 import { desktop } from './desktop/port';
 import { note } from './devLog';
@@ -60,7 +61,6 @@ const handlers = {
   ...notYet(skillRegistryChannels, '技能市场'),
   ...notYet(communitySkillChannels, '社区技能'),
   ...notYet(materialChannels, '素材包'),
-  ...notYet(bookChannels, '拆书'),
   ...notYet(deconstructionChannels, '拆书'),
   ...notYet(petChannels, '桌宠'),
   ...shellHandlers,
@@ -86,6 +86,7 @@ const handlers = {
   ...userSkillHandlers,
   ...expertHandlers,
   ...feedHandlers,
+  ...bookHandlers,
   ...runtimeHandlers,
   ...modelGatewayHandlers,
   ...imageAttachmentHandlers,

@@ -6,9 +6,12 @@ import { resolveDataRoot, workspaceFolder } from './dataRoots';
 /** The hidden project that carries the conversations and runs of book deconstruction. */
 export const BOOK_DECON_CONTAINER_ID = '__book-decon__';
 
-/** The container's documents and records lie in one folder, whatever the data root. */
-export const bookDeconFolder = (): string =>
-  join(desktop.app.getPath('userData'), 'quenda-workspace', 'book-deconstruction', '.container');
+/** The library of reference books belongs to no work, and lies in one place whatever the data root. */
+export const bookDeconRoot = (): string =>
+  join(desktop.app.getPath('userData'), 'quenda-workspace', 'book-deconstruction');
+
+/** The container's documents and records lie in one folder. */
+export const bookDeconFolder = (): string => join(bookDeconRoot(), '.container');
 
 const recorded = new Map<string, string>();
 

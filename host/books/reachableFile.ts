@@ -1,0 +1,11 @@
+import { dirname } from 'node:path';
+import { fileExists, isMissing } from '../jsonFiles';
+import { reachFolder } from '../workspace/reachFolder';
+
+/** Fails for a file that is not there, and in time for one on a disk that does not answer. */
+export async function reachableFile(path: string): Promise<void> {
+  await reachFolder(dirname(path)).catch((error) => {
+    if (!isMissing(error)) throw error;
+  });
+  if (!(await fileExists(path))) throw new Error(`文件不存在：${path}`);
+}

@@ -1,0 +1,89 @@
+import { stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { isFilledText, isRecord, rawTextOf } from '../../shared/jsonValues';
+import type {
+  DeconstructionRunInput,
+  DeconstructionStatus,
+  DeconstructionTask,
+} from '../../shared/records/deconstruction';
+import { readJsonFile } from '../jsonFiles';
+import { foldersIn, RUNS_DIR } from './library';
+import { findVersionDir } from './versionDirs';
+
+/** The contract of one run, which its agent works by. */
+export interface DeconstructionConfig extends DeconstructionTask {
+  readonly schemaVersion: 1;
+  readonly referenceBookId: string;
+  readonly book: { readonly name: string; readonly author: string };
+  readonly assetIds: readonly string[];
+  /** From the id of a file to its short hash. */
+  readonly assetFingerprints: Readonly<Record<string, string>>;
+  readonly qualityOverride: boolean;
+  readonly skillVersions: Readonly<Record<string, string>>;
+  /** The folder of the book, below which the run makes its own. */
+  readonly outputRoot: string;
+}
+
+/** A run as its records tell of it. */
+export interface StoredRun {
+  readonly status: DeconstructionStatus;
+  readonly config?: DeconstructionConfig;
+  readonly updatedAt: string;
+  readonly startedAt?: string;
+  /** The name of the folder of its results, once its agent has made it. */
+  readonly versionDir?: string;
+}
+
+export const runDirOf = (bookRoot: string, runId: string): string =>
+  join(bookRoot, RUNS_DIR, runId);
+
+export const runDirFromInput = ({ indexPath }: DeconstructionRunInput, runId: string): string =>
+  runDirOf(dirname(indexPath), runId);
+
+export const statusPath = (runDir: string): string => join(runDir, 'status.json');
+
+const timeOf = (path: string): Promise<string | undefined> =>
+  stat(path).then(
+    ({ mtime }) => mtime.toISOString(),
+    () => undefined,
+  );
+
+export async function readStatus(runDir: string): Promise<DeconstructionStatus | undefined> {
+  const status = await readJsonFile(statusPath(runDir));
+  return isRecord(status) && isFilledText(status.runId)
+    ? (status as unknown as DeconstructionStatus)
+    : undefined;
+}
+
+/** The contract that a run was started with; runs of older versions may share one. */
+async function readConfig(runDir: string): Promise<DeconstructionConfig | undefined> {
+  const input = await readJsonFile(join(runDir, 'input.json'));
+  const config = isRecord(input) && (await readJsonFile(rawTextOf(input.configPath)));
+  return isRecord(config) ? (config as unknown as DeconstructionConfig) : undefined;
+}
+
+export async function readRun(bookRoot: string, runId: string): Promise<StoredRun | undefined> {
+  const runDir = runDirOf(bookRoot, runId);
+  const status = await readStatus(runDir);
+  if (!status) return undefined;
+  const [config, updatedAt = '', startedAt] = await Promise.all([
+    readConfig(runDir),
+    timeOf(statusPath(runDir)),
+    timeOf(join(runDir, 'input.json')),
+  ]);
+  const versionDir = config?.taskId && (await findVersionDir(bookRoot, config.taskId));
+  return {
+    status,
+    updatedAt,
+    ...(config && { config }),
+    ...(startedAt && { startedAt }),
+    ...(versionDir && { versionDir }),
+  };
+}
+
+/** All runs of a book whose records can be read, in the order of their folders. */
+export async function readRuns(bookRoot: string): Promise<StoredRun[]> {
+  const runIds = await foldersIn(join(bookRoot, RUNS_DIR));
+  const runs = await Promise.all(runIds.map((runId) => readRun(bookRoot, runId)));
+  return runs.filter((run) => run !== undefined);
+}
