@@ -194,8 +194,11 @@ async function write(): Promise<void> {
   await typeWords(path, 1 + Math.floor(Math.random() * 20));
   const { page } = workbench;
   const next = Math.random();
-  if (next < 0.2) await page.keyboard.press('Control+s');
-  else if (next < 0.4) {
+  if (next < 0.2) {
+    // Where the workbench has told of another text, this one is written over it.
+    await page.keyboard.press('Control+s');
+    await giveUp(path, area);
+  } else if (next < 0.4) {
     await page.keyboard.press('Control+z');
     await giveUp(path, area);
   } else if (next < 0.6 && (await button('载入').isVisible())) {

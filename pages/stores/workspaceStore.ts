@@ -184,17 +184,17 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     },
     recallInstructions(drafts) {
       const { conversationComposerStateByKey: states, lastConversationMode } = get();
-      const recalled = drafts
-        .filter(({ name }) => !states[name]?.instruction)
-        .map(({ name, text }) => [
-          name,
-          { conversationMode: lastConversationMode, ...states[name], instruction: text },
-        ]);
+      const recalled = drafts.map(({ name, text }) => {
+        const state = { conversationMode: lastConversationMode, instruction: '', ...states[name] };
+        // Whoever was quicker finds the older words above the new ones.
+        const instruction = state.instruction ? `${text}\n${state.instruction}` : text;
+        return [name, { ...state, instruction }] as const;
+      });
       const all = { ...states, ...Object.fromEntries(recalled) };
-      const shown = all[keyOf(get().selectedConversationId) ?? ''];
+      const shown = keyOf(get().selectedConversationId);
       set({
         conversationComposerStateByKey: all,
-        instruction: get().instruction || (shown?.instruction ?? ''),
+        ...(shown && { instruction: all[shown]?.instruction ?? get().instruction }),
       });
     },
     setConversationComposerState(conversationId, state) {

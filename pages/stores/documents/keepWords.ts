@@ -2,7 +2,7 @@ import { keepComposers } from './keptComposers';
 import { keepOpenDrafts } from './openDocument';
 
 /** With the moment that the host takes to write, a crash costs no more than two seconds. */
-const EVERY_MS = 1500;
+const EVERY_MS = 1000;
 
 /** Lets the host keep whatever the author types, as long as the page lives and when it ends. */
 export function keepWordsWhileTyping(): () => void {

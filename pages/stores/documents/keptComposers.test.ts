@@ -11,11 +11,12 @@ vi.mock('../../bridge/bridge', () => ({
   },
 }));
 
-/** The pages as they are loaded anew. */
+/** The pages as they are loaded anew: several parts ask for the composers at once. */
 async function load() {
   vi.resetModules();
   const composers = await import('./keptComposers');
   const { useWorkspaceStore } = await import('../workspaceStore');
+  void composers.recallComposers(['雾渡']);
   await composers.recallComposers(['雾渡', '灯']);
   return { ...composers, workspace: useWorkspaceStore.getState };
 }

@@ -4,7 +4,7 @@ import { useWorkspaceStore } from '../workspaceStore';
 
 /** What the host holds of each composer, by the key of its conversation. */
 const kept = new Map<string, string>();
-const recalled = new Set<string>();
+const recalled = new Map<string, Promise<void>>();
 
 /** Keeps what stands in the composers. What was sent or deleted is let go. */
 export async function keepComposers(): Promise<void> {
@@ -23,20 +23,21 @@ export async function keepComposers(): Promise<void> {
   );
 }
 
-/** Puts back what stood in the composers of these projects when the page or the host ended. */
+/** Puts back what stood in the composers of a project when the page or the host ended. */
+async function recall(projectId: string): Promise<void> {
+  const drafts = await bridge.readDrafts(projectId, 'composer');
+  for (const { name, text } of drafts) kept.set(name, text);
+  useWorkspaceStore.getState().recallInstructions(drafts);
+}
+
+/** Does so once for each project; whoever asks meanwhile waits as well. */
 export async function recallComposers(projectIds: readonly string[]): Promise<void> {
-  const unknown = projectIds.filter((id) => !recalled.has(id));
-  for (const id of unknown) recalled.add(id);
-  const drafts = await Promise.all(
-    unknown.map((id) =>
-      bridge.readDrafts(id, 'composer').catch(() => {
-        recalled.delete(id);
-        return [];
-      }),
-    ),
-  );
-  for (const { name, text } of drafts.flat()) kept.set(name, text);
-  useWorkspaceStore.getState().recallInstructions(drafts.flat());
+  const recalls = projectIds.map((id) => {
+    const recalling = recalled.get(id) ?? recall(id);
+    recalled.set(id, recalling);
+    return recalling.catch(() => recalled.delete(id));
+  });
+  await Promise.all(recalls);
 }
 
 /** With a project go the composers of its conversations: another one may get its id. */
