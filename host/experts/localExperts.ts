@@ -126,12 +126,6 @@ export function deleteLocalExpert(id: string): Promise<void> {
   });
 }
 
-/** How many of the author's experts would miss a skill. */
-export const countLocalExpertsWith = async (skillKey: string): Promise<number> =>
-  (await listLocalExperts()).filter(({ skillBindings = [] }) =>
-    skillBindings.some((binding) => binding.skillKey === skillKey),
-  ).length;
-
 /** Gives a message the persona and the skills of the author's expert. */
 export async function resolveLocalExpertInput(
   input: AgentRunInput,
