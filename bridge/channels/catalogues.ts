@@ -19,7 +19,7 @@ import { request } from '../contract';
 export const expertChannels = {
   listExperts: request<() => ExpertRecord[]>('experts:list'),
   saveLocalExpert:
-    request<(projectId: string, expert: LocalExpertInput, id?: string) => ExpertRecord>(
+    request<(projectId: string | undefined, expert: LocalExpertInput, id?: string) => ExpertRecord>(
       'experts:saveLocal',
     ),
   deleteLocalExpert: request<(id: string) => void>('experts:deleteLocal'),

@@ -41,7 +41,7 @@ function changeLocalExperts<T>(
 }
 
 /** The skills that an expert can work with now, by key. */
-async function availableSkills(projectId: string): Promise<ReadonlyMap<string, string>> {
+async function availableSkills(projectId?: string): Promise<ReadonlyMap<string, string>> {
   const skills = await listSkills(projectId);
   return new Map(
     skills.flatMap(({ skillKey, name, installed, availability = 'ready' }) =>
@@ -84,7 +84,7 @@ function checkBindings(
 
 /** Saves a new expert, or an earlier one under its id; it then stands last. */
 export function saveLocalExpert(
-  projectId: string,
+  projectId: string | undefined,
   input: LocalExpertInput,
   id?: string,
 ): Promise<ExpertRecord> {

@@ -14,6 +14,7 @@ const previewShortcut = {
 } as const;
 
 const refusesSkills = refuses('请在桌面客户端导入技能。');
+const refusesCommunitySkills = refuses('请在桌面客户端操作社区 Skill。');
 
 /** Skills, experts and what the maker's service offers to begin with. */
 export const catalogueOperations = {
@@ -51,6 +52,12 @@ export const catalogueOperations = {
     openUserSkillFolder: refusesSkills,
     userSkillRemovalPreview: refusesSkills,
     removeUserSkill: refusesSkills,
+    refreshCommunityCatalog: refuses('请在桌面客户端中刷新社区目录。'),
+    installCommunitySkill: refusesCommunitySkills,
+    uninstallCommunitySkill: refusesCommunitySkills,
+    communityUninstallPreview: refusesCommunitySkills,
+    saveLocalExpert: refuses('请在桌面客户端中创建本地专家。'),
+    deleteLocalExpert: refuses('请在桌面客户端中管理本地专家。'),
   }),
   ...operations(
     {

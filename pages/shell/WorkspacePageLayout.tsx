@@ -4,13 +4,15 @@ import { useSettingsStore } from '../stores/settingsStore';
 import { SidebarQuickActions } from '../workspace/SidebarQuickActions';
 import { WindowsAppMenu } from './WindowsAppMenu';
 
-/** The frame of a side page: its title and actions over the sheet. */
+/** The frame of a side page: its title, or its tabs, and its actions over the sheet. */
 export function WorkspacePageLayout({
   title,
+  tabs,
   actions,
   children,
 }: {
-  readonly title: ReactNode;
+  readonly title?: ReactNode;
+  readonly tabs?: ReactNode;
   readonly actions?: ReactNode;
   readonly children: ReactNode;
 }) {
@@ -19,7 +21,7 @@ export function WorkspacePageLayout({
     <section className="side-page">
       <header className={classes('head', isSidebarCollapsed && 'is-window-start')}>
         {isSidebarCollapsed && <SidebarQuickActions divided />}
-        <h1 className="cut">{title}</h1>
+        {tabs ?? <h1 className="cut">{title}</h1>}
         <span className="grow" />
         {actions}
         <WindowsAppMenu />

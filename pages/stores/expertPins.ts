@@ -6,7 +6,7 @@ import { byExpertOrder } from './conversationModes';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { readJsonEntry, writeEntry } from './pageStorage';
 
-const maxPinnedExperts = 8;
+export const maxPinnedExperts = 8;
 const OFFERED_AT_FIRST = 3;
 const PREFERENCE = 'experts.composer';
 /** A copy of the account's preference, for when nobody is signed in. */

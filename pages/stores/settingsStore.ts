@@ -84,6 +84,9 @@ type Setters = {
   ) => void;
 };
 
+export type SkillLibrarySource = 'system' | 'community';
+export type SkillMarketTab = 'skills' | 'experts' | 'my-skills' | 'my-experts';
+
 /** What lasts as long as the page. */
 const pageFlags = {
   isRightPanelCollapsed: false,
@@ -94,8 +97,8 @@ const pageFlags = {
   isCreationPageOpen: false,
   hasPendingDailyCheckin: false,
   /** Where the skills page opens. */
-  skillLibrarySource: 'system',
-  skillMarketTab: 'skills',
+  skillLibrarySource: 'system' as SkillLibrarySource,
+  skillMarketTab: 'skills' as SkillMarketTab,
 };
 
 interface Actions extends Setters {

@@ -1,0 +1,35 @@
+import { Search, X } from 'lucide-react';
+import { classes } from '../kit/classes';
+import { Icon } from '../kit/Icon';
+
+/** A field that narrows what stands below it. */
+export function ShelfSearch({
+  label,
+  placeholder,
+  value,
+  onChange,
+  className,
+}: {
+  readonly label: string;
+  readonly placeholder: string;
+  readonly value: string;
+  readonly onChange: (value: string) => void;
+  readonly className?: string;
+}) {
+  return (
+    <div className={classes('field', className)}>
+      <Icon of={Search} size={14} />
+      <input
+        aria-label={label}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      {value && (
+        <button type="button" aria-label="清空搜索" title="清空搜索" onClick={() => onChange('')}>
+          <Icon of={X} size={14} />
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,89 @@
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '../../kit/Button';
+import { classes } from '../../kit/classes';
+import { useConversationStore } from '../../stores/conversationStore';
+import { PageTitle } from '../PageTitle';
+import { ShelfSearch } from '../ShelfSearch';
+import style from '../skills.module.css';
+import { ExpertCard } from './ExpertCard';
+import { officialExperts } from './expertTexts';
+
+const FEATURED = 3;
+
+export interface ExpertTabProps {
+  readonly onCreate: () => void;
+  readonly onOpen: (id: string) => void;
+}
+
+export const NewExpertButton = ({ onCreate }: Pick<ExpertTabProps, 'onCreate'>) => (
+  <Button icon={Plus} onClick={onCreate}>
+    新建专家
+  </Button>
+);
+
+/** The maker's experts. */
+export function ExpertShelf({ onCreate, onOpen }: ExpertTabProps) {
+  const experts = officialExperts(useConversationStore((store) => store.experts));
+  const [search, setSearch] = useState('');
+  const words = search.trim().toLowerCase();
+  const found = experts.filter(({ name, description = '' }) =>
+    `${name} ${description}`.toLowerCase().includes(words),
+  );
+  const featured = words ? [] : found.slice(0, FEATURED);
+  const others = found.slice(featured.length);
+  return (
+    <>
+      <PageTitle title="专家" telling="选一位创作搭档，或按自己的方法建一个。">
+        <NewExpertButton onCreate={onCreate} />
+      </PageTitle>
+      <div className={style.bar}>
+        <ShelfSearch
+          label="搜索专家"
+          placeholder="搜索专家名称或描述"
+          value={search}
+          onChange={setSearch}
+        />
+        <span className="grow" />
+        <span className="faint" role="status">
+          {found.length} 个专家
+        </span>
+      </div>
+      {featured.length > 0 && (
+        <>
+          <div className="section-head">
+            <h2>精选</h2>
+            <p>按官方顺序推荐的创作搭档</p>
+          </div>
+          <div className={classes(style.goods, style.featured)}>
+            {featured.map((expert) => (
+              <ExpertCard key={expert.id} expert={expert} isFeatured onOpen={onOpen} />
+            ))}
+          </div>
+        </>
+      )}
+      {others.length > 0 && (
+        <>
+          <div className="section-head">
+            <h2>全部专家</h2>
+            <p>{others.length} 个</p>
+          </div>
+          <div className={style.goods}>
+            {others.map((expert) => (
+              <ExpertCard key={expert.id} expert={expert} onOpen={onOpen} />
+            ))}
+          </div>
+        </>
+      )}
+      {found.length === 0 && (
+        <div className="empty page-empty">
+          <p>
+            <b>{words ? '没有找到匹配的专家' : '暂无官方专家'}</b>
+            {words ? '换个关键词再试。' : '你也可以创建自己的专家，按自己的方式开始。'}
+          </p>
+          <NewExpertButton onCreate={onCreate} />
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,123 @@
+import { useId, useState } from 'react';
+import type { ExpertRecord, LocalExpertInput } from '../../../shared/records/expert';
+import { bridge } from '../../bridge/bridge';
+import { Button } from '../../kit/Button';
+import { Dialog } from '../../kit/Dialog';
+import { useConversationStore } from '../../stores/conversationStore';
+import { errorText } from '../../stores/errorText';
+import own from './experts.module.css';
+import { SkillBindings } from './SkillBindings';
+
+const LONGEST = { name: 100, description: 2000, systemPrompt: 50_000 };
+
+const valuesOf = (expert: ExpertRecord | undefined): LocalExpertInput => ({
+  name: expert?.name ?? '',
+  description: expert?.description ?? '',
+  systemPrompt: expert?.systemPrompt ?? '',
+  skillBindings: expert?.skillBindings ?? [],
+});
+
+function replaceExpert(saved: ExpertRecord): void {
+  useConversationStore.setState(({ experts }) => ({
+    experts: [...experts.filter(({ id }) => id !== saved.id), saved],
+  }));
+}
+
+/** Writes an expert of the author's own: who they are, and the skills that they work with. */
+export function LocalExpertEditor({
+  expert,
+  onClose,
+  onSaved,
+}: {
+  readonly expert: ExpertRecord | undefined;
+  readonly onClose: () => void;
+  readonly onSaved: () => void;
+}) {
+  const id = useId();
+  const [values, setValues] = useState(() => valuesOf(expert));
+  const [isSaving, setIsSaving] = useState(false);
+  const [error, setError] = useState('');
+  const isChanged = JSON.stringify(values) !== JSON.stringify(valuesOf(expert));
+  const isComplete = values.name.trim() !== '' && values.systemPrompt.trim() !== '';
+
+  const save = async () => {
+    setIsSaving(true);
+    setError('');
+    try {
+      const projectId = useConversationStore.getState().selectedProject?.id;
+      replaceExpert(await bridge.saveLocalExpert(projectId, values, expert?.id));
+    } catch (reason) {
+      setError(errorText(reason, '专家没有保存，请稍后重试。'));
+      setIsSaving(false);
+      return;
+    }
+    onSaved();
+    onClose();
+  };
+  const field = (name: keyof typeof LONGEST, placeholder: string) => ({
+    id: `${id}-${name}`,
+    placeholder,
+    value: values[name] ?? '',
+    maxLength: LONGEST[name],
+    onChange: ({ target }: { readonly target: { readonly value: string } }) =>
+      setValues({ ...values, [name]: target.value }),
+  });
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      width={880}
+      className="dialog-tall"
+      title={expert ? '编辑专家' : '新建专家'}
+      description="只保存在本机。填写指令即可使用，Skill 为可选项。"
+      // A slip of the mouse must not cost what was written.
+      isBlocking={isSaving || isChanged}
+      footer={
+        <>
+          <Button disabled={isSaving} onClick={onClose}>
+            取消
+          </Button>
+          <Button tone="primary" disabled={isSaving || !isComplete} onClick={() => void save()}>
+            {isSaving ? '保存中…' : '保存'}
+          </Button>
+        </>
+      }
+    >
+      <div className={own.editor}>
+        <div className={own.fields}>
+          <div className="form-row">
+            <label className="form-label" htmlFor={`${id}-name`}>
+              名称
+            </label>
+            <input className="input" {...field('name', '例如：悬疑小说编辑')} />
+          </div>
+          <div className="form-row">
+            <label className="form-label" htmlFor={`${id}-description`}>
+              描述（可选）
+            </label>
+            <input className="input" {...field('description', '一句话介绍专家擅长什么')} />
+          </div>
+          <div className="form-row grow">
+            <label className="form-label" htmlFor={`${id}-systemPrompt`}>
+              系统提示词
+            </label>
+            <textarea
+              className="textarea"
+              {...field('systemPrompt', '描述专家的角色、工作方式，以及回答时应遵循的要求…')}
+            />
+          </div>
+          {error && (
+            <p className="form-error" role="alert">
+              {error}
+            </p>
+          )}
+        </div>
+        <SkillBindings
+          bindings={values.skillBindings}
+          onChange={(skillBindings) => setValues({ ...values, skillBindings })}
+        />
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,91 @@
+import { useState } from 'react';
+import { MAX_EXPERT_SKILLS, type SkillBinding } from '../../../shared/records/expert';
+import type { SkillRecord } from '../../../shared/records/skill';
+import { Checkbox } from '../../kit/Toggle';
+import { useConversationStore } from '../../stores/conversationStore';
+import { ShelfSearch } from '../ShelfSearch';
+import own from './experts.module.css';
+
+const SOURCES: Readonly<Record<SkillRecord['source'], string>> = {
+  user: '我的',
+  community: '社区',
+  local: '本地',
+  system: '内置',
+};
+
+type UsableSkill = SkillRecord & { readonly skillKey: string };
+
+const isUsable = (skill: SkillRecord): skill is UsableSkill =>
+  skill.installed && (skill.availability ?? 'ready') === 'ready' && Boolean(skill.skillKey);
+
+/** The skills that an expert works with. One that is gone stays bound until the author unbinds it. */
+export function SkillBindings({
+  bindings,
+  onChange,
+}: {
+  readonly bindings: readonly SkillBinding[];
+  readonly onChange: (bindings: readonly SkillBinding[]) => void;
+}) {
+  const [search, setSearch] = useState('');
+  const usable = useConversationStore((store) => store.skills).filter(isUsable);
+  const words = search.trim().toLowerCase();
+  const found = usable.filter(({ name, description }) =>
+    [name, description].filter(Boolean).join(' ').toLowerCase().includes(words),
+  );
+  const gone = bindings.filter(
+    ({ skillKey }) => !usable.some((skill) => skill.skillKey === skillKey),
+  );
+  const isFull = bindings.length >= MAX_EXPERT_SKILLS;
+  const without = (key: string) => bindings.filter(({ skillKey }) => skillKey !== key);
+
+  return (
+    <aside className={own.binds}>
+      <h3>
+        关联技能 · {bindings.length}/{MAX_EXPERT_SKILLS}
+      </h3>
+      <p>可选，最多关联 {MAX_EXPERT_SKILLS} 个已安装的技能。</p>
+      <ShelfSearch
+        label="搜索可关联技能"
+        placeholder="搜索技能名称或用途"
+        value={search}
+        onChange={setSearch}
+      />
+      <ul>
+        {found.map(({ skillKey, name, description, source }) => {
+          const isBound = bindings.some((binding) => binding.skillKey === skillKey);
+          return (
+            <li key={skillKey}>
+              <Checkbox
+                label={name}
+                isOn={isBound}
+                disabled={!isBound && isFull}
+                onChange={(isOn) =>
+                  onChange(
+                    isOn ? [...bindings, { skillKey, lastKnownName: name }] : without(skillKey),
+                  )
+                }
+              />
+              <span className="grow">
+                <b>{name}</b>
+                {description && <small title={description}>{description}</small>}
+              </span>
+              <span className="faint">{SOURCES[source]}</span>
+            </li>
+          );
+        })}
+        {gone.map(({ skillKey, lastKnownName }) => {
+          const label = `${lastKnownName}（不可用，运行时跳过）`;
+          return (
+            <li key={skillKey} className={own.gone}>
+              <Checkbox label={label} isOn onChange={() => onChange(without(skillKey))} />
+              <span className="grow">{label}</span>
+            </li>
+          );
+        })}
+      </ul>
+      {found.length === 0 && <p>{words ? '没有匹配的技能' : '暂无可关联技能'}</p>}
+      {isFull && <p>已选满 {MAX_EXPERT_SKILLS} 个技能，取消一个后可选择其他技能。</p>}
+      <p>需要其他社区 Skill？先在社区分类中安装，再回到这里选择。</p>
+    </aside>
+  );
+}
