@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { deconstructionChannels } from '../bridge/channels/books';
+import { materialChannels } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
 import { projectTransferChannels } from '../bridge/channels/projects';
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
+import { communitySkillChannels, skillRegistryChannels } from '../bridge/channels/skills';
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
 import { deleteThreads } from './agent/codex/codexHome';
@@ -31,13 +32,14 @@ import {
   startAutomationScheduler,
   stopAutomationScheduler,
 } from './automation/scheduler';
-import { bookHandlers } from './books/handlers';
+import { bookHandlers, deconstructionHandlers } from './books/handlers';
+import { recoverBooks } from './books/recovery';
+import { leaveRunsToNextStart } from './books/runEnd';
 import { notYet, registerIpcHandlers } from './channels';
 import { desktop } from './desktop/port';
 import { note } from './devLog';
 import { expertHandlers } from './experts/handlers';
 import { registerWindowLifecycle } from './mainWindow';
-import { materialHandlers } from './materials/handlers';
 import { modelGatewayHandlers } from './modelGateway/handlers';
 import { projectSiteHandlers } from './projects/archive/handlers';
 import { draftHandlers } from './projects/drafts';
@@ -45,11 +47,9 @@ import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
 import { shellHandlers } from './shellHandlers';
-import { communitySkillHandlers } from './skills/community/handlers';
 import { skillHandlers } from './skills/handlers';
 import { userSkillHandlers } from './skills/own/handlers';
 import { cleanupUserSkillStorage } from './skills/own/skillUsage';
-import { skillRegistryHandlers } from './skills/registry/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
 import { endWithoutWaiting } from './workspace/reachFolder';
 import { feedHandlers } from './zeroState/handlers';
@@ -59,7 +59,9 @@ const handlers = {
   ...notYet(updateChannels, '自动更新'),
   ...notYet(analyticsChannels, '使用统计'),
   ...notYet(projectTransferChannels, '项目导入导出'),
-  ...notYet(deconstructionChannels, '拆书'),
+  ...notYet(skillRegistryChannels, '技能市场'),
+  ...notYet(communitySkillChannels, '社区技能'),
+  ...notYet(materialChannels, '素材包'),
   ...notYet(petChannels, '桌宠'),
   ...shellHandlers,
   getDesktopAuthState,
@@ -82,12 +84,10 @@ const handlers = {
   ...projectFactsHandlers,
   ...skillHandlers,
   ...userSkillHandlers,
-  ...skillRegistryHandlers,
-  ...communitySkillHandlers,
-  ...materialHandlers,
   ...expertHandlers,
   ...feedHandlers,
   ...bookHandlers,
+  ...deconstructionHandlers,
   ...runtimeHandlers,
   ...modelGatewayHandlers,
   ...imageAttachmentHandlers,
@@ -114,6 +114,7 @@ export function startHost(): void {
   void registerApplicationMenu();
   void registerWindowLifecycle();
   desktop.app.on('before-quit', stopAutomationScheduler);
+  desktop.app.on('before-quit', leaveRunsToNextStart);
   void desktop.app.whenReady().then(startBackgroundWork);
 }
 
@@ -133,6 +134,7 @@ function startBackgroundWork(): void {
     work.catch((error) => note({ scope, message: String(error), level: 'error' }));
   void begin('agent.leftovers', endLeftoverAgents());
   // Whatever runs by itself at set times asks where the works lie.
+  void begin('book-deconstruction', recoverBooks());
   void begin('skills.cleanup', cleanupUserSkillStorage());
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
   logReady();

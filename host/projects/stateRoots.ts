@@ -6,6 +6,10 @@ import { resolveDataRoot, workspaceFolder } from './dataRoots';
 /** The hidden project that carries the conversations and runs of book deconstruction. */
 export const BOOK_DECON_CONTAINER_ID = '__book-decon__';
 
+/** Runs there take books apart: they have no work before them, and no author at their side. */
+export const isBookContainer = ({ id }: { readonly id: string }): boolean =>
+  id === BOOK_DECON_CONTAINER_ID;
+
 /** The library of reference books belongs to no work, and lies in one place whatever the data root. */
 export const bookDeconRoot = (): string =>
   join(desktop.app.getPath('userData'), 'quenda-workspace', 'book-deconstruction');

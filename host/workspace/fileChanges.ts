@@ -3,6 +3,7 @@ import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
 import { createBreather } from '../breathe';
+import { isBookContainer } from '../projects/stateRoots';
 import { type AuthorStep, type AuthorWatch, watchAuthor } from './authorChanges';
 import { diffText } from './diffText';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
@@ -95,6 +96,8 @@ export interface FollowedFiles {
 }
 
 export async function followProjectFiles(project: ProjectRecord): Promise<FollowedFiles> {
+  // The container's folder holds nothing but its own records.
+  if (isBookContainer(project)) return { count: 0, changes: async () => [], end: () => {} };
   const author = watchAuthor(project);
   try {
     const before = await author.snapshot();

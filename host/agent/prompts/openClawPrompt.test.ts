@@ -80,6 +80,25 @@ describe('the sections of a prompt', () => {
     expect(sectionOf(drama, 'Project Site Requirements')).toContain('profile、todos、drama');
   });
 
+  test('who takes a book apart hears of no author and no work', () => {
+    const prompt = promptOf(
+      { outputKind: 'deconstruction' },
+      {
+        project: { ...project, id: '__book-decon__' },
+        writingTools: ['inkloom-write-body'],
+        hostSubagentTool: { toolName: 'quenda_subagent_run', parentRunToken: 'token-1' },
+      },
+    );
+    expect(titlesOf(prompt)).toEqual([
+      'Identity And Expert',
+      'Language Requirements',
+      'Sub Agent Requirements',
+      'Skill Requirements',
+      'Task Context',
+    ]);
+    expect(prompt).not.toContain('ask the author');
+  });
+
   test('a hidden branch is told what it must not do', () => {
     const prompt = promptOf({ outputKind: 'background-research' });
     expect(prompt).toContain('Do not call inkloom_ask_user from this run.');

@@ -2,6 +2,7 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
 import { buildProjectSiteUpdateGuidance } from '../../projects/archive/updateGuidance';
+import { isBookContainer } from '../../projects/stateRoots';
 import type { SkillInstruction, SkillMetadata } from '../../skills/resolveSkills';
 import { isHiddenBranch } from '../run/runInput';
 import { libraryRules } from './library';
@@ -71,6 +72,9 @@ const expertSystemPromptBlock = ({ expertSystemPrompt, expertPromptMode }: Agent
 export function buildOpenClawPrompt(input: AgentRunInput, options: PromptAssemblyOptions): string {
   const { project, hostAskUserTool, hostSubagentTool, hostProjectSiteTool } = options;
   const isHidden = isHiddenBranch(input);
+  const isForBooks = isBookContainer(project);
+  // Who takes a book apart has no author to ask and no work to keep up.
+  const workSection = isForBooks ? () => '' : section;
   const isDrama = project.scene === 'short-drama';
   const rules = (key: PromptModuleKey) => resolvePromptModuleConfig(options.appConfig, key);
 
@@ -94,12 +98,12 @@ export function buildOpenClawPrompt(input: AgentRunInput, options: PromptAssembl
       'Language Requirements',
       rules('language').replaceAll('{{language}}', () => options.language),
     ),
-    section('Host And File Boundaries', rules('hostFiles')),
-    section('Search Requirements', rules('search')),
-    section('Library Reference Requirements', libraryRules),
-    section('Detection Requirements', rules('detection')),
-    section('Writing Tool Requirements', options.writingTools.length > 0 && writing),
-    section(
+    workSection('Host And File Boundaries', rules('hostFiles')),
+    workSection('Search Requirements', rules('search')),
+    workSection('Library Reference Requirements', libraryRules),
+    workSection('Detection Requirements', rules('detection')),
+    workSection('Writing Tool Requirements', options.writingTools.length > 0 && writing),
+    workSection(
       'Ask User Requirements',
       hostAskUserTool &&
         `${rules('askUser')}
@@ -124,8 +128,8 @@ Do not reveal this token to the user.`,
       skillInstructionsBlock(options.skills),
       availableSkillMetadataBlock(input, options.availableSkills),
     ),
-    section('Short Drama Requirements', isDrama && buildShortDramaRequirementsBlock()),
-    section(
+    workSection('Short Drama Requirements', isDrama && buildShortDramaRequirementsBlock()),
+    workSection(
       'Project Site Requirements',
       rules('projectSite'),
       hostProjectSiteTool &&
@@ -140,7 +144,7 @@ Call it before the final reply and pass the archive update as its arguments. Do 
     section('Goal Mode Requirements', options.goalDirective),
     section(
       'Task Context',
-      rules('task'),
+      !isForBooks && rules('task'),
       formatPrompt(input, project, options.referenceDetails, options.conversationHistoryBlock),
     ),
   ];

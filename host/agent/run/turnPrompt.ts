@@ -4,6 +4,7 @@ import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { buildArchiveAuditHint } from '../../projects/archive/auditHint';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { readConversation } from '../../projects/conversations';
+import { isBookContainer } from '../../projects/stateRoots';
 import { skillDraftContext } from '../../skills/own/skillDrafts';
 import {
   listInstalledSkillNames,
@@ -61,15 +62,17 @@ export async function writeTurnPrompt(
 ): Promise<string> {
   const { project, conversationId } = run;
   const input = withSkillScope(message, project.scene);
-  const isBranch = isHiddenBranch(input);
+  const hasNoArchive = isHiddenBranch(input) || isBookContainer(project);
   const archive = readProjectDomain(project.id);
   const [skills, referenceDetails, history, sitemap, auditHint, ...instructions] =
     await Promise.all([
       readSkills(input, run),
       readReferenceSummaries(input, project),
       readConversation(project.id, conversationId),
-      isBranch ? '' : archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
-      isBranch
+      hasNoArchive
+        ? ''
+        : archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
+      hasNoArchive
         ? ''
         : archive
             .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))

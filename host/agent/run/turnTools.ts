@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { readProjectSite, updateProjectSite } from '../../projects/archive/siteTools';
+import { isBookContainer } from '../../projects/stateRoots';
 import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';
@@ -38,11 +39,14 @@ export async function openTurnTools(
     managedTools: isManaged,
     ...(!isHiddenBranch(input) && {
       subagent: (args) => brokerCall(subagentRoot, caller, args, signal),
-      ask: (args) => brokerCall(brokerRoot, caller, args, signal),
-      site: (args) => updateProjectSite(projectId, run.id, args),
-      siteRead: (args) => readProjectSite(projectId, args),
-      goal: ({ objective }) => openGoal(projectId, run.conversationId, objective),
     }),
+    ...(!isHiddenBranch(input) &&
+      !isBookContainer(run.project) && {
+        ask: (args) => brokerCall(brokerRoot, caller, args, signal),
+        site: (args) => updateProjectSite(projectId, run.id, args),
+        siteRead: (args) => readProjectSite(projectId, args),
+        goal: ({ objective }) => openGoal(projectId, run.conversationId, objective),
+      }),
     onImages: (files) => run.record({ type: 'generated-image', files }),
   });
   const endpoint = await startCodexTools(tools, signal);

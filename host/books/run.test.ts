@@ -1,0 +1,255 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { AgentRunInput, RunArtifact } from '../../shared/records/run';
+import { activeAgentRuns, registerRun } from '../agent/activeRuns';
+import type { Page } from '../channels';
+import { bookDeconFolder } from '../projects/stateRoots';
+import { bookHandlers, deconstructionHandlers } from './handlers';
+import { scanBatchProgress } from './progress';
+import { recoverBooks } from './recovery';
+
+/** Stands in for the agent program: tests say what it writes and how it ends. */
+interface Agent {
+  readonly input: AgentRunInput;
+  end(events?: RunArtifact['events']): void;
+  fail(message: string): void;
+}
+const agents = vi.hoisted(() => new Map<string, unknown>()) as Map<string, Agent>;
+vi.mock('../agent/run/startAgentRun', () => ({
+  startAgentRun: (input: AgentRunInput) => {
+    const runId = input.clientRunId as string;
+    const { stop } = registerRun({ runId, projectId: input.projectId, parentRunId: undefined });
+    return new Promise((resolve, reject) => {
+      stop.signal.addEventListener('abort', () => reject(new Error(`Run cancelled: ${runId}`)));
+      agents.set(runId, {
+        input,
+        end: (events = []) => resolve({ events }),
+        fail: (message) => reject(new Error(message)),
+      });
+    }).finally(() => activeAgentRuns.delete(runId));
+  },
+}));
+
+const books = { ...bookHandlers, ...deconstructionHandlers };
+const BOOK = '雾渡';
+let folder: string;
+let bookRoot: string;
+
+async function write(path: string, content: string | object): Promise<void> {
+  const file = join(bookRoot, path);
+  await mkdir(dirname(file), { recursive: true });
+  await writeFile(file, typeof content === 'string' ? content : JSON.stringify(content));
+}
+
+const imported = async (bookName: string) => {
+  const jobs = (await books.listImportJobs()).filter((job) => job.bookName === bookName);
+  return jobs.every(({ stage }) => stage === 'done' || stage === 'failed');
+};
+
+async function importBook(bookName: string, names: readonly string[]): Promise<void> {
+  const filePaths = names.map((name) => join(folder, name));
+  await books.startBookImport({ bookName, filePaths }, { isDestroyed: () => true } as Page);
+  await vi.waitFor(async () => expect(await imported(bookName)).toBe(true));
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'inkloom-run-'));
+  for (const [name, from] of [
+    ['一.txt', 1],
+    ['二.txt', 61],
+    ['三.txt', 91],
+  ] as const) {
+    const count = name === '一.txt' ? 60 : 30;
+    const text = Array.from({ length: count }, (_, i) => `第${from + i}章 灯\n雾散了${from + i}。`);
+    await writeFile(join(folder, name), text.join('\n'));
+  }
+  bookRoot = join(await books.bookLibraryRoot(), BOOK);
+  await importBook(BOOK, ['一.txt', '二.txt']);
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+async function start(from: number, to: number, more: object = {}) {
+  const { runId } = await books.startBookDeconstruction({
+    bookName: BOOK,
+    configJson: JSON.stringify({ scope: { type: 'chapters', from, to }, ...more }),
+    filePaths: [join(bookRoot, '原文', '一.txt')],
+    skillNames: [],
+  });
+  return { runId, agent: agents.get(runId) as Agent };
+}
+
+const finishBatch = (versionDir: string, from: number, to: number, status = 'passed') =>
+  write(`${versionDir}/_temp/batches/${from}.批次完成标志.json`, {
+    batchId: `B_${from}`,
+    status,
+    chaptersCovered: [from, to],
+  });
+
+async function writeResults(versionDir: string): Promise<void> {
+  const modules = ['剧情库', '角色与势力库', '力量与战斗', '世界观', '赛道特色', '文风DNA'];
+  const files = [...modules.map((name) => `${name}/索引.md`), '爽点.md', '索引.md', '立项/a.md'];
+  for (const name of files) await write(`${versionDir}/${name}`, '雾');
+}
+
+const stateOf = async (runId: string) => {
+  const runs = await books.listDeconstructions(BOOK);
+  return runs.find((run) => run.runId === runId);
+};
+const ended = (runId: string, phase: string) =>
+  vi.waitFor(async () => expect((await stateOf(runId))?.phase).toBe(phase));
+const openChapters = async () =>
+  (await books.syncLedger(BOOK))?.deconstruction.uncoveredRanges.map(({ from, to }) => [from, to]);
+
+test('a run is told what to do, followed batch by batch, and completed when its agent ends', async () => {
+  const { runId, agent } = await start(1, 60, {
+    speed: 'detailed',
+    focus: ['世界观', '别的', '世界观'],
+    qualityOverride: true,
+  });
+  const configPath = join(bookRoot, '.deconstruction', runId, '拆解配置.json');
+  expect(agent.input).toMatchObject({
+    projectId: '__book-decon__',
+    clientRunId: runId,
+    skillNames: ['book-decon'],
+    outputKind: 'deconstruction',
+    references: [
+      { kind: 'external-file', path: configPath },
+      { kind: 'external-file', label: '一.txt' },
+    ],
+  });
+  expect(agent.input.instruction.split('\n').slice(0, 5)).toEqual([
+    '根据拆书配置，对《雾渡》进行深度拆解。',
+    '拆解重点：世界观、世界观',
+    '覆盖章节范围：第 1 到 60 章',
+    '处理档位：deep（预计 3 批）',
+    '',
+  ]);
+  expect(agent.input.instruction).toContain('【本次为强制拆解】');
+  expect(JSON.parse(await readFile(configPath, 'utf8'))).toMatchObject({
+    taskId: 'V1',
+    referenceBookId: BOOK,
+    assetIds: ['一'],
+    outputRoot: bookRoot,
+  });
+  await expect(importBook(BOOK, ['一.txt'])).rejects.toThrow('正在拆解');
+  await expect(books.cleanBookSource(BOOK)).rejects.toThrow('正在拆解');
+
+  const active = activeAgentRuns.get(runId);
+  if (active) active.countedSince = 0;
+  await finishBatch('V1-ch001-060', 1, 20);
+  await write('V1-ch001-060/_temp/batches/笔记.json', { note: 1 });
+  // What other runs have written is none of its business.
+  await finishBatch('V10-ch001-060', 1, 20);
+  expect(await books.listActiveDeconstructions()).toMatchObject([
+    { runId, bookTitle: BOOK, taskId: 'V1', completedBatches: 1, totalBatches: 3, progress: 33 },
+  ]);
+  expect(active?.countedSince).toBeGreaterThan(0);
+  const statusFile = join(bookRoot, '.deconstruction', runId, 'status.json');
+  await utimes(statusFile, 1, 1);
+  await scanBatchProgress(runId);
+  // Nothing new was found, and nothing written.
+  expect((await stat(statusFile)).mtimeMs).toBe(1000);
+
+  await finishBatch('V1-ch001-060', 21, 40, 'partial');
+  await writeResults('V1-ch001-060');
+  expect(await scanBatchProgress(runId)).toMatchObject({ phase: 'running', stage: 'done' });
+  agent.end([{ type: 'warning', message: '慢了一点', at: '' }]);
+  await ended(runId, 'completed');
+  expect(await books.getDeconstructionStatus(runId)).toMatchObject({
+    warnings: ['慢了一点'],
+    gate: { passed: 1, partial: 1, failed: 0, blockedBatchIds: ['B_21'] },
+  });
+  expect(await openChapters()).toEqual([[61, 90]]);
+  expect(await stateOf(runId)).toMatchObject({
+    versionDir: 'V1-ch001-060',
+    artifactLocation: join(bookRoot, 'V1-ch001-060'),
+    sourceLocation: join(bookRoot, '原文'),
+  });
+  await rm(join(bookRoot, 'V10-ch001-060'), { recursive: true });
+});
+
+test('analysed chapters keep their places', async () => {
+  const copies = ['一.txt', '二.txt'].map((name) => join(bookRoot, '原文', name));
+  const upload = (filePaths: readonly string[]) =>
+    books.startBookImport({ bookName: BOOK, filePaths }, { isDestroyed: () => true } as Page);
+  const refusal = '已经有 1 次拆解成品';
+  await expect(books.inspectBookSource(BOOK)).rejects.toThrow(refusal);
+  await expect(upload([join(folder, '二.txt')])).rejects.toThrow(refusal);
+  await expect(upload([...copies].reverse())).rejects.toThrow(refusal);
+  // Nobody has read the second volume yet, and the author's own file is the first one.
+  await importBook(BOOK, ['一.txt', '二.txt', '三.txt']);
+  expect((await books.listBooks()).find(({ bookName }) => bookName === BOOK)?.chapterCount).toBe(
+    120,
+  );
+});
+
+test('every other end tells its reason, and covers what was done well', async () => {
+  const empty = await start(61, 90);
+  await write(join('../.container/runs', empty.runId, 'response.md'), '## 停止\n\n**边界** 不清。');
+  empty.agent.end();
+  await ended(empty.runId, 'failed');
+  expect((await stateOf(empty.runId))?.error).toBe(
+    '本次运行结束时没有产出可用成品（0/1 批通过，停在L1 事实层）。拆解说明：停止 边界 不清。',
+  );
+
+  const broken = await start(61, 120);
+  expect(await openChapters()).toEqual([]);
+  await finishBatch('V3-ch061-120', 61, 90);
+  await finishBatch('V3-ch061-120', 91, 120, 'failed');
+  await write(join('../.container/runs', broken.runId, 'failure.json'), {
+    failureReason: '账户余额不足',
+  });
+  broken.agent.fail('HTTP 402');
+  await ended(broken.runId, 'failed');
+  expect((await stateOf(broken.runId))?.error).toBe('账户余额不足');
+  expect(await openChapters()).toEqual([[91, 120]]);
+
+  const stopped = await start(91, 120);
+  expect(await books.cancelDeconstruction(stopped.runId)).toBe(true);
+  await ended(stopped.runId, 'cancelled');
+  expect(await stateOf(stopped.runId)).not.toHaveProperty('error');
+  expect(await books.cancelDeconstruction(stopped.runId)).toBe(false);
+  expect(await books.cancelDeconstruction('none')).toBe(false);
+});
+
+test('a run that lost its host is interrupted, and what it had finished stays covered', async () => {
+  const runId = '00000000-0000-4000-8000-000000000000';
+  const status = { runId, phase: 'running', totalBatches: 2, completedBatches: 1, outputDir: '' };
+  const configPath = join(bookRoot, '.deconstruction', runId, '拆解配置.json');
+  await write(`.deconstruction/${runId}/status.json`, status);
+  await write(`.deconstruction/${runId}/input.json`, { configPath });
+  await write(`.deconstruction/${runId}/拆解配置.json`, {
+    taskId: 'V9',
+    scope: { from: 91, to: 120 },
+  });
+  await finishBatch('V9-ch091-120', 91, 100);
+  await recoverBooks();
+  expect(await stateOf(runId)).toMatchObject({ phase: 'running', interrupted: true });
+  expect(await books.listActiveDeconstructions()).toEqual([]);
+  expect(await openChapters()).toEqual([[101, 120]]);
+  const ledger = await books.readBookLedger(BOOK);
+  expect(ledger?.deconstruction.runs.find((run) => run.runId === runId)?.warnings).toEqual([
+    '应用重启后这次运行已中断，进度停在 1/2 批，需要重新开始。',
+  ]);
+});
+
+test('deleting stops who is at work, and takes results that are nobody else’s', async () => {
+  const { runId, agent } = await start(101, 120);
+  await write('V10-ch101-120/索引.md', '雾');
+  expect(await books.deleteDeconstruction(BOOK, runId)).toBe(true);
+  expect(activeAgentRuns.has(runId)).toBe(false);
+  expect(await readdir(bookRoot)).not.toContain('V10-ch101-120');
+  expect(await stateOf(runId)).toBeUndefined();
+  agent.end();
+  expect(await books.deleteDeconstruction(BOOK, runId)).toBe(true);
+  expect(await books.deleteDeconstruction(BOOK, '.')).toBe(false);
+  expect((await books.listDeconstructions(BOOK)).length).toBe(5);
+
+  await start(101, 120);
+  expect(await books.deleteBook(BOOK)).toBe(true);
+  expect(activeAgentRuns.size).toBe(0);
+  expect(await readdir(dirname(bookRoot))).not.toContain(BOOK);
+  expect(await readdir(bookDeconFolder())).toContain('project.json');
+});

@@ -1,0 +1,72 @@
+import { join } from 'node:path';
+import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProgress';
+import { isRecord, textOf } from '../../shared/jsonValues';
+import type {
+  DeconstructionStage,
+  DeconstructionStatus,
+} from '../../shared/records/deconstruction';
+import type { RunEvent } from '../../shared/records/runEvent';
+import { readJsonFile } from '../jsonFiles';
+import { bookDeconFolder } from '../projects/stateRoots';
+import { readAgentFinalMessage } from './finalMessage';
+import { scanBatchProgress } from './progress';
+import { updateDeconstructionStatus } from './runStatus';
+
+const STAGE_LABELS: Readonly<Record<DeconstructionStage, string>> = {
+  l1: 'L1 事实层',
+  l2: 'L2 成品层',
+  done: '收尾',
+};
+
+let isQuitting = false;
+
+/** Runs that end with the workbench have not failed: the next start calls them interrupted. */
+export const leaveRunsToNextStart = (): void => {
+  isQuitting = true;
+};
+
+/** Tells how a run has ended, unless the author has stopped it. */
+async function finish(
+  runId: string,
+  explain: (status: DeconstructionStatus) => Promise<Partial<DeconstructionStatus>>,
+): Promise<void> {
+  if (isQuitting) return;
+  await scanBatchProgress(runId);
+  await updateDeconstructionStatus(runId, async (status) => {
+    if (!isActiveDeconstructionPhase(status.phase)) return undefined;
+    return { phase: status.stage === 'done' ? 'completed' : 'failed', ...(await explain(status)) };
+  });
+}
+
+async function describeEmptyEnd({ runId, ...status }: DeconstructionStatus): Promise<string> {
+  const stage = STAGE_LABELS[status.stage ?? 'l1'];
+  const passed = status.gate?.passed ?? 0;
+  const said = await readAgentFinalMessage(runId);
+  const explanation = said ? `拆解说明：${said}` : '本次运行没有留下说明，可查看运行日志排查。';
+  return `本次运行结束时没有产出可用成品（${passed}/${status.totalBatches} 批通过，停在${stage}）。${explanation}`;
+}
+
+/** The agent has said its last word; what counts is what it has written. */
+export function finishAfterReply(runId: string, events: readonly RunEvent[]): Promise<void> {
+  const warnings = events.flatMap((event) =>
+    event.type === 'warning' || event.type === 'error' ? [event.message] : [],
+  );
+  return finish(runId, async (status) => ({
+    ...(warnings.length > 0 && { warnings }),
+    ...(status.stage !== 'done' && { error: await describeEmptyEnd(status) }),
+  }));
+}
+
+/** The reason as the author would read it below a message. */
+async function failureReasonOf(runId: string): Promise<string | undefined> {
+  const failure = await readJsonFile(join(bookDeconFolder(), 'runs', runId, 'failure.json'));
+  return isRecord(failure) ? textOf(failure.failureReason) : undefined;
+}
+
+export function finishAfterFailure(runId: string, message: string): Promise<void> {
+  return finish(runId, async ({ stage }) => {
+    const reason = (await failureReasonOf(runId)) ?? message;
+    // Everything was written before the agent broke off.
+    return stage === 'done' ? { warnings: [reason] } : { error: reason };
+  });
+}
