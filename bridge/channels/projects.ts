@@ -10,6 +10,7 @@ import type {
   CopyExternalFilesResult,
   FileChangeApplyResult,
   FileChangeRevertResult,
+  FolderListings,
   ProjectFileChange,
   ProjectFileContent,
   ProjectFileEntry,
@@ -81,7 +82,8 @@ export const projectChannels = {
         projectId: string,
         folders: readonly string[],
         includeHiddenDirectories: boolean,
-      ) => ProjectFileEntry[][]
+        knownStamp?: string,
+      ) => FolderListings
     >('files:listFolders'),
   readFile: request<(projectId: string, filePath: string) => ProjectFileContent>('files:read'),
   /** False when the document no longer holds `startedFrom`; it is then left alone. */

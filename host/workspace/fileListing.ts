@@ -1,5 +1,5 @@
 import { normalizeRelativePath } from '../../shared/paths';
-import type { ProjectFileEntry } from '../../shared/records/file';
+import type { FolderListings, ProjectFileEntry } from '../../shared/records/file';
 import { isMissing } from '../jsonFiles';
 import { requireProject } from '../projects/projectStore';
 import { folderPrefix, resolveProjectPath } from './projectPaths';
@@ -30,8 +30,9 @@ export async function listFolders(
   projectId: string,
   folders: readonly string[],
   includeHidden: boolean,
-): Promise<ProjectFileEntry[][]> {
+  knownStamp?: string,
+): Promise<FolderListings> {
   const root = await resolveProjectPath(await requireProject(projectId));
   const prefixes = folders.map((folder) => folderPrefix(root, folder));
-  return inThread('listFolders', root, prefixes, includeHidden);
+  return inThread('listFolders', root, prefixes, includeHidden, knownStamp);
 }

@@ -1,5 +1,5 @@
 import { baseName } from '../../shared/paths';
-import type { ProjectFileEntry } from '../../shared/records/file';
+import type { FolderListings } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { isCloudId } from '../cloud/cloudIds';
 import { cloudProjectBridge } from '../cloud/cloudProjects';
@@ -65,12 +65,14 @@ async function listFolders(
   projectId: string,
   folders: readonly string[],
   includeHidden: boolean,
-): Promise<readonly (readonly ProjectFileEntry[])[]> {
+  knownStamp?: string,
+): Promise<FolderListings> {
   const target = isCloudId(projectId) ? undefined : bridgeFor(projectId);
-  if (target?.listFolders) return target.listFolders(projectId, folders, includeHidden);
-  return Promise.all(
+  if (target?.listFolders) return target.listFolders(projectId, folders, includeHidden, knownStamp);
+  const lists = await Promise.all(
     folders.map((folder) => projectOperations.listFiles(projectId, folder, includeHidden)),
   );
+  return { stamp: '', lists };
 }
 
 /** Works, their conversations, their files and what is known about them. */

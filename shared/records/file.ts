@@ -8,6 +8,12 @@ export interface ProjectFileEntry {
   readonly updatedAt: string;
 }
 
+/** What lies in several folders; `lists` is absent where nothing changed since the asker's own stamp. */
+export interface FolderListings {
+  readonly stamp: string;
+  readonly lists?: readonly (readonly ProjectFileEntry[])[];
+}
+
 export interface ProjectFileContent {
   readonly path: string;
   readonly content: string;

@@ -1,6 +1,7 @@
+import { hash } from 'node:crypto';
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ProjectFileEntry } from '../../../shared/records/file';
+import type { FolderListings, ProjectFileEntry } from '../../../shared/records/file';
 import { byCodeUnits, inNameOrder } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isMissing } from '../../jsonFiles';
@@ -56,11 +57,17 @@ export function listFolder(root: string, prefix: string, includeHidden: boolean)
   }
 }
 
-export const listFolders = (
+/** Several folders at once. The window asks every other second, and mostly nothing has changed. */
+export function listFolders(
   root: string,
   prefixes: readonly string[],
   includeHidden: boolean,
-): Entries[] => prefixes.map((prefix) => listFolder(root, prefix, includeHidden));
+  knownStamp?: string,
+): FolderListings {
+  const lists = prefixes.map((prefix) => listFolder(root, prefix, includeHidden));
+  const stamp = hash('sha256', JSON.stringify([prefixes, lists]));
+  return stamp === knownStamp ? { stamp } : { stamp, lists };
+}
 
 function collect(root: string, prefix: string, includeHidden: boolean): Entries {
   try {

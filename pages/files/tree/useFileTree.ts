@@ -65,13 +65,20 @@ export function useFileTree(projectId: string, openPath?: string): FileTree {
     [subject],
   );
 
+  /** The stamp of what was listed last. */
+  const last = useRef<{ readonly subject: string; readonly stamp: string }>(undefined);
   const look = useCallback(
     async (folders: readonly string[]) => {
-      const lists = await bridge.listFolders(projectId, folders, showHidden);
+      const before = last.current;
+      const known = before?.subject === subject ? before.stamp : undefined;
+      const { stamp, lists } = await bridge.listFolders(projectId, folders, showHidden, known);
+      // Of two answers that crossed, neither tells what the tree shows now.
+      last.current = last.current === before ? { subject, stamp } : undefined;
+      if (!lists) return;
       const listed = new Map(folders.map((folder, index) => [folder, lists[index] ?? []]));
       change((before) => withListings(before, listed));
     },
-    [projectId, showHidden, change],
+    [projectId, showHidden, subject, change],
   );
   const refresh = useCallback((folder: string) => look([folder]), [look]);
 
