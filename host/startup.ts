@@ -1,9 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { materialChannels } from '../bridge/channels/catalogues';
 import { petChannels } from '../bridge/channels/pet';
 import { projectTransferChannels } from '../bridge/channels/projects';
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
-import { communitySkillChannels, skillRegistryChannels } from '../bridge/channels/skills';
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
 import { deleteThreads } from './agent/codex/codexHome';
@@ -40,6 +38,7 @@ import { desktop } from './desktop/port';
 import { note } from './devLog';
 import { expertHandlers } from './experts/handlers';
 import { registerWindowLifecycle } from './mainWindow';
+import { materialHandlers } from './materials/handlers';
 import { modelGatewayHandlers } from './modelGateway/handlers';
 import { projectSiteHandlers } from './projects/archive/handlers';
 import { draftHandlers } from './projects/drafts';
@@ -47,9 +46,11 @@ import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
 import { shellHandlers } from './shellHandlers';
+import { communitySkillHandlers } from './skills/community/handlers';
 import { skillHandlers } from './skills/handlers';
 import { userSkillHandlers } from './skills/own/handlers';
 import { cleanupUserSkillStorage } from './skills/own/skillUsage';
+import { skillRegistryHandlers } from './skills/registry/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
 import { endWithoutWaiting } from './workspace/reachFolder';
 import { feedHandlers } from './zeroState/handlers';
@@ -59,9 +60,6 @@ const handlers = {
   ...notYet(updateChannels, '自动更新'),
   ...notYet(analyticsChannels, '使用统计'),
   ...notYet(projectTransferChannels, '项目导入导出'),
-  ...notYet(skillRegistryChannels, '技能市场'),
-  ...notYet(communitySkillChannels, '社区技能'),
-  ...notYet(materialChannels, '素材包'),
   ...notYet(petChannels, '桌宠'),
   ...shellHandlers,
   getDesktopAuthState,
@@ -84,6 +82,9 @@ const handlers = {
   ...projectFactsHandlers,
   ...skillHandlers,
   ...userSkillHandlers,
+  ...skillRegistryHandlers,
+  ...communitySkillHandlers,
+  ...materialHandlers,
   ...expertHandlers,
   ...feedHandlers,
   ...bookHandlers,

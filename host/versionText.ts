@@ -13,3 +13,17 @@ export function compareVersionText(left: string, right: string): number {
   if (!a || !b) return Number(Boolean(a)) - Number(Boolean(b));
   return a[0] - b[0] || a[1] - b[1] || a[2] - b[2];
 }
+
+interface Offer<V> {
+  readonly latest?: string;
+  readonly versions: readonly V[];
+}
+
+/** The version that is wanted, else the latest, else whichever comes first. */
+export const chooseVersion = <V extends { readonly version?: string }>(
+  { versions, latest }: Offer<V>,
+  wanted: string | undefined,
+): V | undefined =>
+  versions.find(({ version }) => version === wanted) ??
+  versions.find(({ version }) => version === latest) ??
+  versions[0];

@@ -51,6 +51,7 @@ test.each([
   ['.inkloom/scene.json', 'state'],
   ['novels/书名/.inkloom/x.md', 'other'],
   ['调研采风/采访.md', 'other'],
+  ['skill-drafts/a/正文/第1章.md', 'other'],
 ])('%s is %s', (path, kind) => {
   expect(classifyProjectFile(path)).toBe(kind);
 });

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { fileReferencesFromInstruction, findMentions, skillNamesFromInstruction } from './mentions';
+import {
+  fileReferencesFromInstruction,
+  findMentions,
+  skillNamesFromInstruction,
+  withoutSkillKeys,
+} from './mentions';
 
 const PATHS = ['正文', '正文/第 1 章.md', '正文/第 1 章.md.bak', '人物.md'];
 
@@ -33,4 +38,9 @@ test('skills are asked for by name; the goal directive is none', () => {
     '去AI味',
     'builtin/去AI味',
   ]);
+});
+
+test('a title has no use for the keys of skills', () => {
+  const text = '/user/2259cc07-605e 试一试 /去AI味 和 /builtin/create-skill';
+  expect(withoutSkillKeys(text)).toBe(' 试一试 /去AI味 和 ');
 });

@@ -101,3 +101,12 @@ export function skillNamesFromInstruction(instruction: string): string[] {
     .map(({ value }) => value);
   return [...new Set(names)];
 }
+
+/** The message as a list can show it: keys tell the workbench of a skill, and its reader nothing. */
+export function withoutSkillKeys(instruction: string): string {
+  const isKey = ({ kind, value }: Mention) => kind === 'directive' && value.includes('/');
+  return findMentions(instruction)
+    .filter(isKey)
+    .toReversed()
+    .reduce((text, { start, end }) => text.slice(0, start) + text.slice(end), instruction);
+}

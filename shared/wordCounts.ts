@@ -37,6 +37,8 @@ const OTHER_BLANKS: ReadonlySet<number> = new Set([
 export type ProjectFileKind = 'state' | 'manuscript' | 'settings' | 'other';
 
 const STATE_FOLDER = '.inkloom';
+/** Where the agent drafts skills: they lie in the work's folder, and are no part of the work. */
+export const SKILL_DRAFTS_FOLDER = 'skill-drafts';
 const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
   ...['正文', '章节', '稿件'].map((folder) => [folder, 'manuscript'] as const),
   // An outline of a chapter bears its number too.
@@ -54,6 +56,7 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   const segments = pathParts(path);
   const name = segments.at(-1) ?? '';
   if (segments[0] === STATE_FOLDER) return 'state';
+  if (segments[0] === SKILL_DRAFTS_FOLDER) return 'other';
   const folder = segments.slice(0, -1).findLast((part) => KNOWN_FOLDERS.has(part)) ?? '';
   const kind = KNOWN_FOLDERS.get(folder);
   if (kind) return kind;

@@ -106,27 +106,37 @@ async function writeEntry(
   }
 }
 
-/** What the archive lists, one at a time. */
-async function* listZip(path: string) {
-  let archive: ZipFile | undefined;
-  try {
-    archive = await openPromise(path, { decodeStrings: false });
-    for await (const entry of archive.eachEntry()) yield { archive, entry };
-  } catch (error) {
-    throw asDamage(error as Error, basename(path));
-  } finally {
-    archive?.close();
+/** What of the archive is wanted, known before anything of it is written. */
+async function chooseEntries(archive: ZipFile, path: string, { accept }: UnpackRules) {
+  const chosen: { readonly entry: Entry; readonly described: PackedEntry }[] = [];
+  const entries = archive.eachEntry()[Symbol.asyncIterator]();
+  const next = () =>
+    entries.next().catch((error) => {
+      throw asDamage(error, basename(path));
+    });
+  for (let step = await next(); !step.done; step = await next()) {
+    const described = describe(step.value);
+    if (accept(described) && !described.isFolder) chosen.push({ entry: step.value, described });
   }
+  return chosen;
 }
 
 /**
  * Unpacks an archive into a folder of its own, one entry at a time. Links, devices and names that lead
- * elsewhere are refused. What was written before a refusal stays: the caller clears the folder away.
+ * elsewhere are refused before anything is written. What was written before a later refusal stays: the
+ * caller clears the folder away.
  */
 export async function unpackZip(path: string, folder: string, rules: UnpackRules): Promise<void> {
-  for await (const { archive, entry } of listZip(path)) {
-    const described = describe(entry);
-    if (!rules.accept(described) || described.isFolder) continue;
-    await writeEntry(archive, entry, described, { folder, rules });
+  const archive = await openPromise(path, { decodeStrings: false, autoClose: false }).catch(
+    (error) => {
+      throw asDamage(error, basename(path));
+    },
+  );
+  try {
+    for (const { entry, described } of await chooseEntries(archive, path, rules)) {
+      await writeEntry(archive, entry, described, { folder, rules });
+    }
+  } finally {
+    archive.close();
   }
 }

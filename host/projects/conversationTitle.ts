@@ -7,7 +7,7 @@ const SHORTEST = 4;
 const LONGEST = 52;
 const LONGEST_CHINESE = 22;
 
-const SLASH_COMMANDS = /^(\/[^\s/]+(\s+|$))+/;
+const SLASH_COMMANDS = /^(\/((builtin|community|local|user)\/)?[^\s/]+(\s+|$))+/;
 const POLITE_BEGINNING = /^(请|麻烦|帮我|请帮我|帮忙|我想|我希望|能不能|可不可以|辛苦)\s*/;
 const REQUEST = /^[帮给为]?(我|这个项目)?(做|写|整理|生成|实现|分析|看看|处理)(一个|一下|下)?\s*/;
 

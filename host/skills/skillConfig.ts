@@ -1,19 +1,25 @@
 import { join, resolve } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
-import { isRecord, textOf } from '../../shared/jsonValues';
+import { isRecord, parseJson, textOf } from '../../shared/jsonValues';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { SkillHubConfig } from '../../shared/records/skill';
-import { DEFAULT_SKILL_HUB_URL, LEGACY_GITHUB_SKILL_HUB_URL } from '../constants';
+import { DEFAULT_SKILL_HUB_URL, formerSkillHubUrls } from '../constants';
 import { desktop } from '../desktop/port';
-import { isMissing, readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
+import {
+  isMissing,
+  readIfPresent,
+  readJsonFile,
+  readJsonToChange,
+  writeJsonFileAtomically,
+} from '../jsonFiles';
 import { makeFolder } from '../makeFolder';
 import { workspaceFolder } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';
 import { projectStateRootOf } from '../projects/stateRoots';
 import { reachFolder } from '../workspace/reachFolder';
 
-const configPath = (project: ProjectRecord) =>
-  join(projectStateRootOf(project.id), 'skills', 'config.json');
+const configPath = (projectId: string) =>
+  join(projectStateRootOf(projectId), 'skills', 'config.json');
 
 const defaultLocalFolder = () => join(workspaceFolder(), 'skills');
 
@@ -32,7 +38,7 @@ async function toConfig(project: ProjectRecord, value: unknown): Promise<SkillHu
   const stored = recordOf(value);
   const hubUrl = textOf(stored.hubUrl);
   const config: SkillHubConfig = {
-    hubUrl: !hubUrl || hubUrl === LEGACY_GITHUB_SKILL_HUB_URL ? DEFAULT_SKILL_HUB_URL : hubUrl,
+    hubUrl: !hubUrl || formerSkillHubUrls.has(hubUrl) ? DEFAULT_SKILL_HUB_URL : hubUrl,
     localSkillPath: localFolder(project, stored.localSkillPath),
     lockedVersions: recordOf(stored.lockedVersions),
     channels: recordOf(stored.channels),
@@ -44,23 +50,36 @@ async function toConfig(project: ProjectRecord, value: unknown): Promise<SkillHu
 }
 
 export const readSkillHubConfig = async (project: ProjectRecord): Promise<SkillHubConfig> =>
-  toConfig(project, await readJsonFile(configPath(project)));
+  toConfig(project, await readJsonFile(configPath(project.id)));
 
 /** Changes of one project's settings take turns, each on what the one before it left. */
 export function updateSkillHubConfig(
   project: ProjectRecord,
   change: (config: SkillHubConfig) => SkillHubConfig,
 ): Promise<SkillHubConfig> {
-  const path = configPath(project);
+  const path = configPath(project.id);
   return inTurn(path, async () => {
     const stored = await readJsonToChange(path, (value) => (isRecord(value) ? value : null));
     const config = change(await toConfig(project, stored));
-    await writeJsonFileAtomically(path, config);
+    // The default address is not written down: it may be another one the next time.
+    const hubUrl = config.hubUrl === DEFAULT_SKILL_HUB_URL ? '' : config.hubUrl;
+    await writeJsonFileAtomically(path, { ...config, hubUrl });
     return config;
   });
 }
 
-async function requireSkillProject(projectId: string): Promise<ProjectRecord> {
+/** The versions of a skill that a project names. A file that cannot be read fails: it may name some. */
+export async function readChosenVersions(projectId: string, skillId: string): Promise<string[]> {
+  const bytes = await readIfPresent(configPath(projectId));
+  const { installed, lockedVersions } = recordOf(bytes && parseJson(String(bytes)));
+  return [installed, lockedVersions].flatMap((versions) =>
+    Object.entries(recordOf<string>(versions)).flatMap(([id, version]) =>
+      id === skillId ? [version] : [],
+    ),
+  );
+}
+
+export async function requireSkillProject(projectId: string): Promise<ProjectRecord> {
   const project = await readProject(projectId);
   if (!project) throw new Error('Project not found.');
   return project;

@@ -47,7 +47,7 @@ export function parseSkillFrontmatter(text: string): Readonly<Record<string, str
 
 const stringOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
-const positiveWhole = (value: unknown) => {
+export const positiveWhole = (value: unknown) => {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
   return Number.isInteger(number) && Number(number) > 0 ? Number(number) : undefined;
 };
@@ -96,7 +96,7 @@ export async function readSkillManifest(
 }
 
 /** A skill may not name a file outside its own folder as its instructions. */
-const isInside = (entry: string) =>
+export const isInsideSkill = (entry: string): boolean =>
   !win32.isAbsolute(entry) && !/\\|^[A-Za-z]:/.test(entry) && !entry.split('/').includes('..');
 
 export async function readSkillFromDirectory(
@@ -105,7 +105,7 @@ export async function readSkillFromDirectory(
   source: SkillSource,
 ): Promise<ResolvedSkill | undefined> {
   const manifest = await readSkillManifest(rootPath, fallbackId);
-  if (!manifest || !isInside(manifest.entry)) return undefined;
+  if (!manifest || !isInsideSkill(manifest.entry)) return undefined;
   const entryPath = join(rootPath, manifest.entry);
   if (!(await fileExists(entryPath))) return undefined;
   const name = manifest.displayName || manifest.id || basename(rootPath);

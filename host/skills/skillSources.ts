@@ -6,6 +6,8 @@ import { note } from '../devLog';
 import { appRootPath } from '../paths';
 import { compareVersionText } from '../versionText';
 import { reachFolder } from '../workspace/reachFolder';
+import { collectCommunitySkills } from './community/communitySkills';
+import { collectRemoteInstalledSkills } from './registry/remoteSkills';
 import { readSkillHubConfig } from './skillConfig';
 import { collectSkillsFromRoot, type ResolvedSkill, type SkillSource } from './skillFolder';
 
@@ -63,16 +65,20 @@ export const orNone = <T>(source: SkillSource, skills: Promise<readonly T[]>) =>
 /** Every skill that is installed for a project, each source in its own order. */
 export async function collectSkills(project?: ProjectRecord): Promise<SkillCollection> {
   const config = project && (await readSkillHubConfig(project));
-  const [builtin, local] = await Promise.all([
+  const sources = await Promise.all([
     collectSkillsFromRoot(join(appRootPath(), 'skills'), 'builtin'),
+    collectRemoteInstalledSkills(config),
     config ? collectLocalSkills(config) : [],
+    orNone('community', collectCommunitySkills()),
   ]);
-  return { skills: [...builtin, ...local], config };
+  return { skills: sources.flat(), config };
 }
 
 /** The version that the project holds on to under a name. */
 export const lockedVersion = (config: SkillHubConfig | undefined, name: string) =>
-  config?.lockedVersions[name] ?? config?.installed[name];
+  [config?.lockedVersions, config?.installed].find((versions) =>
+    Object.hasOwn(versions ?? {}, name),
+  )?.[name];
 
 /** Negative when the left skill goes first: the locked version, then the source, then the newer one. */
 export function compareSkills(

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { SkillCreationResult } from '../../../shared/records/run';
+import { SKILL_DRAFTS_FOLDER } from '../../../shared/wordCounts';
 import { note } from '../../devLog';
 import { isMissing } from '../../jsonFiles';
 import { reachFolder } from '../../workspace/reachFolder';
@@ -60,7 +61,7 @@ export async function prepareSkillCreation(
   const earlier = await findDraft(project.id, conversationId);
   if (!earlier && !isRequested) return undefined;
   const id = earlier?.id ?? randomUUID();
-  const drafts = join(project.folderPath, 'skill-drafts');
+  const drafts = join(project.folderPath, SKILL_DRAFTS_FOLDER);
   const output = join(drafts, id);
   await reachFolder(project.folderPath);
   await makePlainFolder(drafts);

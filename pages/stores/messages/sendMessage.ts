@@ -1,5 +1,6 @@
 import { conversationKey } from '../../../shared/conversationKey';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
+import { withoutSkillKeys } from '../../../shared/mentions';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { RunReference } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
@@ -19,7 +20,8 @@ import { takeDraft } from './sentDraft';
 
 const TITLE_LENGTH = 28;
 
-const titleOf = (text: string) => libraryMentionPlainText(text).slice(0, TITLE_LENGTH) || '新对话';
+const titleOf = (text: string) =>
+  libraryMentionPlainText(withoutSkillKeys(text)).slice(0, TITLE_LENGTH) || '新对话';
 
 /** Where a message goes, and who is to answer it there. */
 type Sheet = Pick<WorkspaceStore, 'selectedConversationId' | 'conversationMode'>;
