@@ -43,15 +43,13 @@ export interface ProjectActions
   deleteProject(project: ListedProject): void;
 }
 
-/** Shows the work at a glance beside the conversation, or its files where the author has no such tab. */
-function showWork(): void {
+/** Shows the work's files beside the conversation. */
+function openProjectOnFiles(): void {
   const workspace = useWorkspaceStore.getState();
-  const { projectSiteEnabled, setRightPanelCollapsed } = useSettingsStore.getState();
   workspace.setActivePage('workspace');
   workspace.resetRightPanelTabs();
-  if (projectSiteEnabled) workspace.setRightPanelTab('projectSite');
-  else workspace.addRightPanelFileTab();
-  setRightPanelCollapsed(false);
+  workspace.addRightPanelFileTab();
+  useSettingsStore.getState().setRightPanelCollapsed(false);
 }
 
 const LONG_TOAST = 5200;
@@ -171,7 +169,7 @@ export function projectActions(
       threads.setMessages(conversationKey(project.id), []);
       workspace().setSelection(project.id, null);
       workspace().openNewSheet();
-      showWork();
+      openProjectOnFiles();
     },
 
     openCreateProjectDialog: () => useSettingsStore.getState().setCreationPageOpen(true),
@@ -205,13 +203,13 @@ export function projectActions(
         return;
       }
       get().createConversationForProject(project);
-      showWork();
+      openProjectOnFiles();
     },
 
     openProject(project) {
       track('project_opened', { source: 'workspace' });
       selectFirstConversation(project.id);
-      showWork();
+      openProjectOnFiles();
     },
 
     openProjectDirectory: ({ id }) => bridge.openProjectDirectory(id),

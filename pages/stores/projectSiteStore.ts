@@ -39,8 +39,6 @@ interface ProjectSiteState {
   readonly manuscriptContentPath: string | null;
   readonly manuscriptContent: string;
   readonly manuscriptContentPhase: Phase;
-  /** The chapter may have changed since it was read. It stands until it has been read again. */
-  readonly isManuscriptContentOld: boolean;
   readonly focusMode: FocusModeState;
   readonly dramaActiveEpisode: string | null;
   readonly dramaScriptView: 'script' | 'shots';
@@ -61,8 +59,6 @@ interface ProjectSiteActions {
   setManuscriptActivePath(path: string | null): void;
   setManuscriptContent(path: string, text: string): void;
   setManuscriptContentPhase(phase: Phase): void;
-  /** Asks for another look at the chapters and the one that is open. */
-  outdateManuscript(): void;
   enterFocusMode(scrollTop: number): void;
   /** Answers where the desk stood before. */
   exitFocusMode(): number | null;
@@ -91,7 +87,6 @@ function initialState(): ProjectSiteState {
     manuscriptContentPath: null,
     manuscriptContent: '',
     manuscriptContentPhase: 'idle',
-    isManuscriptContentOld: false,
     focusMode: { active: false, restoreScrollTop: null },
     dramaActiveEpisode: null,
     dramaScriptView: 'script',
@@ -146,7 +141,8 @@ export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
     async reloadProjectSite() {
       const { projectId } = get();
       if (projectId === null) return;
-      get().outdateManuscript();
+      // The desk stays at its chapter, and reads it again.
+      set({ manuscriptEntriesProjectId: null, manuscriptContentPath: null });
       await load(projectId);
     },
 
@@ -178,15 +174,8 @@ export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
     setManuscriptEntriesPhase: (manuscriptEntriesPhase) => set({ manuscriptEntriesPhase }),
     setManuscriptActivePath: (manuscriptActivePath) => set({ manuscriptActivePath }),
     setManuscriptContent: (manuscriptContentPath, manuscriptContent) =>
-      set({
-        manuscriptContent,
-        manuscriptContentPath,
-        manuscriptContentPhase: 'ready',
-        isManuscriptContentOld: false,
-      }),
+      set({ manuscriptContent, manuscriptContentPath, manuscriptContentPhase: 'ready' }),
     setManuscriptContentPhase: (manuscriptContentPhase) => set({ manuscriptContentPhase }),
-    outdateManuscript: () =>
-      set({ manuscriptEntriesProjectId: null, isManuscriptContentOld: true }),
 
     enterFocusMode(scrollTop) {
       if (!get().focusMode.active) {
