@@ -6,10 +6,18 @@ import style from './images.module.css';
 
 type Reading = { readonly key: string; readonly url?: string; readonly hasFailed?: boolean };
 
-/** The picture as a data address; an answer for an earlier path is dropped. */
-export function useProjectImage(projectId: string, path: string | undefined): Reading {
+/**
+ * The picture as a data address; an answer for an earlier path is dropped. With a new revision it is
+ * read again, and stands until then.
+ */
+export function useProjectImage(
+  projectId: string,
+  path: string | undefined,
+  revision?: string,
+): Reading {
   const key = `${projectId}:${path}`;
   const [reading, setReading] = useState<Reading>({ key });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a revision is another picture.
   useEffect(() => {
     if (!path) return;
     let isWanted = true;
@@ -21,7 +29,7 @@ export function useProjectImage(projectId: string, path: string | undefined): Re
     return () => {
       isWanted = false;
     };
-  }, [projectId, path, key]);
+  }, [projectId, path, key, revision]);
   return reading.key === key ? reading : { key };
 }
 

@@ -43,13 +43,15 @@ export interface ProjectActions
   deleteProject(project: ListedProject): void;
 }
 
-/** Shows the work's files beside the conversation. */
-function openProjectOnFiles(): void {
+/** Shows the work at a glance beside the conversation, or its files where the author has no such tab. */
+function showWork(): void {
   const workspace = useWorkspaceStore.getState();
+  const { projectSiteEnabled, setRightPanelCollapsed } = useSettingsStore.getState();
   workspace.setActivePage('workspace');
   workspace.resetRightPanelTabs();
-  workspace.addRightPanelFileTab();
-  useSettingsStore.getState().setRightPanelCollapsed(false);
+  if (projectSiteEnabled) workspace.setRightPanelTab('projectSite');
+  else workspace.addRightPanelFileTab();
+  setRightPanelCollapsed(false);
 }
 
 const LONG_TOAST = 5200;
@@ -169,7 +171,7 @@ export function projectActions(
       threads.setMessages(conversationKey(project.id), []);
       workspace().setSelection(project.id, null);
       workspace().openNewSheet();
-      openProjectOnFiles();
+      showWork();
     },
 
     openCreateProjectDialog: () => useSettingsStore.getState().setCreationPageOpen(true),
@@ -203,13 +205,13 @@ export function projectActions(
         return;
       }
       get().createConversationForProject(project);
-      openProjectOnFiles();
+      showWork();
     },
 
     openProject(project) {
       track('project_opened', { source: 'workspace' });
       selectFirstConversation(project.id);
-      openProjectOnFiles();
+      showWork();
     },
 
     openProjectDirectory: ({ id }) => bridge.openProjectDirectory(id),

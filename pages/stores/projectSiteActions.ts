@@ -29,7 +29,6 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
   const loads = new Map<string, Promise<void>>();
   const refreshedAt = new Map<string, number>();
 
-  const isSelected = (projectId: string) => get().selectedProject?.id === projectId;
   const isShortDrama = () => get().selectedProject?.scene === 'short-drama';
 
   /** A count that fails leaves the old one in view. */
@@ -42,28 +41,22 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
     }
   };
 
+  /** What was counted last stands at once; what has changed since then follows. */
   const load = async (projectId: string) => {
-    const { projectId: shown, phase, resetProjectSite, loadProjectSite } = site();
-    const isOther = shown !== projectId;
-    const isNeeded = isOther || outdated.has(projectId);
-    if (!isNeeded && phase === 'ready') return;
-    if (isOther) resetProjectSite();
-    if (!isCloudId(projectId)) {
-      if (isNeeded) {
-        outdated.delete(projectId);
-        await attempt('projectSite.recount.failed', projectId, () =>
-          bridge.recountProject(projectId),
-        );
-        if (!isSelected(projectId)) return;
-      }
-      if (isShortDrama()) {
-        await bridge
-          .rescanProjectDomain(projectId)
-          .catch((error) => noteWarning('projectSite.domain.rescan.failed', error, { projectId }));
-        if (!isSelected(projectId)) return;
-      }
+    const isShown = () => site().projectId === projectId;
+    const isNeeded = !isShown() || outdated.has(projectId);
+    const beganAt = Date.now();
+    await site().loadProjectSite(projectId);
+    if (!isNeeded || !isShown() || isCloudId(projectId)) return;
+    outdated.delete(projectId);
+    if (isShortDrama()) {
+      await bridge
+        .rescanProjectDomain(projectId)
+        .catch((error) => noteWarning('projectSite.domain.rescan.failed', error, { projectId }));
     }
-    await loadProjectSite(projectId);
+    // A work that was never counted has been by now.
+    const isFresh = Date.parse(site().refreshedAt ?? '') >= beganAt;
+    if (isShown() && !isFresh) await refreshProjectSite();
   };
 
   const refreshProjectSite: ProjectSiteActions['refreshProjectSite'] = async (scope) => {

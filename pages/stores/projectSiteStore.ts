@@ -39,6 +39,8 @@ interface ProjectSiteState {
   readonly manuscriptContentPath: string | null;
   readonly manuscriptContent: string;
   readonly manuscriptContentPhase: Phase;
+  /** The chapter may have changed since it was read. It stands until it has been read again. */
+  readonly isManuscriptContentOld: boolean;
   readonly focusMode: FocusModeState;
   readonly dramaActiveEpisode: string | null;
   readonly dramaScriptView: 'script' | 'shots';
@@ -59,6 +61,8 @@ interface ProjectSiteActions {
   setManuscriptActivePath(path: string | null): void;
   setManuscriptContent(path: string, text: string): void;
   setManuscriptContentPhase(phase: Phase): void;
+  /** Asks for another look at the chapters and the one that is open. */
+  outdateManuscript(): void;
   enterFocusMode(scrollTop: number): void;
   /** Answers where the desk stood before. */
   exitFocusMode(): number | null;
@@ -87,6 +91,7 @@ function initialState(): ProjectSiteState {
     manuscriptContentPath: null,
     manuscriptContent: '',
     manuscriptContentPhase: 'idle',
+    isManuscriptContentOld: false,
     focusMode: { active: false, restoreScrollTop: null },
     dramaActiveEpisode: null,
     dramaScriptView: 'script',
@@ -141,8 +146,7 @@ export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
     async reloadProjectSite() {
       const { projectId } = get();
       if (projectId === null) return;
-      // The desk stays at its chapter, and reads it again.
-      set({ manuscriptEntriesProjectId: null, manuscriptContentPath: null });
+      get().outdateManuscript();
       await load(projectId);
     },
 
@@ -174,8 +178,15 @@ export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
     setManuscriptEntriesPhase: (manuscriptEntriesPhase) => set({ manuscriptEntriesPhase }),
     setManuscriptActivePath: (manuscriptActivePath) => set({ manuscriptActivePath }),
     setManuscriptContent: (manuscriptContentPath, manuscriptContent) =>
-      set({ manuscriptContent, manuscriptContentPath, manuscriptContentPhase: 'ready' }),
+      set({
+        manuscriptContent,
+        manuscriptContentPath,
+        manuscriptContentPhase: 'ready',
+        isManuscriptContentOld: false,
+      }),
     setManuscriptContentPhase: (manuscriptContentPhase) => set({ manuscriptContentPhase }),
+    outdateManuscript: () =>
+      set({ manuscriptEntriesProjectId: null, isManuscriptContentOld: true }),
 
     enterFocusMode(scrollTop) {
       if (!get().focusMode.active) {

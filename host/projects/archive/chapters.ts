@@ -1,73 +1,8 @@
-import {
-  byChapterPlace,
-  type ChapterPlace,
-  chapterPlaceOf,
-  countChapterWords,
-  isTextChapterFileName,
-  parseChapterName,
-  stripFileExtension,
-} from '../../../lib/manuscript';
+import { indexEntries, type NamedChapter, shortName } from '../../../lib/chapterFiles';
+import { countChapterWords } from '../../../lib/manuscript';
+import { groupBy } from '../../../shared/groupBy';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ChapterIndexEntry, ProjectArchive } from '../../../shared/records/archive';
-import { sortPlotPaths } from './plotVolumes';
-
-export interface ChapterFile {
-  readonly name: string;
-  /** The folder below that of the manuscript, where the author gives each volume its own. */
-  readonly volume?: string;
-}
-
-function groupBy<T>(rows: readonly T[], keyOf: (row: T) => unknown): ReadonlyMap<unknown, T[]> {
-  const groups = new Map<unknown, T[]>();
-  for (const row of rows) {
-    const key = keyOf(row);
-    const group = groups.get(key);
-    if (group) group.push(row);
-    else groups.set(key, [row]);
-  }
-  return groups;
-}
-
-/** A file with all that its name says. */
-export type NamedChapter<T extends ChapterFile = ChapterFile> = T & {
-  readonly place: ChapterPlace;
-  readonly entry: ChapterIndexEntry;
-};
-
-export function readChapterName<T extends ChapterFile>(file: T): NamedChapter<T> {
-  const { number, title } = parseChapterName(file.name);
-  return { ...file, place: chapterPlaceOf(file.name), entry: { number: number ?? 0, title } };
-}
-
-const IS_NUMBERED = /[0-9]|[卷第]\s*[零一二三四五六七八九十百]/;
-
-/** Volume by volume. Folders without a number, such as 番外, come first: the last chapter is the current one. */
-export function chapterOrder<T extends NamedChapter>(files: readonly T[]): T[] {
-  const byVolume = groupBy(files, ({ volume = '' }) => volume);
-  const volumes = sortPlotPaths([...byVolume.keys()].map(String));
-  const isNumbered = (volume: string) => IS_NUMBERED.test(volume);
-  const inOrder = [...volumes.filter((name) => !isNumbered(name)), ...volumes.filter(isNumbered)];
-  return inOrder.flatMap((volume) => {
-    const chapters = byVolume.get(volume)?.filter(({ name }) => isTextChapterFileName(name)) ?? [];
-    return chapters.sort((a, b) => byChapterPlace(a.place, b.place));
-  });
-}
-
-/** What a chapter is called for short. Number 0 says that it has none. */
-const shortName = ({ number, title }: ChapterIndexEntry) => number || title;
-
-/** Chapters whose number or title may not be theirs alone have an id as well. */
-function indexEntries(files: readonly NamedChapter[]): ChapterIndexEntry[] {
-  const nameOf = ({ volume, entry }: NamedChapter) =>
-    volume ? `${volume}/${shortName(entry)}` : shortName(entry);
-  const named = groupBy(files, nameOf);
-  return files.map((file) => {
-    const { name, volume, entry } = file;
-    const isAlone = named.get(nameOf(file))?.length === 1;
-    if (isAlone) return volume ? { id: String(nameOf(file)), ...entry } : entry;
-    return { id: [volume, stripFileExtension(name)].filter(Boolean).join('/'), ...entry };
-  });
-}
 
 type Manuscript = NonNullable<ProjectArchive['manuscript']>;
 

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
-import { chapterOrder, followFiles, parseByFile, readChapterName } from './chapters';
+import { chapterOrder, readChapterName } from '../../../lib/chapterFiles';
+import { inOrderOfNumerals } from '../../../lib/numerals';
+import { followFiles, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
 import { parseCharacters, parseDramaCharacters } from './people';
-import { keepVolumeIds, sortPlotPaths, toPlotVolumes } from './plotVolumes';
+import { keepVolumeIds, toPlotVolumes } from './plotVolumes';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
 const lines = (...texts: string[]) => texts.join('\n');
@@ -79,7 +81,7 @@ test('documents of one volume come together, whatever number an act gives itself
 
 test('a new volume comes at its place and takes nothing from the others', () => {
   const names = ['卷10', '卷2', '卷二十一', '卷三', '卷十', '前传'];
-  expect(sortPlotPaths(names)).toEqual(['前传', '卷2', '卷三', '卷10', '卷十', '卷二十一']);
+  expect(inOrderOfNumerals(names)).toEqual(['前传', '卷2', '卷三', '卷10', '卷十', '卷二十一']);
   const volumesOf = (...titles: string[]) =>
     toPlotVolumes(titles.flatMap((title) => parseByHeading(`# ${title}\n`, 'a.md')));
   const known = volumesOf('卷1 · 幕1', '卷2 · 幕1');

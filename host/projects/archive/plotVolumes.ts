@@ -1,7 +1,5 @@
-import { withComparableNumbers } from '../../../lib/numerals';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../../shared/records/archive';
-import { byCodeUnits } from '../../../shared/sorting';
 import { type HeadingNode, listItems } from './headings';
 
 /** 卷一 and 第一卷 mark the same volume. */
@@ -13,15 +11,6 @@ function markerIn(text: string, pattern: RegExp): string | undefined {
   const [, behind, between] = pattern.exec(text) ?? [];
   return behind ?? between;
 }
-
-const NUMERALS = /[0-9]+|(?<=[卷幕第])[零一二三四五六七八九十百]+/g;
-
-/** By their names, with 卷2 before 卷10 and 卷二 before 卷三. */
-export const sortPlotPaths = (paths: readonly string[]): string[] =>
-  paths
-    .map((path) => ({ path, key: withComparableNumbers(path, NUMERALS) }))
-    .sort((a, b) => byCodeUnits(a.key, b.key))
-    .map(({ path }) => path);
 
 /** "卷一 · 承包烂尾庙" names a volume and says more about it. */
 function splitTitle(title: string): { readonly name: string; readonly subtitle?: string } {

@@ -1,3 +1,6 @@
+import { chapterFiles, chapterOrder, readChapterName } from '../../../lib/chapterFiles';
+import { manuscriptSourcePath } from '../../../lib/manuscript';
+import { inOrderOfNumerals } from '../../../lib/numerals';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import {
   DRAMA_ROLE_ORDER,
@@ -9,7 +12,6 @@ import { DEFAULT_DOMAIN_VIEW } from '../../../shared/pageViews';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { defaultSceneDefinition, findScenePage } from '../../../shared/scenes';
-import { classifyProjectFile } from '../../../shared/wordCounts';
 import { letOthersIn, mapInPieces } from '../../breathe';
 import { isMissing } from '../../jsonFiles';
 import { decodeDocument } from '../../workspace/documents';
@@ -18,10 +20,10 @@ import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../placehold
 import { readStateField } from '../stateFields';
 import { buildProjectBinding, pageFolder } from './bindings';
 import { withoutTitleMarks } from './bookTitle';
-import { chapterOrder, parseByFile, readChapterName } from './chapters';
+import { parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
-import { sortPlotPaths, toPlotVolumes } from './plotVolumes';
+import { toPlotVolumes } from './plotVolumes';
 import { listProjectPaths } from './projectScan';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
@@ -79,20 +81,6 @@ async function buildProfile(documents: Documents): Promise<DomainProfile | undef
   };
 }
 
-/** Names and volumes of the files below the manuscript's folder, except what lies among outlines. */
-function chapterFiles(paths: readonly string[]) {
-  const outlines = new Set<string>();
-  const files = paths.map((path) => {
-    const start = path.indexOf('/') + 1;
-    const end = path.lastIndexOf('/') + 1;
-    if (start === end) return { path, name: path.slice(end), volume: '' };
-    const volume = path.slice(start, end - 1);
-    if (classifyProjectFile(path) !== 'manuscript') outlines.add(volume);
-    return { path, name: path.slice(end), volume };
-  });
-  return outlines.size > 0 ? files.filter(({ volume }) => !outlines.has(volume)) : files;
-}
-
 /** The documents of a page in its usual folder: what an author keeps elsewhere is for the agent to read. */
 function pathsOfPage(paths: readonly string[], pageId: string): string[] {
   const page = findScenePage(defaultSceneDefinition(), pageId);
@@ -105,7 +93,8 @@ async function buildManuscript(
   paths: readonly string[],
 ): Promise<ProjectArchive['manuscript']> {
   await letOthersIn();
-  const files = chapterFiles(pathsOfPage(paths, 'manuscript'));
+  const folder = manuscriptSourcePath(defaultSceneDefinition());
+  const files = chapterFiles(pathsOfPage(paths, 'manuscript'), folder);
   const named = await mapInPieces(files, readChapterName);
   await letOthersIn();
   const chapters = chapterOrder(named);
@@ -137,7 +126,7 @@ async function buildNovelArchive(
   const people = await documents.readFilled(pathsOf('characters'));
   const roles = uniteRoles(people.flatMap(({ text, path }) => parseCharacters(text, path)));
   const volumes = toPlotVolumes(
-    (await documents.readFilled(sortPlotPaths(pathsOf('plot')))).flatMap(headingsOf),
+    (await documents.readFilled(inOrderOfNumerals(pathsOf('plot')))).flatMap(headingsOf),
   );
   const manuscript = await buildManuscript(documents, paths);
   return {

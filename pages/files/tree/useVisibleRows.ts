@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react';
 
-/** The height of a row, as `--tree-row-h` has it. */
-const ROW_HEIGHT = 28;
+/** The height of a row of the file tree, as `--tree-row-h` has it. */
+const TREE_ROW_HEIGHT = 28;
 const MORE = 6;
 
 export interface VisibleRows {
@@ -16,6 +16,7 @@ export interface VisibleRows {
 export function useVisibleRows(
   list: { readonly current: HTMLElement | null },
   count: number,
+  rowHeight = TREE_ROW_HEIGHT,
 ): VisibleRows {
   const [[from, to], setRange] = useState<readonly [number, number]>([0, 60]);
   useLayoutEffect(() => {
@@ -23,8 +24,8 @@ export function useVisibleRows(
     if (!element) return;
     const look = () => {
       // In steps, so that most scrolling draws nothing anew.
-      const first = Math.floor(element.scrollTop / ROW_HEIGHT / MORE) * MORE;
-      const rows = Math.ceil(element.clientHeight / ROW_HEIGHT / MORE) * MORE;
+      const first = Math.floor(element.scrollTop / rowHeight / MORE) * MORE;
+      const rows = Math.ceil(element.clientHeight / rowHeight / MORE) * MORE;
       const next = [Math.max(0, first - MORE), first + rows + 2 * MORE] as const;
       setRange((range) => (range[0] === next[0] && range[1] === next[1] ? range : next));
     };
@@ -36,8 +37,8 @@ export function useVisibleRows(
       resizing.disconnect();
       element.removeEventListener('scroll', look);
     };
-  }, [list]);
+  }, [list, rowHeight]);
   const start = Math.min(from, Math.max(0, count - 1));
   const end = Math.min(to, count);
-  return { from: start, to: end, above: start * ROW_HEIGHT, below: (count - end) * ROW_HEIGHT };
+  return { from: start, to: end, above: start * rowHeight, below: (count - end) * rowHeight };
 }

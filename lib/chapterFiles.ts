@@ -1,0 +1,77 @@
+import { groupBy } from '../shared/groupBy';
+import type { ChapterIndexEntry } from '../shared/records/archive';
+import { classifyProjectFile } from '../shared/wordCounts';
+import {
+  byChapterPlace,
+  type ChapterPlace,
+  chapterPlaceOf,
+  isTextChapterFileName,
+  parseChapterName,
+  stripFileExtension,
+} from './manuscript';
+import { inOrderOfNumerals } from './numerals';
+
+export interface ChapterFile {
+  readonly name: string;
+  /** The folder below that of the manuscript, where the author gives each volume its own. */
+  readonly volume?: string;
+}
+
+/** The files below the manuscript's folder with their volumes, except what lies among outlines. */
+export function chapterFiles(paths: readonly string[], folder: string) {
+  const outlines = new Set<string>();
+  const start = folder.length + 1;
+  const files = paths.map((path) => {
+    const end = path.lastIndexOf('/') + 1;
+    if (start === end) return { path, name: path.slice(end), volume: '' };
+    const volume = path.slice(start, end - 1);
+    if (classifyProjectFile(path) !== 'manuscript') outlines.add(volume);
+    return { path, name: path.slice(end), volume };
+  });
+  return outlines.size > 0 ? files.filter(({ volume }) => !outlines.has(volume)) : files;
+}
+
+/** A file with all that its name says. */
+export type NamedChapter<T extends ChapterFile = ChapterFile> = T & {
+  readonly place: ChapterPlace;
+  readonly entry: ChapterIndexEntry;
+};
+
+export function readChapterName<T extends ChapterFile>(file: T): NamedChapter<T> {
+  const { number, title } = parseChapterName(file.name);
+  return { ...file, place: chapterPlaceOf(file.name), entry: { number: number ?? 0, title } };
+}
+
+const IS_NUMBERED = /[0-9]|[卷第]\s*[零一二三四五六七八九十百]/;
+
+/** Volume by volume. Folders without a number, such as 番外, come first: the last chapter is the current one. */
+export function chapterOrder<T extends NamedChapter>(files: readonly T[]): T[] {
+  const byVolume = groupBy(files, ({ volume = '' }) => volume);
+  const volumes = inOrderOfNumerals([...byVolume.keys()].map(String));
+  const isNumbered = (volume: string) => IS_NUMBERED.test(volume);
+  const inOrder = [...volumes.filter((name) => !isNumbered(name)), ...volumes.filter(isNumbered)];
+  return inOrder.flatMap((volume) => {
+    const chapters = byVolume.get(volume)?.filter(({ name }) => isTextChapterFileName(name)) ?? [];
+    return chapters.sort((a, b) => byChapterPlace(a.place, b.place));
+  });
+}
+
+/** What a chapter is called for short. Number 0 says that it has none. */
+export const shortName = ({ number, title }: ChapterIndexEntry) => number || title;
+
+/** Chapters whose number or title may not be theirs alone have an id as well. */
+export function indexEntries(files: readonly NamedChapter[]): ChapterIndexEntry[] {
+  const nameOf = ({ volume, entry }: NamedChapter) =>
+    volume ? `${volume}/${shortName(entry)}` : shortName(entry);
+  const named = groupBy(files, nameOf);
+  return files.map((file) => {
+    const { name, volume, entry } = file;
+    const isAlone = named.get(nameOf(file))?.length === 1;
+    if (isAlone) return volume ? { id: String(nameOf(file)), ...entry } : entry;
+    return { id: [volume, stripFileExtension(name)].filter(Boolean).join('/'), ...entry };
+  });
+}
+
+/** What a chapter of the archive and one of the files have in common. */
+export const chapterKey = (entry: ChapterIndexEntry): string =>
+  entry.id ?? String(shortName(entry));

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { chapterNotes, deskChapters, deskTitle, summarize } from './deskRules';
+
+const files = (...paths: string[]) =>
+  paths.map((path) => ({ path, name: '', kind: 'file' as const, updatedAt: '' }));
+const namesOf = (paths: string[], folder = '正文') =>
+  deskChapters(files(...paths), folder).map(({ path }) => path.slice(folder.length + 1));
+
+test('chapters stand in the order of the work, volume by volume', () => {
+  expect(
+    namesOf(['正文/第3章 归来.md', '正文/后记.md', '正文/ch002-初见.md', '正文/图.png']),
+  ).toEqual(['ch002-初见.md', '第3章 归来.md', '后记.md']);
+  expect(namesOf(['稿/卷二/第1章.md', '稿/卷一/第2章.md', '稿/卷一/第1章.md'], '稿')).toEqual([
+    '卷一/第1章.md',
+    '卷一/第2章.md',
+    '卷二/第1章.md',
+  ]);
+});
+
+test('what the archive knows of a chapter stands beside it, and beside no other of its number', () => {
+  const chapters = deskChapters(
+    files('正文/卷一/第1章.md', '正文/卷二/第1章 还伞.md', '正文/卷二/番外.md'),
+    '正文',
+  );
+  const notes = chapterNotes({
+    chapter: {
+      id: '卷二/1',
+      number: 1,
+      title: '还伞',
+      wordCount: 900,
+      pending: [{ label: '对白', count: 2 }, { label: '设定' }],
+    },
+    chapterIndex: [
+      { id: '卷一/1', number: 1, title: '接桨', status: 'done' },
+      { id: '卷二/1', number: 1, title: '还伞', status: 'writing' },
+    ],
+  });
+  expect(chapters.map((chapter) => summarize(chapter, notes))).toEqual([
+    { heading: '第 1 章', status: 'done', note: '接桨 · 已定稿' },
+    { heading: '第 1 章', status: 'writing', note: '还伞 · 进行中 · 3 条待审' },
+    { heading: '番外.md', status: undefined, note: '' },
+  ]);
+  expect([...chapters, undefined].map((chapter) => deskTitle(chapter, notes))).toEqual([
+    '第 1 章 · 接桨',
+    '第 1 章 · 还伞',
+    '番外',
+    '正文',
+  ]);
+});

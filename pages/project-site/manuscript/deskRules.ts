@@ -1,0 +1,95 @@
+import {
+  chapterFiles,
+  chapterKey,
+  chapterOrder,
+  indexEntries,
+  readChapterName,
+} from '../../../lib/chapterFiles';
+import type {
+  ChapterIndexEntry,
+  ChapterStatus,
+  CurrentChapter,
+  ProjectArchive,
+} from '../../../shared/records/archive';
+import type { ProjectFileEntry } from '../../../shared/records/file';
+
+export type Manuscript = NonNullable<ProjectArchive['manuscript']>;
+
+/** A chapter as its file names it. */
+export interface DeskChapter {
+  readonly path: string;
+  readonly name: string;
+  /** What finds it in the archive. */
+  readonly key: string;
+  /** 0 when the file name holds none. */
+  readonly number: number;
+  readonly title: string;
+}
+
+/** The chapters below the manuscript's folder, as the archive orders them. */
+export function deskChapters(entries: readonly ProjectFileEntry[], folder: string): DeskChapter[] {
+  const paths = entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);
+  const ordered = chapterOrder(chapterFiles(paths, folder).map(readChapterName));
+  return indexEntries(ordered).map((entry, index) => ({
+    path: ordered[index]?.path ?? '',
+    name: ordered[index]?.name ?? '',
+    key: chapterKey(entry),
+    number: entry.number,
+    title: entry.title,
+  }));
+}
+
+export const chapterStatusLabels: Readonly<Record<ChapterStatus, string>> = {
+  done: '已定稿',
+  writing: '进行中',
+};
+
+export const pendingReviewCount = ({ pending = [] }: CurrentChapter): number =>
+  pending.reduce((sum, { count = 1 }) => sum + count, 0);
+
+/** What the archive knows of the chapters. */
+export interface ChapterNotes {
+  readonly rows: ReadonlyMap<string, ChapterIndexEntry>;
+  readonly current: CurrentChapter | undefined;
+  readonly currentKey: string | undefined;
+}
+
+export function chapterNotes({ chapter, chapterIndex = [] }: Manuscript): ChapterNotes {
+  return {
+    rows: new Map(chapterIndex.map((row) => [chapterKey(row), row])),
+    current: chapter,
+    currentKey: chapter && chapterKey(chapter),
+  };
+}
+
+export interface ChapterSummary {
+  readonly heading: string;
+  readonly status: ChapterStatus | undefined;
+  /** Its title, its status, and what waits for a review. */
+  readonly note: string;
+}
+
+export function summarize(chapter: DeskChapter, notes: ChapterNotes): ChapterSummary {
+  const { key, number, name, title } = chapter;
+  const row = notes.rows.get(key);
+  const current = key === notes.currentKey ? notes.current : undefined;
+  const pending = current ? pendingReviewCount(current) : 0;
+  const status = row?.status ?? current?.status;
+  const parts = [
+    row?.title || (number ? title : ''),
+    status && chapterStatusLabels[status],
+    pending > 0 && `${pending} 条待审`,
+  ];
+  return {
+    heading: number ? `第 ${number} 章` : name,
+    status,
+    note: parts.filter(Boolean).join(' · '),
+  };
+}
+
+export function deskTitle(chapter: DeskChapter | undefined, notes: ChapterNotes): string {
+  if (!chapter) return '正文';
+  const { key, number, title } = chapter;
+  const known = notes.rows.get(key)?.title || title;
+  return number ? [`第 ${number} 章`, known].filter(Boolean).join(' · ') : title;
+}

@@ -1,0 +1,26 @@
+import { findHeroFieldSpec, type HeroFieldId } from '../../../shared/pageViews';
+import { useProjectSiteStore } from '../../stores/projectSiteStore';
+
+/** What the overview calls things, by the kind of work. */
+export interface OverviewCopy {
+  readonly fieldLabel: (field: HeroFieldId) => string;
+  readonly makeCoverLabel: string;
+  readonly coverPrompt: (name: string) => string;
+  /** Called before a stage opens its page. */
+  readonly onStageOpen?: () => void;
+}
+
+export const NOVEL_OVERVIEW_COPY: OverviewCopy = {
+  fieldLabel: (field) => findHeroFieldSpec(field)?.label ?? field,
+  makeCoverLabel: '制作封面',
+  coverPrompt: (name) => (name ? `为《${name}》做一张封面` : '为这部小说做一张封面'),
+};
+
+const dramaLabels = { name: '剧名', storyLine: '一句话', genre: '题材' };
+
+export const DRAMA_OVERVIEW_COPY: OverviewCopy = {
+  fieldLabel: (field) => dramaLabels[field],
+  makeCoverLabel: '制作海报',
+  coverPrompt: () => '为这部短剧做一张海报',
+  onStageOpen: () => useProjectSiteStore.getState().setDramaScriptView('script'),
+};
