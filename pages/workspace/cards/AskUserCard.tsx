@@ -148,7 +148,7 @@ function QuestionCard({
         )}
         <IconButton isSmall icon={X} title="跳过这些问题" disabled={!isActive} onClick={skipAll} />
       </header>
-      <fieldset className={style.body} disabled={!isActive}>
+      <fieldset disabled={!isActive}>
         <QuestionBody
           key={question.id}
           question={question}
