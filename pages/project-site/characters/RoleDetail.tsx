@@ -1,0 +1,48 @@
+import type { ArchiveRole } from '../../../shared/records/archive';
+import { Facts, SourceNote } from '../pieces/Facts';
+import { MarkdownBlock } from '../pieces/MarkdownBlock';
+import { withKeys } from '../pieces/withKeys';
+import style from './RoleDetail.module.css';
+import { roleKindLabel, roleStatusLabel } from './roles';
+
+/** All that the archive knows of one person. */
+export function RoleDetail({ role }: { readonly role: ArchiveRole }) {
+  const { name, title, motivation, arc, relations, source } = role;
+  return (
+    <>
+      <p className="drawer-lead">
+        {name}
+        {title && <span> · {title}</span>}
+      </p>
+      <Facts
+        rows={[
+          ['归类', roleKindLabel(role)],
+          ['状态', roleStatusLabel(role.status)],
+          ['定位', title],
+          ['动机', motivation],
+        ]}
+      />
+      {arc && (
+        <>
+          <h3 className="label">人物弧</h3>
+          <MarkdownBlock text={arc} />
+        </>
+      )}
+      <h3 className="label">关系</h3>
+      {relations?.length ? (
+        <ul className={style.relations}>
+          {withKeys(relations, ({ target }) => target).map(({ key, entry }) => (
+            <li key={key}>
+              <b>{entry.target}</b>
+              <span>{entry.type}</span>
+              <small>{roleStatusLabel(entry.status)}</small>
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="muted">还没有登记关系</p>
+      )}
+      <SourceNote source={source} />
+    </>
+  );
+}
