@@ -47,14 +47,16 @@ export async function restingShare(root: number): Promise<number> {
   return (100_000 * (timeOfTree(root) - before)) / (performance.now() - begin);
 }
 
-const fieldOf = (pid: number, file: string, pattern: RegExp): string =>
-  pattern.exec(readFileSync(`/proc/${pid}/${file}`, 'utf8'))?.[1] ?? '';
+const kilobytes = (pid: number, file: string, field: string): number =>
+  Number(
+    new RegExp(`^${field}:\\s*(\\d+)`, 'm').exec(readFileSync(`/proc/${pid}/${file}`, 'utf8'))?.[1],
+  );
 
-/** What the host and its helpers hold in memory, in megabytes; the browser is not theirs. */
+/** What the host holds in memory, and what its helpers add to that, in megabytes. */
 export function hostMemory(root: number): number {
-  const program = /^([^\0]*)/;
-  const own = fieldOf(root, 'cmdline', program);
-  return treeOf(root)
-    .filter(({ pid }) => fieldOf(pid, 'cmdline', program) === own)
-    .reduce((sum, { pid }) => sum + Number(fieldOf(pid, 'status', /VmRSS:\s*(\d+)/)) / 1024, 0);
+  const helpers = treeOf(root).filter(({ pid }) =>
+    readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('/out/host/'),
+  );
+  const added = helpers.reduce((sum, { pid }) => sum + kilobytes(pid, 'smaps_rollup', 'Pss'), 0);
+  return (kilobytes(root, 'status', 'VmRSS') + added) / 1024;
 }
