@@ -5,6 +5,7 @@ import type { Page } from '../channels';
 import { ensureBookDeconProject } from '../projects/newProject';
 import { readRunEvents } from '../projects/runRecords';
 import { listDeconstructionArtifacts, openBookArtifactFolder, readBookArtifact } from './artifacts';
+import { auditDeconstruction } from './audit/auditDeconstruction';
 import { estimateTokens } from './batchPlan';
 import { listBooks } from './bookList';
 import { cancelDeconstruction } from './cancelRun';
@@ -47,7 +48,7 @@ export const deconstructionHandlers: Served<typeof deconstructionChannels, Page>
   listDeconstructions,
   listActiveDeconstructions,
   deleteDeconstruction,
-  auditDeconstruction: async () => null,
+  auditDeconstruction,
   listDeconstructionArtifacts,
   readBookArtifact,
   openBookArtifactFolder,
