@@ -45,21 +45,19 @@ export function SkillDetailDialog({
   const { name, description, source, version, latestVersion, installed } = skill;
   const phrases = skillExamplePhrases(skill);
   const isMissing = source === 'community' && !installed;
-  const about = (
-    <>
-      <CopyCommand skill={skill} />
-      <p className="faint">
-        来源：{SOURCE_LABELS[source]}
-        <br />
-        版本：{version || '随客户端'}
-        {latestVersion && latestVersion !== version && (
-          <>
-            <br />
-            最新：{latestVersion}
-          </>
-        )}
-      </p>
-    </>
+  const copy = <CopyCommand skill={skill} />;
+  const origin = (
+    <p className="faint">
+      来源：{SOURCE_LABELS[source]}
+      <br />
+      版本：{version || '随客户端'}
+      {latestVersion && latestVersion !== version && (
+        <>
+          <br />
+          最新：{latestVersion}
+        </>
+      )}
+    </p>
   );
   return (
     <Dialog
@@ -95,15 +93,16 @@ export function SkillDetailDialog({
       </div>
       <aside className={detail.side}>
         {source === 'user' ? (
-          <UserSkillActions key={skill.id} skill={skill} onClose={onClose}>
-            {about}
+          <UserSkillActions key={skill.id} skill={skill} onClose={onClose} copy={copy}>
+            {origin}
           </UserSkillActions>
         ) : (
           <>
             <Button tone="primary" disabled={isMissing} onClick={onUse}>
               {isMissing ? '安装后可用' : '在对话中使用'}
             </Button>
-            {about}
+            {copy}
+            {origin}
           </>
         )}
         {source === 'community' && <CommunitySkillActions key={skill.id} skill={skill} />}

@@ -3,6 +3,7 @@ import type { SkillRecord } from '../../shared/records/skill';
 import type { SkillPackageInspection } from '../../shared/records/userSkill';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
+import { classes } from '../kit/classes';
 import { useConversationStore } from '../stores/conversationStore';
 import { errorText } from '../stores/errorText';
 import { startSkillConversation } from '../stores/skillConversations';
@@ -26,7 +27,7 @@ export function UserSkillPackage({ skill }: { readonly skill: SkillRecord }) {
     };
   }, [skill]);
   return (
-    <div className={style.package}>
+    <div className={classes(style.package, style.installed)}>
       <p>{skill.userOrigin === 'conversation' ? '通过对话创建' : '从本机导入'} · 仅保存在本机</p>
       {found && <UserSkillPreviewDetails found={found} />}
       {error && (
@@ -42,12 +43,14 @@ interface UserSkillActionsProps {
   readonly skill: SkillRecord;
   /** After the skill has gone, or a conversation has begun with it. */
   readonly onClose: () => void;
-  /** What stands between what one does with a skill and how one looks after it. */
-  readonly children?: ReactNode;
+  /** The button that hands out the skill's command. */
+  readonly copy: ReactNode;
+  /** Where the skill comes from, below what one can do with it. */
+  readonly children: ReactNode;
 }
 
 /** What the author can do with a skill of their own. */
-export function UserSkillActions({ skill, onClose, children }: UserSkillActionsProps) {
+export function UserSkillActions({ skill, onClose, copy, children }: UserSkillActionsProps) {
   const { id, name, skillKey = `user/${skill.id}`, availability = 'ready' } = skill;
   const { ask, reloadSelectedProjectSkills } = useConversationStore.getState();
   const [isUpdating, setIsUpdating] = useState(false);
@@ -97,6 +100,7 @@ export function UserSkillActions({ skill, onClose, children }: UserSkillActionsP
       >
         在新对话中使用
       </Button>
+      {copy}
       <Button isWide disabled={isBusy} onClick={() => setIsUpdating(true)}>
         更新内容
       </Button>

@@ -1,15 +1,13 @@
 import type { SkillSyncResult } from '../../shared/records/skillCatalogue';
 import { bridge } from '../bridge/bridge';
-import type { ConversationStoreAccess } from './conversationState';
+import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
 
-export interface SkillActions {
+export interface SkillActions extends Pick<SharedActions, 'reloadSelectedProjectSkills'> {
   /** Brings the selected project's official skills up to date. */
   refreshRemoteSkills(): Promise<void>;
   chooseLocalSkillsFolder(): Promise<void>;
   resetLocalSkillsPath(): Promise<void>;
-  /** After skills have come or gone; without a project, those that every project has. */
-  reloadSelectedProjectSkills(): Promise<void>;
 }
 
 type Notice = readonly [title: string, text: string];

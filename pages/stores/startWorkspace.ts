@@ -39,6 +39,10 @@ export function startWorkspace(road: MessageRoad): void {
   refreshProjects();
   void loadExperts(road).catch(ignored);
   void loadModelGateway().catch(ignored);
+  const reloadSkills = () => get().reloadSelectedProjectSkills().catch(ignored);
+  // What is installed shows at once, what else there is when the community's service has answered.
+  void reloadSkills();
+  void bridge.refreshCommunityCatalog(false).then(reloadSkills, ignored);
   bridge
     .ensureOpenClawRuntime()
     .catch(

@@ -103,6 +103,11 @@ export function UserSkillImportDialog(props: UserSkillImportDialogProps) {
       width={560}
       footer={
         <>
+          {error && (
+            <p className="form-error grow" role="alert">
+              {error}
+            </p>
+          )}
           <Button onClick={close} disabled={isBusy}>
             取消
           </Button>
@@ -125,11 +130,6 @@ export function UserSkillImportDialog(props: UserSkillImportDialogProps) {
             isBusy={isBusy}
             onChange={(change) => setHeld({ ...held, ...change })}
           />
-        )}
-        {error && (
-          <p className="form-error" role="alert">
-            {error}
-          </p>
         )}
       </div>
     </Dialog>
@@ -154,7 +154,7 @@ function Pickers({
           选择文件夹
         </Button>
       )}
-      <span>支持 SKILL.md、技能文件夹和 ZIP 压缩包，选择后自动识别。</span>
+      <span className="cut">支持 SKILL.md、技能文件夹和 ZIP 压缩包，选择后自动识别。</span>
     </div>
   );
 }
