@@ -87,6 +87,10 @@ export const catalogueOperations = {
           ...(version && { lockedVersions: { [skillId]: version } }),
         },
       }),
+      refreshRemoteSkills: () => ({
+        hubUrl: 'browser-preview://skills/registry.json',
+        skillCount: 0,
+      }),
       syncRemoteSkills: () => ({
         hubUrl: 'browser-preview://skills/registry.json',
         installedCount: 0,

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ExpertRecord } from '../../shared/records/expert';
 import type { SkillRecord } from '../../shared/records/skill';
 import { WorkspacePageLayout } from '../shell/WorkspacePageLayout';
@@ -46,12 +46,22 @@ export function SkillsPage() {
   const tab = useSettingsStore((settings) => settings.skillMarketTab);
   const skills = useConversationStore((store) => store.skills);
   const experts = useConversationStore((store) => store.experts);
+  const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id);
   const [openSkill, setOpenSkill] = useState('');
   const [openExpert, setOpenExpert] = useState('');
   const [isImporting, setIsImporting] = useState(false);
   const [edited, setEdited] = useState<ExpertRecord | 'new' | null>(null);
   const skill = skills.find((known) => skillIdentity(known) === openSkill);
   const expert = experts.find(({ id, enabled }) => enabled && id === openExpert);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every project has a catalogue of its own.
+  useEffect(() => {
+    // Without an answer the page shows what is installed, and can be refreshed by hand.
+    useConversationStore
+      .getState()
+      .lookForRemoteSkills()
+      .catch(() => {});
+  }, [projectId]);
 
   const openInstalled = (installed: SkillRecord) => {
     setIsImporting(false);

@@ -3,11 +3,15 @@ import { bridge } from '../bridge/bridge';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
 
+/** What tells the author how it went answers whether it was done. */
 export interface SkillActions extends Pick<SharedActions, 'reloadSelectedProjectSkills'> {
   /** Brings the selected project's official skills up to date. */
-  refreshRemoteSkills(): Promise<void>;
-  chooseLocalSkillsFolder(): Promise<void>;
-  resetLocalSkillsPath(): Promise<void>;
+  refreshRemoteSkills(): Promise<boolean>;
+  /** Learns what the maker offers the selected project, once, and installs nothing. */
+  lookForRemoteSkills(): Promise<void>;
+  installRemoteSkill(skillId: string, version?: string): Promise<boolean>;
+  chooseLocalSkillsFolder(): Promise<boolean>;
+  resetLocalSkillsPath(): Promise<boolean>;
 }
 
 type Notice = readonly [title: string, text: string];
@@ -26,27 +30,31 @@ function syncNotice({ installedCount, updatedCount, failed }: SkillSyncResult): 
     : ['同步远程 Skill 失败', lost];
 }
 
-/** Where the selected project finds the author's own skills. */
+/** The skills of the selected project: those of the maker, and where it finds others. */
 export function skillActions({ get, set }: ConversationStoreAccess): SkillActions {
+  /** The projects that know what is on offer. */
+  const lookedAt = new Set<string>();
   /** `change` answers what to tell the author; nothing when the author has given up. */
   const act = async (
     failureTitle: string,
     otherwise: string,
     change: (projectId: string) => Promise<Notice | undefined>,
-  ): Promise<void> => {
+  ): Promise<boolean> => {
     const projectId = get().selectedProject?.id;
-    if (projectId === undefined) return;
+    if (projectId === undefined) return false;
     try {
       const notice = await change(projectId);
-      if (!notice) return;
+      if (!notice) return false;
       const [skillConfig, skills] = await Promise.all([
         bridge.getSkillConfig(projectId),
         bridge.listSkills(projectId),
       ]);
       if (get().selectedProject?.id === projectId) set({ skillConfig, skills });
       get().showNotice(...notice);
+      return true;
     } catch (error) {
       get().showNotice(failureTitle, errorText(error, otherwise));
+      return false;
     }
   };
 
@@ -55,6 +63,18 @@ export function skillActions({ get, set }: ConversationStoreAccess): SkillAction
       act('同步远程 Skill 失败', '无法读取远程 Skill Hub。', async (projectId) =>
         syncNotice(await bridge.syncRemoteSkills(projectId)),
       ),
+    async lookForRemoteSkills() {
+      const projectId = get().selectedProject?.id;
+      if (projectId === undefined || lookedAt.has(projectId)) return;
+      lookedAt.add(projectId);
+      await bridge.refreshRemoteSkills(projectId);
+      await get().reloadSelectedProjectSkills();
+    },
+    installRemoteSkill: (skillId, version) =>
+      act('安装 Skill 失败', `无法安装 /${skillId}。`, async (projectId) => {
+        const { skill } = await bridge.installRemoteSkill(projectId, skillId, version);
+        return ['Skill 已安装', `/${skill.name} ${skill.version ?? ''} 已添加到技能库。`];
+      }),
     async reloadSelectedProjectSkills() {
       const projectId = get().selectedProject?.id;
       const skills = await bridge.listSkills(projectId);
