@@ -83,7 +83,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/ai', aiRunRoutes(store, leases, model))
     .route('/api/credits', creditRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
-    .route('/api', feedRoutes())
+    .route('/api', feedRoutes(options.isControllable))
     .route('/catalogues', catalogueRoutes(packages, latest))
     .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))
     .route('/v1', aiToolRoutes(leases));

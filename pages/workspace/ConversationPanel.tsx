@@ -1,5 +1,6 @@
 import { lazy, Suspense, useEffect } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
+import type { ProjectScene } from '../../shared/records/project';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
 import { useConversationStore } from '../stores/conversationStore';
@@ -10,6 +11,9 @@ import { MessageQueuePanel } from './cards/MessageQueuePanel';
 import { hasPendingAskUser } from './cards/questions';
 import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
+import { DramaPitchTicker } from './guide/DramaPitchTicker';
+import { PromptShortcutsBar } from './guide/PromptShortcutsBar';
+import { WritingGuide } from './guide/WritingGuide';
 import { ProjectPicker } from './ProjectPicker';
 import { ConversationThread } from './thread/ConversationThread';
 
@@ -45,10 +49,11 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
       ) : (
         <Greeting project={project} />
       )}
-      <div className={conversationId ? `dock ${style.dock}` : undefined}>
+      <div className={conversationId ? `dock ${style.dock}` : style.sheet}>
         {conversationId ? (
           <>
             <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
+            {!isGenerating && <PromptShortcutsBar />}
             {!isGenerating && (
               <Suspense>
                 <GoalStatusCard
@@ -60,11 +65,23 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
             )}
           </>
         ) : (
-          <ProjectPicker project={project} />
+          <>
+            <Beginnings key={project.id} scene={project.scene} />
+            <ProjectPicker project={project} />
+          </>
         )}
         <ComposerSlot projectId={project.id} isNewSheet={conversationId === null} />
       </div>
     </DropZone>
+  );
+}
+
+function Beginnings({ scene }: { readonly scene: ProjectScene }) {
+  return (
+    <>
+      {scene === 'short-drama' && <DramaPitchTicker />}
+      <WritingGuide scene={scene} />
+    </>
   );
 }
 

@@ -1,4 +1,5 @@
 import { Hono } from 'hono';
+import { practicePitches } from './dramaPitch';
 import { experts } from './experts';
 import { promptShortcuts } from './promptShortcuts';
 import { zeroStateExamples } from './zeroState';
@@ -20,9 +21,9 @@ const appConfig = {
 
 /**
  * What anyone may read. The maker's own news, books and calls for scripts are not to be had here:
- * these lists are empty.
+ * these lists are empty, but for some calls to practise with.
  */
-export const feedRoutes = () =>
+export const feedRoutes = (isPractice: boolean) =>
   new Hono()
     .get('/app-config', (c) => c.json(appConfig))
     .get('/client-update-policy', (c) => c.json({}))
@@ -31,10 +32,9 @@ export const feedRoutes = () =>
     .get('/prompt-shortcuts', (c) => c.json({ promptShortcuts }))
     .get('/rank/books', (c) => c.json({ items: [], total: 0, perPage: 10 }))
     .get('/rank/facets', (c) => c.json({ categories: [], platforms: [] }))
-    .get('/drama-pitch', (c) => c.json({ items: [] }))
-    .get('/writing/zero-state/labels', (c) => c.json({ labels: {} }))
+    .get('/drama-pitch', (c) => c.json({ items: isPractice ? practicePitches : [] }))
+    .get('/writing/zero-state/labels', (c) => c.json({ labels: { daily: '今天写什么' } }))
     .get('/writing/zero-state', (c) => {
       const { scene = '', task = '' } = c.req.query();
-      const texts = zeroStateExamples[scene]?.[task] ?? [];
-      return c.json({ examples: someOf(texts).map((text) => ({ text })) });
+      return c.json({ examples: someOf(zeroStateExamples[scene]?.[task] ?? []) });
     });

@@ -9,11 +9,12 @@ import {
   useState,
 } from 'react';
 import { baseName } from '../../../shared/paths';
+import { PROMPT_SHORTCUT_PAGE } from '../../../shared/records/feeds';
 import { Button } from '../../kit/Button';
+import { usePromptShortcuts } from '../../stores/usePromptShortcuts';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './SelectionToolbar.module.css';
 import type { LineRange } from './selectedLines';
-import { useEditorShortcuts } from './useEditorShortcuts';
 import type { SelectedPassage } from './useSelectedPassage';
 
 const EDGE = 8;
@@ -56,7 +57,7 @@ export function SelectionToolbar({
   readonly path: string;
   readonly onDone: () => void;
 }) {
-  const shortcuts = useEditorShortcuts();
+  const shortcuts = usePromptShortcuts(PROMPT_SHORTCUT_PAGE.editor);
   const [isCommenting, setIsCommenting] = useState(false);
   const [comment, setComment] = useState('');
   const bar = useRef<HTMLDivElement>(null);

@@ -9,6 +9,7 @@ import { Tooltip } from '../../kit/Tooltip';
 import { track } from '../../stores/analytics';
 import { expertSkillNames } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
+import { isGuided } from '../../stores/guidePrompt';
 import { useHasOwnModel } from '../../stores/modelGatewayStore';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -97,7 +98,7 @@ export function Composer({
       track('prompt_submitted', {
         surface: 'conversation',
         inputLength: text.length,
-        hasGuideSource: false,
+        hasGuideSource: isGuided(useWorkspaceStore.getState().instruction),
       });
     }
     void handleSubmit(event);

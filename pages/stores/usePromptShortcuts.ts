@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
-import { PROMPT_SHORTCUT_PAGE, type PromptShortcut } from '../../../shared/records/feeds';
-import { bridge } from '../../bridge/bridge';
+import type { PromptShortcut, PromptShortcutPage } from '../../shared/records/feeds';
+import { bridge } from '../bridge/bridge';
 
 const none: readonly PromptShortcut[] = [];
 let asked: Promise<readonly PromptShortcut[]> | undefined;
 
-/** Ready comments on a passage, such as 再短一半. They are asked for once. */
-export function useEditorShortcuts(): readonly PromptShortcut[] {
+/** The ready prompts that stand at one place of the workbench. They are asked for once. */
+export function usePromptShortcuts(page: PromptShortcutPage): readonly PromptShortcut[] {
   const [shortcuts, setShortcuts] = useState(none);
   useEffect(() => {
     asked ??= bridge.listPromptShortcuts().catch(() => {
@@ -15,11 +15,11 @@ export function useEditorShortcuts(): readonly PromptShortcut[] {
     });
     let isWanted = true;
     void asked.then((list) => {
-      if (isWanted) setShortcuts(list.filter(({ page }) => page === PROMPT_SHORTCUT_PAGE.editor));
+      if (isWanted) setShortcuts(list.filter((shortcut) => shortcut.page === page));
     });
     return () => {
       isWanted = false;
     };
-  }, []);
+  }, [page]);
   return shortcuts;
 }

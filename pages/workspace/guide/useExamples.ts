@@ -1,14 +1,21 @@
 import { useEffect, useState } from 'react';
-import type { ZeroStateExample } from '../../../shared/records/feeds';
+import type { ZeroStateExample, ZeroStateTask } from '../../../shared/records/feeds';
 import type { ProjectScene } from '../../../shared/records/project';
 import { bridge } from '../../bridge/bridge';
 
 const SHOWN = 3;
 
-/** Beginnings for one kind of work. `more` asks for others. */
-export function useExamples(scene: ProjectScene) {
-  const [examples, setExamples] = useState<readonly ZeroStateExample[]>([]);
-  const [status, setStatus] = useState<'loading' | 'ready' | 'failed'>('loading');
+export interface Examples {
+  readonly examples: readonly ZeroStateExample[];
+  readonly status: 'loading' | 'ready' | 'failed';
+  /** Asks for others of the same kind. */
+  readonly more: () => void;
+}
+
+/** Beginnings for one kind of work and one task. */
+export function useExamples(scene: ProjectScene, task: ZeroStateTask): Examples {
+  const [examples, setExamples] = useState<Examples['examples']>([]);
+  const [status, setStatus] = useState<Examples['status']>('loading');
   const [batch, setBatch] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: every batch is asked for anew.
@@ -20,14 +27,14 @@ export function useExamples(scene: ProjectScene) {
       setStatus(reached);
     };
     setStatus('loading');
-    bridge.getZeroStateExamples(scene, 'open_new').then(
+    bridge.getZeroStateExamples(scene, task).then(
       (answer) => show(answer.examples, 'ready'),
       () => show([], 'failed'),
     );
     return () => {
       isWanted = false;
     };
-  }, [scene, batch]);
+  }, [scene, task, batch]);
 
   return { examples, status, more: () => setBatch(batch + 1) };
 }
