@@ -13,8 +13,8 @@ import { rolesWithKeys } from './roles';
 export function CharactersPage() {
   const view = useProjectSiteStore(({ domain }) => domain?.view);
   const characters = useProjectSiteStore(({ domain }) => domain?.archive.characters);
-  const page = useRef<HTMLDivElement>(null);
-  const { tier } = usePanelWidthTier(page);
+  const panel = useRef<HTMLElement>(null);
+  const { tier } = usePanelWidthTier(panel);
   const [chosenMode, chooseMode] = useState<GraphMode>();
   const [openRole, setOpenRole] = useState<string>();
   const opened = rolesWithKeys(characters?.roles).find(({ key }) => key === openRole)?.entry;
@@ -34,12 +34,16 @@ export function CharactersPage() {
     ),
   };
   return (
-    <div ref={page}>
-      <div className="site-page">
-        {resolveDomainViewSections(view, 'characters').map(
-          ({ id }) => sections[id as keyof typeof sections],
-        )}
-      </div>
+    <div
+      className="site-page"
+      ref={(page) => {
+        // A scrollbar beside the page does not make the panel any narrower.
+        panel.current = page?.closest<HTMLElement>('.site') ?? null;
+      }}
+    >
+      {resolveDomainViewSections(view, 'characters').map(
+        ({ id }) => sections[id as keyof typeof sections],
+      )}
       {opened && (
         <SiteDrawer title={opened.name} onClose={() => setOpenRole(undefined)}>
           <RoleDetail role={opened} />

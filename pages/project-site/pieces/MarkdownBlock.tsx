@@ -28,7 +28,8 @@ const components: Components = { a: Link, img: () => null };
 export function MarkdownBlock({ text }: { readonly text: string }) {
   return (
     <div className={style.block}>
-      <MarkdownText text={text} components={components} />
+      {/* Where the agent gave a number, the archive has one. */}
+      <MarkdownText text={String(text)} components={components} />
     </div>
   );
 }
