@@ -51,6 +51,10 @@ export function forgetSaves(projectId: string, path: string): void {
   bridge.forgetDraft(projectId, 'saved', path).catch(() => {});
 }
 
+/** Only the host remembers them from now on. */
+export const leaveSaves = (projectId: string, path: string): void =>
+  void watches.get(projectId)?.saves.delete(path);
+
 export const pathsSavedMeanwhile = (projectId: string): readonly string[] => [
   ...(watches.get(projectId)?.saves.keys() ?? []),
 ];

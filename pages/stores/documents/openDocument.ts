@@ -1,9 +1,11 @@
+import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
 import {
   agentBegins,
   forgetSaves,
+  leaveSaves,
   type OwnWords,
   overwrittenWords,
   pathsSavedMeanwhile,
@@ -87,6 +89,27 @@ async function offerBack(
   await keepDraft(projectId, draft).catch((error) => tellUnsaved(path, error));
 }
 
+/** What a file says now; nothing, where there is none. Fails when the disk does not tell. */
+async function textNow(projectId: string, path: string): Promise<string> {
+  try {
+    return (await bridge.readFile(projectId, path)).content;
+  } catch (error) {
+    const files = await bridge.listFiles(projectId, parentPath(path), true);
+    if (files.some((file) => file.path === path)) throw error;
+    return '';
+  }
+}
+
+async function offerOverwritten(projectId: string, path: string): Promise<void> {
+  const own = overwrittenWords(projectId, path, await textNow(projectId, path));
+  const kept = await keptDrafts(projectId);
+  collectTyping();
+  // A text that is still being typed, or waits, holds the words; it is not saved over others.
+  const isTyped = workspace().selectedProjectId === projectId && typedDraft(path) !== undefined;
+  const isKept = kept.some(({ selectedFile }) => selectedFile?.path === path);
+  if (own && !isTyped && !isKept) await offerBack(projectId, path, own);
+}
+
 /** Lets the agent work. What the author saved meanwhile and it wrote over is offered back. */
 export async function whileAgentWorks<T>(projectId: string, work: () => Promise<T>): Promise<T> {
   const end = agentBegins(projectId);
@@ -94,16 +117,10 @@ export async function whileAgentWorks<T>(projectId: string, work: () => Promise<
     return await work();
   } finally {
     await Promise.all(
-      pathsSavedMeanwhile(projectId).map(async (path) => {
-        const file = await bridge.readFile(projectId, path).catch(() => undefined);
-        const own = overwrittenWords(projectId, path, file?.content ?? '');
-        collectTyping();
-        // A text that is still being typed holds the words, and is not saved over others.
-        const isTyped = typedDraft(path) !== undefined;
-        if (own && !(isTyped && workspace().selectedProjectId === projectId)) {
-          await offerBack(projectId, path, own);
-        }
-      }),
+      pathsSavedMeanwhile(projectId).map((path) =>
+        // Looked at again when the project is next opened.
+        offerOverwritten(projectId, path).catch(() => leaveSaves(projectId, path)),
+      ),
     );
     end();
   }

@@ -11,6 +11,7 @@ vi.mock('../../bridge/bridge', () => {
     bridge: {
       async readFile(_projectId: string, path: string) {
         await moment();
+        if (disk.has('silent')) throw new Error('磁盘没有回应。');
         return { path, content: disk.get(path) ?? '', updatedAt: '' };
       },
       async writeFile(_projectId: string, path: string, content: string, startedFrom?: string) {
@@ -21,6 +22,7 @@ vi.mock('../../bridge/bridge', () => {
         disk.set(path, content);
         return true;
       },
+      listFiles: async () => [...disk.keys()].map((path) => ({ path })),
       async readDrafts(_projectId: string, kind: DraftKind) {
         return [...kept.values()].filter((draft) => draft.kind === kind);
       },
@@ -41,6 +43,7 @@ const {
   followDisk,
   keepOpenDrafts,
   loadFromDisk,
+  offerLeftWords,
   saveDocument,
   showDocument,
   whileAgentWorks,
@@ -239,6 +242,36 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     workspace().setRightPanelTab('files');
     await open();
     expect(workspace().draftFileContent).toBe('雾。\n船来了。');
+  });
+
+  test('a disk that does not answer is no chapter without words', async () => {
+    await whileAgentWorks('雾渡', async () => {
+      type('雾。\n船来了。');
+      await saveDocument();
+      disk.set('silent', '');
+    });
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: null,
+      selectedFile: { path: CHAPTER },
+    });
+    expect([...kept.keys()]).toEqual([`saved ${CHAPTER}`]);
+    disk.delete('silent');
+    disk.set(CHAPTER, '雾浓。');
+    await offerLeftWords('雾渡');
+    expect(workspace().draftFileContent).toBe('雾。\n船来了。');
+    expect([...kept.keys()]).toEqual([`document ${CHAPTER}`]);
+  });
+
+  test('newer words that wait for the same chapter are not replaced by older ones', async () => {
+    await whileAgentWorks('雾渡', async () => {
+      type('雾。\n船来了。');
+      await saveDocument();
+      disk.set(CHAPTER, '雾浓。');
+      type('雾。\n船来了。\n又走了。');
+      workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+      await quiet();
+    });
+    expect(kept.get(`document ${CHAPTER}`)?.text).toBe('雾。\n船来了。\n又走了。');
   });
 
   test('a chapter that the author deletes meanwhile does not come back', async () => {
