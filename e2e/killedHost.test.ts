@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -11,7 +11,7 @@ import {
   teachModel,
 } from './conversation';
 import { signIn } from './signIn';
-import { startWorkbench, until, type Workbench } from './workbench';
+import { killHost, startWorkbench, until, type Workbench } from './workbench';
 
 const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
 const options = { userData, env: { INKLOOM_SERVICE_CONTROL: '1' } };
@@ -21,12 +21,6 @@ afterAll(async () => {
   await workbench?.stop();
   rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
 });
-
-function hostProcess(): number {
-  const folder = join(userData, 'logs', 'dev-debug');
-  const [line = ''] = readFileSync(join(folder, readdirSync(folder)[0] ?? ''), 'utf8').split('\n');
-  return JSON.parse(line).pid;
-}
 
 const isAtWork = (command: string) =>
   execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(command);
@@ -49,7 +43,7 @@ test('after a crash nothing works on, and the message can be sent again or left'
   const records = join(userData, '.quenda/projects', other.project.id);
   const kept = join(records, 'runs', slow, 'response.md');
   await until('the beginning of the reply', () => existsSync(kept));
-  process.kill(hostProcess(), 'SIGKILL');
+  killHost(userData);
   // On a slow machine the agent notices by itself; mostly the next start has to end it.
   await workbench.stop();
 

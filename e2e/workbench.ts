@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -86,6 +86,14 @@ export async function startWorkbench(options: StartOptions = {}): Promise<Workbe
     await end();
     throw error;
   }
+}
+
+/** Ends the host as a crash would; its process stands in the log of the day. */
+export function killHost(userData: string): void {
+  const folder = join(userData, 'logs', 'dev-debug');
+  const lines = readFileSync(join(folder, readdirSync(folder)[0] ?? ''), 'utf8').split('\n');
+  const ready = lines.find((line) => line.includes('"app.ready"')) ?? '{}';
+  process.kill(JSON.parse(ready).pid, 'SIGKILL');
 }
 
 /** Connects to the window and waits until its page has drawn itself. */

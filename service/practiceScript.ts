@@ -38,9 +38,12 @@ function chapterPatch(sentence: string, now: Date): string {
 export const PRACTICE_SUMMARY =
   '（练习模型不会总结对话。前面谈过的内容请看作品里的文件，或者再问作者。）';
 
+/** How the workbench has a reference book taken apart: there is no work that a chapter could go into. */
+const TAKES_BOOK_APART = /^根据拆书配置，/;
+
 /** What an author sees who has no language model yet: one message that writes one short chapter. */
 export function practiceSteps(sentence: string | null, canPatch: boolean): readonly ModelStep[] {
-  if (!sentence || !canPatch) return [{ text: HOW_TO_CONNECT }];
+  if (!sentence || !canPatch || TAKES_BOOK_APART.test(sentence)) return [{ text: HOW_TO_CONNECT }];
   return [
     {
       text: '我先新建一个练习章节，把你这句话放进去。',
