@@ -1,5 +1,3 @@
-import { messageOf } from '../../shared/messageOf';
-
 interface DownloadRules {
   /** In bytes; whatever holds more is refused as soon as that is known. */
   readonly most: number;
@@ -28,7 +26,7 @@ export async function download(
     redirect: isFixed ? 'error' : 'follow',
     signal: AbortSignal.timeout(timeoutMs),
   }).catch((cause) => {
-    throw new Error(`下载失败，请检查网络后重试。（${messageOf(cause)}）`, { cause });
+    throw new Error('下载失败，请检查网络后重试。', { cause });
   });
   const parts: Uint8Array[] = [];
   let size = Number(response.headers.get('Content-Length')) > most ? Number.POSITIVE_INFINITY : 0;

@@ -3,7 +3,6 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileExists } from '../jsonFiles';
-import { explained } from '../workspace/refusals';
 import { download } from './download';
 import { MOST_PER_FILE, unpackPackage } from './unpackPackage';
 
@@ -49,7 +48,7 @@ export async function withPackage<T>(
   use: (root: string, temporary: string) => Promise<T>,
 ): Promise<T> {
   const { address, checksum, kind } = source;
-  const temporary = await explained(mkdtemp(join(tmpdir(), source.temporaryName)));
+  const temporary = await mkdtemp(join(tmpdir(), source.temporaryName));
   try {
     const bytes = await download(address, {
       most: MOST_PER_FILE,
@@ -60,13 +59,11 @@ export async function withPackage<T>(
     if (checksum && !isSame(bytes, checksum)) throw new Error(source.mismatch);
     const archive = join(temporary, 'package.zip');
     const top = join(temporary, 'extract');
-    await explained(writeFile(archive, bytes));
-    await explained(
-      unpackPackage(archive, top, {
-        tooLarge: `${kind}包解压规模超过限制。`,
-        unsafe: `${kind}包包含不安全路径或符号链接。`,
-      }),
-    );
+    await writeFile(archive, bytes);
+    await unpackPackage(archive, top, {
+      tooLarge: `${kind}包解压规模超过限制。`,
+      unsafe: `${kind}包包含不安全路径或符号链接。`,
+    });
     return await use(await findRoot(top, source), temporary);
   } finally {
     await rm(temporary, { recursive: true, force: true });

@@ -6,6 +6,7 @@ import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
 import { askMirrors } from '../mirrors';
 import { readProject } from '../projects/projectStore';
 import { projectStateRootOf } from '../projects/stateRoots';
+import { explained } from '../workspace/refusals';
 
 const TIMEOUT_MS = 20_000;
 
@@ -113,7 +114,7 @@ export async function refreshMaterials(
     fetchRegistry,
     (errors) => `远程素材库暂时不可用：${errors.join(' | ')}`,
   );
-  await writeJsonFileAtomically(registryPath(projectId), answer.registry);
+  await explained(writeJsonFileAtomically(registryPath(projectId), answer.registry));
   return {
     hubUrl: address,
     updatedAt: textOf(answer.registry.updatedAt),

@@ -48,16 +48,17 @@ export async function useMaterial(
     mismatch: '素材包校验失败，请刷新素材库后重试。',
     noMarker: '素材包缺少 material.json。',
   };
-  return withPackage(source, async (root, temporary) => {
+  const copying = withPackage(source, async (root, temporary) => {
     const manifest = await readJsonFile(join(root, 'material.json'));
     if (!isRecord(manifest) || manifest.id !== materialId) {
       throw new Error('素材包 ID 与 Registry 不一致。');
     }
     // The project gives a folder the name that it has here.
     const folder = join(temporary, 'source', isPathSegment(folderName) ? folderName : materialId);
-    await explained(cp(root, folder, { recursive: true }));
+    await cp(root, folder, { recursive: true });
     const { copied } = await copyExternalFiles(projectId, [folder]);
     const [copiedPath = materialId] = copied;
     return { material: toMaterialRecord(entry, chosen.version), copiedPath };
   });
+  return explained(copying);
 }

@@ -46,7 +46,7 @@ const withOffer = (record: SkillRecord, entry: SkillRegistryEntry | undefined): 
 
 /** A skill that the project could install. */
 function toOffer(entry: SkillRegistryEntry, config: SkillHubConfig | undefined): SkillRecord {
-  const { id, displayName, summary, description, latest, featured, hidden } = entry;
+  const { id, displayName, summary, description, tags, latest, featured, hidden } = entry;
   const version = lockedVersion(config, id);
   const packageUrl = chooseVersion(entry, version)?.packageUrl;
   return {
@@ -56,6 +56,7 @@ function toOffer(entry: SkillRegistryEntry, config: SkillHubConfig | undefined):
     summary,
     description,
     path: packageUrl || config?.hubUrl || '',
+    tags,
     version,
     source: 'system',
     installed: false,

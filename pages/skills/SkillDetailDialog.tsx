@@ -5,6 +5,7 @@ import { Dialog } from '../kit/Dialog';
 import { copyTextToClipboard } from '../workspace/cards/clipboard';
 import { CommunitySkillActions } from './CommunitySkillActions';
 import detail from './detail.module.css';
+import { OfficialSkillActions } from './OfficialSkillActions';
 import { SkillTile } from './SkillMark';
 import style from './skills.module.css';
 import {
@@ -50,7 +51,7 @@ export function SkillDetailDialog({
     <p className="faint">
       来源：{SOURCE_LABELS[source]}
       <br />
-      版本：{version || '随客户端'}
+      版本：{version || (installed ? '随客户端' : '未安装')}
       {latestVersion && latestVersion !== version && (
         <>
           <br />
@@ -105,6 +106,7 @@ export function SkillDetailDialog({
             {origin}
           </>
         )}
+        {source === 'system' && <OfficialSkillActions skill={skill} />}
         {source === 'community' && <CommunitySkillActions key={skill.id} skill={skill} />}
       </aside>
     </Dialog>

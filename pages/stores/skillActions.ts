@@ -3,15 +3,14 @@ import { bridge } from '../bridge/bridge';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
 
-/** What tells the author how it went answers whether it was done. */
 export interface SkillActions extends Pick<SharedActions, 'reloadSelectedProjectSkills'> {
   /** Brings the selected project's official skills up to date. */
-  refreshRemoteSkills(): Promise<boolean>;
+  refreshRemoteSkills(): Promise<void>;
   /** Learns what the maker offers the selected project, once, and installs nothing. */
   lookForRemoteSkills(): Promise<void>;
-  installRemoteSkill(skillId: string, version?: string): Promise<boolean>;
-  chooseLocalSkillsFolder(): Promise<boolean>;
-  resetLocalSkillsPath(): Promise<boolean>;
+  installRemoteSkill(skillId: string, version?: string): Promise<void>;
+  chooseLocalSkillsFolder(): Promise<void>;
+  resetLocalSkillsPath(): Promise<void>;
 }
 
 type Notice = readonly [title: string, text: string];
@@ -39,22 +38,20 @@ export function skillActions({ get, set }: ConversationStoreAccess): SkillAction
     failureTitle: string,
     otherwise: string,
     change: (projectId: string) => Promise<Notice | undefined>,
-  ): Promise<boolean> => {
+  ): Promise<void> => {
     const projectId = get().selectedProject?.id;
-    if (projectId === undefined) return false;
+    if (projectId === undefined) return;
     try {
       const notice = await change(projectId);
-      if (!notice) return false;
+      if (!notice) return;
       const [skillConfig, skills] = await Promise.all([
         bridge.getSkillConfig(projectId),
         bridge.listSkills(projectId),
       ]);
       if (get().selectedProject?.id === projectId) set({ skillConfig, skills });
       get().showNotice(...notice);
-      return true;
     } catch (error) {
       get().showNotice(failureTitle, errorText(error, otherwise));
-      return false;
     }
   };
 

@@ -1,7 +1,9 @@
 import { conversationKey } from '../../shared/conversationKey';
 import type { SkillRecord } from '../../shared/records/skill';
+import { bridge } from '../bridge/bridge';
 import { FREE_MODE } from './conversationModes';
 import { useConversationStore } from './conversationStore';
+import { errorText } from './errorText';
 import { useWorkspaceStore } from './workspaceStore';
 
 export const CREATE_SKILL = 'builtin/create-skill';
@@ -49,6 +51,17 @@ function openSheetWith(instruction: string): void {
 }
 
 /** What the registry offers is installed on its first use. */
+async function install(projectId: string, { id }: SkillRecord): Promise<boolean> {
+  try {
+    await bridge.installRemoteSkill(projectId, id);
+    await conversations().reloadSelectedProjectSkills();
+    return true;
+  } catch (error) {
+    conversations().showNotice('安装 Skill 失败', errorText(error, `无法安装 /${id}。`));
+    return false;
+  }
+}
+
 const isOffered = ({ installed, source }: SkillRecord) => !installed && source === 'system';
 
 /** Begins a conversation whose first message asks for the skill; the author completes and sends it. */
@@ -70,7 +83,7 @@ export function startSkillConversation(skillKey: string): void {
     return;
   }
   askBeforeNewSheet(async () => {
-    if (isOffered(skill) && !(await conversations().installRemoteSkill(skill.id))) return;
+    if (isOffered(skill) && !(await install(selectedProject.id, skill))) return;
     if (conversations().selectedProject?.id !== selectedProject.id) return;
     const beginning = skillKey === CREATE_SKILL ? '我想创建一个技能，用于...' : '';
     openSheetWith(`/${skillKey} ${beginning}`);

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isRecord, type JsonRecord, rawTextOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, rawTextOf, uniqueTextsOf } from '../../../shared/jsonValues';
 import type { CommunityCatalogStatus } from '../../../shared/records/skillCatalogue';
 import { download } from '../../archives/download';
 import { MOST_PER_FILE } from '../../archives/unpackPackage';
@@ -29,6 +29,7 @@ export interface CommunityOffer {
   readonly displayName?: string;
   readonly summary?: string;
   readonly description?: string;
+  readonly tags: readonly string[];
   readonly featured?: number;
   readonly hidden?: boolean;
   readonly latest: string;
@@ -84,6 +85,7 @@ function checkEntry(entry: unknown, known: ReadonlySet<string>): CommunityOffer 
     displayName,
     description,
     summary: rawTextOf(summary) || undefined,
+    tags: uniqueTextsOf(fields.tags),
     featured: Number.isInteger(featured) && Number(featured) > 0 ? Number(featured) : undefined,
     hidden: hidden === true || undefined,
     latest: version,

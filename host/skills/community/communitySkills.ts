@@ -16,8 +16,9 @@ import { compareCommunityVersions } from './communityVersions';
 const isOlder = (version = '', latest: string) => compareCommunityVersions(version, latest) < 0;
 
 function toRecord(offer: CommunityOffer, installed: SkillRecord | undefined): SkillRecord {
-  const { id, displayName, summary, description, featured, hidden, latest } = offer;
+  const { id, displayName, summary, description, tags, featured, hidden, latest } = offer;
   return {
+    tags,
     ...installed,
     id,
     skillKey: `community/${id}`,

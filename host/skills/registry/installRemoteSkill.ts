@@ -100,7 +100,7 @@ async function install(
     if (manifest.id !== id) {
       throw new Error(`Skill package id ${manifest.id} does not match requested id ${id}.`);
     }
-    await explained(putInPlace(root, id, version));
+    await putInPlace(root, id, version);
   });
   const config = await updateSkillHubConfig(project, (current) => ({
     ...current,
@@ -137,4 +137,4 @@ export const installRemoteSkill = (
   skillId: string,
   version?: string,
 ): Promise<RemoteSkillInstallResult> =>
-  inTurn('remote-skills', () => install(projectId, skillId, version));
+  inTurn('remote-skills', () => explained(install(projectId, skillId, version)));

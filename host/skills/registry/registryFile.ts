@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isRecord, listOf, rawTextOf, textOf } from '../../../shared/jsonValues';
+import { isRecord, listOf, rawTextOf, textOf, uniqueTextsOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { SkillRegistryRefreshResult } from '../../../shared/records/skillCatalogue';
@@ -7,6 +7,7 @@ import { DEFAULT_SKILL_HUB_FALLBACK_URLS, DEFAULT_SKILL_HUB_URL } from '../../co
 import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
 import { askMirrors } from '../../mirrors';
 import { projectStateRootOf } from '../../projects/stateRoots';
+import { explained } from '../../workspace/refusals';
 import { readSkillHubConfig, requireSkillProject, updateSkillHubConfig } from '../skillConfig';
 import { positiveWhole } from '../skillFolder';
 
@@ -24,6 +25,7 @@ export interface SkillRegistryEntry {
   readonly displayName?: string;
   readonly summary?: string;
   readonly description?: string;
+  readonly tags: readonly string[];
   readonly latest: string;
   readonly versions: readonly RegistryVersion[];
   readonly featured?: number;
@@ -53,6 +55,7 @@ function toEntry(value: unknown): readonly SkillRegistryEntry[] {
       displayName: textOf(value.displayName),
       summary: textOf(value.summary),
       description: textOf(value.description),
+      tags: uniqueTextsOf(value.tags),
       latest: rawTextOf(value.latest),
       versions: listOf(value.versions).flatMap(toVersion),
       featured: positiveWhole(value.featured),
@@ -100,7 +103,7 @@ export async function refreshRemoteSkills(
   if (!isRecord(answer) || !Array.isArray(answer.skills)) {
     throw new Error('Skill registry must contain a skills array.');
   }
-  await writeJsonFileAtomically(registryPath(project), answer);
+  await explained(writeJsonFileAtomically(registryPath(project), answer));
   await updateSkillHubConfig(project, (config) => ({ ...config, hubUrl: address }));
   return {
     hubUrl: address,
