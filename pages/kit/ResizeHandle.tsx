@@ -1,8 +1,13 @@
-import { type PointerEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react';
 import { classes } from './classes';
 
 /** How far the pointer has moved, until it lets go. */
 type Drag = (distance: number) => void;
+
+const STEPS = new Map([
+  ['ArrowLeft', -16],
+  ['ArrowRight', 16],
+]);
 
 /**
  * The strip over the line between two columns.
@@ -47,6 +52,13 @@ export function ResizeHandle({
     window.addEventListener('pointercancel', stop, { signal });
   };
 
+  const nudge = (event: KeyboardEvent) => {
+    const step = STEPS.get(event.key);
+    if (step === undefined) return;
+    event.preventDefault();
+    onDrag()(step);
+  };
+
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule cannot be taken with the pointer.
     <div
@@ -59,6 +71,7 @@ export function ResizeHandle({
       tabIndex={isHidden ? -1 : 0}
       style={offset}
       onPointerDown={take}
+      onKeyDown={nudge}
     />
   );
 }
