@@ -1,9 +1,154 @@
+import { type CSSProperties, useRef } from 'react';
+import { classes } from '../kit/classes';
+import { ResizeHandle } from '../kit/ResizeHandle';
 import { WorkspacePageLayout } from '../shell/WorkspacePageLayout';
+import type { SidePageProps } from '../stores/sidePages';
+import { resizeColumn } from './columnWidths';
+import { backToSetup } from './state/results';
+import { useWorkbenchLife } from './state/useWorkbenchLife';
+import { shownBook, useWorkbench, type WorkbenchView } from './state/workbench';
+import { PageError } from './views/Issues';
+import { closeSample, Reader, SampleReader } from './views/Reader';
+import { ReportView } from './views/ReportView';
+import { ResultsPanel } from './views/ResultsPanel';
+import { RunningView } from './views/RunningView';
+import { SetupView } from './views/SetupView';
+import { EmptyLibraryEntry, Shelf } from './views/Shelf';
+import { SourcePanel } from './views/SourcePanel';
+import { StartBar } from './views/StartBar';
+import { StoppedView } from './views/StoppedView';
+import style from './views/shop.module.css';
+import { WorkbenchDialogs } from './WorkbenchDialogs';
 
-export function BookDeconstructionPage() {
+const NOTES: Readonly<Record<WorkbenchView, string>> = {
+  setup: '原文、章节索引与拆解产物都保存在参考书的本地目录中',
+  browse: '原文、章节索引与拆解产物都保存在参考书的本地目录中',
+  running: '运行由主机持有，离开页面不中断',
+  report: '报告数据来自拆书总控台账',
+  stopped: '已停止的批次与检查点已保留',
+};
+
+const STOP_NOTES = {
+  stopped: NOTES.stopped,
+  interrupted: '运行被中断，已完成的批次与产物都保留',
+  failed: '这次运行没有产出成品，原因与过程都在卡片和运行日志里',
+};
+
+function Footer() {
+  const { view, stop, isSampleOpen } = useWorkbench();
+  if (isSampleOpen) {
+    return (
+      <footer className={style.foot}>
+        <span>样板 · 只读 · 不参与运行</span>
+        <button type="button" className="more" onClick={closeSample}>
+          返回
+        </button>
+      </footer>
+    );
+  }
   return (
-    <WorkspacePageLayout title="拆书">
-      <p className="empty">当前版本还没有拆书功能。</p>
+    <footer className={style.foot}>
+      <span>{view === 'stopped' && stop ? STOP_NOTES[stop.kind] : NOTES[view]}</span>
+      {view === 'running' && (
+        <button
+          type="button"
+          className="more"
+          onClick={() => useWorkbench.setState({ view: 'setup' })}
+        >
+          返回项目
+        </button>
+      )}
+      {view === 'stopped' && (
+        <button type="button" className="more" onClick={() => backToSetup()}>
+          重新配置
+        </button>
+      )}
+    </footer>
+  );
+}
+
+function Bench() {
+  const view = useWorkbench((state) => state.view);
+  const error = useWorkbench((state) => state.error);
+  const book = useWorkbench(shownBook);
+  if (view === 'report') return <ReportView />;
+  if (view === 'running' || view === 'stopped') {
+    return (
+      <div className={classes(style.scroll, style.isRun)}>
+        <PageError text={error} />
+        {view === 'running' ? <RunningView /> : <StoppedView />}
+      </div>
+    );
+  }
+  if (!book) return <EmptyLibraryEntry />;
+  return (
+    <>
+      <div className={style.scroll}>
+        <PageError text={error} />
+        <SourcePanel key={book.id} book={book} />
+        <SetupView book={book} />
+      </div>
+      <StartBar book={book} />
+    </>
+  );
+}
+
+function Shop() {
+  const view = useWorkbench((state) => state.view);
+  const { list, outcome } = useWorkbench((state) => state.widths);
+  const shop = useRef<HTMLDivElement>(null);
+  const isSetup = view === 'setup' || view === 'browse';
+  const room = () => shop.current?.clientWidth ?? window.innerWidth;
+  return (
+    <div
+      ref={shop}
+      className={classes(style.shop, !isSetup && style.isWide)}
+      style={{ '--list-w': `${list}px`, '--outcome-w': `${outcome}px` } as CSSProperties}
+    >
+      <Shelf />
+      <div className={style.main}>
+        <Bench />
+      </div>
+      {isSetup && <ResultsPanel />}
+      <Footer />
+      <ResizeHandle
+        label="调整参考书栏宽度"
+        isHidden={!isSetup}
+        offset={{ left: list - 5 }}
+        width={list}
+        onDrag={() => resizeColumn('list', room())}
+      />
+      <ResizeHandle
+        label="调整拆解成果栏宽度"
+        isHidden={!isSetup}
+        offset={{ right: outcome - 5 }}
+        width={outcome}
+        onDrag={() => resizeColumn('outcome', room())}
+      />
+    </div>
+  );
+}
+
+/** Reference books, what the agent finds in them, and the way of it into the author's own works. */
+export function BookDeconstructionPage({ projectId, projectName }: SidePageProps) {
+  useWorkbenchLife();
+  const { books, view, records, selectedRecordId, isSampleOpen } = useWorkbench();
+  const record = records.find(({ id }) => id === selectedRecordId);
+  const isReading = isSampleOpen || (view === 'browse' && record !== undefined);
+  const note = isSampleOpen
+    ? '样板 · 只读 · 完整拆解示例'
+    : `参考书 ${books.length} 本 · 当前写作项目 ${projectName}`;
+  return (
+    <WorkspacePageLayout title="拆书" note={note}>
+      {isReading ? (
+        <>
+          {record && !isSampleOpen ? <Reader record={record} /> : <SampleReader />}
+          <Footer />
+        </>
+      ) : (
+        <Shop />
+      )}
+      <WorkbenchDialogs projectId={projectId} />
     </WorkspacePageLayout>
   );
 }

@@ -15,6 +15,7 @@ export const bookOperations = {
     listDeconstructionArtifacts: () => [],
     getDeconstructionStatus: () => null,
     readBookLedger: () => null,
+    syncLedger: () => null,
     auditDeconstruction: () => null,
     cancelDeconstruction: () => false,
     openBookArtifactFolder: () => false,

@@ -7,11 +7,14 @@ import { WindowsAppMenu } from './WindowsAppMenu';
 /** The frame of a side page: its title, or its tabs, and its actions over the sheet. */
 export function WorkspacePageLayout({
   title,
+  note,
   tabs,
   actions,
   children,
 }: {
   readonly title?: ReactNode;
+  /** A quiet word beside the title. */
+  readonly note?: string;
   readonly tabs?: ReactNode;
   readonly actions?: ReactNode;
   readonly children: ReactNode;
@@ -22,6 +25,7 @@ export function WorkspacePageLayout({
       <header className={classes('head', isSidebarCollapsed && 'is-window-start')}>
         {isSidebarCollapsed && <SidebarQuickActions divided />}
         {tabs ?? <h1 className="cut">{title}</h1>}
+        {note && <span className="head-note cut">{note}</span>}
         <span className="grow" />
         {actions}
         <WindowsAppMenu />

@@ -15,11 +15,13 @@ import { Fragment, type ReactNode, useState } from 'react';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { withShortcutHint } from '../../kit/shortcuts';
+import { firstRunFocus, useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
 import { prefetchPage, type SidePageId } from '../../stores/sidePages';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { isDailyNoticeUnread, markDailyNoticeSeen } from './dailyNotice';
 import type { AiToolItem, SidebarItemId } from './menuConfig';
 import { NewProjectMenu } from './NewProjectMenu';
+import { useRunningBooks } from './useRunningBooks';
 import { useSidebarMenu } from './useSidebarMenu';
 
 /** A way to a side page, whose code begins to load as soon as the author points at it. */
@@ -80,6 +82,16 @@ const tools = {
   'book-deconstruction': { icon: ScissorsLineDashed, label: '拆书' },
 } as const;
 
+function RunningBadge({ count }: { readonly count: number }) {
+  if (count === 0) return null;
+  const label = `拆书运行中，共 ${count} 条`;
+  return (
+    <span className="badge" role="img" aria-label={label} title={label}>
+      {count}
+    </span>
+  );
+}
+
 /** One tool stands for itself; several are a group that unfolds. */
 function AiTools({ items }: { readonly items: readonly AiToolItem[] }) {
   const isInside = useWorkspaceStore(({ activePage }) => activePage in tools);
@@ -89,10 +101,19 @@ function AiTools({ items }: { readonly items: readonly AiToolItem[] }) {
     setWasInside(isInside);
     if (isInside) setIsOpen(true);
   }
+  const runs = useRunningBooks();
   const enabled = items.filter((item) => item.enabled);
-  const rows = enabled.map(({ id }) => (
-    <PageRow key={id} page={id} {...tools[id]} isNested={enabled.length > 1} />
-  ));
+  const rows = enabled.map(({ id }) => {
+    const row = { page: id, ...tools[id], isNested: enabled.length > 1 };
+    if (id !== 'book-deconstruction') return <PageRow key={id} {...row} />;
+    // The page opens on the run that goes on.
+    const focusRun = () => useDeconstructionRunsStore.getState().focusRun(firstRunFocus(runs));
+    return (
+      <PageRow key={id} {...row} onOpen={focusRun}>
+        <RunningBadge count={runs.length} />
+      </PageRow>
+    );
+  });
   if (rows.length < 2) return rows;
   return (
     <>
@@ -105,6 +126,7 @@ function AiTools({ items }: { readonly items: readonly AiToolItem[] }) {
       >
         <Icon of={Toolbox} />
         <span className="grow">AI工具箱</span>
+        {!isOpen && <RunningBadge count={runs.length} />}
         <Icon of={isOpen ? ChevronDown : ChevronRight} size={14} className="faint" />
       </button>
       {isOpen && rows}

@@ -1,0 +1,104 @@
+import { Check, X } from 'lucide-react';
+import { useState } from 'react';
+import { baseName } from '../../../shared/paths';
+import { bridge } from '../../bridge/bridge';
+import { Button, IconButton } from '../../kit/Button';
+import { Dialog } from '../../kit/Dialog';
+import { Icon } from '../../kit/Icon';
+import { errorText } from '../../stores/errorText';
+import { volumeNameOf } from '../model/books';
+import type { ReferenceBook } from '../model/records';
+import { addTxtFiles, type TxtFile } from '../state/volumes';
+import style from './dialogs.module.css';
+
+const isTxt = ({ filePath }: TxtFile) => /\.txt$/i.test(filePath);
+
+export function AddTxtDialog({
+  book,
+  onClose,
+}: {
+  readonly book: ReferenceBook;
+  readonly onClose: () => void;
+}) {
+  const [files, setFiles] = useState<readonly TxtFile[]>([]);
+  const [isPicking, setIsPicking] = useState(false);
+  const [error, setError] = useState('');
+
+  const pick = async () => {
+    setIsPicking(true);
+    setError('');
+    try {
+      const picked = await bridge.chooseExternalFiles();
+      const texts = picked
+        .map(({ label, path = '' }) => ({ fileName: label || baseName(path), filePath: path }))
+        .filter(isTxt);
+      if (texts.length === 0) setError('未选择 .txt 文件');
+      setFiles((before) => [
+        ...new Map([...before, ...texts].map((file) => [file.filePath, file])).values(),
+      ]);
+    } catch (reason) {
+      setError(errorText(reason, '选择文件失败'));
+    }
+    setIsPicking(false);
+  };
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      width={520}
+      title="添加 TXT"
+      description={`加入《${book.title}》，按上传顺序参与章节合并；可多次添加形成多个分卷。`}
+      footer={
+        <>
+          <span className={`grow ${style.foot}`}>
+            {files.length > 0 ? `已选 ${files.length} 个 TXT` : '尚未选择文件'}
+          </span>
+          <Button onClick={onClose}>取消</Button>
+          <Button
+            tone="primary"
+            disabled={files.length === 0}
+            onClick={() => {
+              void addTxtFiles(book, files);
+              onClose();
+            }}
+          >
+            添加 TXT
+          </Button>
+        </>
+      }
+    >
+      <button type="button" className={style.pick} disabled={isPicking} onClick={pick}>
+        {isPicking ? '正在打开文件选择器…' : '选择本地 TXT 文件'}
+        <small>选好后上传解析，生成章节索引与字数</small>
+      </button>
+      {files.length > 0 && (
+        <ul className={style.chosen}>
+          {files.map(({ fileName, filePath }) => (
+            <li key={filePath}>
+              <Icon of={Check} className="is-success" />
+              <span className="grow">
+                {fileName}
+                <small>卷名 {volumeNameOf(fileName)} · 上传后解析章节与字数</small>
+              </span>
+              <IconButton
+                icon={X}
+                isSmall
+                title={`移除 ${fileName}`}
+                onClick={() => setFiles(files.filter((file) => file.filePath !== filePath))}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      {error && (
+        <p className="form-error" role="alert">
+          {error}
+        </p>
+      )}
+      <p className={style.note}>
+        上传后在后台解析正文、生成章节索引；进度与失败原因显示在资产列表。
+      </p>
+    </Dialog>
+  );
+}

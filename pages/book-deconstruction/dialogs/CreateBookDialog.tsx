@@ -1,0 +1,61 @@
+import { type FormEvent, useId, useState } from 'react';
+import { Button } from '../../kit/Button';
+import { Dialog } from '../../kit/Dialog';
+import { DEFAULT_BOOK_TITLE, validateBookTitle } from '../model/books';
+import { createBook } from '../state/books';
+import style from './dialogs.module.css';
+
+export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) {
+  const [title, setTitle] = useState(DEFAULT_BOOK_TITLE);
+  const [error, setError] = useState('');
+  const ids = useId();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    const refusal = validateBookTitle(title);
+    if (refusal) setError(refusal);
+    else createBook(title);
+  };
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      width={480}
+      title="创建新的参考书"
+      description="一本参考书就是一个拆书项目；先填书名，之后在项目里添加 TXT 资产。"
+      footer={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button type="submit" form={ids} tone="primary" disabled={!title.trim()}>
+            创建参考书
+          </Button>
+        </>
+      }
+    >
+      <form id={ids} onSubmit={submit}>
+        <label className="form-label" htmlFor={`${ids}-title`}>
+          参考书名称
+        </label>
+        <input
+          id={`${ids}-title`}
+          className="input"
+          maxLength={40}
+          placeholder="例如：云城来信"
+          value={title}
+          onFocus={(event) => event.target.select()}
+          onChange={(event) => {
+            setTitle(event.target.value);
+            setError('');
+          }}
+        />
+        {error && (
+          <p className="form-error" role="alert">
+            {error}
+          </p>
+        )}
+        <p className={style.note}>
+          参考书会在本地书库中建立独立目录，用来存放它的 TXT、章节索引与后续拆解产物。
+        </p>
+      </form>
+    </Dialog>
+  );
+}

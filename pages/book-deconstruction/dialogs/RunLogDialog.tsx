@@ -1,0 +1,39 @@
+import { Button } from '../../kit/Button';
+import { Dialog } from '../../kit/Dialog';
+import { MarkdownText } from '../../reading/MarkdownText';
+import style from './dialogs.module.css';
+
+export function RunLogDialog({
+  title,
+  text,
+  onClose,
+}: {
+  readonly title: string;
+  readonly text: string | undefined;
+  readonly onClose: () => void;
+}) {
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      width={680}
+      className="dialog-tall"
+      title={title}
+      description="这次运行的真实记录，按批追加。"
+      footer={
+        <>
+          <span className={`grow ${style.foot}`}>运行日志 · 来自本次运行的记录</span>
+          <Button onClick={onClose}>关闭</Button>
+        </>
+      }
+    >
+      {text === undefined ? (
+        <p role="status">正在读取运行日志…</p>
+      ) : (
+        <div className={style.log}>
+          <MarkdownText text={text} />
+        </div>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,203 @@
+import { expect, test } from 'vitest';
+import type { BookLedger, LedgerSourceFile } from '../../../shared/records/bookLedger';
+import { buildChapterList } from './chapters';
+import { mergeRuns } from './deconstructions';
+import type { BookAsset, DeconstructionDraft, ReferenceBook } from './records';
+import { estimateReuse, reuseFromLedger } from './reuse';
+import {
+  DEFAULT_DRAFT,
+  draftForGap,
+  estimateDraftWork,
+  planDraft,
+  reconcileDraftAfterAnalysis,
+  resetDraftForBook,
+  volumeSelectionLabels,
+} from './setup';
+import { validateDraft } from './validateDraft';
+
+const volume = (
+  assetId: string,
+  chapterCount: number,
+  more: Partial<BookAsset> = {},
+): BookAsset => ({
+  assetId,
+  fileName: `${assetId}.txt`,
+  volumeName: assetId,
+  chapterCount,
+  wordCount: chapterCount * 3000,
+  fingerprint: '',
+  uploadedAt: '',
+  analysisState: 'done',
+  ...more,
+});
+
+const bookOf = (...assets: readonly BookAsset[]): ReferenceBook => ({
+  id: '北岭旧案',
+  title: '北岭旧案',
+  createdAt: '',
+  assets,
+});
+
+const book = bookOf(volume('一', 120), volume('二', 96));
+const ready: DeconstructionDraft = {
+  ...resetDraftForBook(book),
+  rangeConfirmed: true,
+  focus: ['世界观'],
+};
+
+const file = (assetId: string, fromGlobalNo: number, toGlobalNo: number) =>
+  ({ assetId, state: 'active', fromGlobalNo, toGlobalNo }) as LedgerSourceFile;
+
+test.each<[string, Partial<DeconstructionDraft>, [start: number, end: number, chapters: number]]>([
+  ['all', {}, [1, 216, 216]],
+  ['only the second volume', { assetIds: ['二'] }, [121, 216, 96]],
+  ['the first N', { range: 'first', firstCount: 2.5 }, [1, 2, 2]],
+  ['the first N of an empty field', { range: 'first', firstCount: 0 }, [1, 1, 1]],
+  [
+    'a range beyond both ends',
+    { range: 'custom', startChapter: -3, endChapter: 999 },
+    [1, 216, 216],
+  ],
+  [
+    'a range across both volumes',
+    { range: 'custom', startChapter: 100, endChapter: 140 },
+    [100, 140, 41],
+  ],
+  ['nothing', { assetIds: [] }, [0, 0, 0]],
+])('the scope of %s', (_name, change, [start, end, chapterCount]) => {
+  const draft = { ...ready, ...change };
+  const plan = planDraft(draft, book);
+  expect(plan.scope).toEqual({ start, end, chapterCount });
+  expect(plan.batches).toBe(Math.max(1, Math.ceil(chapterCount / 30)));
+  expect(estimateDraftWork(draft, book, plan).words).toBe(chapterCount * 3000);
+});
+
+test('chapters keep the numbers of the last split, wherever the author moves their volumes', () => {
+  const files = [file('一', 1, 120), file('二', 121, 216), file('三', 217, 240)];
+  const moved = bookOf(volume('三', 24), volume('一', 120), volume('新', 30));
+  expect(buildChapterList(moved, files)).toMatchObject([
+    { assetId: '一', from: 1, to: 120, volumeOrdinal: 2 },
+    { assetId: '三', from: 217, to: 240, volumeOrdinal: 1 },
+    { assetId: '新', from: 241, to: 270, volumeOrdinal: 3 },
+  ]);
+  const plan = planDraft(
+    { ...ready, assetIds: ['三', '一'], range: 'first', firstCount: 130 },
+    moved,
+    files,
+  );
+  expect(plan.scope).toEqual({ start: 1, end: 226, chapterCount: 130 });
+  expect(volumeSelectionLabels(moved, ['三', '新'])).toEqual(['第 1 卷', '第 3 卷']);
+});
+
+test.each<[string | undefined, Partial<DeconstructionDraft>, ReferenceBook | null]>([
+  [undefined, {}, book],
+  [undefined, { range: 'first', firstCount: 20 }, book],
+  ['请先选择参考书', {}, null],
+  ['请先为参考书上传 TXT', {}, bookOf()],
+  ['资产仍在分析中，完成后可开始', {}, bookOf(volume('一', 0, { analysisState: 'pending' }))],
+  [
+    '参考书目录写不进去（应用没有写入权限），请先解决目录权限',
+    {},
+    bookOf(volume('一', 0, { analysisState: 'failed', analysisError: 'mkdir: eacces' })),
+  ],
+  [
+    '有分卷解析失败，请先重试或移除后再开始',
+    {},
+    bookOf(volume('一', 0, { analysisState: 'failed', analysisError: '解析失败，请重试' })),
+  ],
+  ['请先选择参考书资产', { assetIds: [] }, book],
+  ['请填写拆解名', { taskName: ' ' }, book],
+  ['所选资产共 216 章，请调整拆解范围', { range: 'first', firstCount: 2.5 }, book],
+  // The range is wrong before it is unconfirmed.
+  [
+    '章节范围必须在第 121–216 章之间',
+    { assetIds: ['二'], range: 'custom', startChapter: 1, endChapter: 50, rangeConfirmed: false },
+    book,
+  ],
+  ['请先选择拆解的章节范围', { rangeConfirmed: false }, book],
+  ['请至少选择一个拆书重点', { focus: [] }, book],
+  ['本次范围 19 章，少于 20 章', { range: 'first', firstCount: 19 }, book],
+  [
+    '分章可能不准，请先核对章节清单；确认无误可勾选「仍然强行拆解」继续',
+    {},
+    { ...book, confidence: 0.59 },
+  ],
+  [undefined, { qualityOverride: true }, { ...book, confidence: 0.59 }],
+  [undefined, {}, { ...book, confidence: 0.6 }],
+])('%s', (refusal, change, shown) => {
+  const draft = { ...ready, ...change };
+  expect(validateDraft(draft, shown, planDraft(draft, shown))).toBe(refusal);
+});
+
+const ledgerWith = (...uncoveredRanges: readonly { from: number; to: number }[]) =>
+  ({
+    source: { totalChapters: 216 },
+    deconstruction: { uncoveredRanges },
+  }) as unknown as BookLedger;
+
+test.each([
+  [{}, '范围内第 1–120 章已拆，直接复用（等效少 4 批）'],
+  [
+    { range: 'custom', startChapter: 121, endChapter: 216 },
+    '第 1–120 章已拆，本次从第 121 章续拆，不重复处理（等效少 4 批）',
+  ],
+  [{ assetIds: [] }, '—'],
+] as const)('what the ledger spares a draft %#', (change, text) => {
+  const draft = { ...ready, ...change };
+  const ledger = ledgerWith({ from: 121, to: 216 });
+  expect(reuseFromLedger(draft, planDraft(draft, book), ledger).text).toBe(text);
+});
+
+test('a continued draft takes over what both cover', () => {
+  const draft = { ...ready, range: 'custom' as const, endChapter: 150 };
+  const base = { start: 1, end: 100, chapterCount: 100 };
+  const reuse = estimateReuse(draft, planDraft(draft, book), base);
+  expect(reuse).toEqual({ reusable: 100, added: 50, savedBatches: 4 });
+});
+
+test.each([
+  [{ from: 57, to: 57 }, [38, 57]],
+  [{ from: 3, to: 5 }, [1, 20]],
+  [{ from: 121, to: 216 }, [121, 216]],
+])('a gap becomes large enough to be a run: %o', (gap, range) => {
+  const { startChapter, endChapter } = draftForGap(gap, planDraft(ready, book));
+  expect([startChapter, endChapter]).toEqual(range);
+});
+
+test('after an analysis the range fits the chapters, and what was confirmed stays', () => {
+  const before = { ...DEFAULT_DRAFT, assetIds: ['一', '二'] };
+  const plan = planDraft(before, book);
+  expect(reconcileDraftAfterAnalysis(before, plan)).toMatchObject({
+    firstCount: 10,
+    endChapter: 216,
+  });
+  const confirmed = { ...before, range: 'custom' as const, rangeConfirmed: true, endChapter: 90 };
+  expect(reconcileDraftAfterAnalysis(confirmed, plan)).toMatchObject({
+    startChapter: 1,
+    endChapter: 90,
+  });
+});
+
+test('the library tells how far a run is, and leaves what the author called it', () => {
+  const run = {
+    runId: 'r',
+    bookName: book.id,
+    phase: 'cancelled',
+    totalBatches: 8,
+    completedBatches: 2,
+    artifactLocation: '/书库/V1',
+    createdAt: '2026-03-09T11:26:00.000Z',
+    scope: { type: 'chapters', from: 1, to: 216 },
+  } as const;
+  const [found] = mergeRuns([], book, [run]);
+  expect(found).toMatchObject({
+    taskName: '北岭旧案 · 拆解',
+    volumeLabels: ['全书'],
+    status: 'stopped',
+  });
+  if (!found) return;
+  const own = { ...found, taskName: '后半部', status: 'completed' as const, completedBatches: 0 };
+  expect(mergeRuns([own], book, [run])).toMatchObject([
+    { taskName: '后半部', status: 'stopped', completedBatches: 2 },
+  ]);
+});

@@ -1,0 +1,78 @@
+import { bridge } from '../../bridge/bridge';
+import { errorText } from '../../stores/errorText';
+import { toast } from '../../stores/toastStore';
+import { libraryNameOf, moveBook, newLocalBook } from '../model/books';
+import type { DeconstructionDraft, ReferenceBook } from '../model/records';
+import { draftOnEnterSetup } from '../model/setup';
+import { keepAssetOrder } from '../model/storage';
+import { readResults, setBooks } from './library';
+import { useWorkbench } from './workbench';
+
+const { getState: get, setState: set } = useWorkbench;
+
+/** How long a failure can be read. */
+export const FAILURE_SHOWN = 5200;
+
+/** Turns to the setup of a book. */
+export function enterSetup(book: ReferenceBook, change: Partial<DeconstructionDraft> = {}): void {
+  const { draft } = get();
+  const isOther = draft.bookId !== book.id;
+  set({
+    draft: { ...draftOnEnterSetup(draft, book), ...change },
+    view: 'setup',
+    selectedRecordId: null,
+    filePath: '索引.md',
+    stop: null,
+    error: '',
+    ...(isOther && { ledger: null, files: null }),
+  });
+  if (isOther) void readResults();
+}
+
+/** A run of the book is followed on. */
+export function selectBook(book: ReferenceBook): void {
+  const { bookId, step } = get().draft;
+  if (bookId !== book.id || step !== 'running') enterSetup(book);
+  else set({ view: 'setup', selectedRecordId: null, error: '' });
+}
+
+export function createBook(title: string): void {
+  const book = newLocalBook(title, crypto.randomUUID(), new Date().toISOString());
+  set({ books: [...get().books, book], dialog: null });
+  enterSetup(book);
+}
+
+export const reorderBooks = (moved: string, target: string): void =>
+  set({ books: moveBook(get().books, moved, target) });
+
+export async function deleteBook(book: ReferenceBook): Promise<void> {
+  try {
+    if (!(await bridge.deleteBook(libraryNameOf(book)))) {
+      toast.error(
+        `删除失败：《${book.title}》的目录无法移除，它仍然存在。请检查是否有文件被占用。`,
+        FAILURE_SHOWN,
+      );
+      return;
+    }
+  } catch (error) {
+    const reason = errorText(error);
+    toast.error(reason ? `删除失败：${reason}` : '删除失败，参考书仍然存在。', FAILURE_SHOWN);
+    return;
+  }
+  keepAssetOrder(book.id);
+  const { books, records, draft } = get();
+  const isShown = draft.bookId === book.id;
+  set({
+    records: records.filter(({ bookId }) => bookId !== book.id),
+    dialog: null,
+    ...(isShown && {
+      view: 'setup',
+      selectedRecordId: null,
+      stop: null,
+      ledger: null,
+      files: null,
+    }),
+  });
+  setBooks(books.filter(({ id }) => id !== book.id));
+  if (isShown) void readResults();
+}

@@ -1,0 +1,76 @@
+import { bridge } from '../../bridge/bridge';
+import { isBookAnalysing } from '../model/bookState';
+import { applyAssetOrder, bookFromSummary, libraryNameOf, mergeRealBooks } from '../model/books';
+import { mergeRuns } from '../model/deconstructions';
+import type { ReferenceBook } from '../model/records';
+import { assetIdsOf, reconcileDraftAfterAnalysis, resetDraftForBook } from '../model/setup';
+import { readAssetOrder } from '../model/storage';
+import { currentPlan, shownBook, useWorkbench } from './workbench';
+
+const { getState: get, setState: set } = useWorkbench;
+
+const hasSameAssets = (ids: readonly string[], book: ReferenceBook) =>
+  ids.length === book.assets.length && assetIdsOf(book).every((id) => ids.includes(id));
+
+/** The draft stays with its book, also when the library has taken that over under another id. */
+export function setBooks(books: readonly ReferenceBook[]): void {
+  const { draft } = get();
+  const title = shownBook(get())?.title;
+  const own =
+    books.find(({ id }) => id === draft.bookId) ?? books.find((book) => book.title === title);
+  const book = own ?? books[0];
+  if (!book) {
+    set({ books, draft: { ...draft, bookId: '', assetIds: [] } });
+  } else if (!own) {
+    set({ books, draft: resetDraftForBook(book) });
+  } else {
+    const assetIds = hasSameAssets(draft.assetIds, own) ? draft.assetIds : assetIdsOf(own);
+    const isSame = own.id === draft.bookId && assetIds === draft.assetIds;
+    set({ books, draft: isSame ? draft : { ...draft, bookId: own.id, assetIds } });
+  }
+}
+
+/** An empty answer may only mean that the library could not be read. */
+async function refreshBooks(): Promise<void> {
+  const summaries = await bridge.listBooks().catch(() => []);
+  if (summaries.length === 0) return;
+  const library = applyAssetOrder(summaries.map(bookFromSummary), readAssetOrder());
+  setBooks(mergeRealBooks(get().books, library));
+}
+
+let reading = 0;
+
+/** Reads what has come of the book that is shown. */
+export async function readResults(): Promise<void> {
+  const book = shownBook(get());
+  reading += 1;
+  const turn = reading;
+  if (!book) {
+    set({ ledger: null, files: null });
+    return;
+  }
+  const name = libraryNameOf(book);
+  const [ledger, entries, runs] = await Promise.all([
+    bridge.readBookLedger(name).catch(() => null),
+    bridge.listDeconstructionArtifacts(name).catch(() => []),
+    bridge.listDeconstructions(name).catch(() => []),
+  ]);
+  if (turn !== reading) return;
+  const { records } = get();
+  const own = records.filter(({ bookId }) => bookId === book.id);
+  const others = records.filter(({ bookId }) => bookId !== book.id);
+  set({
+    ledger,
+    files: entries.filter(({ isDirectory }) => !isDirectory),
+    records: [...mergeRuns(own, book, runs), ...others],
+  });
+}
+
+/** Reads the shelf and the book that is shown, and fits the draft to what a split has found. */
+export async function refreshLibrary(): Promise<void> {
+  const wasAnalysing = isBookAnalysing(shownBook(get()));
+  await refreshBooks();
+  await readResults();
+  if (!wasAnalysing || isBookAnalysing(shownBook(get()))) return;
+  set({ draft: reconcileDraftAfterAnalysis(get().draft, currentPlan()) });
+}

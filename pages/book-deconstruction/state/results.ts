@@ -1,0 +1,150 @@
+import { bridge } from '../../bridge/bridge';
+import { useConversationStore } from '../../stores/conversationStore';
+import { errorText } from '../../stores/errorText';
+import { toast } from '../../stores/toastStore';
+import { recordVersionDir } from '../model/artifacts';
+import { draftFromRecord } from '../model/deconstructions';
+import { buildImportRecord } from '../model/imports';
+import type { DeconstructionRecord, RunKind } from '../model/records';
+import { buildRunLogMarkdown, fallbackRunLog } from '../model/runLog';
+import { draftForGap, focusLabels, resetDraftForBook } from '../model/setup';
+import { enterSetup, FAILURE_SHOWN } from './books';
+import { readResults } from './library';
+import { changeDraft, currentPlan, openDialog, shownBook, useWorkbench } from './workbench';
+
+const { getState: get, setState: set } = useWorkbench;
+
+/** Back to the form; what the author chose for the last run stays in it. */
+export function backToSetup(selectedRecordId: string | null = null): void {
+  changeDraft({ taskId: null, baseRecordId: null, runKind: 'initial', step: 'setup', progress: 0 });
+  set({ view: 'setup', stop: null, selectedRecordId });
+}
+
+export function restart(): void {
+  const book = shownBook(get());
+  if (!book) {
+    backToSetup();
+    return;
+  }
+  set({ draft: resetDraftForBook(book) });
+  enterSetup(book);
+}
+
+/** Sets up the chapters that no run has covered yet, with what the last run looked at. */
+export async function continueUncovered(runId: string | null): Promise<void> {
+  await readResults();
+  const { ledger } = get();
+  const book = shownBook(get());
+  if (!book) {
+    backToSetup();
+    return;
+  }
+  const run = ledger?.deconstruction.runs.find((candidate) => candidate.runId === runId);
+  const focus = focusLabels(run?.focusDimensions);
+  enterSetup(book);
+  changeDraft({
+    ...draftForGap(ledger?.deconstruction.uncoveredRanges[0], currentPlan()),
+    ...(focus.length > 0 && { focus }),
+  });
+}
+
+/** Sets up a deconstruction that builds on one that is there. */
+export function continueRecord(
+  record: DeconstructionRecord,
+  kind: Exclude<RunKind, 'initial'>,
+): void {
+  const book = get().books.find(({ id }) => id === record.bookId);
+  if (!book) return;
+  enterSetup(book, draftFromRecord(record, book, kind));
+}
+
+export const selectRecord = (selectedRecordId: string | null): void =>
+  set({ selectedRecordId, filePath: '索引.md' });
+
+export const openReader = (record: DeconstructionRecord, filePath = '索引.md'): void =>
+  set({ selectedRecordId: record.id, filePath, view: 'browse' });
+
+export const openSample = (): void => set({ isSampleOpen: true, filePath: '索引.md' });
+
+export function openFolder(bookName: string, path = ''): void {
+  bridge.openBookArtifactFolder(bookName, path).catch((error) => {
+    const reason = errorText(error);
+    toast.error(
+      reason ? `打开文件夹失败：${reason.replace(/^打开文件夹失败：/, '')}` : '打开文件夹失败。',
+      4200,
+    );
+  });
+}
+
+export async function openRunLog(record: DeconstructionRecord): Promise<void> {
+  const title = `${record.taskName || '拆解'} · 运行日志`;
+  const pending = { kind: 'run-log', title } as const;
+  openDialog(pending);
+  const text = await bridge.readBookDeconstructionRunEvents(record.id).then(
+    (events) => (events.length > 0 ? buildRunLogMarkdown(events) : fallbackRunLog(record)),
+    (error) => {
+      const reason = errorText(error);
+      toast.error(
+        reason ? `读取运行日志失败：${reason}` : '读取运行日志失败，请稍后重试。',
+        FAILURE_SHOWN,
+      );
+      return fallbackRunLog(record);
+    },
+  );
+  if (get().dialog === pending) openDialog({ ...pending, text });
+}
+
+/** Copies results into one of the author's works; a refusal copies nothing. */
+export async function importIntoProject(
+  record: DeconstructionRecord,
+  projectId: string,
+  paths: readonly string[],
+): Promise<void> {
+  const project = useConversationStore.getState().projects.find(({ id }) => id === projectId);
+  if (!project) throw new Error('目标写作项目不存在，请重新选择。');
+  const root = await bridge.bookLibraryRoot();
+  if (!root) throw new Error('当前环境不支持读写本地文件，无法导入。');
+  const now = new Date().toISOString();
+  const copy = buildImportRecord(record, project, paths, crypto.randomUUID(), now);
+  const versionDir = recordVersionDir(record.id, get().ledger);
+  const folder = [root, record.bookId, versionDir].filter(Boolean).join('/');
+  const sources = paths.map((path) => `${folder}/${path}`);
+  await bridge.copyExternalFiles(project.id, sources, copy.folder);
+  set({ imports: [copy, ...get().imports], dialog: null });
+  toast.success(`已导入 ${paths.length} 份到《${project.name}》/ 拆书参考/${record.bookTitle}`);
+}
+
+async function deleteRecord({ id, bookId }: DeconstructionRecord): Promise<void> {
+  try {
+    if (!(await bridge.deleteDeconstruction(bookId, id))) {
+      toast.error(
+        '删除失败：这次拆解的目录无法移除，它仍然存在。请检查文件是否被占用。',
+        FAILURE_SHOWN,
+      );
+      return;
+    }
+  } catch (error) {
+    const reason = errorText(error);
+    toast.error(reason ? `删除失败：${reason}` : '删除失败，这次拆解仍然存在。', FAILURE_SHOWN);
+    return;
+  }
+  const { records, draft, selectedRecordId, view } = get();
+  set({ records: records.filter((record) => record.id !== id) });
+  if (draft.taskId === id) backToSetup();
+  else if (draft.baseRecordId === id) changeDraft({ baseRecordId: null, runKind: 'initial' });
+  if (selectedRecordId === id) {
+    set({ selectedRecordId: null, ...(view === 'browse' && { view: 'setup' }) });
+  }
+  await readResults();
+}
+
+export const askDeleteRecord = (record: DeconstructionRecord): void =>
+  useConversationStore.getState().ask({
+    id: `delete-book-deconstruction-${record.id}`,
+    kind: 'confirm',
+    title: '删除这次拆解',
+    description: `「${record.taskName}」删除后不可恢复。已导入写作项目的快照是副本，不会被删除。`,
+    confirmText: '删除',
+    destructive: true,
+    onConfirm: () => deleteRecord(record),
+  });

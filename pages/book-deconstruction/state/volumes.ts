@@ -1,0 +1,224 @@
+import type { BookImportProgress } from '../../../shared/records/book';
+import { bridge } from '../../bridge/bridge';
+import { useConversationStore } from '../../stores/conversationStore';
+import { errorText } from '../../stores/errorText';
+import { toast } from '../../stores/toastStore';
+import {
+  filePathsOf,
+  isNamed,
+  latestBookImportJob,
+  libraryNameOf,
+  markAssets,
+  mergeAssetsByPath,
+  mergeImportProgress,
+  moveAsset,
+  replaceBook,
+  volumeNameOf,
+  withoutAsset,
+} from '../model/books';
+import type { BookAsset, ReferenceBook } from '../model/records';
+import { keepAssetOrder } from '../model/storage';
+import { FAILURE_SHOWN } from './books';
+import { refreshLibrary, setBooks } from './library';
+import { shownBook, useWorkbench } from './workbench';
+
+const { getState: get, setState: set } = useWorkbench;
+
+const ask = () => useConversationStore.getState().ask;
+
+export interface TxtFile {
+  readonly fileName: string;
+  readonly filePath: string;
+}
+
+const changeBook = (id: string, change: (book: ReferenceBook) => ReferenceBook): void =>
+  setBooks(get().books.map((book) => (book.id === id ? change(book) : book)));
+
+/** Hands the files of a book to the library, in the order of its volumes. */
+async function importFiles(
+  book: ReferenceBook,
+  filePaths: readonly string[],
+  isNew: (asset: BookAsset) => boolean,
+  failure: string,
+): Promise<void> {
+  const { id, title } = book;
+  set({ error: '' });
+  try {
+    const { jobId } = await bridge.startBookImport({ filePaths, bookName: title });
+    // The library's own order counts again.
+    keepAssetOrder(id);
+    keepAssetOrder(title);
+    if (get().importJobs.some((job) => job.jobId === jobId)) return;
+    const begun = { jobId, bookName: title, stage: 'reading', percent: 0, doneAssets: 0 } as const;
+    set({
+      importJobs: mergeImportProgress(get().importJobs, {
+        ...begun,
+        totalAssets: filePaths.length,
+      }),
+    });
+  } catch (error) {
+    const reason = errorText(error, failure);
+    set({ error: reason });
+    changeBook(id, (now) => markAssets(now, isNew, reason));
+  }
+}
+
+export async function addTxtFiles(target: ReferenceBook, files: readonly TxtFile[]): Promise<void> {
+  const added = files.map(({ fileName, filePath }): BookAsset => {
+    const volumeName = volumeNameOf(fileName);
+    return {
+      assetId: volumeName || fileName,
+      fileName,
+      volumeName,
+      chapterCount: 0,
+      wordCount: 0,
+      fingerprint: '',
+      uploadedAt: new Date().toISOString(),
+      filePath,
+      analysisState: 'pending',
+    };
+  });
+  const book = { ...target, assets: mergeAssetsByPath(target.assets, added) };
+  setBooks(replaceBook(get().books, book));
+  const paths = new Set(files.map(({ filePath }) => filePath));
+  const isNew = ({ filePath = '' }: BookAsset) => paths.has(filePath);
+  await importFiles(book, filePathsOf(book), isNew, 'TXT 导入失败。');
+}
+
+export async function retryImport(book: ReferenceBook): Promise<void> {
+  const job = latestBookImportJob(get().importJobs, book);
+  const paths = job?.filePaths.length ? job.filePaths : filePathsOf(book);
+  if (paths.length === 0) {
+    set({ error: '找不到可重试的 TXT 清单。' });
+    return;
+  }
+  const isMeant = ({ filePath = '', analysisState }: BookAsset) =>
+    analysisState === 'failed' && paths.includes(filePath);
+  changeBook(book.id, (now) => markAssets(now, isMeant));
+  const isWaiting = ({ filePath = '', analysisState }: BookAsset) =>
+    analysisState === 'pending' && paths.includes(filePath);
+  await importFiles(book, paths, isWaiting, '重试导入失败。');
+}
+
+/** What the library tells of an import that goes on. */
+export function takeImportProgress(progress: BookImportProgress): void {
+  const { bookName, stage, doneAssets, error = '解析失败，请重试' } = progress;
+  set({ importJobs: mergeImportProgress(get().importJobs, progress) });
+  if (stage === 'failed') {
+    const isWaiting = ({ analysisState }: BookAsset) => analysisState === 'pending';
+    setBooks(
+      get().books.map((book) =>
+        isNamed(book, bookName) ? markAssets(book, isWaiting, error) : book,
+      ),
+    );
+  }
+  if (stage === 'done') {
+    toast.success(`《${bookName}》：${doneAssets} 个 TXT 解析完成，章节与字数已更新`);
+    void refreshLibrary();
+  }
+}
+
+const keepShownOrder = (book: ReferenceBook): void => {
+  if (!book.local) keepAssetOrder(book.id, filePathsOf(book));
+};
+
+export function reorderVolumes(moved: string, target: string): void {
+  const book = shownBook(get());
+  if (!book) return;
+  const next = moveAsset(book, moved, target);
+  setBooks(replaceBook(get().books, next));
+  keepShownOrder(next);
+}
+
+async function removeVolume(book: ReferenceBook, asset: BookAsset): Promise<void> {
+  const next = withoutAsset(book, asset.assetId);
+  const isSplit = asset.analysisState !== 'failed' && asset.analysisState !== 'pending';
+  if (isSplit) {
+    setBooks(replaceBook(get().books, next));
+    keepShownOrder(next);
+    return;
+  }
+  try {
+    if (asset.filePath) await bridge.removeBookImportFile(libraryNameOf(book), asset.filePath);
+    setBooks(replaceBook(get().books, next));
+    await refreshLibrary();
+  } catch (error) {
+    const reason = errorText(error);
+    toast.error(
+      reason ? `移出失败：${reason}` : '移出失败，这本 TXT 仍然在书库里。',
+      FAILURE_SHOWN,
+    );
+  }
+}
+
+export function askRemoveVolume(assetId: string): void {
+  const book = shownBook(get());
+  const asset = book?.assets.find((volume) => volume.assetId === assetId);
+  if (!book || !asset) return;
+  ask()({
+    id: `remove-book-asset-${assetId}`,
+    kind: 'confirm',
+    title: '移出这份 TXT',
+    description: `「${asset.fileName}」会从这本书里移出，下次上传 TXT 重新分章时不再包含它。TXT 文件本身不会被删除，书库里的副本也还在。`,
+    confirmText: '移出',
+    destructive: true,
+    onConfirm: () => removeVolume(book, asset),
+  });
+}
+
+export async function inspectSource(book: ReferenceBook): Promise<void> {
+  const { id: bookId } = book;
+  set({ sourceAction: { bookId, busy: 'inspect' } });
+  try {
+    const { cleaning } = await bridge.inspectBookSource(libraryNameOf(book));
+    set({ sourceAction: { bookId, inspection: cleaning } });
+  } catch (error) {
+    set({ sourceAction: { bookId, error: errorText(error, '源体检失败。') } });
+  }
+}
+
+export async function cleanSource(book: ReferenceBook): Promise<void> {
+  const { id: bookId } = book;
+  const before = get().sourceAction;
+  const inspection = before?.bookId === bookId ? before.inspection : undefined;
+  set({ sourceAction: { bookId, busy: 'clean', inspection } });
+  try {
+    await bridge.cleanBookSource(libraryNameOf(book));
+    await refreshLibrary();
+    set({ sourceAction: null });
+  } catch (error) {
+    set({ sourceAction: { bookId, inspection, error: errorText(error, '源清洗失败。') } });
+  }
+}
+
+async function deleteRuns(book: ReferenceBook, runIds: readonly string[]): Promise<void> {
+  let failures = 0;
+  for (const runId of runIds) {
+    const isGone = await bridge.deleteDeconstruction(libraryNameOf(book), runId).catch(() => false);
+    if (!isGone) failures += 1;
+    else set({ records: get().records.filter(({ id }) => id !== runId) });
+  }
+  if (failures > 0) {
+    toast.error(`有 ${failures} 次删除失败，它们仍然存在。请检查文件是否被占用。`, FAILURE_SHOWN);
+  }
+  const { selectedRecordId } = get();
+  if (selectedRecordId && runIds.includes(selectedRecordId)) set({ selectedRecordId: null });
+  set({ sourceAction: null });
+  await refreshLibrary();
+}
+
+/** Results name chapters by their numbers: a book cannot be split anew as long as it has any. */
+export function askDeleteBlockingRuns(book: ReferenceBook): void {
+  const runs = get().ledger?.deconstruction.runs ?? [];
+  const runIds = runs.filter(({ phase }) => phase === 'completed').map(({ runId }) => runId);
+  if (runIds.length === 0) return;
+  ask()({
+    id: `delete-blocking-runs-${book.id}`,
+    kind: 'confirm',
+    title: `删除 ${runIds.length} 次拆解记录`,
+    description: `《${book.title}》已有 ${runIds.length} 次拆解成品。删除后不可恢复（版本目录一并移除），之后才能重新分章并清洗源文本。`,
+    confirmText: '删除',
+    destructive: true,
+    onConfirm: () => deleteRuns(book, runIds),
+  });
+}

@@ -1,0 +1,90 @@
+import { ChevronDown, ChevronRight, FileText } from 'lucide-react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { Icon } from '../../kit/Icon';
+import { type ArtifactFile, type ArtifactTreeNode, buildArtifactTree } from '../model/artifacts';
+import style from './tree.module.css';
+
+interface TreeProps {
+  readonly label: string;
+  readonly files: readonly ArtifactFile[];
+  readonly selectedPath: string | undefined;
+  readonly onSelect: (path: string) => void;
+}
+
+const STEPS = new Map([
+  ['ArrowUp', -1],
+  ['ArrowDown', 1],
+]);
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = STEPS.get(event.key);
+  if (!step) return;
+  event.preventDefault();
+  const rows = Array.from(event.currentTarget.querySelectorAll('button'));
+  const next = rows.indexOf(document.activeElement as HTMLButtonElement) + step;
+  rows[next]?.focus();
+}
+
+/** Files in their folders, all open at first. The arrow keys go from row to row. */
+export function ArtifactTree({ label, files, selectedPath, onSelect }: TreeProps) {
+  const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
+  const nodes = useMemo(() => buildArtifactTree(files), [files]);
+  const tree = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another file is somewhere else.
+  useEffect(() => {
+    tree.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  }, [selectedPath]);
+  const toggle = (path: string) => {
+    const next = new Set(closed);
+    if (!next.delete(path)) next.add(path);
+    setClosed(next);
+  };
+  const rowsOf = (node: ArtifactTreeNode, depth: number): React.ReactNode => {
+    const { path, name, file, children } = node;
+    const place = depth > 0 ? ({ '--depth': depth } as CSSProperties) : undefined;
+    const isOpen = !closed.has(path);
+    if (file) {
+      return (
+        <button
+          key={path}
+          type="button"
+          className="tree-row"
+          style={place}
+          title={path}
+          aria-current={path === selectedPath || undefined}
+          onClick={() => onSelect(path)}
+        >
+          <Icon of={FileText} size={15} />
+          <span className="cut">{name}</span>
+        </button>
+      );
+    }
+    return [
+      <button
+        key={path}
+        type="button"
+        className="tree-row"
+        style={place}
+        title={path}
+        aria-expanded={isOpen}
+        onClick={() => toggle(path)}
+      >
+        <Icon of={isOpen ? ChevronDown : ChevronRight} size={15} />
+        <span className="cut">{node.label ?? name}</span>
+      </button>,
+      isOpen && children.map((child) => rowsOf(child, depth + 1)),
+    ];
+  };
+  return (
+    <nav ref={tree} className={style.tree} aria-label={label} onKeyDown={moveFocus}>
+      {nodes.map((node) => rowsOf(node, 0))}
+    </nav>
+  );
+}

@@ -1,0 +1,100 @@
+import { useEffect, useState } from 'react';
+import type { AuditReport } from '../../../shared/records/deconstructionAudit';
+import { bridge } from '../../bridge/bridge';
+import { classes } from '../../kit/classes';
+import { groupAuditFindings } from '../model/audit';
+import style from './audit.module.css';
+
+const VERDICTS = {
+  pass: { text: '拆解完成度 · 完整', tone: 'is-success' },
+  warn: { text: '拆解完成度 · 部分完成', tone: 'is-warning' },
+  fail: { text: '拆解完成度 · 未完成', tone: 'is-danger' },
+};
+
+const HOW_COUNTED =
+  '完成度按「没有问题的成品占比」算，超过 80% 记完整；这里只核对能自动检查的项，文字有没有走样还得你自己看一遍。';
+
+function AuditCard({
+  report,
+  isNarrow,
+}: {
+  readonly report: AuditReport;
+  readonly isNarrow: boolean;
+}) {
+  const [isOpen, setIsOpen] = useState(false);
+  const { status, completion, errorCount, warnCount } = report;
+  const groups = groupAuditFindings(report);
+  const hasGroups = groups.length > 0;
+  const allGood = status === 'fail' ? '一个成品都没有产出' : '所有模块都完成了';
+  return (
+    <section className={classes(style.audit, isNarrow && style.isNarrow)} aria-label="拆解完成度">
+      <header>
+        <b className={VERDICTS[status].tone}>{VERDICTS[status].text}</b>
+        <span>{hasGroups ? `${groups.length} 个模块有问题` : allGood}</span>
+        <span className="faint num">
+          {Math.round(completion * 100)}% 完成
+          {hasGroups && ` · ${errorCount} 项要处理 · ${warnCount} 项提示`}
+        </span>
+        <span className="grow" />
+        {hasGroups && (
+          <button
+            type="button"
+            className="more"
+            aria-expanded={isOpen}
+            onClick={() => setIsOpen(!isOpen)}
+          >
+            {isOpen ? '收起明细' : '看具体问题'}
+          </button>
+        )}
+      </header>
+      {hasGroups && (isOpen || !isNarrow) && (
+        <dl>
+          {groups.map(({ name, isMissing, messages }) => (
+            <div key={name}>
+              <dt>
+                {name}
+                <span className={isMissing ? 'is-danger' : 'is-warning'}>
+                  {isMissing ? '缺失' : '未完全完成'}
+                </span>
+              </dt>
+              {isOpen && messages.map((message) => <dd key={message}>{message}</dd>)}
+            </div>
+          ))}
+        </dl>
+      )}
+      {(isOpen || !hasGroups) && <p>{HOW_COUNTED}</p>}
+    </section>
+  );
+}
+
+/** What a machine can tell of the results of a run. Nothing when it cannot. */
+export function AuditSection({
+  bookId,
+  versionDir,
+  isNarrow = false,
+}: {
+  readonly bookId: string;
+  readonly versionDir: string;
+  readonly isNarrow?: boolean;
+}) {
+  const [report, setReport] = useState<AuditReport | null>();
+  useEffect(() => {
+    let isMeant = true;
+    setReport(undefined);
+    bridge.auditDeconstruction(bookId, versionDir).then(
+      (answer) => isMeant && setReport(answer),
+      () => isMeant && setReport(null),
+    );
+    return () => {
+      isMeant = false;
+    };
+  }, [bookId, versionDir]);
+  if (report === undefined) {
+    return (
+      <p className="faint" role="status">
+        正在核对拆解完成度…
+      </p>
+    );
+  }
+  return report && <AuditCard key={versionDir} report={report} isNarrow={isNarrow} />;
+}

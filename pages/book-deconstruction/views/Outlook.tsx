@@ -1,0 +1,87 @@
+import type { CSSProperties } from 'react';
+import { classes } from '../../kit/classes';
+import { clamp, grouped, sumOf, tenThousands } from '../model/numbers';
+import type { ReferenceBook } from '../model/records';
+import { coveredPrefix, reuseFromLedger } from '../model/reuse';
+import { estimateDraftWork } from '../model/setup';
+import { usePlan, useWorkbench } from '../state/workbench';
+import style from './setup.module.css';
+
+const percent = (place: number, total: number) => `${clamp((place / total) * 100, 0, 100)}%`;
+
+/** What will come of the draft, beside what has been done. */
+export function Outlook({ book }: { readonly book: ReferenceBook }) {
+  const draft = useWorkbench((state) => state.draft);
+  const ledger = useWorkbench((state) => state.ledger);
+  const plan = usePlan();
+  const { scope } = plan;
+  const isChosen = draft.rangeConfirmed && scope.chapterCount > 0;
+  const total = plan.total || (ledger?.source.totalChapters ?? 0);
+  const scale = plan.last || total;
+  const done = Math.min(coveredPrefix(ledger), total);
+  const estimate = estimateDraftWork(draft, book, plan);
+  const bookWords = sumOf(book.assets, ({ wordCount }) => wordCount);
+  const ticks = plan.chapters
+    .slice(0, -1)
+    .map(({ to }) => <s key={to} style={{ left: percent(to, scale) }} />);
+  const bar = (from: number, to: number) => (
+    <i
+      className={style.measure}
+      style={{ '--from': percent(from, scale), '--to': percent(to, scale) } as CSSProperties}
+    >
+      {ticks}
+    </i>
+  );
+  return (
+    <section className={style.outlook} aria-label="预览">
+      {total > 0 && (
+        <>
+          <p className={style.measureHead}>
+            <b>全书 {grouped(total)} 章</b>
+            <span>{done > 0 ? `已拆 第 1–${done} 章` : '还没有拆过'}</span>
+          </p>
+          <div className={style.measureRow}>
+            <span>已拆</span>
+            {bar(0, done)}
+          </div>
+          <div className={classes(style.measureRow, style.isNow)}>
+            <span>本次</span>
+            {isChosen ? bar(scope.start - 1, scope.end) : bar(0, 0)}
+          </div>
+        </>
+      )}
+      <dl className={style.figures}>
+        <div>
+          <dt>覆盖范围</dt>
+          <dd>
+            {isChosen ? grouped(scope.chapterCount) : '待选择'}
+            {isChosen && <span>章</span>}
+            <small>{isChosen ? `第 ${scope.start}–${scope.end} 章` : '先选章节范围'}</small>
+          </dd>
+        </div>
+        <div>
+          <dt>预计批数</dt>
+          <dd>
+            {isChosen ? grouped(estimate.batches) : '—'}
+            {isChosen && <span>批</span>}
+            <small>{draft.speed === 'detailed' ? '按精读档' : '按快速档'}</small>
+          </dd>
+        </div>
+        <div>
+          <dt>预计字数</dt>
+          <dd>
+            {isChosen ? tenThousands(estimate.words) : '—'}
+            {isChosen && <span>万字</span>}
+            <small>全书 {tenThousands(bookWords)} 万字</small>
+          </dd>
+        </div>
+      </dl>
+      <dl className="facts">
+        <dt>关注重点</dt>
+        <dd>{draft.focus.join('、') || '待选择'}</dd>
+        <dt>续拆复用</dt>
+        <dd>{reuseFromLedger(draft, plan, ledger).text}</dd>
+      </dl>
+    </section>
+  );
+}

@@ -1,0 +1,162 @@
+import type { CSSProperties } from 'react';
+import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
+import { classes } from '../../kit/classes';
+import {
+  filesOfVersion,
+  isForcedRecord,
+  recordStatusKind,
+  recordVersionDir,
+  shortTimeLabel,
+  versionLabel,
+} from '../model/artifacts';
+import { coverageOf } from '../model/ledgerView';
+import { chapterRangeText } from '../model/numbers';
+import type { DeconstructionRecord } from '../model/records';
+import { selectRecord } from '../state/results';
+import { shownBook, useWorkbench } from '../state/workbench';
+import { ResultDetail } from './ResultDetail';
+import { FORCED_HINT, STATUS } from './recordStatus';
+import style from './results.module.css';
+import { useActiveRuns } from './useActiveRuns';
+
+const STAGES = { l1: '逐章提取', l2: '整理成品', done: '已完成' };
+
+function ActiveRun({ run }: { readonly run: ActiveDeconstruction }) {
+  const { scope, completedBatches, totalBatches, progress, stage } = run;
+  return (
+    <li className={style.row}>
+      <b className="num">{run.taskId ?? ''}</b>
+      <span>{scope && chapterRangeText(scope.from, scope.to)}</span>
+      <span className={classes(style.state, 'is-accent')}>进行中</span>
+      <small className="num">
+        {completedBatches}/{totalBatches} 批 · {progress}%{stage && ` · ${STAGES[stage]}`}
+      </small>
+      <div
+        className={style.bar}
+        role="progressbar"
+        aria-label="拆解进度"
+        aria-valuemin={0}
+        aria-valuemax={100}
+        aria-valuenow={progress}
+        style={{ '--at': `${progress}%` } as CSSProperties}
+      >
+        <i />
+      </div>
+    </li>
+  );
+}
+
+function ResultRow({
+  record,
+  records,
+  activeRuns,
+}: {
+  readonly record: DeconstructionRecord;
+  readonly records: readonly DeconstructionRecord[];
+  readonly activeRuns: readonly ActiveDeconstruction[];
+}) {
+  const { ledger, files } = useWorkbench();
+  const kind = recordStatusKind(record, ledger, activeRuns);
+  const [text, tone] = STATUS[kind];
+  const versionDir = recordVersionDir(record.id, ledger);
+  const count = versionDir && files ? filesOfVersion(files, versionDir).length : 0;
+  return (
+    <li>
+      <button
+        type="button"
+        className={style.row}
+        title="查看这次拆解的详情"
+        onClick={() => selectRecord(record.id)}
+      >
+        <b className="num">{versionLabel(record, records, ledger)}</b>
+        <span>
+          第 {record.scope.start}–{record.scope.end} 章
+          {isForcedRecord(record.id, ledger) && (
+            <span className="tag tag-warning" title={FORCED_HINT}>
+              强制
+            </span>
+          )}
+        </span>
+        <span className={classes(style.state, tone)}>{text}</span>
+        <small className="num">
+          {record.completedBatches}/{record.totalBatches} 批{count > 0 && ` · ${count} 份成品`}
+        </small>
+        <time className="num">{shortTimeLabel(record.createdAt)}</time>
+        {kind === 'part' && (
+          <small className="is-warning">
+            <i className="dot" />
+            有检查未通过
+          </small>
+        )}
+      </button>
+    </li>
+  );
+}
+
+function ResultsList({ records }: { readonly records: readonly DeconstructionRecord[] }) {
+  const ledger = useWorkbench((state) => state.ledger);
+  const activeRuns = useActiveRuns();
+  const coverage = ledger && coverageOf(ledger);
+  const ended = records.filter(({ id }) => activeRuns.every(({ runId }) => runId !== id));
+  return (
+    <>
+      {coverage && (
+        <p className={style.note}>
+          全书已拆 {coverage.coveredLabel} · 未拆 {coverage.uncoveredLabel}
+        </p>
+      )}
+      {activeRuns.length > 0 && (
+        <ul aria-label="运行中的拆解">
+          {activeRuns.map((run) => (
+            <ActiveRun key={run.runId} run={run} />
+          ))}
+        </ul>
+      )}
+      {ended.length > 0 && (
+        <ul aria-label="拆解成果列表">
+          {ended.map((record) => (
+            <ResultRow key={record.id} record={record} records={records} activeRuns={activeRuns} />
+          ))}
+        </ul>
+      )}
+      {records.length === 0 && activeRuns.length === 0 && (
+        <p className={style.none}>
+          这本书还没有拆解：在中栏配置好范围后点开始拆解，成果会出现在这里。
+        </p>
+      )}
+    </>
+  );
+}
+
+/** What has come out of the shown book. */
+export function ResultsPanel() {
+  const book = useWorkbench(shownBook);
+  const all = useWorkbench((state) => state.records);
+  const selectedId = useWorkbench((state) => state.selectedRecordId);
+  const records = all.filter(({ bookId }) => bookId === book?.id);
+  const selected = records.find(({ id }) => id === selectedId);
+  return (
+    <aside className={style.outcome} aria-label={`${book?.title ?? '参考书'}的拆解成果`}>
+      <div className={style.head}>
+        <h2>拆解成果</h2>
+        <span className="faint">{records.length} 次</span>
+        <span className="grow" />
+        {selected && (
+          <button
+            type="button"
+            className="more"
+            aria-label="返回拆解成果列表"
+            onClick={() => selectRecord(null)}
+          >
+            返回列表
+          </button>
+        )}
+      </div>
+      {selected ? (
+        <ResultDetail key={selected.id} record={selected} />
+      ) : (
+        <ResultsList records={records} />
+      )}
+    </aside>
+  );
+}

@@ -1,0 +1,51 @@
+import { Button } from '../../kit/Button';
+import { grouped, sumOf } from '../model/numbers';
+import type { ReferenceBook } from '../model/records';
+import { reuseFromLedger } from '../model/reuse';
+import { startGate, startRun } from '../state/runs';
+import { usePlan, useWorkbench } from '../state/workbench';
+import style from './setup.module.css';
+
+/** What a start would do, or what keeps it back. */
+export function StartBar({ book }: { readonly book: ReferenceBook }) {
+  const state = useWorkbench();
+  const plan = usePlan();
+  const { scope, batches } = plan;
+  const chapters = sumOf(book.assets, ({ chapterCount }) => chapterCount);
+  const isRunning = state.draft.step === 'running';
+  const reason = startGate(state);
+  const { savedBatches } = reuseFromLedger(state.draft, plan, state.ledger);
+  const range = scope.chapterCount > 0 ? ` · 第 ${scope.start}–${scope.end} 章` : '';
+  return (
+    <footer className={style.startBar}>
+      <span className="cut">
+        {book.title} · {grouped(chapters)} 章
+      </span>
+      <span className="grow" />
+      {isRunning ? (
+        <>
+          <span className="num">运行中 · {state.draft.progress}%</span>
+          <Button tone="primary" onClick={() => useWorkbench.setState({ view: 'running' })}>
+            查看进度
+          </Button>
+        </>
+      ) : (
+        <>
+          {reason ? (
+            <span className="cut" title={reason}>
+              {reason}
+            </span>
+          ) : (
+            <span className="num">
+              {grouped(scope.chapterCount)} 章 · {grouped(batches)} 批
+              {savedBatches > 0 && <span className="faint">　少 {savedBatches} 批</span>}
+            </span>
+          )}
+          <Button tone="primary" disabled={reason !== undefined} onClick={startRun}>
+            开始拆解{range}
+          </Button>
+        </>
+      )}
+    </footer>
+  );
+}

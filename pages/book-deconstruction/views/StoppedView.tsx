@@ -1,0 +1,105 @@
+import { CircleAlert } from 'lucide-react';
+import { Button } from '../../kit/Button';
+import { classes } from '../../kit/classes';
+import { Icon } from '../../kit/Icon';
+import { stopStateOf } from '../model/outcome';
+import { backToSetup, continueUncovered, openRunLog, restart } from '../state/results';
+import { useWorkbench } from '../state/workbench';
+import { BackButton } from './BackButton';
+import { IssueBanner } from './Issues';
+import style from './run.module.css';
+import { scopeText, useRunRecord } from './useRunRecord';
+
+const TITLES = {
+  stopped: '任务已停止，检查点已保留',
+  interrupted: '这次运行被中断了',
+  failed: '这次运行没有产出成品',
+};
+
+const KEPT = [
+  ['已通过批次保留', '继续时不用重跑。'],
+  ['原文不用重新导入', '继续时只核对原文有没有被改过。'],
+  ['已有材料可复用', '续拆接着已有记录往下写。'],
+];
+
+const UNEXPLAINED = '本次运行没有留下说明，可查看运行日志排查。';
+
+/** A run that came to its end early, and the ways on from there. */
+export function StoppedView() {
+  const { record, bookTitle } = useRunRecord();
+  const stop = useWorkbench((state) => state.stop) ?? stopStateOf({ phase: 'cancelled' });
+  const artifactCount = useWorkbench(({ ledger, draft }) => {
+    const run = ledger?.deconstruction.runs.find(({ runId }) => runId === draft.taskId);
+    return run && (run.artifactCount ?? 0);
+  });
+  const isFailed = stop.kind === 'failed';
+  const facts = [
+    record?.taskName,
+    bookTitle,
+    scopeText(record),
+    record && `批次 ${record.completedBatches}/${record.totalBatches}`,
+    artifactCount !== undefined && `${artifactCount} 份成品`,
+  ];
+  return (
+    <>
+      <BackButton onClick={() => backToSetup()}>返回配置</BackButton>
+      <div className={style.body}>
+        <p className={classes(style.badge, `is-${stop.tone}`)}>
+          <Icon of={CircleAlert} size={14} />
+          {stop.label}
+        </p>
+        <div className={style.head}>
+          <div className="grow">
+            <h2>{TITLES[stop.kind]}</h2>
+            <p className="muted">{stop.headline}</p>
+          </div>
+        </div>
+        <p className={style.book}>{facts.filter(Boolean).join(' · ')}</p>
+        {stop.kind === 'interrupted' && <p className={style.book}>{stop.detail}</p>}
+        {isFailed ? (
+          <IssueBanner
+            hasReason
+            issues={[
+              {
+                id: 'run-stop',
+                severity: 'blocking',
+                title: '失败原因',
+                detail: stop.detail ?? UNEXPLAINED,
+                action: '按上面的原因把源头问题处理掉，再重新配置范围重跑。',
+              },
+            ]}
+          />
+        ) : (
+          <ul className={style.kept}>
+            {KEPT.map(([title, text]) => (
+              <li key={title}>
+                <b>{title}</b>
+                {text}
+              </li>
+            ))}
+          </ul>
+        )}
+        <div className={style.foot}>
+          {stop.kind === 'stopped' && (
+            <Button tone="primary" onClick={() => continueUncovered(record?.id ?? null)}>
+              继续拆剩余章节
+            </Button>
+          )}
+          <Button tone={isFailed ? 'primary' : 'plain'} onClick={restart}>
+            {isFailed ? '重新配置范围重跑' : '重新开始'}
+          </Button>
+          <Button
+            disabled={!artifactCount}
+            title={artifactCount ? '查看这次已产出的成品' : '这次没有产出成品'}
+            onClick={() => backToSetup(record?.id)}
+          >
+            查看已完成结果
+          </Button>
+          <Button tone="quiet" disabled={!record} onClick={() => record && openRunLog(record)}>
+            查看运行日志
+          </Button>
+        </div>
+      </div>
+    </>
+  );
+}
