@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import {
+  countShotRows,
   dramaEpisodeId,
   episodeIdFromCell,
   episodeLabel,
   parseCharacterSections,
   parseFirstMarkdownTable,
+  parseMarkdownTables,
   parseReviewVerdict,
   reviewLabel,
 } from './script';
@@ -44,7 +46,9 @@ test('the first table is read up to its end, without empty rows', () => {
     headers: ['集', '事件'],
     rows: [['1', 'a\\', 'b'], ['2']],
   });
-  expect(parseFirstMarkdownTable('| a |\n|---|\n完\n| b |\n|---|\n| 1 |')).toBeNull();
+  const empty = '| a |\n|---|\n完\n| b |\n|---|\n| 1 |';
+  expect(parseFirstMarkdownTable(empty)).toBeNull();
+  expect(parseMarkdownTables(empty)[1]).toEqual({ headers: ['b'], rows: [['1']] });
 });
 
 test('each person of a document gets a card, with the headings below the name', () => {
@@ -63,4 +67,11 @@ test('each person of a document gets a card, with the headings below the name', 
     { name: '林晚', content: lines.slice(1, 5).join('\n') },
     { name: '赵四', content: lines.slice(7).join('\n') },
   ]);
+});
+
+test.each([
+  ['| 镜号 | 画面 |\n|---|---|\n| SH01 | 门开了 |\n| 2 | 人进 |', 2],
+  ['SH01 门开了，SH02、SH03 人进，sh04 不算', 3],
+])('the shots of %j', (text, shots) => {
+  expect(countShotRows(text)).toBe(shots);
 });

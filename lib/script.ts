@@ -44,18 +44,39 @@ export const splitRow = (line: string): string[] =>
 const isRow = (line: string) => line.trim().startsWith('|');
 const isSeparator = (line: string) => /^\|?[\s:|-]+\|?$/.test(line.trim());
 
+/** All tables of a text, those without a row of data included. */
+export function parseMarkdownTables(text: string): MarkdownTable[] {
+  const lines = text.split(/\r?\n/);
+  const tables: MarkdownTable[] = [];
+  for (let at = 0; at < lines.length; at++) {
+    if (!isRow(lines[at] ?? '') || !isSeparator(lines[at + 1] ?? '')) continue;
+    const headers = splitRow(lines[at] ?? '');
+    const rows: string[][] = [];
+    for (at += 2; isRow(lines[at] ?? ''); at++) rows.push(splitRow(lines[at] ?? ''));
+    tables.push({ headers, rows: rows.filter((cells) => cells.some(Boolean)) });
+  }
+  return tables;
+}
+
 /** Only the first table counts, and only when it has a row of data. */
 export function parseFirstMarkdownTable(text: string): MarkdownTable | null {
-  const lines = text.split(/\r?\n/);
-  const header = lines.findIndex((line, i) => isRow(line) && isSeparator(lines[i + 1] ?? ''));
-  if (header < 0) return null;
-  const body = lines.slice(header + 2);
-  const end = body.findIndex((line) => !isRow(line));
-  const rows = body
-    .slice(0, end < 0 ? undefined : end)
-    .map(splitRow)
-    .filter((cells) => cells.some(Boolean));
-  return rows.length > 0 ? { headers: splitRow(lines[header] ?? ''), rows } : null;
+  const [table] = parseMarkdownTables(text);
+  return table && table.rows.length > 0 ? table : null;
+}
+
+const tableRows = (text: string): string[] =>
+  text
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter((line) => line.length > 1 && line.startsWith('|') && line.endsWith('|'))
+    .filter((line) => !/^[\s:|-]*$/.test(line));
+
+/** The shots of a plan: the numbered rows of its tables, else the shot ids that it names. */
+export function countShotRows(text: string): number {
+  const shots = tableRows(text).filter((row) =>
+    /^(?:SH)?\d/i.test(row.split('|')[1]?.trim() ?? ''),
+  );
+  return shots.length || (text.match(/SH\d+/g)?.length ?? 0);
 }
 
 /** In this order: "有条件通过" holds "通过", and a refusal outweighs a pass beside it. */

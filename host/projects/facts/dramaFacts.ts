@@ -1,4 +1,4 @@
-import { parseReviewVerdict } from '../../../lib/script';
+import { countShotRows, parseReviewVerdict } from '../../../lib/script';
 import { beijingDateOf, countStreaks, developmentDays } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import {
@@ -15,7 +15,7 @@ import { readDramaRoleConfig } from '../archive/skeleton';
 import { toHeatmap } from './dayTable';
 import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
 import { buildDramaStages } from './dramaStages';
-import { countShotRows, estimateDialogueChars } from './dramaTexts';
+import { estimateDialogueChars } from './dramaTexts';
 import { FACTS_SCHEMA_VERSION } from './factsRecord';
 import { MAX_READ_CONCURRENCY } from './folderScan';
 import { listStateEntries, readRunLedger } from './runLedger';

@@ -1,21 +1,6 @@
 /** Words of a script: a character that takes two units counts twice here. */
 export const countTextWords = (text: string): number => text.replace(/\s/g, '').length;
 
-const tableRows = (text: string): string[] =>
-  text
-    .split(/\r?\n/)
-    .map((line) => line.trim())
-    .filter((line) => line.length > 1 && line.startsWith('|') && line.endsWith('|'))
-    .filter((line) => !/^[\s:|-]*$/.test(line));
-
-/** The shots of a plan: the numbered rows of its tables, else the shot ids that it names. */
-export function countShotRows(text: string): number {
-  const shots = tableRows(text).filter((row) =>
-    /^(?:SH)?\d/i.test(row.split('|')[1]?.trim() ?? ''),
-  );
-  return shots.length || (text.match(/SH\d+/g)?.length ?? 0);
-}
-
 /** The events of a storyline, written as a list or as "事件 1：". */
 export const countStorylineEvents = (text: string): number =>
   Math.max(

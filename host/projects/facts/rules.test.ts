@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { readStateField } from '../stateFields';
-import { countShotRows, countStorylineEvents, estimateDialogueChars } from './dramaTexts';
+import { countStorylineEvents, estimateDialogueChars } from './dramaTexts';
 import { squashToSingleLine } from './runLedger';
 import { extractDate, readReadinessSection, readRecentOutputs } from './stateFile';
 
@@ -49,13 +49,6 @@ test('readiness and recent outputs stand below their headings', () => {
     ['人物', '配角', false],
   ]);
   expect(readRecentOutputs(text)).toEqual(['第一章初稿', '---']);
-});
-
-test.each([
-  ['| 镜号 | 画面 |\n|---|---|\n| SH01 | 门开了 |\n| 2 | 人进 |', 2],
-  ['SH01 门开了，SH02、SH03 人进，sh04 不算', 3],
-])('the shots of %j', (text, shots) => {
-  expect(countShotRows(text)).toBe(shots);
 });
 
 test('storyline events and dialogue', () => {

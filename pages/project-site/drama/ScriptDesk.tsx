@@ -1,3 +1,190 @@
+import { Check } from 'lucide-react';
+import { Tabs } from 'radix-ui';
+import { useEffect, useState } from 'react';
+import { countShotRows, parseReviewVerdict, reviewLabel } from '../../../lib/script';
+import type { Option } from '../../kit/Choice';
+import { classes } from '../../kit/classes';
+import { Icon } from '../../kit/Icon';
+import { DocumentReader } from '../../reading/document/DocumentReader';
+import { resolveProjectFileLink } from '../../reading/fileLinks';
+import { openLinkedFile } from '../../stores/openProjectFile';
+import { useProjectSiteStore } from '../../stores/projectSiteStore';
+import { Filters } from '../pieces/Filters';
+import { SectionNone } from '../pieces/SectionHead';
+import { formatCount } from '../pieces/texts';
+import type { DramaEpisode } from './episodes';
+import style from './ScriptDesk.module.css';
+import { ShotIntentTable } from './ShotIntentTable';
+import { useDramaEpisodes, useDramaText } from './useDramaEpisodes';
+
+type Pane = 'rail' | 'text';
+
+const PANES: readonly Option<Pane>[] = [
+  { value: 'rail', label: '集' },
+  { value: 'text', label: '剧本' },
+];
+
+const VIEWS = [
+  { value: 'script', label: '剧本' },
+  { value: 'shots', label: '镜头意图' },
+] as const;
+
+type View = (typeof VIEWS)[number]['value'];
+
+const isView = (value: string): value is View => VIEWS.some((view) => view.value === value);
+
+/** The episode that the author has chosen, also when nothing is written of it; else the latest. */
+function useActiveEpisode(episodes: readonly DramaEpisode[]): DramaEpisode | undefined {
+  const activeId = useProjectSiteStore((site) => site.dramaActiveEpisode);
+  const latest = episodes.findLast(({ script }) => script) ?? episodes.at(-1);
+  const latestId = latest?.id;
+  useEffect(() => {
+    if (activeId === null && latestId !== undefined) {
+      useProjectSiteStore.getState().setDramaActiveEpisode(latestId);
+    }
+  }, [activeId, latestId]);
+  return activeId === null ? latest : episodes.find(({ id }) => id === activeId);
+}
+
+function EpisodeRail({
+  episodes,
+  active,
+  isLoading,
+  onChoose,
+}: {
+  readonly episodes: readonly DramaEpisode[];
+  readonly active: DramaEpisode | undefined;
+  readonly isLoading: boolean;
+  readonly onChoose: (id: string) => void;
+}) {
+  return (
+    <nav className="rail" aria-label="集轨道">
+      <header className="rail-head">
+        <h2>集轨道</h2>
+        {episodes.length > 0 && `${episodes.length} 集 · 点集切换`}
+        {episodes.length === 0 && (isLoading ? '正在读取集…' : '还没有剧本')}
+      </header>
+      <div className="rail-rows">
+        {episodes.map((episode) => (
+          <button
+            key={episode.id}
+            type="button"
+            className={classes('rail-row', style.row)}
+            aria-current={episode === active || undefined}
+            ref={episode === active ? showRow : undefined}
+            onClick={() => onChoose(episode.id)}
+          >
+            <b>
+              <span className="cut">{episode.label}</span>
+              {episode.script && <Icon of={Check} size={12} className="faint" />}
+            </b>
+            <small>{episode.script ? '已写' : '未写'}</small>
+          </button>
+        ))}
+      </div>
+    </nav>
+  );
+}
+
+/** Where the author comes from elsewhere, the episode may stand far down. */
+const showRow = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' });
+
+function Script({ path, text }: { readonly path: string; readonly text: string }) {
+  const openLink = (target: string) => {
+    const linked = resolveProjectFileLink(path, target);
+    if (linked) openLinkedFile(linked);
+    return linked !== undefined;
+  };
+  return (
+    <div className={classes('desk-text', style.play)}>
+      <DocumentReader text={text} path={path} onOpenLink={openLink} />
+    </div>
+  );
+}
+
+function None({ children }: { readonly children: string }) {
+  return (
+    <div className={style.none}>
+      <SectionNone>{children}</SectionNone>
+    </div>
+  );
+}
+
+/** The scripts of a short drama beside the list of its episodes, and the shots planned for each. */
 export function ScriptDesk() {
-  return null;
+  const { phase, files, episodes } = useDramaEpisodes();
+  const active = useActiveEpisode(episodes);
+  const view = useProjectSiteStore((site) => site.dramaScriptView);
+  const [pane, setPane] = useState<Pane>('text');
+  const script = useDramaText(active?.script, files);
+  const shots = useDramaText(active?.shots, files);
+  const review = useDramaText(active?.review, files);
+
+  const choose = (id: string) => {
+    useProjectSiteStore.getState().setDramaActiveEpisode(id);
+    setPane('text');
+  };
+  const verdict = reviewLabel(parseReviewVerdict(review.value ?? ''));
+  const notes: Readonly<Record<View, string>> = {
+    script: active?.script
+      ? `${formatCount((script.value ?? '').replace(/\s/g, '').length)} 字 · 审稿 ${verdict}`
+      : '这一集还没有剧本',
+    shots: active?.shots
+      ? `${countShotRows(shots.value ?? '')} 镜 · 审稿 ${verdict}`
+      : '这一集还没有镜头意图表',
+  };
+  const title = VIEWS.find(({ value }) => value === view)?.label;
+
+  return (
+    <div className="desk" data-pane={pane}>
+      <Filters
+        className="desk-panes"
+        label="切换剧本台分栏"
+        options={PANES}
+        value={pane}
+        onChange={setPane}
+      />
+      <EpisodeRail
+        episodes={episodes}
+        active={active}
+        isLoading={phase === 'loading'}
+        onChoose={choose}
+      />
+      <Tabs.Root
+        className="desk-main"
+        value={view}
+        onValueChange={(next) =>
+          isView(next) && useProjectSiteStore.getState().setDramaScriptView(next)
+        }
+      >
+        <header className="desk-head">
+          <h2>{active ? `${active.label} · ${title}` : title}</h2>
+          <Tabs.List className={classes('filters', style.views)} aria-label="剧本还是镜头意图">
+            {VIEWS.map(({ value, label }) => (
+              <Tabs.Trigger key={value} value={value}>
+                {label}
+              </Tabs.Trigger>
+            ))}
+          </Tabs.List>
+          <span className={classes('num cut', style.note)}>{notes[view]}</span>
+        </header>
+        <Tabs.Content value="script" className={style.body}>
+          {script.phase === 'idle' && <None>还没有剧本。先让 Agent 按分集卡点表写这一集。</None>}
+          {script.phase === 'loading' && <None>正在读取剧本…</None>}
+          {script.phase === 'error' && <None>这一集读不出来</None>}
+          {script.value !== undefined && active?.script && (
+            <Script key={active.id} path={active.script.path} text={script.value} />
+          )}
+        </Tabs.Content>
+        <Tabs.Content value="shots" className={style.body}>
+          {shots.phase === 'idle' && (
+            <None>这一集还没有镜头意图表。先有剧本，再让 Agent 拆 12-13 镜。</None>
+          )}
+          {shots.phase === 'loading' && <None>正在读取镜头意图表…</None>}
+          {shots.phase === 'error' && <None>镜头意图表读不出来。</None>}
+          {shots.value !== undefined && <ShotIntentTable key={active?.id} text={shots.value} />}
+        </Tabs.Content>
+      </Tabs.Root>
+    </div>
+  );
 }

@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import type { ProjectFileEntry } from '../../../shared/records/file';
+import {
+  beatFacts,
+  beatSummary,
+  findEpisodes,
+  groupDramaFiles,
+  outlineEpisodes,
+  readBeats,
+  titleOf,
+} from './episodes';
+
+const episodesOf = (paths: readonly string[], roles?: Parameters<typeof groupDramaFiles>[1]) =>
+  findEpisodes(
+    groupDramaFiles(
+      paths.map(
+        (path): ProjectFileEntry => ({
+          path,
+          name: path.slice(path.lastIndexOf('/') + 1),
+          kind: 'file',
+          updatedAt: '',
+        }),
+      ),
+      roles,
+    ),
+  );
+
+test.each([
+  [
+    'the files of an episode however its number is written',
+    ['05-剧本/EP1.md', '06-镜头意图表/ep001.md', '07-审稿/第一集-审稿.md', '05-剧本/EP123.md'],
+    ['EP01: script shots review', 'EP123: script'],
+  ],
+  [
+    'episodes in the order of their numbers',
+    ['05-剧本/EP10.md', '05-剧本/EP2.md', '06-镜头意图表/EP3.md'],
+    ['EP02: script', 'EP03: shots', 'EP10: script'],
+  ],
+  [
+    'scripts without numbers by their names',
+    ['05-剧本/夜班.md', '05-剧本/停电.txt', '04-分集卡点表.md'],
+    ['停电: script', '夜班: script'],
+  ],
+])('finds %s', (_, paths, found) => {
+  const parts = ['script', 'shots', 'review'] as const;
+  expect(
+    episodesOf(paths).map(
+      (episode) => `${episode.label}: ${parts.filter((part) => episode[part]).join(' ')}`,
+    ),
+  ).toEqual(found);
+});
+
+test('a role that the author has pinned takes no other files', () => {
+  const paths = ['05-剧本/EP1.md', '台本/EP2.md'];
+  expect(episodesOf(paths, { script: ['台本/EP2.md'] })).toMatchObject([{ id: 'EP002' }]);
+  expect(episodesOf(paths, { script: [] })).toEqual([]);
+});
+
+const made = episodesOf(['05-剧本/EP1.md', '05-剧本/EP3.md']);
+const tableOf = (header: string, ...rows: string[]) =>
+  [header, header.replace(/[^|]+/g, '---'), ...rows].map((row) => `|${row}|`).join('\n');
+
+test.each([
+  [
+    'numbers in any form join what is made',
+    tableOf('集号|集名', '第 3 集|两本账', '01|夜账', '第二集|缺钱'),
+    ['EP01 · 夜账 ✓', 'EP02 · 缺钱', 'EP03 · 两本账 ✓'],
+  ],
+  [
+    'rows without numbers go by their place',
+    tableOf('集名|冲突', '夜账|算盘', '两本账|借据', '缺钱|寿宴'),
+    ['EP01 · 夜账 ✓', 'EP03 · 两本账 ✓', '缺钱'],
+  ],
+  [
+    'a sum below the plan belongs to no episode',
+    tableOf('集|集名', '1|夜账', '3|两本账', '合计|'),
+    ['EP01 · 夜账 ✓', 'EP03 · 两本账 ✓', '合计'],
+  ],
+  [
+    'a plan in several tables is read whole, and a summary does not replace it',
+    [
+      tableOf('项|值', '平台|竖屏'),
+      tableOf('集|集名', '1|夜账'),
+      tableOf('集|集名', '3|两本账'),
+      tableOf('集号|付费', '3|是'),
+    ].join('\n\n'),
+    ['EP01 · 夜账 ✓', 'EP03 · 两本账 ✓'],
+  ],
+  ['without a plan there is what is made', '还没有表', ['EP01 ✓', 'EP03 ✓']],
+])('%s', (_, plan, outline) => {
+  expect(
+    outlineEpisodes(readBeats(plan, made), made).map(
+      (entry) => titleOf(entry) + (entry.production ? ' ✓' : ''),
+    ),
+  ).toEqual(outline);
+});
+
+test('a row tells all but its number, and its summary', () => {
+  const [beat] = readBeats(tableOf('集|集名|一句话冲突|卡点', '1|夜账||太后推门'), made);
+  if (!beat) throw new Error('There is no row.');
+  expect(beatFacts(beat)).toEqual([
+    ['集名', '夜账'],
+    ['一句话冲突', ''],
+    ['卡点', '太后推门'],
+  ]);
+  expect(beatSummary(beat)).toBeUndefined();
+});

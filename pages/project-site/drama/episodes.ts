@@ -1,0 +1,163 @@
+import { stripFileExtension } from '../../../lib/manuscript';
+import {
+  dramaEpisodeId,
+  episodeIdFromCell,
+  episodeLabel,
+  type MarkdownTable,
+  parseMarkdownTables,
+} from '../../../lib/script';
+import {
+  applyDramaRolePaths,
+  type DramaFile,
+  type DramaRolePaths,
+} from '../../../shared/dramaRoles';
+import type { ProjectFileEntry } from '../../../shared/records/file';
+import { inNameOrder } from '../../../shared/sorting';
+
+/** The files of a short drama that its episodes are made of. */
+export interface DramaFileGroups {
+  readonly scripts: readonly DramaFile[];
+  readonly shots: readonly DramaFile[];
+  readonly reviews: readonly DramaFile[];
+  readonly beats: readonly DramaFile[];
+}
+
+export interface DramaEpisode {
+  /** EP001, or the path of a script where no file of the work names its episode. */
+  readonly id: string;
+  readonly label: string;
+  readonly script?: DramaFile;
+  readonly shots?: DramaFile;
+  readonly review?: DramaFile;
+}
+
+/** What is planned for one episode: a row of the author's table, with its headers. */
+export interface EpisodeBeatRow {
+  readonly id: string;
+  readonly label: string;
+  readonly headers: readonly string[];
+  readonly cells: readonly string[];
+  /** The column that names the episode; -1 without one. */
+  readonly idIndex: number;
+}
+
+export interface EpisodeOutlineEntry {
+  readonly id: string;
+  readonly label: string;
+  readonly beat?: EpisodeBeatRow;
+  readonly production?: DramaEpisode;
+}
+
+export function groupDramaFiles(
+  entries: readonly ProjectFileEntry[],
+  roles: DramaRolePaths | undefined,
+): DramaFileGroups {
+  const files = entries.filter(({ kind }) => kind === 'file');
+  const { script, shots, review, beats } = applyDramaRolePaths(files, roles);
+  return { scripts: script, shots, reviews: review, beats };
+}
+
+const inEpisodeOrder = <T extends { readonly id: string }>(episodes: Iterable<T>): readonly T[] =>
+  inNameOrder([...episodes], ({ id }) => id);
+
+/** Joins the files of each episode by the number in their names. */
+export function findEpisodes({
+  scripts,
+  shots,
+  reviews,
+}: DramaFileGroups): readonly DramaEpisode[] {
+  const episodes = new Map<string, DramaEpisode>();
+  for (const [role, files] of Object.entries({ script: scripts, shots, review: reviews })) {
+    for (const file of files) {
+      const id = dramaEpisodeId(file.name);
+      if (id) episodes.set(id, { label: episodeLabel(id), ...episodes.get(id), id, [role]: file });
+    }
+  }
+  if (episodes.size > 0) return inEpisodeOrder(episodes.values());
+  return inEpisodeOrder(
+    scripts.map((script) => ({
+      id: script.path,
+      label: stripFileExtension(script.name),
+      script,
+    })),
+  );
+}
+
+const EPISODE_HEADER = /(^集|集号|集数|episode|^ep)/i;
+
+/** The column by which a table names its episodes, or at least the one that is headed so. */
+function episodeColumn({ headers, rows }: MarkdownTable): number {
+  const headed = headers.flatMap((header, index) =>
+    EPISODE_HEADER.test(header.trim()) ? [index] : [],
+  );
+  const naming = headed.find((index) =>
+    rows.some((cells) => episodeIdFromCell(cells[index] ?? '')),
+  );
+  return naming ?? headed[0] ?? -1;
+}
+
+const idOf = ({ cells, idIndex }: Pick<EpisodeBeatRow, 'cells' | 'idIndex'>) =>
+  episodeIdFromCell(cells[idIndex] ?? '');
+
+/**
+ * The rows of the plan. Some authors begin a new table with each part of the drama. A row that names no
+ * episode belongs to the one at its place, unless that has a row of its own.
+ */
+export function readBeats(
+  text: string,
+  episodes: readonly DramaEpisode[],
+): readonly EpisodeBeatRow[] {
+  const tables = parseMarkdownTables(text).map((table) =>
+    table.rows.map((cells) => ({ cells, headers: table.headers, idIndex: episodeColumn(table) })),
+  );
+  const plans = tables.filter((rows) => rows.some(idOf));
+  const rows = (plans.length > 0 ? plans : tables.slice(0, 1)).flat();
+  const named = new Set(rows.map(idOf));
+  return rows.map((row, index) => {
+    const cell = row.cells[row.idIndex]?.trim();
+    const atPlace = episodes[index]?.id;
+    const free = atPlace && !named.has(atPlace) ? atPlace : undefined;
+    const id = idOf(row) ?? free ?? `row-${index}`;
+    const label = id.startsWith('EP') ? episodeLabel(id) : cell || `第 ${index + 1} 集`;
+    return { id, label, ...row };
+  });
+}
+
+/** What is planned and what is made, side by side, episode by episode. */
+export function outlineEpisodes(
+  beats: readonly EpisodeBeatRow[],
+  episodes: readonly DramaEpisode[],
+): readonly EpisodeOutlineEntry[] {
+  const entries = new Map<string, EpisodeOutlineEntry>();
+  // Of several tables the first is the plan, and those that follow may sum it up.
+  for (const beat of beats) {
+    const before = entries.get(beat.id)?.beat;
+    if (before && before.headers !== beat.headers) continue;
+    entries.set(beat.id, { id: beat.id, label: beat.label, beat });
+  }
+  for (const production of episodes) {
+    const { id, label } = production;
+    entries.set(id, { id, label, ...entries.get(id), production });
+  }
+  return inEpisodeOrder(entries.values());
+}
+
+function beatField(beat: EpisodeBeatRow | undefined, header: RegExp): string | undefined {
+  const index = beat?.headers.findIndex((text) => header.test(text)) ?? -1;
+  return beat?.cells[index]?.trim() || undefined;
+}
+
+export const beatSummary = (beat: EpisodeBeatRow | undefined) =>
+  beatField(beat, /冲突|一句话|概要|简介|卡点/);
+
+/** The name that the author has given an episode, behind its number. */
+export function titleOf({ label, beat }: EpisodeOutlineEntry): string {
+  const title = beatField(beat, /标题|集名|名称/);
+  return title && title !== label ? `${label} · ${title}` : label;
+}
+
+/** The rest of the row, under its headers. */
+export const beatFacts = ({ headers, cells, idIndex }: EpisodeBeatRow) =>
+  headers.flatMap((header, index) =>
+    index === idIndex ? [] : [[header, cells[index]?.trim()] as const],
+  );
