@@ -81,3 +81,28 @@ test('a skill from the market reaches the agent, gets its new version, and goes 
   await inDialog('卸载').click();
   await inDialog('安装后可用').waitFor();
 });
+
+test('an expert of the author stands in the menu of the composer and speaks in the next run', async () => {
+  const { page } = workbench;
+  await page.keyboard.press('Escape');
+  await page
+    .getByRole('navigation', { name: '技能与专家' })
+    .getByRole('button', { name: '我的专家' })
+    .click();
+  await button('新建专家').first().click();
+  await page.getByRole('textbox', { name: '名称' }).fill('外婆');
+  const prompt = '你七十岁，听了一辈子评书，听不懂就直说。';
+  await page.getByRole('textbox', { name: '系统提示词' }).fill(prompt);
+  await page.getByRole('checkbox', { name: '章末钩子' }).click();
+  await inDialog('保存').click();
+  await page.getByRole('switch', { name: '外婆 在对话栏常驻' }).click();
+
+  await teachModel(workbench, prompt, [{ text: '这句我听不懂。' }]);
+  await page.keyboard.press('ControlOrMeta+n');
+  await page.getByTitle('选择对话模式').click();
+  await page.getByRole('menuitemradio', { name: /外婆/ }).click();
+  await page.getByRole('textbox', { name: '任务指令' }).click();
+  await page.keyboard.type('听听这段');
+  await page.keyboard.press('Enter');
+  await page.locator('.msg-ai').getByText('这句我听不懂。').waitFor();
+});
