@@ -117,6 +117,26 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     ['Chapter 1 Gate', 'Chapter 2 Rain', 'Chapter 3'],
   ],
   ['marks alone', chapters('☆、山门', '☆、初见', '☆、夜雨'), ['☆、山门', '☆、初见', '☆、夜雨']],
+  [
+    'votes asked for in titles',
+    chapters('第一章 山门（求月票！）', '第二章 初见【第一更，求订阅】'),
+    ['第一章 山门', '第二章 初见'],
+  ],
+  [
+    'pages named in the table',
+    `${contents.map((name, i) => `${name}......${i}`).join('\n')}\n${chapters(...contents)}`,
+    contents,
+  ],
+  [
+    'the end of each chapter told',
+    chapters('第一章 山门', '第二章 初见').replaceAll('说。', '说。\n第一章 完'),
+    ['第一章 山门', '第二章 初见'],
+  ],
+  [
+    'volumes without an ordinal',
+    chapters('卷一 雾', '第一章 山门', '卷二', '第一章 下山'),
+    ['第一章 山门', '第一章 下山'],
+  ],
   ['line ends of Windows', chapters(...plain).replaceAll('\n', '\r\n'), plain],
   ['line ends of old machines', chapters(...plain).replaceAll('\n', '\r'), plain],
   [
@@ -203,6 +223,18 @@ test.each([
   ]);
   const text = await readFile(join(folder, name, 'chapters/ch001.txt'), 'utf8');
   expect(text).toBe('第一章 山门\n\n　　雾从山脚漫上来。\n');
+});
+
+test('a program that does not know GB18030 reads it all the same', async () => {
+  await writeFile(join(folder, '旧.txt'), Buffer.from(GB18030, 'base64'));
+  const ignorant = `const T = TextDecoder; globalThis.TextDecoder = class extends T {
+    constructor(name, options) { if (/gb/.test(name)) throw new RangeError(name); super(name, options); }
+  };`;
+  const args = ['--import', `data:text/javascript,${encodeURIComponent(ignorant)}`, SCRIPT];
+  const out = join(folder, '旧');
+  await promisify(execFile)(process.execPath, [...args, ...inputs('旧.txt'), '--out', out]);
+  const text = await readFile(join(out, 'chapters/ch002.txt'), 'utf8');
+  expect(text).toBe('第二章 初见\n\n　　“到了。”她说。\n');
 });
 
 const volume = (from: number, to: number, word: string) =>
