@@ -16,7 +16,8 @@ beforeAll(async () => {
 });
 afterAll(() => workbench?.stop());
 
-const tabTitles = () => page.getByRole('tab').allTextContents();
+const panelTabs = () => page.getByRole('tablist', { name: '右侧面板标签页' });
+const tabTitles = () => panelTabs().getByRole('tab').allTextContents();
 const widthOf = async (selector: string) =>
   Math.round((await page.locator(selector).boundingBox())?.width ?? 0);
 const focusedName = () =>
@@ -81,7 +82,7 @@ describe('the tabs of the panel', () => {
     for (let count = 0; count < 4; count += 1) {
       await page.getByRole('button', { name: '新建标签页' }).click();
     }
-    const strip = page.getByRole('tablist', { name: '右侧面板标签页' });
+    const strip = panelTabs();
     const startsAt = () => strip.evaluate(({ scrollLeft }) => scrollLeft);
     await expect.poll(startsAt).toBeGreaterThan(0);
     // What is left of the window's width may change; the active tab stays whole.
@@ -91,7 +92,7 @@ describe('the tabs of the panel', () => {
       .poll(async () => {
         const [frame, tab] = await Promise.all([
           strip.boundingBox(),
-          page.getByRole('tab', { selected: true }).boundingBox(),
+          strip.getByRole('tab', { selected: true }).boundingBox(),
         ]);
         return frame && tab && frame.x + frame.width - tab.x - tab.width;
       })
