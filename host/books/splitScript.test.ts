@@ -144,6 +144,11 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     `请收藏本站：www.example.com\n${chapters(...plain).replaceAll('说。', '说。（本章未完，请翻页）')}\n感谢书友打赏，求月票`,
     plain,
   ],
+  [
+    'a script that never ends',
+    `第一章 山门\n<script>\n${TEXT}\n${chapters('第二章 初见')}`,
+    ['第一章 山门', '第二章 初见'],
+  ],
   ['a text without any heading', TEXT, ['一个没有标题的文件']],
 ];
 

@@ -96,29 +96,30 @@ export async function startBookDeconstruction({
   // The book's own file is for whoever looks there; two runs must not follow one contract.
   const configPath = join(runDir, CONFIG_FILE);
 
-  const { config, totalBatches } = await inBookTurn(bookName, async () => {
+  const { config, totalBatches, conversationId } = await inBookTurn(bookName, async () => {
     const config = await normalizeConfig(bookName, request, filePaths);
     const batches = await planBatches(bookRoot, config.scope, config.processingProfile);
     await ensureLibraryDirectory(runDir, '创建拆解目录');
     for (const path of [configPath, latestPath]) {
       await writeLibraryFile(path, toDocument(config), '写入拆解配置');
     }
-    const input = { indexPath, batchPlanPath, configPath, totalBatches: batches.length };
-    await createRun(runId, input, 'running');
-    return { config, totalBatches: batches.length };
-  });
-  const conversation = await createConversation(container.id, {
-    title: `拆书：${bookName}`,
-    visibility: 'hidden',
-    kind: 'branch',
-    branchPurpose: 'research',
+    const { id: conversationId } = await createConversation(container.id, {
+      title: `拆书：${bookName}`,
+      visibility: 'hidden',
+      kind: 'branch',
+      branchPurpose: 'research',
+    });
+    // The last step that can fail: whatever has a record has an agent, too.
+    const totalBatches = batches.length;
+    await createRun(runId, { indexPath, batchPlanPath, configPath, totalBatches }, 'running');
+    return { config, totalBatches, conversationId };
   });
   const names = textsOf(skillNames);
   followRun(
     runId,
     startAgentRun({
       projectId: container.id,
-      conversationId: conversation.id,
+      conversationId,
       clientRunId: runId,
       instruction: buildDeconstructionInstruction(bookName, config, totalBatches),
       language: 'zh-CN',

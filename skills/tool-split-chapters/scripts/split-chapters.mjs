@@ -189,6 +189,7 @@ function createCleaning(isApplied) {
   };
 }
 
+const LONGEST_SCRIPT = 100;
 const MOST_SAMPLES = 20;
 const MOST_SUSPICIONS = 200;
 
@@ -204,11 +205,13 @@ function findNoise(lines, cleaning) {
       cleaning.samples.push({ line: index + 1, rule, before: lines[index].trim().slice(0, 120) });
     }
   };
-  let isInScript = false;
   for (let i = 0; i < lines.length; i++) {
     const line = lines[i];
-    if (isInScript || (line.includes('<') && /<script/i.test(line))) {
-      isInScript = !/<\/script/i.test(line);
+    if (line.includes('<') && /<script/i.test(line)) {
+      // One that is never closed must not take the rest of the book with it.
+      const length = lines.slice(i, i + LONGEST_SCRIPT).findIndex((l) => /<\/script/i.test(l));
+      const end = i + Math.max(0, length);
+      for (; i < end; i++) remove(i, 'script-block');
       remove(i, 'script-block');
       continue;
     }
@@ -242,6 +245,7 @@ for (const [value, signs] of Object.entries({
 const UNITS = { 十: 10, 拾: 10, 百: 100, 佰: 100, 千: 1000, 仟: 1000 };
 
 function toNumber(text) {
+  if (text === '') return Number.NaN;
   const latin = text.replace(/[０-９]/g, (sign) => String(sign.charCodeAt(0) - 0xff10));
   if (/^\d+$/.test(latin)) return Number(latin);
   const signs = [...latin.replaceAll('廿', '二十').replaceAll('卅', '三十')];
@@ -302,8 +306,10 @@ function readChapterHeading(text) {
   if (/[。；，,]$/.test(rest) || rest.includes('。')) return undefined;
   // Some say where a chapter ends as well.
   if (/^\s*(?:完|终|结束)\W*$/.test(rest)) return undefined;
-  if (!isApart && (GOES_ON.test(rest) || /^[，,；;！？!?…]/.test(rest))) return undefined;
-  const heading = { kind: 'chapter', number: toNumber(numeral), unit, title: titleOf(rest) };
+  if (!isApart && /^[，,；;！？!?…]/.test(rest)) return undefined;
+  const isDoubtful = !isApart && GOES_ON.test(rest);
+  const named = { number: toNumber(numeral), unit, title: titleOf(rest) };
+  const heading = { kind: 'chapter', ...named, isApart, isDoubtful };
   return volume ? { ...heading, volume: volume.trim() } : heading;
 }
 
@@ -328,35 +334,47 @@ function inOneUnit(headings) {
   return headings.filter((heading) => !heading.unit || heading.unit === unit);
 }
 
+/** "第五章上山" is a heading where titles follow without a blank, and the number is the next one. */
+function withoutSentences(headings) {
+  const firm = headings.filter(({ unit, isDoubtful }) => unit && !isDoubtful);
+  const isTight = firm.filter(({ isApart }) => !isApart).length * 2 > firm.length;
+  let last = 0;
+  return headings.filter(({ kind, number, isDoubtful }) => {
+    if (isDoubtful && !(isTight && number === last + 1)) return false;
+    if (kind === 'chapter') last = number;
+    return true;
+  });
+}
+
+const MOST_MISSING = 3;
+
 /** For books whose chapters are called "12", "12、山门" or "☆、山门". */
 function readBareHeadings(texts) {
-  const styles = [
-    (text, next) => {
-      const found = NUMBERED.exec(text);
-      const number = found ? toNumber(found[1]) : Number.NaN;
-      return number === next || (next === undefined && number <= 1)
-        ? { kind: 'chapter', number, title: titleOf(found[2] ?? '') }
-        : undefined;
-    },
-    (text) => {
-      const found = MARKED.exec(text);
-      return found && !/[。，；]$/.test(text)
-        ? { kind: 'chapter', number: null, title: titleOf(found[1]) }
-        : undefined;
-    },
-  ];
-  for (const read of styles) {
+  const numberOf = (index) => toNumber(NUMBERED.exec(texts[index]?.[1] ?? '')?.[1] ?? '');
+  const readNumbered = (text, index, last) => {
+    const found = NUMBERED.exec(text);
+    if (!found) return undefined;
+    const number = toNumber(found[1]);
+    const title = titleOf(found[2] ?? '');
+    const isPage = last?.number === number && last.title === title;
+    // A number may be missing, and a new volume begins again.
+    const step = number - (last?.number ?? 0);
+    if (!isPage && number !== 1 && (step < 1 || step > MOST_MISSING)) return undefined;
+    // The items of a list and of a table follow each other; chapters have a text.
+    if (numberOf(index - 1) === number - 1 || numberOf(index + 1) === number + 1) return undefined;
+    return { kind: 'chapter', number, title };
+  };
+  const readMarked = (text) => {
+    const title = MARKED.exec(text)?.[1];
+    return title && !/[。，；]$/.test(text)
+      ? { kind: 'chapter', number: null, title: titleOf(title) }
+      : undefined;
+  };
+  for (const read of [readNumbered, readMarked]) {
     const headings = [];
-    let next;
-    // The items of a list follow each other; chapters have a text.
-    let hasText = true;
-    for (const [line, text] of texts) {
-      const heading = text.length <= LONGEST_HEADING && hasText && read(text, next);
-      if (heading) {
-        headings.push({ ...heading, line, name: text });
-        next = heading.number === null ? undefined : heading.number + 1;
-        hasText = false;
-      } else if (text.length > 12) hasText = true;
+    for (const [index, [line, text]] of texts.entries()) {
+      const heading = text.length <= LONGEST_HEADING && read(text, index, headings.at(-1));
+      if (heading) headings.push({ ...heading, line, name: text.replace(PAGE, '') });
     }
     if (headings.length >= 3) return headings;
   }
@@ -373,7 +391,7 @@ function findHeadings(lines, noise) {
     const heading = readHeading(text);
     if (heading) headings.push({ ...heading, line, name: text.replace(PAGE, '') });
   }
-  const chosen = inOneUnit(headings);
+  const chosen = withoutSentences(inOneUnit(headings));
   if (chosen.filter(({ kind }) => kind === 'chapter').length > 1) return chosen;
   const texts = [...lines.entries()]
     .map(([line, text]) => [line, text.trim()])
