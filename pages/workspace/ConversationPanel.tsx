@@ -1,6 +1,5 @@
 import { lazy, Suspense, useEffect } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
-import type { ProjectScene } from '../../shared/records/project';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
 import { useConversationStore } from '../stores/conversationStore';
@@ -11,15 +10,23 @@ import { MessageQueuePanel } from './cards/MessageQueuePanel';
 import { hasPendingAskUser } from './cards/questions';
 import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
-import { DramaPitchTicker } from './guide/DramaPitchTicker';
-import { PromptShortcutsBar } from './guide/PromptShortcutsBar';
-import { WritingGuide } from './guide/WritingGuide';
 import { ProjectPicker } from './ProjectPicker';
 import { ConversationThread } from './thread/ConversationThread';
 
 /** It is there by the time that a question has stood long enough to be shown. */
 const AskUserCard = lazy(async () => ({
   default: (await import('./cards/AskUserCard')).AskUserCard,
+}));
+
+// Whoever knows what to write begins without these.
+const WritingGuide = lazy(async () => ({
+  default: (await import('./guide/WritingGuide')).WritingGuide,
+}));
+const DramaPitchTicker = lazy(async () => ({
+  default: (await import('./guide/DramaPitchTicker')).DramaPitchTicker,
+}));
+const PromptShortcutsBar = lazy(async () => ({
+  default: (await import('./guide/PromptShortcutsBar')).PromptShortcutsBar,
 }));
 
 /** Few conversations have a goal. */
@@ -53,9 +60,9 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
         {conversationId ? (
           <>
             <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
-            {!isGenerating && <PromptShortcutsBar />}
             {!isGenerating && (
               <Suspense>
+                <PromptShortcutsBar />
                 <GoalStatusCard
                   key={`goal:${key}`}
                   projectId={project.id}
@@ -66,22 +73,16 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
           </>
         ) : (
           <>
-            <Beginnings key={project.id} scene={project.scene} />
+            <Suspense fallback={<div className={`guide ${style.guideRoom}`} />}>
+              {project.scene === 'short-drama' && <DramaPitchTicker />}
+              <WritingGuide key={project.id} scene={project.scene} />
+            </Suspense>
             <ProjectPicker project={project} />
           </>
         )}
         <ComposerSlot projectId={project.id} isNewSheet={conversationId === null} />
       </div>
     </DropZone>
-  );
-}
-
-function Beginnings({ scene }: { readonly scene: ProjectScene }) {
-  return (
-    <>
-      {scene === 'short-drama' && <DramaPitchTicker />}
-      <WritingGuide scene={scene} />
-    </>
   );
 }
 
