@@ -49,11 +49,13 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
     await site().loadProjectSite(projectId);
     if (!isNeeded || !isShown() || isCloudId(projectId)) return;
     outdated.delete(projectId);
-    if (isShortDrama()) {
-      await bridge
-        .rescanProjectDomain(projectId)
-        .catch((error) => noteWarning('projectSite.domain.rescan.failed', error, { projectId }));
-    }
+    // Its author may have brought it along from elsewhere, or have written without the agent.
+    const followDocuments = isShortDrama()
+      ? bridge.rescanProjectDomain
+      : bridge.refreshProjectDomain;
+    await followDocuments(projectId).catch((error) =>
+      noteWarning('projectSite.domain.rescan.failed', error, { projectId }),
+    );
     // A work that was never counted has been by now.
     const isFresh = Date.parse(site().refreshedAt ?? '') >= beganAt;
     if (isShown() && !isFresh) await refreshProjectSite();
@@ -80,7 +82,7 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
     },
 
     async rescanProjectSite() {
-      const { projectId, reloadProjectSite, recountProjectSite, applyDomainUpdated } = site();
+      const { projectId, reloadProjectSite, recountProjectSite } = site();
       if (projectId === null) return;
       if (isCloudId(projectId)) {
         await reloadProjectSite();
@@ -88,8 +90,7 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
       }
       await attempt('projectSite.rescan.failed', projectId, async () => {
         await bridge.rescanProjectDomain(projectId);
-        if (isShortDrama()) await recountProjectSite();
-        await applyDomainUpdated(projectId);
+        await recountProjectSite();
       });
     },
 

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { PlotVolume } from '../../../shared/records/archive';
 import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import style from './plot.module.css';
-import { type Plot, type PlotDrawerTarget, pickedVolume, volumeTitle } from './plotRules';
+import { actRows, type Plot, type PlotDrawerTarget, pickedVolume, volumeTitle } from './plotRules';
 
 type OpenDrawer = (target: PlotDrawerTarget) => void;
 
@@ -21,7 +21,8 @@ function Acts({
   readonly volume: PlotVolume;
   readonly onOpenDrawer: OpenDrawer;
 }) {
-  const { title = '', acts = [] } = volume;
+  const { title = '' } = volume;
+  const acts = actRows(volume);
   return (
     <>
       <div className="split-head">
@@ -30,13 +31,13 @@ function Acts({
       </div>
       {acts.length === 0 && <SectionNone>这一卷还没有幕纲</SectionNone>}
       <ol className={`strand ${style.acts}`}>
-        {acts.map((act) => (
-          <li key={act.id}>
+        {acts.map(({ key, entry: act }) => (
+          <li key={key}>
             <div className={`row-flex ${style.act}`}>
               <h4 className="grow">{act.title}</h4>
               <More
                 of={act.title ?? ''}
-                onClick={() => onOpenDrawer({ kind: 'act', volumeId: volume.id, id: act.id })}
+                onClick={() => onOpenDrawer({ kind: 'act', volumeId: volume.id, key })}
               />
             </div>
             {act.note && <p className="muted">{act.note}</p>}

@@ -8,6 +8,7 @@ import {
   FORESHADOW_STATE_LABELS,
   foreshadowRows,
   isForeshadowOverdue,
+  lineRows,
   type Plot,
   type PlotDrawerTarget,
   pickedVolume,
@@ -18,10 +19,12 @@ const KINDS = { main: '主线', sub: '支线' } as const;
 
 /** A line of the plot with the hints that hang on it, from where each is planted to where it is tied up. */
 function PlotLineTrunk({
-  line: { id, name, kind, summary, fores },
+  lineKey,
+  line: { name, kind, summary, fores },
   records,
   onOpenDrawer,
 }: {
+  readonly lineKey: string;
   readonly line: PlotLine;
   readonly records: Plot['foreshadows'];
   readonly onOpenDrawer: (target: PlotDrawerTarget) => void;
@@ -50,7 +53,7 @@ function PlotLineTrunk({
                   type="button"
                   className={style.fore}
                   title={begin}
-                  onClick={() => onOpenDrawer({ kind: 'foreshadow', lineId: id, key })}
+                  onClick={() => onOpenDrawer({ kind: 'foreshadow', lineKey, key })}
                 >
                   <span className="cut">{begin}</span>
                   <i>→</i>
@@ -77,7 +80,7 @@ export function PlotLinesCard({
 }) {
   const [pickedId, setPickedId] = useState<string>();
   const picked = pickedVolume(volumes, pickedId);
-  const shown = picked ? lines.filter(({ volumeId }) => volumeId === picked.id) : lines;
+  const shown = lineRows(lines).filter(({ entry }) => !picked || entry.volumeId === picked.id);
   return (
     <section className="section">
       <SectionHead
@@ -94,10 +97,11 @@ export function PlotLinesCard({
         />
       )}
       {lines.length > 0 && shown.length === 0 && <SectionNone>这一卷还没有剧情线</SectionNone>}
-      {shown.map((line) => (
+      {shown.map(({ key, entry }) => (
         <PlotLineTrunk
-          key={line.id}
-          line={line}
+          key={key}
+          lineKey={key}
+          line={entry}
           records={foreshadows}
           onOpenDrawer={onOpenDrawer}
         />

@@ -29,14 +29,14 @@ test('a hint is overdue when its line says so, or its record', () => {
 
 test.each([
   [{ kind: 'volume', id: 'v1' }, { title: '第一卷 · 雾起' }],
-  [{ kind: 'act', volumeId: 'v1', id: 'a1' }, { title: '接桨' }],
+  [{ kind: 'act', volumeId: 'v1', key: 'a1' }, { title: '接桨' }],
   [
-    { kind: 'foreshadow', lineId: 'l1', key: 'f1' },
+    { kind: 'foreshadow', lineKey: 'l1', key: 'f1' },
     { title: '伏笔 · 更夫的半截蜡烛', foreshadow: { content: '半截。' } },
   ],
-  [{ kind: 'foreshadow', lineId: 'l1', key: '伞' }, { foreshadow: { state: 'overdue' } }],
+  [{ kind: 'foreshadow', lineKey: 'l1', key: '伞' }, { foreshadow: { state: 'overdue' } }],
   [
-    { kind: 'foreshadow', lineId: 'l1', key: '伞\n2' },
+    { kind: 'foreshadow', lineKey: 'l1', key: '伞\n2' },
     { foreshadow: { state: 'planned', inChapter: '第 9 章' } },
   ],
 ] as const)('the drawer of %j says what the archive has now', (target, detail) => {

@@ -47,14 +47,20 @@ export const pickedVolume = (
   pickedId: string | undefined,
 ): PlotVolume | undefined => volumes.find(({ id }) => id === pickedId) ?? volumes[0];
 
+/** The agent may add lines and acts without an id. */
+export const lineRows = (lines: Plot['lines']) => withKeys(lines, ({ id, name }) => id || name);
+
+export const actRows = ({ acts }: PlotVolume) =>
+  withKeys(acts, ({ id, title = '' }) => id || title);
+
 export const foreshadowRows = (fores: readonly LineForeshadow[] | undefined) =>
   withKeys(fores, ({ id, title }) => id ?? title ?? '');
 
 /** What the drawer is about. The archive may change while it is open. */
 export type PlotDrawerTarget =
   | { readonly kind: 'volume'; readonly id: string }
-  | { readonly kind: 'act'; readonly volumeId: string; readonly id: string }
-  | { readonly kind: 'foreshadow'; readonly lineId: string; readonly key: string };
+  | { readonly kind: 'act'; readonly volumeId: string; readonly key: string }
+  | { readonly kind: 'foreshadow'; readonly lineKey: string; readonly key: string };
 
 export type PlotDetail =
   | { readonly kind: 'volume'; readonly title: string; readonly volume: PlotVolume }
@@ -73,11 +79,11 @@ export function plotDetail(
     }
     case 'act': {
       const volume = volumes?.find(({ id }) => id === target.volumeId);
-      const act = volume?.acts?.find(({ id }) => id === target.id);
+      const act = volume && actRows(volume).find(({ key }) => key === target.key)?.entry;
       return act && { kind: 'act', title: act.title ?? '', act };
     }
     case 'foreshadow': {
-      const line = lines?.find(({ id }) => id === target.lineId);
+      const line = lineRows(lines).find(({ key }) => key === target.lineKey)?.entry;
       const row = foreshadowRows(line?.fores).find(({ key }) => key === target.key)?.entry;
       const foreshadow = row && foreshadowRecordFor(row, foreshadows);
       return foreshadow && { kind: 'foreshadow', title: `伏笔 · ${foreshadow.title}`, foreshadow };

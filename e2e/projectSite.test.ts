@@ -1,0 +1,85 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { runCommand, teachModel } from './conversation';
+import { novelDocuments, writeDocuments } from './sampleWorks';
+import { signIn } from './signIn';
+import { startWorkbench, type Workbench } from './workbench';
+
+let workbench: Workbench;
+let outside: string;
+
+beforeAll(async () => {
+  outside = mkdtempSync(join(tmpdir(), 'inkloom-site-'));
+  await writeDocuments(join(outside, '雾渡长河'), novelDocuments(300));
+  const picker = join(outside, 'picker');
+  writeFileSync(picker, `#!/bin/sh\necho '${outside}/雾渡长河'\n`, { mode: 0o755 });
+  workbench = await startWorkbench({
+    env: { INKLOOM_PICKER: picker, INKLOOM_SERVICE_CONTROL: '1' },
+  });
+  await signIn(workbench);
+});
+afterAll(async () => {
+  await workbench?.stop();
+  rmSync(outside, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const button = (name: string | RegExp) => workbench.page.getByRole('button', { name });
+const composer = () => workbench.page.getByRole('textbox', { name: '任务指令' });
+
+test('a work opens on its overview, which leads on without taking a word', async () => {
+  const { page } = workbench;
+  await button('新建项目').first().click();
+  await page.getByRole('menuitem', { name: '使用现有文件夹' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '选择文件夹' }).click();
+  await page.getByText('《雾渡长河》').waitFor();
+  await page.getByText('章节 300 章').waitFor();
+
+  await composer().click();
+  await page.keyboard.type('先写桥。');
+  await button('制作封面').click();
+  await expect.poll(() => composer().innerText()).toBe('先写桥。\n为《雾渡长河》做一张封面');
+
+  await button(/去剧情大纲/).click();
+  const details = button('卷2 详情');
+  await details.click();
+  const drawer = page.getByRole('dialog', { name: '卷2' });
+  await drawer.getByText('这一卷还没有幕纲').waitFor();
+  await page.keyboard.press('Escape');
+  await drawer.waitFor({ state: 'detached' });
+  await expect.poll(() => details.evaluate((it) => it === document.activeElement)).toBe(true);
+});
+
+test('the chapter that is open stays open while the agent writes another', async () => {
+  const { page } = workbench;
+  await button('正文').click();
+  const rail = page.getByRole('navigation', { name: '章节轨道' });
+  await rail.locator('[aria-current]', { hasText: '第 300 章' }).waitFor();
+  await rail.getByRole('button', { name: /^第 297 章/ }).click();
+  const text = page.locator('.desk-text');
+  await text.getByRole('heading', { name: '第297章 渡口297' }).waitFor();
+  await text.evaluate((reader) => reader.scrollTo(0, 400));
+  await page.evaluate(() => {
+    const seen = { emptied: 0 };
+    Object.assign(window, { seen });
+    new MutationObserver(() => {
+      const isWhole = document.querySelector('.desk .prose') && document.querySelector('.rail-row');
+      if (!isWhole || document.querySelector('.site .skeleton')) seen.emptied += 1;
+    }).observe(document.body, { childList: true, subtree: true });
+  });
+
+  await teachModel(workbench, '写第三百零一章', [
+    { tools: [runCommand("printf '# 第301章 归潮\n雾散了。\n' > '正文/第301章 归潮.md'")] },
+    { text: '写好了。' },
+  ]);
+  await composer().fill('写第三百零一章');
+  await page.keyboard.press('Enter');
+  await page.getByText('写好了。').waitFor();
+  await rail.getByText('301 章 · 点章节切换').waitFor();
+  await expect(rail.locator('[aria-current]').innerText()).resolves.toContain('第 297 章');
+  expect(await text.evaluate(({ scrollTop }) => scrollTop)).toBe(400);
+  expect(await page.evaluate(() => (window as unknown as { seen: object }).seen)).toEqual({
+    emptied: 0,
+  });
+});
