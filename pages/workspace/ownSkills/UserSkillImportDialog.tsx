@@ -4,6 +4,7 @@ import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
+import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
 import { isMacPlatform } from '../../kit/shortcuts';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -104,7 +105,7 @@ export function UserSkillImportDialog(props: UserSkillImportDialogProps) {
       footer={
         <>
           {error && (
-            <p className="form-error grow" role="alert">
+            <p className={classes('form-error', style.error)} role="alert">
               {error}
             </p>
           )}
