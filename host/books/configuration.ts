@@ -8,10 +8,9 @@ import {
   type ProcessingProfile,
 } from '../../shared/records/deconstruction';
 import { finiteOr0 } from './cleaningSummary';
-import { readReferenceBookId } from './ledger';
 import { bookRootPath, INDEX_FILE } from './library';
 import { type DeconstructionConfig, readRuns } from './runFiles';
-import { readPackageFile } from './sourcePackage';
+import { readManifest, readPackageFile } from './sourcePackage';
 import { readCrossAsset } from './uploadedFiles';
 import { listVersionDirs, versionNoOf } from './versionDirs';
 
@@ -73,10 +72,10 @@ export async function normalizeConfig(
   filePaths: readonly string[],
 ): Promise<DeconstructionConfig> {
   const bookRoot = bookRootPath(bookName);
-  const [versionNo, referenceBookId, source, scope] = await Promise.all([
+  const manifest = await readManifest(bookRoot);
+  const [versionNo, source, scope] = await Promise.all([
     nextVersionNo(bookRoot),
-    readReferenceBookId(bookRoot),
-    readCrossAsset(bookRoot),
+    readCrossAsset(bookRoot, manifest),
     readScope(bookRoot, request.scope),
   ]);
   const covered = coveredFiles(source.files, scope, filePaths);
@@ -84,7 +83,7 @@ export async function normalizeConfig(
   return {
     schemaVersion: 1,
     taskId: `V${versionNo}`,
-    referenceBookId: referenceBookId || bookName,
+    referenceBookId: rawTextOf(manifest.referenceBookId) || bookName,
     book: { name: bookName, author: String(author ?? '') },
     assetIds: covered.map(({ assetId }) => assetId),
     assetFingerprints: Object.fromEntries(

@@ -9,7 +9,7 @@ import { readAgentFinalMessage } from './finalMessage';
 import { readLedger, writeLedger } from './ledgerFile';
 import { bookRootPath, inBookTurn, isFolderName } from './library';
 import { readRuns, type StoredRun } from './runFiles';
-import { readBookSummary, readPackageFile } from './sourcePackage';
+import { readBookSummary, readManifest } from './sourcePackage';
 import { readCrossAsset } from './uploadedFiles';
 
 /** Ended without having done anything, and without a word about it. */
@@ -93,25 +93,21 @@ async function collectLedgerRuns(bookRoot: string): Promise<CoveringRun[]> {
   return runs;
 }
 
-/** The name under which the splitter knows the book. */
-export const readReferenceBookId = async (bookRoot: string): Promise<string> =>
-  rawTextOf((await readPackageFile(bookRoot, 'manifest.json')).referenceBookId);
-
 /** Writes the ledger anew; only inside the book's turn. A book that was never split has none. */
 export async function rebuildLedger(bookName: string): Promise<BookLedger | null> {
   const bookRoot = bookRootPath(bookName);
-  const summary = await readBookSummary(bookRoot);
+  const manifest = await readManifest(bookRoot);
+  const summary = await readBookSummary(bookRoot, manifest);
   if (!summary) return null;
-  const [source, referenceBookId, previous, runs] = await Promise.all([
-    readCrossAsset(bookRoot),
-    readReferenceBookId(bookRoot),
+  const [source, previous, runs] = await Promise.all([
+    readCrossAsset(bookRoot, manifest),
     readLedger(bookRoot),
     collectLedgerRuns(bookRoot),
   ]);
   const ledger = buildLedger({
     bookName,
     title: summary.title,
-    referenceBookId: referenceBookId || bookName,
+    referenceBookId: rawTextOf(manifest.referenceBookId) || bookName,
     previous,
     now: new Date().toISOString(),
     totalChapters: summary.chapterCount,

@@ -24,6 +24,10 @@ export async function readPackageFile(bookRoot: string, name: string): Promise<J
   return isRecord(value) ? value : {};
 }
 
+/** The longest file: whoever needs it several times reads it once and hands it on. */
+export const readManifest = (bookRoot: string): Promise<JsonRecord> =>
+  readPackageFile(bookRoot, 'manifest.json');
+
 export interface Fingerprint {
   readonly sha256?: string;
   readonly shortHash: string;
@@ -100,8 +104,11 @@ function describeAssets(
 }
 
 /** Reads the package of a book; nothing when the book has none yet. */
-export async function readBookSummary(bookRoot: string): Promise<BookSourceSummary | undefined> {
-  const manifest = await readPackageFile(bookRoot, 'manifest.json');
+export async function readBookSummary(
+  bookRoot: string,
+  read?: JsonRecord,
+): Promise<BookSourceSummary | undefined> {
+  const manifest = read ?? (await readManifest(bookRoot));
   const book = isRecord(manifest.book) ? manifest.book : {};
   const hasVolumes = listOf(manifest.volumes).length > 0;
   const index = hasVolumes ? {} : await readPackageFile(bookRoot, INDEX_FILE);

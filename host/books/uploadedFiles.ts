@@ -8,7 +8,7 @@ import {
 import type { AssetRelation } from '../../shared/records/bookLedger';
 import type { LedgerSource } from './buildLedger';
 import { finiteOr0 } from './cleaningSummary';
-import { type Fingerprint, readFingerprints, readPackageFile } from './sourcePackage';
+import { type Fingerprint, readFingerprints } from './sourcePackage';
 
 type UploadedFile = LedgerSource['files'][number];
 
@@ -54,11 +54,11 @@ const duplicateFile = (
 });
 
 /** What the splitter's files say of the uploads of a book, and what is odd about them. */
-export async function readCrossAsset(bookRoot: string): Promise<LedgerSource> {
-  const [manifest, prints] = await Promise.all([
-    readPackageFile(bookRoot, 'manifest.json'),
-    readFingerprints(bookRoot),
-  ]);
+export async function readCrossAsset(
+  bookRoot: string,
+  manifest: JsonRecord,
+): Promise<LedgerSource> {
+  const prints = await readFingerprints(bookRoot);
   const section = isRecord(manifest.crossAsset) ? manifest.crossAsset : undefined;
   const recordsIn = (list: unknown) => listOf(list).filter(isRecord);
   const ignoredInputs = recordsIn(manifest.ignoredInputs).map((input) => ({

@@ -787,6 +787,18 @@ function documentsOf(book, inputs, options) {
   };
 }
 
+/** One chapter a line: whoever looks for one need not read the others. */
+function toDocument(value) {
+  const fields = Object.entries(value).map(([name, field]) => {
+    const isList = Array.isArray(field) && field.length > 0;
+    const text = isList
+      ? `[\n${field.map((entry) => `  ${JSON.stringify(entry)}`).join(',\n')}\n ]`
+      : JSON.stringify(field);
+    return ` ${JSON.stringify(name)}: ${text}`;
+  });
+  return `{\n${fields.join(',\n')}\n}\n`;
+}
+
 const SCRATCH = '.split-';
 
 /** The new package is written beside the old one, and takes its place when it is whole. */
@@ -801,7 +813,7 @@ function writePackage(out, book, documents) {
     writeFileSync(join(scratch, file), `${heading}\n\n${body}\n`);
   }
   for (const [name, value] of Object.entries(documents)) {
-    writeFileSync(join(scratch, name), `${JSON.stringify(value, null, 1)}\n`);
+    writeFileSync(join(scratch, name), toDocument(value));
   }
   try {
     renameSync(join(out, 'chapters'), join(scratch, 'old'));
