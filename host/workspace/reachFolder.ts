@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { join } from 'node:path';
-import { setTimeout } from 'node:timers/promises';
+import { setImmediate, setTimeout } from 'node:timers/promises';
 import { desktop } from '../desktop/port';
 import type { Sighting } from './scout';
 
@@ -26,28 +26,32 @@ function refusal({ code, message }: Extract<Sighting, { message: string }>): Err
 /** One waits for the next question; more are there only while several works are asked for at once. */
 let resting: ChildProcess | undefined;
 
-const startScout = (): ChildProcess =>
-  fork(join(desktop.app.getAppPath(), 'out', 'host', 'workspace', 'scout.mjs'), {
-    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    execArgv: [],
-  });
-
-async function ask(folder: string): Promise<Sighting> {
-  const scout = resting ?? startScout();
-  resting = undefined;
-  const sighting = await new Promise<Sighting>((resolve, reject) => {
+/** The next word of a scout. */
+function hear<T>(scout: ChildProcess): Promise<T> {
+  scout.ref();
+  scout.channel?.ref();
+  return new Promise((resolve, reject) => {
     const lose = () => reject(new Error('The scout ended.'));
     scout.once('exit', lose).once('error', reject);
-    scout.once('message', (answer) => {
+    scout.once('message', (word) => {
       scout.off('exit', lose).off('error', reject);
-      resolve(answer as Sighting);
+      scout.unref();
+      scout.channel?.unref();
+      resolve(word as T);
     });
-    scout.ref();
-    scout.channel?.ref();
-    scout.send(folder);
   });
-  scout.unref();
-  scout.channel?.unref();
+}
+
+async function startScout(): Promise<ChildProcess> {
+  const program = join(desktop.app.getAppPath(), 'out', 'host', 'workspace', 'scout.mjs');
+  const scout = fork(program, { stdio: ['ignore', 'ignore', 'ignore', 'ipc'], execArgv: [] });
+  await hear(scout);
+  return scout;
+}
+
+async function ask(scout: ChildProcess, folder: string): Promise<Sighting> {
+  scout.send(folder);
+  const sighting = await hear<Sighting>(scout);
   if (resting) scout.disconnect();
   else resting = scout;
   return sighting;
@@ -65,12 +69,18 @@ const open = new Map<string, Question>();
 function askOnce(folder: string): Question {
   const known = open.get(folder);
   if (known) return known;
+  const scout = resting?.connected ? Promise.resolve(resting) : startScout();
+  resting = undefined;
   const end = async (): Promise<never> => {
+    // That a program starts slowly is no fault of the disk.
+    await scout;
     await setTimeout(PATIENCE_MS, undefined, { ref: false });
+    // A busy host may have the answer already and not have read it.
+    await setImmediate();
     throw new Error(SILENT);
   };
   const question: Question = {
-    answer: ask(folder).finally(() => open.delete(folder)),
+    answer: scout.then((ready) => ask(ready, folder)).finally(() => open.delete(folder)),
     patience: end(),
   };
   question.patience.catch(() => {});

@@ -19,3 +19,4 @@ function look(folder: string): Sighting {
 }
 
 process.on('message', (folder: string) => process.send?.(look(folder)));
+process.send?.('ready');
