@@ -1,0 +1,128 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { runCommand, teachModel } from './conversation';
+import { signIn } from './signIn';
+import { startWorkbench, type Workbench } from './workbench';
+
+const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
+let workbench: Workbench;
+
+afterAll(async () => {
+  await workbench?.stop();
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const modules = ['剧情库', '角色与势力库', '力量与战斗', '世界观', '赛道特色', '文风DNA', '立项'];
+
+/** Lays out what an agent has written; it only copies it to its place. */
+function prepare(name: string, files: Readonly<Record<string, string>>): string {
+  for (const [path, text] of Object.entries(files)) {
+    const file = join(userData, 'written', name, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+  }
+  const library = join(userData, 'quenda-workspace', 'book-deconstruction', '北岭旧案');
+  return `cp -r '${join(userData, 'written', name)}' '${library}/'`;
+}
+
+const batches = (...starts: readonly number[]) =>
+  Object.fromEntries(
+    starts.map((from) => [
+      `_temp/batches/${from}.批次完成标志.json`,
+      JSON.stringify({ batchId: `${from}`, status: 'passed', chaptersCovered: [from, from + 29] }),
+    ]),
+  );
+
+test('an author takes a book apart, goes on after a stop, and brings what came of it into a work', async () => {
+  const texts = [1, 41, 81].map((from, index) => {
+    const chapter = (_: unknown, i: number) =>
+      `第${from + i}章 灯\n雾散了，他看见第${from + i}盏灯。`;
+    const path = join(userData, `第${index + 1}卷.txt`);
+    writeFileSync(path, Array.from({ length: 40 }, chapter).join('\n'));
+    return path;
+  });
+  const picker = join(userData, 'picker');
+  writeFileSync(
+    picker,
+    `#!/bin/sh\nprintf '%s\\n' ${texts.map((path) => `'${path}'`).join(' ')}\n`,
+    {
+      mode: 0o755,
+    },
+  );
+  const env = { INKLOOM_SERVICE_CONTROL: '1', INKLOOM_PICKER: picker };
+  workbench = await startWorkbench({ userData, env });
+  await signIn(workbench);
+  const { page } = workbench;
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).click();
+  const openBooks = () => page.locator('.side-row[title="拆书"]').click();
+
+  await press('AI工具箱');
+  await openBooks();
+  await press('创建拆书项目');
+  await page.getByLabel('参考书名称').fill('北岭旧案');
+  await page.keyboard.press('Enter');
+  await press('上传新的 TXT');
+  await press(/选择本地 TXT 文件/);
+  await page.getByText('已选 3 个 TXT').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: '添加 TXT' }).click();
+  await press('全部 120 章');
+  await press('世界观');
+
+  const first = prepare('V1-ch001-120', batches(1, 31));
+  await teachModel(workbench, '根据拆书配置', [
+    { tools: [runCommand(first)] },
+    { tools: [runCommand('sleep 600')] },
+  ]);
+  await press('开始拆解 · 第 1–120 章');
+  const progress = page.getByRole('progressbar', { name: '拆解进度' });
+  await expect.poll(() => progress.getAttribute('aria-valuenow')).toBe('50');
+  await press('自动化');
+  await openBooks();
+  expect(await progress.getAttribute('aria-valuenow')).toBe('50');
+  await press('停止任务');
+  await page.getByRole('dialog').getByRole('button', { name: '停止' }).click();
+  await page.getByText('批次 2/4').waitFor();
+
+  const files = modules.flatMap((module) => [1, 2, 3, 4, 5].map((n) => `${module}/第${n}篇.md`));
+  const texted = [...files, '索引.md', '爽点.md', 'CHANGELOG.md', '_log/运行日志.md'].map(
+    (path) => [
+      path,
+      `# ${path}\n\n> 来源：第 61 章｜置信：高\n\n见[剧情](./剧情库/第2篇.md)。<b onclick="x">雾</b>`,
+    ],
+  );
+  const second = prepare('V2-ch061-120', {
+    ...batches(61, 91),
+    ...Object.fromEntries(texted),
+    '_meta/templates.json': '{}',
+  });
+  await teachModel(workbench, '根据拆书配置', [
+    { tools: [runCommand(second)] },
+    { text: '拆完了。' },
+  ]);
+  await press('继续拆剩余章节');
+  await press('开始拆解 · 第 61–120 章');
+  await page.getByRole('heading', { name: '《北岭旧案》拆解报告' }).waitFor();
+  await page.getByText('本次成品 · 40').waitFor();
+  await page.getByRole('region', { name: '拆解完成度' }).waitFor();
+
+  await press('查看成品文件');
+  await press('打开《北岭旧案》的完整浏览');
+  await page.getByRole('heading', { name: '索引.md' }).waitFor();
+  await page.getByRole('article').getByRole('button', { name: '剧情' }).click();
+  await page.getByText('V2-ch061-120/剧情库/第2篇.md').waitFor();
+
+  await press('导入写作项目');
+  await press('剧情库 · 选择本组');
+  for (const name of ['索引.md', '爽点.md', '_log/运行日志.md']) {
+    await page.getByRole('checkbox', { name, exact: true }).click();
+  }
+  await press('导入所选');
+  await page.getByText(/已导入 8 份到/).waitFor();
+  const folder = await page.evaluate(
+    async () => (await window.quenda?.listProjects())?.[0]?.folderPath,
+  );
+  const copies = readdirSync(join(`${folder}`, '拆书参考'), { recursive: true });
+  expect(copies.filter((path) => `${path}`.endsWith('.md'))).toHaveLength(8);
+});
