@@ -6,7 +6,7 @@ import type { SidePageProps } from '../stores/sidePages';
 import { resizeColumn } from './columnWidths';
 import { backToSetup } from './state/results';
 import { useWorkbenchLife } from './state/useWorkbenchLife';
-import { shownBook, useWorkbench, type WorkbenchView } from './state/workbench';
+import { shownBook, useParts, useWorkbench, type WorkbenchView } from './state/workbench';
 import { PageError } from './views/Issues';
 import { closeSample, Reader, SampleReader } from './views/Reader';
 import { ReportView } from './views/ReportView';
@@ -35,7 +35,7 @@ const STOP_NOTES = {
 };
 
 function Footer() {
-  const { view, stop, isSampleOpen } = useWorkbench();
+  const { view, stop, isSampleOpen } = useParts('view', 'stop', 'isSampleOpen');
   if (isSampleOpen) {
     return (
       <footer className={style.foot}>
@@ -132,7 +132,13 @@ function Shop() {
 /** Reference books, what the agent finds in them, and the way of it into the author's own works. */
 export function BookDeconstructionPage({ projectId, projectName }: SidePageProps) {
   useWorkbenchLife();
-  const { books, view, records, selectedRecordId, isSampleOpen } = useWorkbench();
+  const { books, view, records, selectedRecordId, isSampleOpen } = useParts(
+    'books',
+    'view',
+    'records',
+    'selectedRecordId',
+    'isSampleOpen',
+  );
   const record = records.find(({ id }) => id === selectedRecordId);
   const isReading = isSampleOpen || (view === 'browse' && record !== undefined);
   const note = isSampleOpen

@@ -11,7 +11,7 @@ import { filesOfVersion, recordVersionDir } from '../model/artifacts';
 import { sortedGroups } from '../model/outcome';
 import type { DeconstructionRecord } from '../model/records';
 import { importIntoProject } from '../state/results';
-import { useWorkbench } from '../state/workbench';
+import { useParts } from '../state/workbench';
 import style from './dialogs.module.css';
 
 /** Takes results over into one of the author's works. */
@@ -28,7 +28,7 @@ export function ImportDialog({
   const projects = useConversationStore((state) => state.projects).filter(
     ({ id }) => projectCapabilities(id).localExecution,
   );
-  const { ledger, files } = useWorkbench();
+  const { ledger, files } = useParts('ledger', 'files');
   const [wanted, setWanted] = useState(projectId);
   const [chosen, setChosen] = useState<readonly string[]>([]);
   const [isBusy, setIsBusy] = useState(false);

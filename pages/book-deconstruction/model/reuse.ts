@@ -4,7 +4,7 @@ import { batchSizeForSpeed, type DraftPlan } from './setup';
 
 /** What a draft takes over from the record that it builds on. */
 export function estimateReuse(
-  { speed }: DeconstructionDraft,
+  { speed }: Pick<DeconstructionDraft, 'speed'>,
   { scope: { start, end, chapterCount } }: DraftPlan,
   base: ChapterScope | undefined,
 ) {
@@ -27,7 +27,7 @@ export function coveredPrefix(ledger: BookLedger | null): number {
 
 /** What a draft need not do again, in batches and in words. */
 export function reuseFromLedger(
-  { speed }: DeconstructionDraft,
+  { speed }: Pick<DeconstructionDraft, 'speed'>,
   { scope: { start, end, chapterCount } }: DraftPlan,
   ledger: BookLedger | null,
 ): { readonly savedBatches: number; readonly text: string } {

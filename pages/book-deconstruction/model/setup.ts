@@ -47,6 +47,17 @@ export const focusLabels = (value: unknown): readonly FocusDimension[] => {
   return [...new Set(listOf(value).filter(isLabel))];
 };
 
+/** All that decides which chapters a draft means. */
+export const CHOICE = [
+  'assetIds',
+  'range',
+  'firstCount',
+  'startChapter',
+  'endChapter',
+  'speed',
+] as const satisfies readonly (keyof DeconstructionDraft)[];
+export type ChapterChoice = Pick<DeconstructionDraft, (typeof CHOICE)[number]>;
+
 /** What a draft means for its book. */
 export interface DraftPlan {
   readonly chapters: readonly ChapterSpan[];
@@ -67,7 +78,7 @@ const whole = (value: number, fallback: number) => Math.trunc(value) || fallback
 
 /** Wrong values are only brought into bounds here; `validateDraft` refuses them. */
 function resolveDraftScope(
-  { range, firstCount, startChapter, endChapter }: DeconstructionDraft,
+  { range, firstCount, startChapter, endChapter }: ChapterChoice,
   chapters: readonly ChapterSpan[],
 ): ChapterScope {
   const total = countChapters(chapters);
@@ -85,7 +96,7 @@ function resolveDraftScope(
 }
 
 export function planDraft(
-  draft: DeconstructionDraft,
+  draft: ChapterChoice,
   book: ReferenceBook | null,
   files?: readonly LedgerSourceFile[],
 ): DraftPlan {
@@ -104,7 +115,7 @@ export function planDraft(
 
 /** The words and batches that lie ahead, both 0 without a chapter. */
 export function estimateDraftWork(
-  { assetIds }: DeconstructionDraft,
+  { assetIds }: ChapterChoice,
   book: ReferenceBook | null,
   { total, scope, batches }: DraftPlan,
 ) {

@@ -4,7 +4,7 @@ import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore
 import { refreshLibrary } from './library';
 import { checkRun, land, recallStop } from './runs';
 import { takeImportProgress } from './volumes';
-import { useWorkbench } from './workbench';
+import { useDraft, useWorkbench } from './workbench';
 
 /** How often the page asks for the run that it follows, in milliseconds. */
 const CHECK_EVERY = 3000;
@@ -21,7 +21,7 @@ async function openLibrary(): Promise<void> {
 /** Keeps the page in step with the library, whose runs and imports go on without it. */
 export function useWorkbenchLife(): void {
   const focus = useDeconstructionRunsStore((state) => state.focus);
-  const { step, taskId } = useWorkbench(({ draft }) => draft);
+  const { step, taskId } = useDraft('step', 'taskId');
   useEffect(() => {
     void openLibrary();
     return bridge.onBookImportProgress(takeImportProgress);

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { create } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import type { BookImportJob, CleaningSummary } from '../../../shared/records/book';
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import type { ArtifactFile } from '../model/artifacts';
@@ -11,7 +12,7 @@ import type {
   ReferenceImportRecord,
   WorkbenchWidths,
 } from '../model/records';
-import { type DraftPlan, planDraft, resetDraftForBook } from '../model/setup';
+import { CHOICE, type DraftPlan, planDraft, resetDraftForBook } from '../model/setup';
 import {
   readStoredBooks,
   readStoredDraft,
@@ -111,10 +112,23 @@ export const shownBook = ({ books, draft }: Workbench): ReferenceBook | null =>
 export const currentPlan = (state = useWorkbench.getState()): DraftPlan =>
   planDraft(state.draft, shownBook(state), state.ledger?.source.files);
 
+function pick<T, K extends keyof T>(from: T, keys: readonly K[]): Pick<T, K> {
+  return Object.fromEntries(keys.map((key) => [key, from[key]])) as Pick<T, K>;
+}
+
+/** Parts of what is known; a component is drawn anew for these alone. */
+export const useParts = <K extends keyof Workbench>(...keys: readonly K[]) =>
+  useWorkbench(useShallow((state) => pick(state, keys)));
+
+/** The same for the draft, which changes with every letter. */
+export const useDraft = <K extends keyof DeconstructionDraft>(...keys: readonly K[]) =>
+  useWorkbench(useShallow(({ draft }) => pick(draft, keys)));
+
 export function usePlan(): DraftPlan {
-  const { draft, ledger } = useWorkbench();
+  const choice = useDraft(...CHOICE);
+  const files = useWorkbench(({ ledger }) => ledger?.source.files);
   const book = useWorkbench(shownBook);
-  return useMemo(() => planDraft(draft, book, ledger?.source.files), [draft, book, ledger]);
+  return useMemo(() => planDraft(choice, book, files), [choice, book, files]);
 }
 
 export const changeDraft = (change: Partial<DeconstructionDraft>): void =>

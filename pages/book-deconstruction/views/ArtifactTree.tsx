@@ -16,6 +16,8 @@ interface TreeProps {
   readonly files: readonly ArtifactFile[];
   readonly selectedPath: string | undefined;
   readonly onSelect: (path: string) => void;
+  /** Keeps the selected file in view, wherever the author comes upon it. */
+  readonly isFollowing?: boolean;
 }
 
 const STEPS = new Map([
@@ -33,14 +35,15 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
 }
 
 /** Files in their folders, all open at first. The arrow keys go from row to row. */
-export function ArtifactTree({ label, files, selectedPath, onSelect }: TreeProps) {
+export function ArtifactTree({ label, files, selectedPath, onSelect, isFollowing }: TreeProps) {
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
   const nodes = useMemo(() => buildArtifactTree(files), [files]);
   const tree = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file is somewhere else.
   useEffect(() => {
+    if (!isFollowing) return;
     tree.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
-  }, [selectedPath]);
+  }, [selectedPath, isFollowing]);
   const toggle = (path: string) => {
     const next = new Set(closed);
     if (!next.delete(path)) next.add(path);

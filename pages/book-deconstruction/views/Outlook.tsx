@@ -3,19 +3,19 @@ import { classes } from '../../kit/classes';
 import { clamp, grouped, sumOf, tenThousands } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { coveredPrefix, reuseFromLedger } from '../model/reuse';
-import { estimateDraftWork } from '../model/setup';
-import { usePlan, useWorkbench } from '../state/workbench';
+import { CHOICE, estimateDraftWork } from '../model/setup';
+import { useDraft, usePlan, useWorkbench } from '../state/workbench';
 import style from './setup.module.css';
 
 const percent = (place: number, total: number) => `${clamp((place / total) * 100, 0, 100)}%`;
 
 /** What will come of the draft, beside what has been done. */
 export function Outlook({ book }: { readonly book: ReferenceBook }) {
-  const draft = useWorkbench((state) => state.draft);
+  const { rangeConfirmed, ...draft } = useDraft('rangeConfirmed', 'focus', ...CHOICE);
   const ledger = useWorkbench((state) => state.ledger);
   const plan = usePlan();
   const { scope } = plan;
-  const isChosen = draft.rangeConfirmed && scope.chapterCount > 0;
+  const isChosen = rangeConfirmed && scope.chapterCount > 0;
   const total = plan.total || (ledger?.source.totalChapters ?? 0);
   const scale = plan.last || total;
   const done = Math.min(coveredPrefix(ledger), total);

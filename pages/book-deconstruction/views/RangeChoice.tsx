@@ -3,8 +3,8 @@ import { classes } from '../../kit/classes';
 import { isBookAnalysing } from '../model/bookState';
 import { chapterRangeText, clamp } from '../model/numbers';
 import type { DeconstructionDraft, ReferenceBook } from '../model/records';
-import { draftForGap, MIN_RANGE_CHAPTERS } from '../model/setup';
-import { changeDraft, usePlan, useWorkbench } from '../state/workbench';
+import { CHOICE, draftForGap, MIN_RANGE_CHAPTERS } from '../model/setup';
+import { changeDraft, useDraft, usePlan, useWorkbench } from '../state/workbench';
 import { ChoiceChip } from './ChoiceChip';
 import { NoticeBox } from './Issues';
 import style from './setup.module.css';
@@ -77,7 +77,7 @@ const TOO_FEW = '至少要 20 章才拆得出完整结果，范围再小只能�
 
 /** Which chapters of the book are taken apart. Nothing holds until the author has said so. */
 export function RangeChoice({ book }: { readonly book: ReferenceBook }) {
-  const draft = useWorkbench((state) => state.draft);
+  const draft = useDraft('rangeConfirmed', ...CHOICE);
   const { total, first, last, scope } = usePlan();
   const isAnalysing = isBookAnalysing(book);
   const isLocked = book.assets.length === 0 || isAnalysing;

@@ -9,12 +9,13 @@ import { chapterAnchorText } from '../model/chapters';
 import type { DeconstructionRecord } from '../model/records';
 import { buildSampleArtifacts, buildSampleRecord } from '../model/sample';
 import { askDeleteRecord, continueRecord, openFolder, openSample } from '../state/results';
-import { openDialog, useWorkbench } from '../state/workbench';
+import { openDialog, useParts, useWorkbench } from '../state/workbench';
 import { ArtifactText } from './ArtifactText';
 import { ArtifactTree } from './ArtifactTree';
 import { BackButton } from './BackButton';
 import style from './reader.module.css';
 
+const INDEX = '索引.md';
 const RUN_LOG = '_log/运行日志.md';
 
 const showFile = (filePath: string) => useWorkbench.setState({ filePath });
@@ -73,6 +74,7 @@ function Columns({
           label="拆解内容文件"
           files={files}
           selectedPath={file?.path}
+          isFollowing={filePath !== INDEX}
           onSelect={open}
         />
       </div>
@@ -108,7 +110,7 @@ function Crumbs({
 
 /** All results of a book, over all of its versions. */
 export function Reader({ record }: { readonly record: DeconstructionRecord }) {
-  const { ledger, files, filePath } = useWorkbench();
+  const { ledger, files, filePath } = useParts('ledger', 'files', 'filePath');
   const versionDir = recordVersionDir(record.id, ledger);
   const shown = files && resolveFile(files, filePath, versionDir);
   const back = () => useWorkbench.setState({ view: 'setup' });

@@ -7,7 +7,7 @@ import { filesOfVersion, recordVersionDir } from '../model/artifacts';
 import { isBlocking, reportErrorIssue } from '../model/issues';
 import { buildReportView, type DeconstructionReportView } from '../model/outcome';
 import { backToSetup, continueUncovered } from '../state/results';
-import { openDialog, shownBook, useWorkbench } from '../state/workbench';
+import { openDialog, shownBook, useParts, useWorkbench } from '../state/workbench';
 import { AuditSection } from './AuditSection';
 import { BackButton } from './BackButton';
 import { IssueBanner, IssueButton } from './Issues';
@@ -115,7 +115,12 @@ function Contents({
 
 /** What came of a run. It opens by itself once, when the run ends. */
 export function ReportView() {
-  const { ledger, files, reportRunId, records } = useWorkbench();
+  const { ledger, files, reportRunId, records } = useParts(
+    'ledger',
+    'files',
+    'reportRunId',
+    'records',
+  );
   const book = useWorkbench(shownBook);
   const versionDir = recordVersionDir(reportRunId, ledger);
   const paths = filesOfVersion(files ?? [], versionDir).map(({ path }) => path);

@@ -11,7 +11,7 @@ import { reportErrorIssue } from '../model/issues';
 import { buildReportView } from '../model/outcome';
 import type { DeconstructionRecord } from '../model/records';
 import { askDeleteRecord, continueRecord, openFolder, openReader } from '../state/results';
-import { openDialog, useWorkbench } from '../state/workbench';
+import { openDialog, useParts, useWorkbench } from '../state/workbench';
 import { ArtifactTree } from './ArtifactTree';
 import { AuditSection } from './AuditSection';
 import { IssueButton } from './Issues';
@@ -70,7 +70,7 @@ function Summary({
 
 /** One deconstruction: how it went, what can be done with it, and its files. */
 export function ResultDetail({ record }: { readonly record: DeconstructionRecord }) {
-  const { ledger, files, filePath } = useWorkbench();
+  const { ledger, files, filePath } = useParts('ledger', 'files', 'filePath');
   const { id, bookId, bookTitle, taskName } = record;
   const versionDir = recordVersionDir(id, ledger);
   const own = files && filesOfVersion(files, versionDir);

@@ -13,7 +13,7 @@ import { coverageOf } from '../model/ledgerView';
 import { chapterRangeText } from '../model/numbers';
 import type { DeconstructionRecord } from '../model/records';
 import { selectRecord } from '../state/results';
-import { shownBook, useWorkbench } from '../state/workbench';
+import { shownBook, useParts, useWorkbench } from '../state/workbench';
 import { ResultDetail } from './ResultDetail';
 import { FORCED_HINT, STATUS } from './recordStatus';
 import style from './results.module.css';
@@ -55,7 +55,7 @@ function ResultRow({
   readonly records: readonly DeconstructionRecord[];
   readonly activeRuns: readonly ActiveDeconstruction[];
 }) {
-  const { ledger, files } = useWorkbench();
+  const { ledger, files } = useParts('ledger', 'files');
   const kind = recordStatusKind(record, ledger, activeRuns);
   const [text, tone] = STATUS[kind];
   const versionDir = recordVersionDir(record.id, ledger);
@@ -72,7 +72,7 @@ function ResultRow({
         <span>
           第 {record.scope.start}–{record.scope.end} 章
           {isForcedRecord(record.id, ledger) && (
-            <span className="tag tag-warning" title={FORCED_HINT}>
+            <span className={classes('tag tag-warning', style.tag)} title={FORCED_HINT}>
               强制
             </span>
           )}

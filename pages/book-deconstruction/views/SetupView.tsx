@@ -9,7 +9,7 @@ import type { ReferenceBook } from '../model/records';
 import { estimateReuse } from '../model/reuse';
 import { defaultTaskName } from '../model/setup';
 import { openSample } from '../state/results';
-import { changeDraft, openDialog, usePlan, useWorkbench } from '../state/workbench';
+import { changeDraft, openDialog, useDraft, usePlan, useWorkbench } from '../state/workbench';
 import { ChoiceChip } from './ChoiceChip';
 import { IssueBanner, NoticeBox } from './Issues';
 import { Outlook } from './Outlook';
@@ -22,7 +22,7 @@ const WHY_LOCKED =
 
 /** What the draft takes over from an earlier deconstruction. */
 function Continuation({ book }: { readonly book: ReferenceBook }) {
-  const draft = useWorkbench((state) => state.draft);
+  const draft = useDraft('baseRecordId', 'runKind', 'speed');
   const records = useWorkbench((state) => state.records);
   const ledger = useWorkbench((state) => state.ledger);
   const plan = usePlan();
@@ -50,13 +50,29 @@ function Continuation({ book }: { readonly book: ReferenceBook }) {
   );
 }
 
+function TaskName({ book }: { readonly book: ReferenceBook }) {
+  const { taskName } = useDraft('taskName');
+  const nameId = useId();
+  return (
+    <div className={style.line}>
+      <label htmlFor={nameId}>拆解名</label>
+      <input
+        id={nameId}
+        className="input"
+        maxLength={80}
+        placeholder={defaultTaskName(book)}
+        value={taskName}
+        onChange={(event) => changeDraft({ taskName: event.target.value })}
+      />
+    </div>
+  );
+}
+
 /** What the author wants of the next deconstruction. */
 export function SetupView({ book }: { readonly book: ReferenceBook }) {
-  const draft = useWorkbench((state) => state.draft);
+  const { focus, speed, qualityOverride } = useDraft('focus', 'speed', 'qualityOverride');
   const sourceWarnings = useWorkbench(({ ledger }) => ledger?.source.warnings);
-  const nameId = useId();
-  const { focus, speed } = draft;
-  const issues = buildBookIssues(book, { isForced: draft.qualityOverride, sourceWarnings });
+  const issues = buildBookIssues(book, { isForced: qualityOverride, sourceWarnings });
   const hasVolumes = book.assets.length > 0;
   return (
     <>
@@ -89,17 +105,7 @@ export function SetupView({ book }: { readonly book: ReferenceBook }) {
             </Button>
           </div>
         )}
-        <div className={style.line}>
-          <label htmlFor={nameId}>拆解名</label>
-          <input
-            id={nameId}
-            className="input"
-            maxLength={80}
-            placeholder={defaultTaskName(book)}
-            value={draft.taskName}
-            onChange={(event) => changeDraft({ taskName: event.target.value })}
-          />
-        </div>
+        <TaskName book={book} />
         <div className={style.line}>
           <span>拆书重点</span>
           {/* biome-ignore lint/a11y/useSemanticElements: a fieldset draws a frame of its own. */}

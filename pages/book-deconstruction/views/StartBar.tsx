@@ -3,18 +3,18 @@ import { grouped, sumOf } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { reuseFromLedger } from '../model/reuse';
 import { startGate, startRun } from '../state/runs';
-import { usePlan, useWorkbench } from '../state/workbench';
+import { useDraft, usePlan, useWorkbench } from '../state/workbench';
 import style from './setup.module.css';
 
 /** What a start would do, or what keeps it back. */
 export function StartBar({ book }: { readonly book: ReferenceBook }) {
-  const state = useWorkbench();
   const plan = usePlan();
   const { scope, batches } = plan;
   const chapters = sumOf(book.assets, ({ chapterCount }) => chapterCount);
-  const isRunning = state.draft.step === 'running';
-  const reason = startGate(state);
-  const { savedBatches } = reuseFromLedger(state.draft, plan, state.ledger);
+  const { step, progress, speed } = useDraft('step', 'progress', 'speed');
+  const ledger = useWorkbench((state) => state.ledger);
+  const reason = useWorkbench(startGate);
+  const { savedBatches } = reuseFromLedger({ speed }, plan, ledger);
   const range = scope.chapterCount > 0 ? ` · 第 ${scope.start}–${scope.end} 章` : '';
   return (
     <footer className={style.startBar}>
@@ -22,9 +22,9 @@ export function StartBar({ book }: { readonly book: ReferenceBook }) {
         {book.title} · {grouped(chapters)} 章
       </span>
       <span className="grow" />
-      {isRunning ? (
+      {step === 'running' ? (
         <>
-          <span className="num">运行中 · {state.draft.progress}%</span>
+          <span className="num">运行中 · {progress}%</span>
           <Button tone="primary" onClick={() => useWorkbench.setState({ view: 'running' })}>
             查看进度
           </Button>

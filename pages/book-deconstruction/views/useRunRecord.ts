@@ -1,9 +1,9 @@
 import type { DeconstructionRecord } from '../model/records';
-import { shownBook, useWorkbench } from '../state/workbench';
+import { shownBook, useDraft, useWorkbench } from '../state/workbench';
 
 /** The run that the draft has started, as its record has it: the form may have moved on since. */
 export function useRunRecord() {
-  const { taskId, progress } = useWorkbench(({ draft }) => draft);
+  const { taskId, progress } = useDraft('taskId', 'progress');
   const book = useWorkbench(shownBook);
   const record = useWorkbench(({ records }) => records.find(({ id }) => id === taskId));
   return { record, progress, bookTitle: book?.title ?? '未选择参考书' };
