@@ -133,6 +133,13 @@ describe('an import that fails', () => {
     expect(heard.at(-1)?.error).toContain(reason);
   });
 
+  test('leaves the chapters that a book has', async () => {
+    await importBook([await upload('好.txt', volume(1, 2, '雾'))], '好');
+    const heard = await importBook([join(folder, '散.txt')], '好');
+    expect(heard.at(-1)?.stage).toBe('failed');
+    expect(await bookOf('好')).toMatchObject({ chapterCount: 2, assets: [{ assetId: '好' }, {}] });
+  });
+
   test('keeps its book on the shelf until its files or the book are taken out', async () => {
     expect(await bookOf('坏-a missing file')).toMatchObject({
       title: '坏-a missing file',

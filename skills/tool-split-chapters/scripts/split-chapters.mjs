@@ -808,12 +808,19 @@ function writePackage(out, book, documents) {
     if (name.startsWith(SCRATCH)) rmSync(join(out, name), { recursive: true, force: true });
   }
   const scratch = join(out, `${SCRATCH}${process.pid}`);
+  const clear = () => rmSync(scratch, { recursive: true, force: true });
   mkdirSync(join(scratch, 'chapters'), { recursive: true });
-  for (const { file, heading, body } of book.texts) {
-    writeFileSync(join(scratch, file), `${heading}\n\n${body}\n`);
-  }
-  for (const [name, value] of Object.entries(documents)) {
-    writeFileSync(join(scratch, name), toDocument(value));
+  try {
+    for (const { file, heading, body } of book.texts) {
+      writeFileSync(join(scratch, file), `${heading}\n\n${body}\n`);
+    }
+    for (const [name, value] of Object.entries(documents)) {
+      writeFileSync(join(scratch, name), toDocument(value));
+    }
+  } catch (error) {
+    // A full disk gets its room back.
+    clear();
+    throw error;
   }
   try {
     renameSync(join(out, 'chapters'), join(scratch, 'old'));
@@ -823,7 +830,7 @@ function writePackage(out, book, documents) {
   for (const name of ['chapters', ...Object.keys(documents)]) {
     renameSync(join(scratch, name), join(out, name));
   }
-  rmSync(scratch, { recursive: true, force: true });
+  clear();
 }
 
 /** Every character of two bytes in GBK: the upper halves of all, then the lower ones, packed. */
@@ -850,6 +857,7 @@ function main() {
     }
   }
   const book = describeBook(inputs, options, cleaning);
+  const { totalChapters, totalChars } = book.counted;
   if (!options.dryRun) {
     if (options.clean && options.cleanOut) {
       mkdirSync(options.cleanOut, { recursive: true });
@@ -857,9 +865,9 @@ function main() {
         writeFileSync(join(options.cleanOut, `${index}.txt`), cleaned ?? twin.cleaned);
       }
     }
-    writePackage(options.out, book, documentsOf(book, inputs, options));
+    // A text that is no novel must not cost a book the chapters that it has.
+    if (totalChapters > 0) writePackage(options.out, book, documentsOf(book, inputs, options));
   }
-  const { totalChapters, totalChars } = book.counted;
   process.stdout.write(
     `${JSON.stringify({ ok: totalChapters > 0, totalChapters, totalChars, ...book.quality })}\n`,
   );
