@@ -1,17 +1,20 @@
 import { Hono } from 'hono';
 import type { CreditLedgerEntry, CreditRunEntry } from '../shared/records/credits';
-import { creditBalance, pointsOf } from './ledger';
+import { creditBalance } from './ledger';
 import { requireSession, type SignedIn } from './sessions';
 import type { ServiceRun, Store } from './store';
 
 const toRunEntry = (run: ServiceRun): CreditRunEntry => ({
   runId: run.runId,
   startedAt: run.startedAt,
-  chargedPoints: pointsOf(run),
+  chargedPoints: run.chargedPoints,
   userMessage: run.userMessage,
   userMessageTruncated: run.userMessageTruncated,
   messageSource: run.messageSource,
 });
+
+/** What a run at work has used is reserved until it closes. */
+const isCharged = (run: ServiceRun) => run.chargedPoints > 0;
 
 /** The asked page of a list that is kept oldest first. */
 function newestPage<T>(entries: readonly T[], query: Readonly<Record<string, string>>) {
@@ -39,4 +42,6 @@ export const creditRoutes = (store: Store) =>
     .get('/ledger', (c) =>
       c.json(newestPage(c.var.account.ledger.filter(isAsked(c.req.query())), c.req.query())),
     )
-    .get('/runs', (c) => c.json(newestPage(c.var.account.runs.map(toRunEntry), c.req.query())));
+    .get('/runs', (c) =>
+      c.json(newestPage(c.var.account.runs.filter(isCharged).map(toRunEntry), c.req.query())),
+    );

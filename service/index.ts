@@ -10,6 +10,7 @@ import { catalogueRoutes, type LatestVersions } from './catalogues';
 import { chatRoutes, type ModelScript } from './chatCompletions';
 import { controlRoutes, type Fault, injectFaults } from './control';
 import { creditRoutes } from './credits';
+import { dailyCheckinRoutes } from './dailyCheckin';
 import { detectRoutes } from './detection';
 import { releaseRoutes } from './feeds/releases';
 import { feedRoutes } from './feeds/routes';
@@ -82,6 +83,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/analytics', analyticsRoutes())
     .route('/api/ai', aiRunRoutes(store, leases, model))
     .route('/api/credits', creditRoutes(store))
+    .route('/api/daily-checkin', dailyCheckinRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
     .route('/api', feedRoutes(options.isControllable))
     .route('/catalogues', catalogueRoutes(packages, latest))

@@ -1,14 +1,15 @@
-import { LogOut, Settings } from 'lucide-react';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { Fuel, LogOut, Settings } from 'lucide-react';
+import { useEffect } from 'react';
 import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { AccountUser } from '../../shared/records/account';
-import { bridge } from '../bridge/bridge';
 import { Button, IconButton } from '../kit/Button';
 import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
 import { withShortcutHint } from '../kit/shortcuts';
 import { useAuthStore } from '../stores/authStore';
+import { refreshDailyCheckin, useCreditBalance } from '../stores/creditBalance';
 import { useSettingsStore } from '../stores/settingsStore';
 import styles from './AccountCorner.module.css';
+import { displayNameOf } from './displayName';
 import { UserAvatar } from './UserAvatar';
 import { useLoginMethods } from './useLoginMethods';
 
@@ -54,70 +55,69 @@ function SignInButtons() {
   );
 }
 
-/** An empty name that the author has chosen counts as one. */
-const displayNameOf = ({ nickname, phone, email }: AccountUser): string =>
-  nickname ?? phone ?? email ?? '已登录用户';
+const openCreditCenter = () => useSettingsStore.getState().showCreditCenter('tasks');
 
-/** The author's credits; null while they are not known. */
-function useCreditBalance() {
-  const [available, setAvailable] = useState<number | null>(null);
-  const lastAsked = useRef(0);
-  const refresh = useCallback(async () => {
-    lastAsked.current += 1;
-    const asked = lastAsked.current;
-    const answer = await bridge.getCreditBalance().catch((error) => {
-      useAuthStore.getState().handleAuthenticationFailure(error);
-    });
-    if (asked === lastAsked.current) setAvailable(answer?.available ?? null);
-  }, []);
-  useEffect(() => {
-    void refresh();
-    return () => {
-      lastAsked.current += 1;
-    };
-  }, [refresh]);
-  return { available, refresh };
+function refreshCredits(): void {
+  useCreditBalance.getState().onBalanceChanged();
+  void refreshDailyCheckin();
 }
 
 function AccountMenu({ user }: { readonly user: AccountUser }) {
   const signOut = useAuthStore((store) => store.signOut);
-  const { available, refresh } = useCreditBalance();
+  const available = useCreditBalance((store) => store.available);
+  const hasPendingCheckin = useSettingsStore((settings) => settings.hasPendingDailyCheckin);
+  useEffect(() => {
+    refreshCredits();
+    return () => {
+      useCreditBalance.getState().reset();
+      useSettingsStore.getState().setDailyCheckinPending(false);
+    };
+  }, []);
   const name = displayNameOf(user);
   return (
-    <Menu
-      side="top"
-      className={styles.menu}
-      onOpenChange={(open) => {
-        if (!open) return;
-        void refresh();
-        void useSettingsStore.getState().refreshChatModels();
-      }}
-      trigger={
-        <button type="button" className="side-account">
-          <UserAvatar user={user} name={name} />
-          <span className="cut">{name}</span>
-        </button>
-      }
-    >
-      <header className={styles.head}>
-        <UserAvatar user={user} name={name} size={40} />
-        <div className="cut">
-          <strong className="cut">{name}</strong>
-          {user.phone && <p className="muted num">{user.phone}</p>}
-        </div>
-      </header>
-      <p className={styles.balance}>
-        <span className="muted">剩余算力</span>
-        <strong className="num">{available?.toLocaleString('zh-CN') ?? '--'}</strong>
-      </p>
-      <MenuSeparator />
-      <MenuItem icon={Settings} onSelect={openSettings}>
-        设置
-      </MenuItem>
-      <MenuSeparator />
-      <MenuItem icon={LogOut} onSelect={() => void signOut()}>
-        退出登录
-      </MenuItem>
-    </Menu>
+    <>
+      <Menu
+        side="top"
+        className={styles.menu}
+        onOpenChange={(open) => {
+          if (!open) return;
+          refreshCredits();
+          void useSettingsStore.getState().refreshChatModels();
+        }}
+        trigger={
+          <button type="button" className="side-account">
+            <UserAvatar user={user} name={name} />
+            <span className="cut">{name}</span>
+          </button>
+        }
+      >
+        <header className={styles.head}>
+          <UserAvatar user={user} name={name} size={40} />
+          <div className="cut">
+            <strong className="cut">{name}</strong>
+            {user.phone && <p className="muted num">{user.phone}</p>}
+          </div>
+        </header>
+        <p className={styles.balance}>
+          <span className="muted">剩余算力</span>
+          <strong className="num">{available?.toLocaleString('zh-CN') ?? '--'}</strong>
+        </p>
+        <MenuSeparator />
+        <MenuItem icon={Fuel} onSelect={openCreditCenter}>
+          算力加油站
+        </MenuItem>
+        <MenuItem icon={Settings} onSelect={openSettings}>
+          设置
+        </MenuItem>
+        <MenuSeparator />
+        <MenuItem icon={LogOut} onSelect={() => void signOut()}>
+          退出登录
+        </MenuItem>
+      </Menu>
+      <span className={styles.credits}>
+        <IconButton icon={Fuel} title="算力加油站" onClick={openCreditCenter} />
+        {hasPendingCheckin && <i className="dot" role="img" aria-label="今天还没签到" />}
+      </span>
+    </>
   );
 }

@@ -10,14 +10,14 @@ export const avatarInitial = (name: string): string => {
 export interface UserAvatarProps {
   readonly user: AccountUser;
   readonly name: string;
-  readonly size?: 32 | 40;
+  readonly size?: 24 | 32 | 40;
 }
 
 /** The author's picture, or the first character of the name while there is none to show. */
 export function UserAvatar({ user: { avatarUrl }, name, size = 32 }: UserAvatarProps) {
   const [failed, setFailed] = useState<string>();
   return (
-    <span className={classes('avatar', size === 40 && 'avatar-40')}>
+    <span className={classes('avatar', size !== 32 && `avatar-${size}`)}>
       {avatarUrl && avatarUrl !== failed ? (
         <img
           src={avatarUrl}

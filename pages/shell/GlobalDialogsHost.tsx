@@ -2,7 +2,12 @@ import { type ReactNode, Suspense, useState } from 'react';
 import { SignInDialog } from '../account/SignInDialog';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
-import { ConversationSearchDialog, DialogRequestHost, SettingsDialogs } from './laterParts';
+import {
+  ConversationSearchDialog,
+  CreditCenterDialog,
+  DialogRequestHost,
+  SettingsDialogs,
+} from './laterParts';
 
 /** The dialogs that may open over every page. Each reads its own state from its store. */
 export function GlobalDialogsHost() {
@@ -12,8 +17,12 @@ export function GlobalDialogsHost() {
   const isInSettings = useSettingsStore(
     (settings) => settings.isSettingsPanelOpen || settings.isInternalSettingsOpen,
   );
+  const isInCreditCenter = useSettingsStore((settings) => settings.creditCenterView !== null);
   return (
     <>
+      <Later isOpen={isInCreditCenter}>
+        <CreditCenterDialog />
+      </Later>
       <Later isOpen={isInSettings}>
         <SettingsDialogs />
       </Later>

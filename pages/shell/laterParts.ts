@@ -4,6 +4,7 @@ const loadRightPanel = () => import('./RightPanel');
 const loadSearch = () => import('../workspace/sidebar/ConversationSearchDialog');
 const loadRequests = () => import('./DialogRequestHost');
 const loadSettings = () => import('./settings/SettingsDialogs');
+const loadCreditCenter = () => import('../account/creditCenter/CreditCenterDialog');
 const loadNewProject = () => import('./newProject/NewProjectScreen');
 
 // The workspace opens without these; they are there by the time that someone asks for them.
@@ -19,13 +20,23 @@ export const DialogRequestHost = lazy(async () => ({
 export const SettingsDialogs = lazy(async () => ({
   default: (await loadSettings()).SettingsDialogs,
 }));
+export const CreditCenterDialog = lazy(async () => ({
+  default: (await loadCreditCenter()).CreditCenterDialog,
+}));
 export const NewProjectScreen = lazy(async () => ({
   default: (await loadNewProject()).NewProjectScreen,
 }));
 
 export function loadLaterParts(): void {
   requestIdleCallback(() => {
-    for (const load of [loadRightPanel, loadSearch, loadRequests, loadSettings, loadNewProject]) {
+    for (const load of [
+      loadRightPanel,
+      loadSearch,
+      loadRequests,
+      loadSettings,
+      loadCreditCenter,
+      loadNewProject,
+    ]) {
       load().catch(() => {});
     }
   });

@@ -85,6 +85,8 @@ type Setters = {
 };
 
 export type SkillLibrarySource = 'system' | 'community';
+/** The balance with the tasks, or what came in and went out. */
+export type CreditCenterView = 'tasks' | 'ledger';
 export type SkillMarketTab = 'skills' | 'experts' | 'my-skills' | 'my-experts';
 
 /** What lasts as long as the page. */
@@ -96,6 +98,8 @@ const pageFlags = {
   isInternalSettingsOpen: false,
   isCreationPageOpen: false,
   hasPendingDailyCheckin: false,
+  /** What the credits dialog shows; null while it is closed. */
+  creditCenterView: null as CreditCenterView | null,
   /** Where the skills page opens. */
   skillLibrarySource: 'system' as SkillLibrarySource,
   skillMarketTab: 'skills' as SkillMarketTab,
@@ -112,6 +116,8 @@ interface Actions extends Setters {
   setInternalSettingsOpen(isOpen: boolean): void;
   setCreationPageOpen(isOpen: boolean): void;
   setDailyCheckinPending(isPending: boolean): void;
+  /** Opens the credits dialog on a view, or closes it. */
+  showCreditCenter(view: CreditCenterView | null): void;
   resetSettings(): void;
   /** Asks the service which models there are. What is chosen stays while it is on offer. */
   refreshChatModels(): Promise<void>;
@@ -198,6 +204,7 @@ export const useSettingsStore = create<SettingsStore>()((set, get) => {
     setInternalSettingsOpen: (isInternalSettingsOpen) => set({ isInternalSettingsOpen }),
     setCreationPageOpen: (isCreationPageOpen) => set({ isCreationPageOpen }),
     setDailyCheckinPending: (hasPendingDailyCheckin) => set({ hasPendingDailyCheckin }),
+    showCreditCenter: (creditCenterView) => set({ creditCenterView }),
 
     resetSettings() {
       const state = get();

@@ -27,7 +27,7 @@ export interface CreditRunEntry {
   readonly chargedPoints: number;
   readonly userMessage: string | null;
   readonly userMessageTruncated: boolean;
-  readonly messageSource: RunMessageSnapshot['messageSource'];
+  readonly messageSource: RunMessageSnapshot['messageSource'] | null;
 }
 
 export interface CreditLedgerPage<Entry> {
@@ -65,7 +65,8 @@ export interface RewardTask {
 
 export interface RewardTaskList {
   readonly tasks: readonly RewardTask[];
-  readonly desktop: { readonly fromWeb: boolean; readonly unlockedTarget: boolean };
+  /** The target is what an author has to spend until the sign-in on the desktop pays out. */
+  readonly desktop: { readonly fromWeb: boolean; readonly unlockedTarget: number };
 }
 
 export interface InvitationStatus {

@@ -1,0 +1,65 @@
+import { CalendarCheck, Check } from 'lucide-react';
+import type { CreditBalance, DailyCheckinStatus } from '../../../shared/records/credits';
+import { Button } from '../../kit/Button';
+import { classes } from '../../kit/classes';
+import { useAuthStore } from '../../stores/authStore';
+import { displayNameOf } from '../displayName';
+import { UserAvatar } from '../UserAvatar';
+import styles from './creditCenter.module.css';
+import { Hint } from './Hint';
+import { formatPoints } from './ledger';
+
+const PRICES = 'DeepSeek 模型按固定价格计费，不区分时段；具体价格以模型列表为准';
+
+function Who() {
+  const { state } = useAuthStore();
+  if (state.status !== 'signed-in') return null;
+  const name = displayNameOf(state.user);
+  return (
+    <p className={styles.who}>
+      <UserAvatar user={state.user} name={name} size={24} />
+      <span className="cut">{name}</span>
+    </p>
+  );
+}
+
+const checkinLabel = (status: DailyCheckinStatus | undefined) =>
+  status ? `${status.checkedIn ? '已签到' : '签到'} +${formatPoints(status.points)}` : '签到';
+
+/** How many credits the author has, and today's check-in. */
+export function CreditBalanceCheckin({
+  creditBalance,
+  checkin,
+  checkingIn,
+  onCheckin,
+}: {
+  readonly creditBalance: CreditBalance | undefined;
+  readonly checkin: DailyCheckinStatus | undefined;
+  readonly checkingIn: boolean;
+  readonly onCheckin: () => void;
+}) {
+  const canCheckIn = checkin && !checkin.checkedIn && checkin.points > 0 && !checkingIn;
+  return (
+    <section className={styles.purse}>
+      <Who />
+      <p className={classes(styles.sum, 'num', !creditBalance && styles.isUnknown)}>
+        {creditBalance ? formatPoints(creditBalance.available) : '—'}
+        <span>
+          可用
+          <Hint label="峰值计费说明" text={PRICES} />
+        </span>
+      </p>
+      <div className={styles.acts}>
+        <Button
+          tone="primary"
+          icon={checkin?.checkedIn ? Check : CalendarCheck}
+          isBusy={checkingIn}
+          disabled={!canCheckIn}
+          onClick={onCheckin}
+        >
+          {checkinLabel(checkin)}
+        </Button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,54 @@
+import { useCallback, useState } from 'react';
+import type { CreditBalance, DailyCheckinStatus } from '../../../shared/records/credits';
+import { bridge } from '../../bridge/bridge';
+import { useCreditBalance } from '../../stores/creditBalance';
+import { errorText } from '../../stores/errorText';
+import { useSettingsStore } from '../../stores/settingsStore';
+import { toast } from '../../stores/toastStore';
+import { formatPoints } from './ledger';
+
+/** The author's balance and today's check-in, as they were read last. */
+export function useCreditAccount() {
+  const [creditBalance, setCreditBalance] = useState<CreditBalance>();
+  const [checkin, setCheckin] = useState<DailyCheckinStatus>();
+  const [checkingIn, setCheckingIn] = useState(false);
+  const [error, setError] = useState('');
+
+  /** Reads both anew; the answer drops a reading that is still under way. */
+  const reload = useCallback(() => {
+    let isDropped = false;
+    setError('');
+    Promise.all([bridge.getCreditBalance(), bridge.getDailyCheckinStatus()]).then(
+      ([balance, status]) => {
+        if (isDropped) return;
+        setCreditBalance(balance);
+        setCheckin(status);
+        useCreditBalance.getState().onBalanceChanged(balance);
+      },
+      (failure) => {
+        if (!isDropped) setError(errorText(failure));
+      },
+    );
+    return () => {
+      isDropped = true;
+    };
+  }, []);
+
+  const onCheckin = async () => {
+    setCheckingIn(true);
+    try {
+      const { checkinDate, points, ...balance } = await bridge.claimDailyCheckin();
+      setCheckin({ checkinDate, checkedIn: true, points });
+      setCreditBalance(balance);
+      useCreditBalance.getState().onBalanceChanged();
+      useSettingsStore.getState().setDailyCheckinPending(false);
+      toast.success(`签到成功，获得 ${formatPoints(points)} 算力`);
+    } catch (failure) {
+      toast.error(errorText(failure, '签到失败'));
+    } finally {
+      setCheckingIn(false);
+    }
+  };
+
+  return { creditBalance, checkin, checkingIn, error, reload, onCheckin };
+}
