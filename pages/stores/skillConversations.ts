@@ -11,12 +11,16 @@ export const CREATE_SKILL = 'builtin/create-skill';
 const workspace = () => useWorkspaceStore.getState();
 const conversations = () => useConversationStore.getState();
 
+/** What was put into a composer last: as long as nobody has added a word, nothing is lost with it. */
+let beginning = '';
+
 /** The composer in sight, and that of the new sheet, which waits with whatever was begun there. */
 function hasUnsentWords(): boolean {
   const { selectedProjectId, instruction, externalReferences } = workspace();
   const sheet = conversationKey(selectedProjectId ?? '');
   const waiting = workspace().conversationComposerStateByKey[sheet]?.instruction ?? '';
-  return `${instruction}${waiting}`.trim() !== '' || externalReferences.length > 0;
+  const isOwn = (text: string) => text.trim() !== '' && text.trim() !== beginning.trim();
+  return isOwn(instruction) || isOwn(waiting) || externalReferences.length > 0;
 }
 
 /** For pages that begin a conversation of their own: what the author has typed is not theirs to drop. */
@@ -38,6 +42,7 @@ export function askBeforeNewSheet(begin: () => void | Promise<void>): void {
 
 /** Opens the new sheet in free mode with this text. The conversation left behind keeps its mode alone. */
 function openSheetWith(instruction: string): void {
+  beginning = instruction;
   const { selectedConversationId, conversationMode, clearExternalReferences } = workspace();
   conversations().createConversation();
   if (selectedConversationId) {
@@ -64,14 +69,24 @@ async function install(projectId: string, { id }: SkillRecord): Promise<boolean>
 
 const isOffered = ({ installed, source }: SkillRecord) => !installed && source === 'system';
 
+/** The list may still be on its way when the window has just opened. */
+async function findSkill(key: string): Promise<SkillRecord | undefined> {
+  const find = () => conversations().skills.find(({ skillKey }) => skillKey === key);
+  if (!find())
+    await conversations()
+      .reloadSelectedProjectSkills()
+      .catch(() => {});
+  return find();
+}
+
 /** Begins a conversation whose first message asks for the skill; the author completes and sends it. */
-export function startSkillConversation(skillKey: string): void {
-  const { selectedProject, skills, showNotice } = conversations();
+export async function startSkillConversation(skillKey: string): Promise<void> {
+  const { selectedProject, showNotice } = conversations();
   if (!selectedProject) {
     showNotice('请选择项目', '请先选择或创建项目，再从技能库继续。');
     return;
   }
-  const skill = skills.find((known) => known.skillKey === skillKey);
+  const skill = await findSkill(skillKey);
   const isUsable = skill && (skill.installed || isOffered(skill));
   if (!isUsable || (skill.availability ?? 'ready') !== 'ready') {
     showNotice(
@@ -85,7 +100,7 @@ export function startSkillConversation(skillKey: string): void {
   askBeforeNewSheet(async () => {
     if (isOffered(skill) && !(await install(selectedProject.id, skill))) return;
     if (conversations().selectedProject?.id !== selectedProject.id) return;
-    const beginning = skillKey === CREATE_SKILL ? '我想创建一个技能，用于...' : '';
-    openSheetWith(`/${skillKey} ${beginning}`);
+    const purpose = skillKey === CREATE_SKILL ? '我想创建一个技能，用于...' : '';
+    openSheetWith(`/${skillKey} ${purpose}`);
   });
 }

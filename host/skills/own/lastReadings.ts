@@ -4,7 +4,7 @@ import { walkPackage } from './packageContent';
 
 interface LastReading {
   readonly look: string;
-  readonly reading: PackageReading;
+  readonly reading: Promise<PackageReading>;
 }
 
 const lastReadings = new Map<string, LastReading>();
@@ -20,10 +20,13 @@ async function lookOf(folder: string): Promise<string> {
 export async function inspectInstalled(folder: string): Promise<SkillPackageInspection> {
   const look = await lookOf(folder);
   const last = lastReadings.get(folder);
-  if (last?.look === look) return judgePackage(last.reading);
-  const reading = await readSkillPackage(folder);
+  if (last?.look === look) return judgePackage(await last.reading);
+  // Kept while it goes on: those who ask meanwhile, as several pages do at first, wait for the same.
+  const reading = readSkillPackage(folder);
   lastReadings.set(folder, { look, reading });
-  return judgePackage(reading);
+  // A disk that failed for a moment says nothing of the package.
+  reading.catch(() => lastReadings.delete(folder));
+  return judgePackage(await reading);
 }
 
 /** Forgets all packages but these. */

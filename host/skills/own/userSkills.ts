@@ -4,7 +4,6 @@ import type { SkillRecord } from '../../../shared/records/skill';
 import type { SkillPackageInspection } from '../../../shared/records/userSkill';
 import { desktop } from '../../desktop/port';
 import type { ResolvedSkill } from '../skillFolder';
-import { inspectSkillPackage } from './inspectPackage';
 import { inspectInstalled, keepReadingsOf } from './lastReadings';
 import { onceInRun } from './skillUsage';
 import {
@@ -38,7 +37,7 @@ export async function listUserSkills(): Promise<readonly SkillRecord[]> {
 }
 
 export const readUserSkill = async (id: string): Promise<SkillPackageInspection> =>
-  inspectSkillPackage(revisionFolder(liveSkill(await readUserSkills(), id)));
+  inspectInstalled(revisionFolder(liveSkill(await readUserSkills(), id)));
 
 export async function openUserSkillFolder(id: string): Promise<void> {
   const failure = await desktop.shell.openPath(

@@ -4,6 +4,7 @@ import type { SkillRecord } from '../../../shared/records/skill';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
+import { FREE_MODE } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
@@ -72,7 +73,10 @@ function useInstallation(token: string, refusal: string) {
 }
 
 function askForRepair(error: string): void {
-  const { addToInstruction, incrementComposerFocusSignal } = useWorkspaceStore.getState();
+  const { addToInstruction, incrementComposerFocusSignal, setConversationMode } =
+    useWorkspaceStore.getState();
+  // The draft goes on in free mode alone.
+  setConversationMode(FREE_MODE);
   addToInstruction(`/${CREATE_SKILL} 请修复技能草稿的校验问题：${error}`);
   incrementComposerFocusSignal();
 }

@@ -1,0 +1,72 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { SkillRecord } from '../../shared/records/skill';
+import type { ListedProject } from '../bridge/projectOperations';
+
+vi.stubGlobal('ResizeObserver', class {});
+const { useConversationStore } = await import('./conversationStore');
+const { CREATE_SKILL, startSkillConversation } = await import('./skillConversations');
+const { useWorkspaceStore } = await import('./workspaceStore');
+
+const workspace = () => useWorkspaceStore.getState();
+const question = () => useConversationStore.getState().dialogRequest;
+
+const skill = (skillKey: string, more: Partial<SkillRecord> = {}): SkillRecord => ({
+  id: skillKey,
+  skillKey,
+  name: skillKey,
+  path: '',
+  source: 'user',
+  installed: true,
+  ...more,
+});
+
+beforeEach(() => {
+  const project = { id: 'p', name: '雾渡' } as ListedProject;
+  const skills = [skill(CREATE_SKILL), skill('user/a', { availability: 'needs-setup' })];
+  useConversationStore.setState({
+    projects: [project],
+    selectedProject: project,
+    skills,
+    dialogRequest: null,
+  });
+  workspace().setSelection('p', null);
+  workspace().setInstruction('');
+  workspace().setSelection('p', 'c');
+  workspace().setConversationMode('expert-writer');
+  workspace().setInstruction('');
+});
+
+test('a skill begins a free conversation, and only the author gives up what was typed', async () => {
+  workspace().setInstruction('没写完');
+  await startSkillConversation(CREATE_SKILL);
+  expect([workspace().instruction, question()?.title]).toEqual(['没写完', '开始新的技能对话？']);
+  const request = question();
+  if (request?.kind === 'confirm') await request.onConfirm();
+  expect(workspace()).toMatchObject({
+    selectedConversationId: null,
+    conversationMode: 'free',
+    instruction: `/${CREATE_SKILL} 我想创建一个技能，用于...`,
+  });
+  workspace().setSelection('p', 'c');
+  expect(workspace()).toMatchObject({ conversationMode: 'expert-writer', instruction: '' });
+});
+
+test('words that wait in the new sheet are asked about, an untouched beginning is not', async () => {
+  await startSkillConversation(CREATE_SKILL);
+  workspace().setSelection('p', 'c');
+  await startSkillConversation(CREATE_SKILL);
+  expect(question()).toBeNull();
+  workspace().setInstruction('一句开头');
+  workspace().setSelection('p', 'c');
+  await startSkillConversation(CREATE_SKILL);
+  expect(question()?.title).toBe('开始新的技能对话？');
+});
+
+test.each(['user/a', 'user/gone'])(
+  '%s cannot be used now, and its author hears why',
+  async (key) => {
+    await startSkillConversation(key);
+    expect(question()?.title).toBe('技能暂不可用');
+    expect(workspace().selectedConversationId).toBe('c');
+  },
+);
