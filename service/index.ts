@@ -16,6 +16,7 @@ import { releaseRoutes } from './feeds/releases';
 import { feedRoutes } from './feeds/routes';
 import type { LanguageModel } from './languageModel';
 import { chargeRun } from './ledger';
+import { rankRoutes, skeletonRoutes } from './library/routes';
 import { diskRefusal } from './refusal';
 import { analyticsRoutes, reportRoutes } from './reports';
 import { firstRewardRoutes } from './rewards';
@@ -85,7 +86,9 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/credits', creditRoutes(store))
     .route('/api/daily-checkin', dailyCheckinRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
+    .route('/api/rank', rankRoutes)
     .route('/api', feedRoutes(options.isControllable))
+    .route('/library', skeletonRoutes)
     .route('/catalogues', catalogueRoutes(packages, latest))
     .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))
     .route('/v1', aiToolRoutes(leases));

@@ -1,16 +1,10 @@
 import { isRecord, listOf, textOf } from '../../shared/jsonValues';
+import { platformLabel } from '../../shared/platformLabel';
 import type { LibraryBook } from '../../shared/records/feeds';
 import { publicAddress, readSiteJson } from '../publicSite';
 
 const TIMEOUT_MS = 6000;
 const MAX_KEYWORD_LENGTH = 40;
-
-const platformLabels: Readonly<Record<string, string>> = {
-  fanqie: '番茄',
-  qidian: '起点',
-  qimao: '七猫',
-  other: '其他',
-};
 
 function bookFrom(value: unknown): LibraryBook | undefined {
   const title = isRecord(value) && textOf(value.title);
@@ -21,7 +15,7 @@ function bookFrom(value: unknown): LibraryBook | undefined {
     id: textOf(value.id) ?? '',
     title,
     category: textOf(value.category) ?? '',
-    platform: platformLabels[platform] ?? platform,
+    platform: platformLabel(platform),
     readerCount: Number.isFinite(readerCount) ? readerCount : 0,
   };
 }

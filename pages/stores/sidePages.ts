@@ -23,7 +23,7 @@ const sidePages: Readonly<Record<SidePageId, SidePage>> = {
   },
   'ai-imitation': {
     label: 'AI图书馆',
-    load: async () => (await import('../side-pages/AiImitationPage')).AiImitationPage,
+    load: async () => (await import('../side-pages/library/AiImitationPage')).AiImitationPage,
   },
   daily: {
     label: '每日情报',

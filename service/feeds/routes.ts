@@ -16,12 +16,16 @@ const someOf = <T>(list: readonly T[]) =>
 
 /** Settings of the application that its maker can change without a release. */
 const appConfig = {
-  values: { run_stop_loss_tool_calls: 500, run_stop_loss_wall_clock_ms: 3_600_000 },
+  values: {
+    rank_library_enabled: true,
+    run_stop_loss_tool_calls: 500,
+    run_stop_loss_wall_clock_ms: 3_600_000,
+  },
 };
 
 /**
- * What anyone may read. The maker's own news, books and calls for scripts are not to be had here:
- * these lists are empty, but for some calls to practise with.
+ * What anyone may read. The maker's own news and calls for scripts are not to be had here: these
+ * lists are empty, but for some calls to practise with.
  */
 export const feedRoutes = (isPractice: boolean) =>
   new Hono()
@@ -30,8 +34,6 @@ export const feedRoutes = (isPractice: boolean) =>
     .get('/announcements', (c) => c.json({ announcements: [] }))
     .get('/experts', (c) => c.json({ experts }))
     .get('/prompt-shortcuts', (c) => c.json({ promptShortcuts }))
-    .get('/rank/books', (c) => c.json({ items: [], total: 0, perPage: 10 }))
-    .get('/rank/facets', (c) => c.json({ categories: [], platforms: [] }))
     .get('/drama-pitch', (c) => c.json({ items: isPractice ? practicePitches : [] }))
     .get('/writing/zero-state/labels', (c) => c.json({ labels: { daily: '今天写什么' } }))
     .get('/writing/zero-state', (c) => {
