@@ -291,7 +291,7 @@ test('every refusal is a sentence that the pages may read', async () => {
   const token = await signIn();
   const refusals = [
     await call('/api/credits/balance'),
-    await call('/api/daily-checkin', { token }),
+    await call('/api/nothing-of-ours', { token }),
     await call('/api/account/profile', { token, method: 'PATCH', body: { nickname: ' ' } }),
     await call('/api/account/profile', { token, method: 'PATCH' }),
   ];
