@@ -63,14 +63,19 @@ export function recordStatusKind(
   return failed + partial > 0 ? 'part' : 'ok';
 }
 
-/** The number of the run as its folder bears it; else its place among those of the book. */
+/**
+ * The number of the run as its folder bears it; else its place among those of the book. A run that the
+ * library has no longer has none.
+ */
 export function versionLabel(
   record: DeconstructionRecord,
   records: readonly DeconstructionRecord[],
   ledger: BookLedger | null,
 ): string {
-  const taskId = runOf(record.id, ledger)?.taskId;
-  return taskId && /^V\d+$/.test(taskId) ? taskId : `V${records.length - records.indexOf(record)}`;
+  const run = runOf(record.id, ledger);
+  if (ledger && !run) return '—';
+  const { taskId = '' } = run ?? {};
+  return /^V\d+$/.test(taskId) ? taskId : `V${records.length - records.indexOf(record)}`;
 }
 
 const twoDigits = (number: number) => `${number}`.padStart(2, '0');

@@ -95,10 +95,12 @@ function endRun(stop: StopState): void {
 }
 
 /** The report opens by itself once, when its run ends. */
-function openReport(runId: string): void {
+async function openReport(runId: string): Promise<void> {
+  await readResults();
+  if (!isFollowed(runId)) return;
   changeDraft({ step: 'result', progress: 100 });
   set({ view: 'report', reportRunId: runId, selectedRecordId: runId, filePath: '索引.md' });
-  tellOthers();
+  void refreshRuns();
 }
 
 /**
@@ -133,7 +135,7 @@ export async function checkRun(runId: string): Promise<void> {
   }
   if (interrupted || phase !== 'completed') endRun(stopStateOf(status));
   else if (isMissing) endRun(stopStateOf({ phase: 'failed', error: NO_OUTPUT }));
-  else openReport(runId);
+  else await openReport(runId);
 }
 
 /** Why the run of an earlier window stands still. */

@@ -6,7 +6,6 @@ import { toast } from '../../stores/toastStore';
 import {
   filePathsOf,
   isNamed,
-  latestBookImportJob,
   libraryNameOf,
   markAssets,
   mergeAssetsByPath,
@@ -30,6 +29,9 @@ export interface TxtFile {
   readonly fileName: string;
   readonly filePath: string;
 }
+
+const isWaiting = ({ analysisState }: BookAsset) => analysisState === 'pending';
+const hasFailed = ({ analysisState }: BookAsset) => analysisState === 'failed';
 
 const changeBook = (id: string, change: (book: ReferenceBook) => ReferenceBook): void =>
   setBooks(get().books.map((book) => (book.id === id ? change(book) : book)));
@@ -86,17 +88,12 @@ export async function addTxtFiles(target: ReferenceBook, files: readonly TxtFile
 }
 
 export async function retryImport(book: ReferenceBook): Promise<void> {
-  const job = latestBookImportJob(get().importJobs, book);
-  const paths = job?.filePaths.length ? job.filePaths : filePathsOf(book);
+  const paths = filePathsOf(book);
   if (paths.length === 0) {
     set({ error: '找不到可重试的 TXT 清单。' });
     return;
   }
-  const isMeant = ({ filePath = '', analysisState }: BookAsset) =>
-    analysisState === 'failed' && paths.includes(filePath);
-  changeBook(book.id, (now) => markAssets(now, isMeant));
-  const isWaiting = ({ filePath = '', analysisState }: BookAsset) =>
-    analysisState === 'pending' && paths.includes(filePath);
+  changeBook(book.id, (now) => markAssets(now, hasFailed));
   await importFiles(book, paths, isWaiting, '重试导入失败。');
 }
 
@@ -105,7 +102,6 @@ export function takeImportProgress(progress: BookImportProgress): void {
   const { bookName, stage, doneAssets, error = '解析失败，请重试' } = progress;
   set({ importJobs: mergeImportProgress(get().importJobs, progress) });
   if (stage === 'failed') {
-    const isWaiting = ({ analysisState }: BookAsset) => analysisState === 'pending';
     setBooks(
       get().books.map((book) =>
         isNamed(book, bookName) ? markAssets(book, isWaiting, error) : book,

@@ -131,7 +131,7 @@ export function ReportView() {
     <>
       <div className={shop.scroll}>
         <BackButton onClick={leave}>返回项目</BackButton>
-        {!report && <p className="section-none">这次拆解还没有可汇报的内容。</p>}
+        {!report && files && <p className="section-none">这次拆解还没有可汇报的内容。</p>}
         {report && (
           <article className={style.report}>
             <Head

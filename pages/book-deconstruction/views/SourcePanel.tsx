@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
-import { isBookAnalysing } from '../model/bookState';
+import { failedVolumes, isBookAnalysing } from '../model/bookState';
 import { latestBookImportJob } from '../model/books';
 import { buildBookIssues } from '../model/issues';
 import { areAssetsDirty, buildLedgerFileRows, isDuplicate } from '../model/ledgerView';
@@ -42,7 +42,8 @@ export function SourcePanel({ book }: { readonly book: ReferenceBook }) {
     reorderVolumes,
   );
   const isAnalysing = isBookAnalysing(book);
-  const isOpen = wish ?? (book.assets.length === 0 || isAnalysing);
+  const isOpen =
+    wish ?? (book.assets.length === 0 || isAnalysing || failedVolumes(book).length > 0);
   const rows = buildLedgerFileRows(ledger);
   const duplicates = rows.filter(isDuplicate);
   const isDirty = ledger !== null && !isAnalysing && areAssetsDirty(book, ledger);

@@ -55,7 +55,6 @@ export function StoppedView() {
           </div>
         </div>
         <p className={style.book}>{facts.filter(Boolean).join(' · ')}</p>
-        {stop.kind === 'interrupted' && <p className={style.book}>{stop.detail}</p>}
         {isFailed ? (
           <IssueBanner
             hasReason
