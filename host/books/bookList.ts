@@ -44,6 +44,12 @@ export function applyAnalysisState(
   );
 }
 
+/** An import takes all files of its book: what failed before it has been seen to, or left out. */
+function sinceLastImport(newestFirst: readonly BookImportJob[]): readonly BookImportJob[] {
+  const last = newestFirst.findIndex(({ stage }) => stage === 'done');
+  return last < 0 ? newestFirst : newestFirst.slice(0, last);
+}
+
 /** The books of the library, and those that only a failed import knows of. */
 export async function listBooks(): Promise<ReferenceBookSummary[]> {
   const jobs = await listImportJobs();
@@ -51,7 +57,7 @@ export async function listBooks(): Promise<ReferenceBookSummary[]> {
   const books = await Promise.all(
     [...new Set([...(await bookNames()), ...named])].map(async (bookName) => {
       const summary = await readBookSummary(bookRootPath(bookName));
-      const unfinished = jobs.filter((job) => job.bookName === bookName && job.stage !== 'done');
+      const unfinished = sinceLastImport(jobs.filter((job) => job.bookName === bookName));
       const assets = applyAnalysisState(summary?.assets ?? [], unfinished);
       if (!summary && assets.length === 0) return [];
       const { title = bookName, chapterCount = 0, totalChars = 0, ...quality } = summary ?? {};

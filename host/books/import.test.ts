@@ -85,14 +85,22 @@ test('three files become one book, a fourth one comes behind them', async () => 
 });
 
 test('a corrected file takes the place of the old copy, which stays', async () => {
+  expect((await importBook([await upload('错.txt', ['雾散了。'])], '改')).at(-1)?.stage).toBe(
+    'failed',
+  );
   await importBook([await upload('错.txt', volume(1, 2, '雾'))], '改');
   // The same size, and other words.
   await importBook([await upload('错.txt', volume(1, 2, '云'))], '改');
-  expect((await readdir(await sourceFolder('改'))).sort()).toEqual(['错-2.txt', '错.txt']);
+  expect((await readdir(await sourceFolder('改'))).sort()).toEqual([
+    '错-2.txt',
+    '错-3.txt',
+    '错.txt',
+  ]);
+  expect(await bookOf('改')).toMatchObject({ assets: [{ analysisState: 'done' }] });
   const chapter = join(await books.bookLibraryRoot(), '改', 'chapters', 'ch001.txt');
   expect(await readFile(chapter, 'utf8')).toContain('云散了');
   await importBook([join(folder, '错.txt')], '改');
-  expect(await readdir(await sourceFolder('改'))).toHaveLength(2);
+  expect(await readdir(await sourceFolder('改'))).toHaveLength(3);
 });
 
 test('cleaning changes the copies and the chapters, never the file of the author', async () => {

@@ -16,9 +16,16 @@ export const libraryNameOf = ({ id, title, local }: ReferenceBook): string => (l
 export const isNamed = ({ id, title }: ReferenceBook, name: string): boolean =>
   id === name || title === name;
 
+/** The library drops the ending as well when it names a book. */
+const withoutTextEnding = (title: string) =>
+  title
+    .trim()
+    .replace(/\.txt$/i, '')
+    .trim();
+
 export const newLocalBook = (title: string, id: string, createdAt: string): ReferenceBook => ({
   id,
-  title: title.trim() || DEFAULT_BOOK_TITLE,
+  title: withoutTextEnding(title) || DEFAULT_BOOK_TITLE,
   createdAt,
   assets: [],
   local: true,

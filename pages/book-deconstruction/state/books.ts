@@ -1,7 +1,7 @@
 import { bridge } from '../../bridge/bridge';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
-import { libraryNameOf, moveBook, newLocalBook } from '../model/books';
+import { isNamed, libraryNameOf, moveBook, newLocalBook } from '../model/books';
 import type { DeconstructionDraft, ReferenceBook } from '../model/records';
 import { draftOnEnterSetup } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
@@ -36,10 +36,13 @@ export function selectBook(book: ReferenceBook): void {
   else set({ view: 'setup', selectedRecordId: null, error: '' });
 }
 
+/** Two books of one name would be one in the library, and the second would take the texts of the first. */
 export function createBook(title: string): void {
-  const book = newLocalBook(title, crypto.randomUUID(), new Date().toISOString());
-  set({ books: [...get().books, book], dialog: null });
-  enterSetup(book);
+  const { books } = get();
+  const made = newLocalBook(title, crypto.randomUUID(), new Date().toISOString());
+  const twin = books.find((book) => isNamed(book, made.title));
+  set({ books: twin ? books : [...books, made], dialog: null });
+  selectBook(twin ?? made);
 }
 
 export const reorderBooks = (moved: string, target: string): void =>

@@ -86,6 +86,11 @@ test('a book made on the page stays the one that is shown when the library has t
   expect(get().books.map(({ id }) => id)).toEqual(['灯', '新书']);
 });
 
+test('a book of a known name is the one that is there', () => {
+  createBook(' 雾.txt');
+  expect(get()).toMatchObject({ books: { length: 2 }, draft: { bookId: '雾' } });
+});
+
 test('a run is followed to its report, which opens once', async () => {
   await start();
   expect(get()).toMatchObject({ view: 'running', draft: { step: 'running', taskId: 'r' } });
