@@ -1,6 +1,5 @@
 import type { shellChannels } from '../bridge/channels/shell';
 import type { Served } from '../bridge/contract';
-import { MAKER_ACCOUNT_URL } from '../shared/addresses';
 import { ACCOUNT_BASE_URL } from './addresses';
 import { getAppConfig, openFeedback, openTutorial } from './appConfig';
 import { executeApplicationMenuAction } from './applicationMenu';
@@ -22,7 +21,7 @@ export const shellHandlers: Served<typeof shellChannels, Page> = {
     if (window) setWindowsTitleBarTheme(window, mode);
   },
   writeClipboardText: (text) => desktop.clipboard.writeText(text),
-  openAccountManagement: () => desktop.shell.openExternal(`${MAKER_ACCOUNT_URL}/profile`),
+  openAccountManagement: () => desktop.shell.openExternal(`${ACCOUNT_BASE_URL}/profile`),
   openSigningClaim: () => desktop.shell.openExternal(`${ACCOUNT_BASE_URL}/claim/signing`),
   openFeedback,
   openTutorial,

@@ -5,7 +5,9 @@ import { createMiddleware } from 'hono/factory';
 import type { LatestVersions } from './catalogues';
 import type { ModelScript } from './chatCompletions';
 import { refuse } from './refusal';
+import { fillWithSamples } from './sampleAccount';
 import type { SignInDesk } from './signIn';
+import type { Store } from './store';
 
 /** What shall go wrong with the next requests to a path. */
 export interface Fault {
@@ -13,6 +15,8 @@ export interface Fault {
   readonly path: string;
   /** Answers this instead of doing the work. */
   readonly status?: number;
+  /** The words of that answer. */
+  readonly error?: string;
   readonly delayMs?: number;
   /** Does the work, and cuts the connection after so many bytes of the answer. */
   readonly dropAfter?: number;
@@ -50,7 +54,8 @@ export const injectFaults = (faults: Fault[]) =>
     if (fault.times <= 0) faults.splice(faults.indexOf(fault), 1);
     if (fault.delayMs) await pause(fault.delayMs);
     if (fault.status) {
-      return c.json({ error: `测试用的故障（${fault.status}）` }, fault.status as 500);
+      const { status, error = `测试用的故障（${status}）` } = fault;
+      return c.json({ error }, status as 500);
     }
     await next();
     if (fault.dropAfter !== undefined) {
@@ -60,6 +65,7 @@ export const injectFaults = (faults: Fault[]) =>
 
 /** Lets tests approve a sign-in, break routes, publish a version, and say what the test model does. */
 export const controlRoutes = (
+  store: Store,
   desk: SignInDesk,
   faults: Fault[],
   scripts: ModelScript[],
@@ -78,6 +84,11 @@ export const controlRoutes = (
     })
     .post('/fault', async (c) => {
       faults.push(await c.req.json());
+      return c.body(null, 204);
+    })
+    // Everything that can happen to an account has happened to this one.
+    .post('/sample', (c) => {
+      fillWithSamples(store);
       return c.body(null, 204);
     })
     .post('/latest', async (c) => {

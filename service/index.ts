@@ -6,6 +6,7 @@ import { HTTPException } from 'hono/http-exception';
 import { accountRoutes } from './account';
 import { aiRunRoutes, type Leases } from './aiRuns';
 import { aiToolRoutes } from './aiTools';
+import { authorPageRoutes } from './authorPages';
 import { catalogueRoutes, type LatestVersions } from './catalogues';
 import { chatRoutes, type ModelScript } from './chatCompletions';
 import { controlRoutes, type Fault, injectFaults } from './control';
@@ -14,12 +15,13 @@ import { dailyCheckinRoutes } from './dailyCheckin';
 import { detectRoutes } from './detection';
 import { releaseRoutes } from './feeds/releases';
 import { feedRoutes } from './feeds/routes';
+import { invitationRoutes } from './invitations';
 import type { LanguageModel } from './languageModel';
 import { chargeRun } from './ledger';
 import { rankRoutes, skeletonRoutes } from './library/routes';
 import { diskRefusal } from './refusal';
 import { analyticsRoutes, reportRoutes } from './reports';
-import { firstRewardRoutes } from './rewards';
+import { firstRewardRoutes, type LastReader, rewardRoutes } from './rewards';
 import { openSignInDesk, signInRoutes } from './signIn';
 import { signInPageRoutes } from './signInPage';
 import { openStore } from './store';
@@ -42,13 +44,14 @@ export interface ServiceOptions {
 
 /** The web service that stands in for the maker's, small enough to run beside the workbench. */
 export function createListener(options: ServiceOptions): RequestListener {
-  const { folder, address, styles, packages, model } = options;
+  const { folder, address, styles, packages, model, isControllable } = options;
   const store = openStore(folder);
   const desk = openSignInDesk();
   const leases: Leases = new Map();
   const faults: Fault[] = [];
   const scripts: ModelScript[] = [];
   const latest: LatestVersions = new Map();
+  const lastReader: LastReader = {};
 
   // Runs that an earlier service left open are over.
   for (const account of store.state.accounts) {
@@ -69,9 +72,9 @@ export function createListener(options: ServiceOptions): RequestListener {
       await next();
       c.header('Cache-Control', 'no-store');
     });
-  if (options.isControllable) {
+  if (isControllable) {
     service
-      .route('/__control', controlRoutes(desk, faults, scripts, latest))
+      .route('/__control', controlRoutes(store, desk, faults, scripts, latest))
       .use(injectFaults(faults));
   }
   service
@@ -87,12 +90,15 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/daily-checkin', dailyCheckinRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
     .route('/api/rank', rankRoutes)
-    .route('/api', feedRoutes(options.isControllable))
+    .route('/api/rewards', rewardRoutes(store, lastReader, isControllable))
+    .route('/api/invitations', invitationRoutes(store, address, isControllable))
+    .route('/api', feedRoutes(isControllable, address))
     .route('/library', skeletonRoutes)
     .route('/catalogues', catalogueRoutes(packages, latest))
     .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))
     .route('/v1', aiToolRoutes(leases));
 
+  service.route('/', authorPageRoutes(store, lastReader, address));
   service.notFound((c) => c.json({ error: '本机服务还没有这项功能。' }, 404));
   service.onError((error, c) => {
     if (error instanceof HTTPException) return c.json({ error: error.message }, error.status);

@@ -356,3 +356,51 @@ test('a package is the same at every start, and its latest version moves when as
   await call('/__control/latest', { body: { id: first.id, version: '1.1.0' } });
   expect((await read()).latest).toBe('1.1.0');
 });
+
+test('a check-in and each task pay out once', async () => {
+  const token = await signIn();
+  const checkin = async () => (await call('/api/daily-checkin', { token })).body;
+  expect(await checkin()).toMatchObject({ checkedIn: false, points: 20 });
+  const claim = { token, method: 'POST' };
+  expect((await call('/api/daily-checkin', claim)).body).toMatchObject({ points: 20 });
+  expect((await call('/api/daily-checkin', claim)).status).toBe(409);
+  expect(await checkin()).toMatchObject({ checkedIn: true, points: 20 });
+
+  const signedWork = async () => {
+    const { tasks } = (await call('/api/rewards/tasks', { token })).body;
+    return tasks.find(({ key }: { key: string }) => key === 'signed_work').status;
+  };
+  expect(await signedWork()).toBe('available');
+  const register = (Origin: string) =>
+    fetch(`${address}/claim/signing`, { method: 'POST', headers: { Origin } });
+  expect((await register('https://elsewhere.example')).status).toBe(403);
+  for (let time = 0; time < 2; time += 1) await register(address);
+  expect(await signedWork()).toBe('claimed');
+  const { items } = (await call('/api/credits/ledger?filter=income', { token })).body;
+  expect(items.map(({ amount }: { amount: number }) => amount)).toEqual([300, 20, 1000]);
+});
+
+test('an invitation binds a friend once, and pays out when the friend begins to work', async () => {
+  const inviter = await signIn();
+  const friend = await signIn('林间');
+  const statusOf = async (token: string) => (await call('/api/invitations/me', { token })).body;
+  const { inviteCode } = await statusOf(inviter);
+  const redeem = async (token: string, code: string) =>
+    (await call('/api/invitations/redeem', { token, body: { inviteCode: code } })).body;
+  expect(await redeem(friend, '')).toEqual({ error: 'invite_code_required' });
+  expect(await redeem(friend, 'ZZZZZZZZ')).toEqual({ error: 'invite_code_invalid' });
+  expect(await redeem(inviter, inviteCode)).toEqual({ error: 'invite_code_self' });
+  expect(await redeem(friend, inviteCode)).toMatchObject({
+    granted: true,
+    points: 200,
+    status: { hasRedeemed: true, invitationCompleted: false },
+  });
+  expect(await redeem(friend, inviteCode)).toEqual({ error: 'invite_already_redeemed' });
+  expect((await statusOf(inviter)).records).toMatchObject([
+    { maskedName: '林***', status: 'pending' },
+  ]);
+  const complete = { token: friend, method: 'POST' };
+  for (let time = 0; time < 2; time += 1) await call('/api/invitations/complete', complete);
+  expect((await statusOf(inviter)).progress.validCount).toBe(1);
+  expect((await call('/api/credits/balance', { token: inviter })).body.balance).toBe(1300);
+});

@@ -14,6 +14,10 @@ export const bearerToken = (c: Context): string =>
 
 const sessionEnd = () => new Date(Date.now() + SESSION_DAYS * 86_400_000).toISOString();
 
+/** The account of that name; it opens when there is none yet. */
+export const accountOf = (store: Store, name: string): Account =>
+  store.state.accounts.find((account) => account.name === name) ?? openAccount(store, name);
+
 function openAccount({ state }: Store, name: string): Account {
   const account: Account = {
     name,
@@ -37,9 +41,7 @@ function openAccount({ state }: Store, name: string): Account {
 
 /** Signs in, and answers the only copy of the session's token. */
 export function openSession(store: Store, accountName: string) {
-  const account =
-    store.state.accounts.find(({ name }) => name === accountName) ??
-    openAccount(store, accountName);
+  const account = accountOf(store, accountName);
   const token = `iks_${randomBytes(32).toString('hex')}`;
   const session = { digest: digestOf(token), userId: account.user.id, expiresAt: sessionEnd() };
   const now = new Date().toISOString();

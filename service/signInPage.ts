@@ -3,35 +3,9 @@ import { Hono } from 'hono';
 import { html } from 'hono/html';
 import { LOGIN_METHOD_LABELS, loginMethods } from '../shared/loginMethods';
 import type { LoginMethod } from '../shared/records/account';
+import { htmlPage } from './htmlPage';
 import { refuse } from './refusal';
 import type { SignInDesk } from './signIn';
-
-type Content = ReturnType<typeof html>;
-
-const page = (title: string, content: Content) => html`<!doctype html>
-  <html lang="zh-CN" translate="no">
-    <head>
-      <meta charset="utf-8" />
-      <meta name="viewport" content="width=device-width" />
-      <title>${title}</title>
-      <script>
-        document.documentElement.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches);
-      </script>
-      <link rel="stylesheet" href="/desktop-auth/styles/tokens.css" />
-      <link rel="stylesheet" href="/desktop-auth/styles/ui.css" />
-      <style>
-        main { display: grid; gap: var(--sp-20); width: 320px; margin: 0 auto; padding-top: 22vh; }
-        form { display: grid; gap: var(--sp-8); }
-        a { text-decoration: none; }
-      </style>
-    </head>
-    <body>
-      <main>
-        <h1 class="brand-title">${title}</h1>
-        ${content}
-      </main>
-    </body>
-  </html>`;
 
 const methodButtons = (methods: readonly LoginMethod[], chosen: string | undefined) =>
   methods.map(
@@ -39,7 +13,7 @@ const methodButtons = (methods: readonly LoginMethod[], chosen: string | undefin
       html`<button class="btn btn-wide ${method === chosen ? 'btn-primary' : ''}">${LOGIN_METHOD_LABELS[method]}</button>`,
   );
 
-const expiredPage = page(
+const expiredPage = htmlPage(
   '登录已过期',
   html`<p class="muted">这次登录已过期，请回到工作台重新点击登录。</p>`,
 );
@@ -60,7 +34,7 @@ export const signInPageRoutes = (desk: SignInDesk, address: string, styles: stri
       const { state = '', method, login_methods } = c.req.query();
       if (!desk.isOpen(state)) return c.html(expiredPage, 410);
       return c.html(
-        page(
+        htmlPage(
           '登录 Inkloom',
           html`<p class="muted">账号由这台电脑上的本机服务保管，不需要验证身份，点一下就能登录。</p>
             <form method="post" action="/desktop-auth/approve">
@@ -76,7 +50,7 @@ export const signInPageRoutes = (desk: SignInDesk, address: string, styles: stri
       if (!desk.isOpen(state)) return c.html(expiredPage, 410);
       const link = desk.approve(state);
       return c.html(
-        page(
+        htmlPage(
           '已登录',
           html`<p class="muted">正在回到工作台。如果没有自动打开，请点下面的按钮；之后可以关闭这个页面。</p>
             <a class="btn btn-primary btn-wide" href="${link}">打开工作台</a>

@@ -23,6 +23,10 @@ export interface Account {
   readonly ledger: CreditLedgerEntry[];
   readonly runs: ServiceRun[];
   readonly reports: Record<string, DiagnosticReceipt>;
+  /** Whose code the author has entered, and whether that has paid out. */
+  invitation?: { readonly inviterId: string; readonly boundAt: string; isCompleted: boolean };
+  /** The author wants no more reminders to invite friends. */
+  isInvitationMuted?: boolean;
 }
 
 export interface StoredSession {

@@ -1,4 +1,4 @@
-import { Fuel, LogOut, Settings } from 'lucide-react';
+import { Fuel, Gift, LogOut, Settings } from 'lucide-react';
 import { useEffect } from 'react';
 import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { AccountUser } from '../../shared/records/account';
@@ -55,6 +55,7 @@ function SignInButtons() {
   );
 }
 
+const openInvitation = () => useSettingsStore.getState().showInvitation('account_menu');
 const openCreditCenter = () => useSettingsStore.getState().showCreditCenter('tasks');
 
 function refreshCredits(): void {
@@ -105,6 +106,9 @@ function AccountMenu({ user }: { readonly user: AccountUser }) {
         <MenuSeparator />
         <MenuItem icon={Fuel} onSelect={openCreditCenter}>
           算力加油站
+        </MenuItem>
+        <MenuItem icon={Gift} onSelect={openInvitation}>
+          邀请好友
         </MenuItem>
         <MenuItem icon={Settings} onSelect={openSettings}>
           设置

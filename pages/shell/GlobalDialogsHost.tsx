@@ -6,6 +6,7 @@ import {
   ConversationSearchDialog,
   CreditCenterDialog,
   DialogRequestHost,
+  InvitationDialog,
   SettingsDialogs,
 } from './laterParts';
 
@@ -18,10 +19,14 @@ export function GlobalDialogsHost() {
     (settings) => settings.isSettingsPanelOpen || settings.isInternalSettingsOpen,
   );
   const isInCreditCenter = useSettingsStore((settings) => settings.creditCenterView !== null);
+  const isInviting = useSettingsStore((settings) => settings.invitationSource !== null);
   return (
     <>
       <Later isOpen={isInCreditCenter}>
         <CreditCenterDialog />
+      </Later>
+      <Later isOpen={isInviting}>
+        <InvitationDialog />
       </Later>
       <Later isOpen={isInSettings}>
         <SettingsDialogs />

@@ -5,6 +5,7 @@ const loadSearch = () => import('../workspace/sidebar/ConversationSearchDialog')
 const loadRequests = () => import('./DialogRequestHost');
 const loadSettings = () => import('./settings/SettingsDialogs');
 const loadCreditCenter = () => import('../account/creditCenter/CreditCenterDialog');
+const loadInvitation = () => import('../account/invitation/InvitationDialog');
 const loadNewProject = () => import('./newProject/NewProjectScreen');
 
 // The workspace opens without these; they are there by the time that someone asks for them.
@@ -23,6 +24,9 @@ export const SettingsDialogs = lazy(async () => ({
 export const CreditCenterDialog = lazy(async () => ({
   default: (await loadCreditCenter()).CreditCenterDialog,
 }));
+export const InvitationDialog = lazy(async () => ({
+  default: (await loadInvitation()).InvitationDialog,
+}));
 export const NewProjectScreen = lazy(async () => ({
   default: (await loadNewProject()).NewProjectScreen,
 }));
@@ -35,6 +39,7 @@ export function loadLaterParts(): void {
       loadRequests,
       loadSettings,
       loadCreditCenter,
+      loadInvitation,
       loadNewProject,
     ]) {
       load().catch(() => {});

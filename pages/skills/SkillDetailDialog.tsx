@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { SkillRecord } from '../../shared/records/skill';
 import { Button } from '../kit/Button';
+import { copyTextToClipboard } from '../kit/clipboard';
 import { Dialog } from '../kit/Dialog';
-import { copyTextToClipboard } from '../workspace/cards/clipboard';
 import { CommunitySkillActions } from './CommunitySkillActions';
 import detail from './detail.module.css';
 import { OfficialSkillActions } from './OfficialSkillActions';

@@ -87,6 +87,7 @@ type Setters = {
 export type SkillLibrarySource = 'system' | 'community';
 /** The balance with the tasks, or what came in and went out. */
 export type CreditCenterView = 'tasks' | 'ledger';
+export type InvitationSource = 'account_menu' | 'payment_dialog';
 export type SkillMarketTab = 'skills' | 'experts' | 'my-skills' | 'my-experts';
 
 /** What lasts as long as the page. */
@@ -100,6 +101,8 @@ const pageFlags = {
   hasPendingDailyCheckin: false,
   /** What the credits dialog shows; null while it is closed. */
   creditCenterView: null as CreditCenterView | null,
+  /** From where the author came to the invitations; null while they are closed. */
+  invitationSource: null as InvitationSource | null,
   /** Where the skills page opens. */
   skillLibrarySource: 'system' as SkillLibrarySource,
   skillMarketTab: 'skills' as SkillMarketTab,
@@ -118,6 +121,7 @@ interface Actions extends Setters {
   setDailyCheckinPending(isPending: boolean): void;
   /** Opens the credits dialog on a view, or closes it. */
   showCreditCenter(view: CreditCenterView | null): void;
+  showInvitation(source: InvitationSource | null): void;
   resetSettings(): void;
   /** Asks the service which models there are. What is chosen stays while it is on offer. */
   refreshChatModels(): Promise<void>;
@@ -205,6 +209,7 @@ export const useSettingsStore = create<SettingsStore>()((set, get) => {
     setCreationPageOpen: (isCreationPageOpen) => set({ isCreationPageOpen }),
     setDailyCheckinPending: (hasPendingDailyCheckin) => set({ hasPendingDailyCheckin }),
     showCreditCenter: (creditCenterView) => set({ creditCenterView }),
+    showInvitation: (invitationSource) => set({ invitationSource }),
 
     resetSettings() {
       const state = get();

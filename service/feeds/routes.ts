@@ -15,21 +15,23 @@ const someOf = <T>(list: readonly T[]) =>
     .map(({ item }) => item);
 
 /** Settings of the application that its maker can change without a release. */
-const appConfig = {
+const appConfig = (address: string) => ({
   values: {
     rank_library_enabled: true,
     run_stop_loss_tool_calls: 500,
     run_stop_loss_wall_clock_ms: 3_600_000,
+    feedback_url: `${address}/feedback`,
+    tutorial_url: `${address}/docs/`,
   },
-};
+});
 
 /**
  * What anyone may read. The maker's own news and calls for scripts are not to be had here: these
  * lists are empty, but for some calls to practise with.
  */
-export const feedRoutes = (isPractice: boolean) =>
+export const feedRoutes = (isPractice: boolean, address: string) =>
   new Hono()
-    .get('/app-config', (c) => c.json(appConfig))
+    .get('/app-config', (c) => c.json(appConfig(address)))
     .get('/client-update-policy', (c) => c.json({}))
     .get('/announcements', (c) => c.json({ announcements: [] }))
     .get('/experts', (c) => c.json({ experts }))

@@ -1,8 +1,10 @@
-import { CalendarCheck, Check } from 'lucide-react';
+import { ArrowRight, CalendarCheck, Check } from 'lucide-react';
 import type { CreditBalance, DailyCheckinStatus } from '../../../shared/records/credits';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
+import { Icon } from '../../kit/Icon';
 import { useAuthStore } from '../../stores/authStore';
+import { useSettingsStore } from '../../stores/settingsStore';
 import { displayNameOf } from '../displayName';
 import { UserAvatar } from '../UserAvatar';
 import styles from './creditCenter.module.css';
@@ -58,6 +60,10 @@ export function CreditBalanceCheckin({
           onClick={onCheckin}
         >
           {checkinLabel(checkin)}
+        </Button>
+        <Button onClick={() => useSettingsStore.getState().showInvitation('payment_dialog')}>
+          邀请好友得算力
+          <Icon of={ArrowRight} size={14} />
         </Button>
       </div>
     </section>

@@ -8,6 +8,7 @@ import { type CreditCenterView, useSettingsStore } from '../../stores/settingsSt
 import { CreditBalanceCheckin } from './CreditBalanceCheckin';
 import { CreditLedgerPanel } from './CreditLedgerPanel';
 import styles from './creditCenter.module.css';
+import { RewardTasksPanel } from './RewardTasksPanel';
 import { useCreditAccount } from './useCreditAccount';
 
 const views = {
@@ -63,6 +64,7 @@ export function CreditCenterDialog() {
             </p>
           )}
           <CreditBalanceCheckin {...account} />
+          <RewardTasksPanel />
         </>
       )}
     </Dialog>

@@ -4,7 +4,6 @@ import { Select } from '../../kit/Choice';
 import { classes } from '../../kit/classes';
 import { Spinner } from '../../kit/Icon';
 import { errorText } from '../../stores/errorText';
-import styles from './creditCenter.module.css';
 import { Hint } from './Hint';
 import { LedgerEntryCell, RunMessageCell } from './LedgerCells';
 import {
@@ -18,6 +17,7 @@ import {
   timeOf,
   UNREAD_LEDGER,
 } from './ledger';
+import styles from './ledger.module.css';
 
 const FILTERS = [
   { value: 'all', label: '全部' },

@@ -1,8 +1,8 @@
 import { useEffect, useId, useRef, useState } from 'react';
 import type { CreditLedgerEntry, CreditRunEntry } from '../../../shared/records/credits';
 import { classes } from '../../kit/classes';
-import styles from './creditCenter.module.css';
 import { noteOf, sourceOf } from './ledger';
+import styles from './ledger.module.css';
 
 export function LedgerEntryCell({ entry }: { readonly entry: CreditLedgerEntry }) {
   const note = noteOf(entry);

@@ -1,13 +1,13 @@
 import { Check, Copy, Square, ThumbsDown, ThumbsUp, Volume2, Zap } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { IconButton } from '../../kit/Button';
+import { copyTextToClipboard } from '../../kit/clipboard';
 import { Icon } from '../../kit/Icon';
 import { track } from '../../stores/analytics';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import type { ThreadMessage } from '../../stores/messages/threadMessage';
 import { toast } from '../../stores/toastStore';
-import { copyTextToClipboard } from './clipboard';
 
 const COPIED_MS = 1400;
 

@@ -1,5 +1,5 @@
 /** Browsers that keep the clipboard from pages still copy what is selected. */
-function copySelectedText(text: string): boolean {
+export function copySelectedText(text: string): boolean {
   const area = document.createElement('textarea');
   area.value = text;
   area.readOnly = true;

@@ -1,0 +1,91 @@
+import { Check } from 'lucide-react';
+import type { CSSProperties } from 'react';
+import type { RewardTask } from '../../../shared/records/credits';
+import { Button } from '../../kit/Button';
+import { classes } from '../../kit/classes';
+import { Hint } from './Hint';
+import { formatPoints } from './ledger';
+import { percentOf, statusLabel } from './rewardTasks';
+import styles from './tasks.module.css';
+
+interface TaskProps {
+  readonly task: RewardTask;
+  readonly isBusy: boolean;
+  readonly onAction: (task: RewardTask) => void;
+}
+
+function TaskButton({ task, isBusy, onAction }: TaskProps) {
+  if (task.status === 'claimed') {
+    return (
+      <Button isSmall icon={Check} disabled>
+        已完成
+      </Button>
+    );
+  }
+  const isAvailable = task.status === 'available';
+  return (
+    <Button
+      isSmall
+      isBusy={isBusy}
+      disabled={!isAvailable || isBusy}
+      onClick={() => onAction(task)}
+    >
+      {isAvailable && task.action === 'download' ? '刷新进度' : task.cta}
+    </Button>
+  );
+}
+
+const Title = ({ task: { title, description } }: Pick<TaskProps, 'task'>) => (
+  <>
+    {title}
+    <Hint label={`${title}说明`} text={description} />
+  </>
+);
+
+function Progress({ task: { progress } }: Pick<TaskProps, 'task'>) {
+  if (!progress) return <span />;
+  return (
+    <span className={classes(styles.progress, 'num')}>
+      <i className="progress" style={{ '--at': `${percentOf(progress)}%` } as CSSProperties}>
+        <i />
+      </i>
+      {formatPoints(progress.current)} / {formatPoints(progress.target)}
+    </span>
+  );
+}
+
+export function FeaturedTaskCard({ note, ...props }: TaskProps & { readonly note: string }) {
+  const { task } = props;
+  return (
+    <article className={classes('card', styles.big, task.status === 'claimed' && styles.isClaimed)}>
+      <h3>
+        <Title task={task} />
+      </h3>
+      <p>{note}</p>
+      {task.progress && <Progress task={task} />}
+      <footer>
+        <b className="num">
+          +{formatPoints(task.points)}
+          <span>算力</span>
+        </b>
+        <span className="faint">{statusLabel(task)}</span>
+        <TaskButton {...props} />
+      </footer>
+    </article>
+  );
+}
+
+export function RewardTaskCard(props: TaskProps) {
+  const { task } = props;
+  return (
+    <li className={styles.task}>
+      <span className={styles.name}>
+        <Title task={task} />
+      </span>
+      <Progress task={task} />
+      <b className="num">+{formatPoints(task.points)}</b>
+      <span className="faint">{statusLabel(task)}</span>
+      <TaskButton {...props} />
+    </li>
+  );
+}
