@@ -7,6 +7,7 @@ import { foreignDocuments } from './foreignDocuments';
 import { longConversation } from './longConversation';
 import { manuscript } from './manuscript';
 import { recount } from './recount';
+import { relationGraph } from './relationGraph';
 import { resting } from './resting';
 import { richTyping } from './richTyping';
 import { snapshot } from './snapshot';
@@ -37,6 +38,7 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   richTyping,
   resting,
   manuscript,
+  relationGraph,
   snapshot,
   documents,
   recount,

@@ -1,27 +1,36 @@
 import { Minus, Plus } from 'lucide-react';
 import { memo, useRef } from 'react';
-import type { PaletteSlot } from '../../../shared/characterGraph';
+import { GRAPH_VIEW_WIDTH, type PaletteSlot } from '../../../shared/characterGraph';
 import type { RoleFaction } from '../../../shared/records/archive';
 import { Button, IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { colored } from '../pieces/colored';
+import { usePanelWidthTier } from '../pieces/widthTier';
 import { GraphLegend } from './GraphLegend';
 import type { DrawnFaction, DrawnPerson, GraphDrawing, GraphMode } from './graphDrawing';
-import type { Label } from './graphLabels';
+import { cutTo, type Label, middleOf } from './graphLabels';
 import style from './RelationGraph.module.css';
 import { useGraphView } from './useGraphView';
+
+const TYPE_SIZE = 12.5;
+/** A narrower panel scrolls the drawing. */
+const LEAST_WIDTH = 520;
+const CARD_EDGE = 6;
 
 type OpenRole = (key: string) => void;
 
 function Person({
   person: { key, name, label, kind, box, color },
+  em,
   onOpenRole,
 }: {
   readonly person: DrawnPerson;
+  readonly em: number;
   readonly onOpenRole: OpenRole;
 }) {
-  const { x, y, w, h } = box;
+  const middle = middleOf(box);
   return (
+    // biome-ignore lint/a11y/useSemanticElements: a drawing has no buttons of its own.
     <g
       className={classes(
         style.person,
@@ -29,22 +38,31 @@ function Person({
         kind === 'idea' && style.isIdea,
       )}
       style={colored(color)}
+      role="button"
+      tabIndex={0}
+      aria-label={label}
+      onClick={() => onOpenRole(key)}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' && event.key !== ' ') return;
+        event.preventDefault();
+        onOpenRole(key);
+      }}
     >
-      <rect x={x} y={y} width={w} height={h} rx={10} />
-      <foreignObject x={x} y={y} width={w} height={h}>
-        <button type="button" className="cut" aria-label={label} onClick={() => onOpenRole(key)}>
-          {name}
-        </button>
-      </foreignObject>
+      <rect x={box.x} y={box.y} width={box.w} height={box.h} rx={10} />
+      <text x={middle.x} y={middle.y}>
+        {cutTo(name, (box.w - CARD_EDGE) / em)}
+      </text>
     </g>
   );
 }
 
 function Faction({
   faction: { title, box, color, people },
+  em,
   onOpenRole,
 }: {
   readonly faction: DrawnFaction;
+  readonly em: number;
   readonly onOpenRole: OpenRole;
 }) {
   return (
@@ -54,28 +72,40 @@ function Faction({
         {title}
       </text>
       {people.map((person) => (
-        <Person key={person.key} person={person} onOpenRole={onOpenRole} />
+        <Person key={person.key} person={person} em={em} onOpenRole={onOpenRole} />
       ))}
     </g>
   );
 }
 
-function RelationName({ label: { text, box, isUpright, isIdea } }: { readonly label: Label }) {
+function RelationName({
+  label: { text, box, isUpright, isIdea },
+  em,
+}: {
+  readonly label: Label;
+  readonly em: number;
+}) {
+  const { x, y } = middleOf(box);
   return (
-    <foreignObject x={box.x} y={box.y} width={box.w} height={box.h} className={style.relation}>
-      <div className={classes(style.label, isUpright && style.isUpright, isIdea && style.isIdea)}>
-        <span className="cut">{text}</span>
-      </div>
-    </foreignObject>
+    <text
+      className={classes(style.label, isUpright && style.isUpright, isIdea && style.isIdea)}
+      x={x}
+      y={y}
+    >
+      {isUpright ? text : cutTo(text, box.w / em)}
+    </text>
   );
 }
 
 /** Moving the graph must not draw it anew. */
 const Drawing = memo(function Drawing({
   drawing: { lines, labels, factions, people },
+  em,
   onOpenRole,
 }: {
   readonly drawing: GraphDrawing;
+  /** What a character takes, in units of the drawing. */
+  readonly em: number;
   readonly onOpenRole: OpenRole;
 }) {
   return (
@@ -84,15 +114,15 @@ const Drawing = memo(function Drawing({
         // biome-ignore lint/suspicious/noArrayIndexKey: lines have no state, and two may coincide.
         <path key={index} className={classes(style.line, isIdea && style.isIdea)} d={path} />
       ))}
-      {factions.map((faction) => (
-        <Faction key={faction.key} faction={faction} onOpenRole={onOpenRole} />
-      ))}
       {labels.map((label, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: as above.
-        <RelationName key={index} label={label} />
+        <RelationName key={index} label={label} em={em} />
+      ))}
+      {factions.map((faction) => (
+        <Faction key={faction.key} faction={faction} em={em} onOpenRole={onOpenRole} />
       ))}
       {people.map((person) => (
-        <Person key={person.key} person={person} onOpenRole={onOpenRole} />
+        <Person key={person.key} person={person} em={em} onOpenRole={onOpenRole} />
       ))}
     </>
   );
@@ -118,8 +148,11 @@ export function RelationGraph({
   readonly onOpenRole: OpenRole;
 }) {
   const frame = useRef<HTMLDivElement>(null);
-  const { view, isDragging, zoom, reset, handlers } = useGraphView(frame);
-  const { x, y, scale } = view;
+  const canvas = useRef<HTMLDivElement>(null);
+  const { width } = usePanelWidthTier(frame);
+  // In whole units: while the panel is dragged wider, the names need not be cut anew at every pixel.
+  const em = Math.ceil((TYPE_SIZE * GRAPH_VIEW_WIDTH) / Math.max(width, LEAST_WIDTH));
+  const { scale, isDragging, zoom, reset, handlers } = useGraphView(frame, canvas);
   return (
     <>
       <div className={style.graph}>
@@ -128,15 +161,16 @@ export function RelationGraph({
           className={classes(style.view, isDragging && style.isDragging)}
           {...handlers}
         >
-          {/* biome-ignore lint/a11y/useSemanticElements: no other element draws. */}
-          <svg
-            viewBox={`0 0 980 ${drawing.height}`}
-            role="group"
-            aria-label={NAMES[mode]}
-            style={{ transform: `translate(${x}px, ${y}px) scale(${scale})` }}
-          >
-            <Drawing drawing={drawing} onOpenRole={onOpenRole} />
-          </svg>
+          <div ref={canvas} className={style.canvas}>
+            {/* biome-ignore lint/a11y/useSemanticElements: no other element draws. */}
+            <svg
+              viewBox={`0 0 ${GRAPH_VIEW_WIDTH} ${drawing.height}`}
+              role="group"
+              aria-label={NAMES[mode]}
+            >
+              <Drawing drawing={drawing} em={em} onOpenRole={onOpenRole} />
+            </svg>
+          </div>
         </div>
         <div className={style.tools}>
           <p>滚轮或按钮缩放 · 拖动查看移动 · 双击复位</p>

@@ -1,5 +1,3 @@
-import { clampText } from '../../../shared/pageViews';
-
 export interface Box {
   readonly x: number;
   readonly y: number;
@@ -31,7 +29,20 @@ const CHARACTER = 21;
 const LONGEST = 12;
 /** As much of a long name as still says something. */
 const SHORTEST = 3;
+const ROOM_AROUND = 0.5;
 const STEP = 6;
+
+/** Letters, digits and dots take about half as much as a Chinese character. */
+const widthOf = (text: string): number =>
+  [...text].reduce((sum, character) => sum + (character < '\u2e80' ? 0.55 : 1), 0);
+
+/** The text, or as much of it as has room for so many characters. */
+export function cutTo(text: string, characters: number): string {
+  if (widthOf(text) <= characters) return text;
+  const shown = [...text];
+  while (shown.length > 1 && widthOf(shown.join('')) > characters - 1) shown.pop();
+  return `${shown.join('').trimEnd()}…`;
+}
 
 export const middleOf = ({ x, y, w, h }: Box): Point => ({ x: x + w / 2, y: y + h / 2 });
 
@@ -56,9 +67,6 @@ function* pointsBetween(from: Box, to: Box): Generator<Point> {
     }
   }
 }
-
-/** In characters; the spaces around a dot are narrow. */
-const widthOf = (text: string): number => text.replace(/ · /g, '·').length + 0.5;
 
 /** The first place on a line where so many characters hide nothing, upright if need be. */
 function findPlace({ from, to }: Tie, characters: number, taken: readonly Box[]) {
@@ -92,9 +100,8 @@ export function placeTies(ties: readonly Tie[], boxes: readonly Box[]): readonly
     for (const { line, text } of names) {
       const others = [...places].flatMap(([other, { box }]) => (other === line ? [] : [box]));
       for (let length = Math.min(most, widthOf(text)); ; length--) {
-        const place = findPlace(line, length, [...boxes, ...others]);
-        const shown = length < widthOf(text) ? clampText(text, Math.floor(length) - 1) : text;
-        if (place) places.set(line, { text: shown, ...place });
+        const place = findPlace(line, length + ROOM_AROUND, [...boxes, ...others]);
+        if (place) places.set(line, { text: cutTo(text, length), ...place });
         if (place || length <= SHORTEST + 1) break;
       }
     }

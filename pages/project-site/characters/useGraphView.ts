@@ -3,11 +3,11 @@ import {
   type MouseEvent,
   type PointerEvent,
   type RefObject,
+  useCallback,
   useEffect,
   useRef,
   useState,
 } from 'react';
-import { flushSync } from 'react-dom';
 
 /** How far a graph is moved, in pixels, and how much it is enlarged. */
 interface GraphView {
@@ -39,13 +39,29 @@ const wayInto = (start: number, end: number, first: number, last: number): numbe
   return end > last ? last - end - ROOM_AROUND_FOCUS : 0;
 };
 
-/** Lets the author move and enlarge what a frame shows, by mouse, touchpad and keyboard. */
-export function useGraphView(frame: RefObject<HTMLElement | null>) {
-  const [view, setView] = useState(AT_REST);
+/**
+ * Lets the author move and enlarge a canvas behind a frame, by mouse, touchpad and keyboard. Where it
+ * stands is written to the canvas alone: to move it must not draw anything anew.
+ */
+export function useGraphView(
+  frame: RefObject<HTMLElement | null>,
+  canvas: RefObject<HTMLElement | null>,
+) {
+  const [scale, setScale] = useState(AT_REST.scale);
   const [isDragging, setDragging] = useState(false);
-  const latest = useRef(view);
-  latest.current = view;
+  const view = useRef(AT_REST);
   const hasMoved = useRef(false);
+
+  const show = useCallback(
+    (next: GraphView) => {
+      view.current = next;
+      setScale(next.scale);
+      const { x, y } = next;
+      const transform = `translate(${x}px, ${y}px) scale(${next.scale})`;
+      if (canvas.current) canvas.current.style.transform = transform;
+    },
+    [canvas],
+  );
 
   // React's own listener could not keep the page from scrolling.
   useEffect(() => {
@@ -54,18 +70,18 @@ export function useGraphView(frame: RefObject<HTMLElement | null>) {
     let travel = 0;
     const turn = (event: WheelEvent) => {
       const { deltaY } = event;
-      const isAtEnd = zoomed(latest.current, -Math.sign(deltaY)).scale === latest.current.scale;
+      const isAtEnd = zoomed(view.current, -Math.sign(deltaY)).scale === view.current.scale;
       // A tall graph fills the panel: where the zoom ends the page scrolls on, and keeps scrolling.
       if (isAtEnd || !event.cancelable) return;
       event.preventDefault();
       travel = (travel * deltaY > 0 ? travel : 0) + deltaY;
       const steps = Math.trunc(travel / WHEEL_STEP);
       travel -= steps * WHEEL_STEP;
-      if (steps) setView((before) => zoomed(before, -steps));
+      if (steps) show(zoomed(view.current, -steps));
     };
     element.addEventListener('wheel', turn, { passive: false });
     return () => element.removeEventListener('wheel', turn);
-  }, [frame]);
+  }, [frame, show]);
 
   const onPointerDown = (press: PointerEvent<HTMLElement>) => {
     hasMoved.current = false;
@@ -74,14 +90,14 @@ export function useGraphView(frame: RefObject<HTMLElement | null>) {
       press.target === press.currentTarget &&
       press.nativeEvent.offsetY > press.currentTarget.clientHeight;
     if (press.button !== 0 || isOnBar) return;
-    const start = latest.current;
+    const start = view.current;
     const released = new AbortController();
     const { signal } = released;
     const drag = (event: globalThis.PointerEvent) => {
       const x = event.clientX - press.clientX;
       const y = event.clientY - press.clientY;
       if (Math.abs(x) + Math.abs(y) > GRAPH_DRAG_THRESHOLD) hasMoved.current = true;
-      setView((before) => ({ ...before, x: start.x + x, y: start.y + y }));
+      show({ ...view.current, x: start.x + x, y: start.y + y });
     };
     const release = () => {
       released.abort();
@@ -106,15 +122,15 @@ export function useGraphView(frame: RefObject<HTMLElement | null>) {
     const x = wayInto(at.left, at.right, seen.left, seen.right);
     const y = wayInto(at.top, at.bottom, seen.top, seen.bottom);
     if (!x && !y) return;
-    flushSync(() => setView((before) => ({ ...before, x: before.x + x, y: before.y + y })));
+    show({ ...view.current, x: view.current.x + x, y: view.current.y + y });
     target.scrollIntoView({ block: 'nearest' });
   };
 
-  const reset = () => setView(AT_REST);
+  const reset = () => show(AT_REST);
   return {
-    view,
+    scale,
     isDragging,
-    zoom: (steps: number) => setView((before) => zoomed(before, steps)),
+    zoom: (steps: number) => show(zoomed(view.current, steps)),
     reset,
     handlers: { onPointerDown, onClickCapture, onFocus, onDoubleClick: reset },
   };
