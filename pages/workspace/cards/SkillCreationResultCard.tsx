@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { SkillCreationResult } from '../../../shared/records/run';
 import type { SkillRecord } from '../../../shared/records/skill';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
@@ -10,10 +10,7 @@ import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { CREATE_SKILL, startSkillConversation } from '../../stores/skillConversations';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-
-const UserSkillImportDialog = lazy(async () => ({
-  default: (await import('../ownSkills/UserSkillImportDialog')).UserSkillImportDialog,
-}));
+import { UserSkillImportDialog } from '../ownSkills/UserSkillImportDialog';
 
 /** A draft that the agent works on, or has written anew since, is no longer the one to install. */
 const useIsExpired = ({ draftId, token }: SkillCreationResult): boolean =>
@@ -132,13 +129,11 @@ function DraftedSkill({ token, refusal }: { readonly token: string; readonly ref
         )}
       </div>
       {preview && (
-        <Suspense>
-          <UserSkillImportDialog
-            created={preview}
-            onClose={() => setPreview(undefined)}
-            onInstalled={setInstalled}
-          />
-        </Suspense>
+        <UserSkillImportDialog
+          created={preview}
+          onClose={() => setPreview(undefined)}
+          onInstalled={setInstalled}
+        />
       )}
     </section>
   );

@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { lazy, memo, Suspense } from 'react';
 import { BrandAvatar } from '../../kit/BrandMark';
 import { Spinner } from '../../kit/Icon';
 import { useAuthStore } from '../../stores/authStore';
@@ -17,12 +17,16 @@ import { AnswerActions } from '../cards/AnswerActions';
 import { FilesTouchedCard } from '../cards/FilesTouchedCard';
 import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
 import { RunFailureActions } from '../cards/RunFailureActions';
-import { SkillCreationResultCard } from '../cards/SkillCreationResultCard';
 import { AuthorText, copyWithTokens } from '../message/AuthorText';
 import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
 import { MessageContent } from '../message/MessageContent';
 import { ProcessPanel } from '../process/ProcessPanel';
 import { AttachmentChips } from './AttachmentChips';
+
+// Few conversations ever write a skill.
+const SkillCreationResultCard = lazy(async () => ({
+  default: (await import('../cards/SkillCreationResultCard')).SkillCreationResultCard,
+}));
 
 const noEvents = [] as const;
 
@@ -88,7 +92,11 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
         ) : (
           text && <MessageContent text={text} isStreaming={isTyping} />
         )}
-        {message.skillCreation && <SkillCreationResultCard result={message.skillCreation} />}
+        {message.skillCreation && (
+          <Suspense>
+            <SkillCreationResultCard result={message.skillCreation} />
+          </Suspense>
+        )}
         {!isRunning && (
           <GeneratedImagesStrip
             text={text}
