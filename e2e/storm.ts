@@ -125,11 +125,9 @@ function checkFiles(): void {
   }
 }
 
-/** What the author no longer sees after an order of their own is given up. */
-async function giveUp(path: string, area: Locator): Promise<void> {
-  const shown = await textOf(area);
-  for (const word of words)
-    if (word.path === path && !shown.includes(word.text)) words.delete(word);
+/** An order of the author's leaves only this text of a chapter. Noted first: the end may come between. */
+function settleFor(path: string, text: string): void {
+  for (const word of words) if (word.path === path && !text.includes(word.text)) words.delete(word);
 }
 
 const textOf = (area: Locator) =>
@@ -196,15 +194,14 @@ async function write(): Promise<void> {
   const next = Math.random();
   if (next < 0.2) {
     // Where the workbench has told of another text, this one is written over it.
+    settleFor(path, await textOf(area));
     await page.keyboard.press('Control+s');
-    await giveUp(path, area);
   } else if (next < 0.4) {
+    settleFor(path, '');
     await page.keyboard.press('Control+z');
-    await giveUp(path, area);
   } else if (next < 0.6 && (await button('载入').isVisible())) {
+    settleFor(path, chapter(path));
     await button('载入').click();
-    await pause(500);
-    await giveUp(path, area);
   }
 }
 
