@@ -10,4 +10,4 @@ const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 await ensurePackages(root);
 const [shell] = await Promise.all([findDesktopShell(root), build(root)]);
 process.env.INKLOOM_BROWSER = shell.program;
-await runSource(root, 'e2e/storm.ts');
+await runSource(root, 'e2e/storm/index.ts');

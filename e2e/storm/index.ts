@@ -1,134 +1,40 @@
 import { execFileSync } from 'node:child_process';
-import {
-  appendFileSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join, relative } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Locator } from 'playwright-core';
-import { isRecord, parseJson } from '../shared/jsonValues';
-import { runCommand, teachModel } from './conversation';
-import { signIn } from './signIn';
-import { startWorkbench, type Workbench } from './workbench';
+import { runCommand, teachModel } from '../conversation';
+import { signIn } from '../signIn';
+import { startWorkbench, type Workbench } from '../workbench';
+import {
+  ANEW,
+  CHAPTERS,
+  chapter,
+  checkFiles,
+  checkWords,
+  count,
+  counts,
+  everything,
+  faults,
+  folder,
+  LAST_WORDS_MS,
+  newWord,
+  SHARED,
+  settleFor,
+  userData,
+  words,
+  workIn,
+} from './words';
 
 // Hours of bad luck in minutes: an author writes, saves, sends, undoes and reverts at random, while an
 // agent and a second program write to the same chapters, and host, browser, agent and service are
 // killed. `npm run storm -- 6` rages for six minutes and tells what was lost.
 
 const MINUTES = Number(process.argv[2] ?? 1);
-/** What the pages promise: so much of the last typing may go with a crash. */
-const LAST_WORDS_MS = 2000;
-const LEFT_OVER_AFTER_MS = 120_000;
-/** The agent writes the last one anew, from what it read a moment before; no other program does. */
-const ANEW = '正文/第四章.md';
-const SHARED = ['正文/第一章.md', '正文/第二章.md', '正文/第三章.md'];
-const CHAPTERS = [...SHARED, ANEW];
-
-type Writer = '我' | '它' | '他';
-
-interface Word {
-  readonly text: string;
-  readonly writer: Writer;
-  readonly at: number;
-  /** The chapter, or none for a message. */
-  readonly path?: string;
-}
-
-/** Every word that must still be somewhere. */
-const words = new Set<Word>();
-const faults: string[] = [];
-const counts: Record<string, number> = {};
-const count = (what: string) => {
-  counts[what] = (counts[what] ?? 0) + 1;
-};
-
-let lastNumber = 0;
-function newWord(writer: Writer, path?: string): Word {
-  lastNumber += 1;
-  return { text: `${writer}${lastNumber}。`, writer, path, at: Date.now() };
-}
-
 const pick = <T>(things: readonly T[]): T => things[Math.floor(Math.random() * things.length)] as T;
 
-const userData = mkdtempSync(join(tmpdir(), 'inkloom-storm-'));
-const records = join(userData, '.quenda', 'projects');
 let workbench: Workbench;
-let folder = '';
-
-function filesIn(place: string): string[] {
-  if (!existsSync(place)) return [];
-  return readdirSync(place, { withFileTypes: true, recursive: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name));
-}
-
-const chapter = (path: string) => {
-  const file = join(folder, path);
-  return existsSync(file) ? readFileSync(file, 'utf8') : '';
-};
-
-/** What the author said, where the line is whole. */
-function messageOf(line: string): string {
-  const message = parseJson(line);
-  return isRecord(message) && message.role === 'user' ? String(message.content) : '';
-}
-
-/** Where a word may stand: in a chapter, a draft, the queue or a message that was sent. */
-function everything(): string {
-  const kept = filesIn(records);
-  const drafts = [...filesIn(folder), ...kept.filter((file) => file.includes('/drafts/'))];
-  const messages = kept
-    .filter((file) => file.includes('/conversations/') && file.endsWith('.jsonl'))
-    .flatMap((file) => readFileSync(file, 'utf8').split('\n').map(messageOf));
-  const queue = join(userData, 'conversation-message-queue.json');
-  const texts = [...drafts, queue].filter(existsSync).map((file) => readFileSync(file, 'utf8'));
-  return texts.concat(messages).join('\n');
-}
-
-/** Tells of words that are nowhere; a crash may take the last moments of typing. */
-function checkWords(moment: number, lastWords: number): void {
-  const found = everything();
-  for (const word of words) {
-    if (found.includes(word.text)) continue;
-    words.delete(word);
-    const age = moment - word.at;
-    if (word.writer === '我' && age < lastWords) count('last words');
-    else
-      faults.push(
-        `${new Date(moment).toISOString()} ${word.text} in ${word.path ?? 'a message'} is gone, ${age} ms old`,
-      );
-  }
-}
-
-function checkFiles(): void {
-  for (const path of CHAPTERS) {
-    const found: string[] = chapter(path).match(/[我它他]\d+。/g) ?? [];
-    const twice = found.filter((text, index) => found.indexOf(text) !== index);
-    if (twice.length > 0) faults.push(`${path} holds ${twice.join('')} twice`);
-    const torn = chapter(path).replace(/[我它他]\d+。|\s|\\/g, '');
-    if (torn) faults.push(`${path} holds a torn piece: ${torn.slice(0, 40)}`);
-  }
-  for (const file of [...filesIn(folder), ...filesIn(records)]) {
-    const name = relative(userData, file);
-    const isLeft = Date.now() - statSync(file).mtimeMs > LEFT_OVER_AFTER_MS;
-    if (file.endsWith('.tmp') && isLeft) faults.push(`${name} was left over`);
-    const isWhole = !file.endsWith('.json') || parseJson(readFileSync(file, 'utf8')) !== undefined;
-    if (!isWhole) faults.push(`${name} is torn`);
-  }
-}
-
-/** An order of the author's leaves only this text of a chapter. Noted first: the end may come between. */
-function settleFor(path: string, text: string): void {
-  for (const word of words) if (word.path === path && !text.includes(word.text)) words.delete(word);
-}
 
 const textOf = (area: Locator) =>
   area.evaluate((element) =>
@@ -293,10 +199,11 @@ async function begin(): Promise<void> {
   workbench = await startWorkbench({ userData, env: { INKLOOM_SERVICE_CONTROL: '1' } });
   if (!folder) {
     await signIn(workbench);
-    folder = await workbench.page.evaluate(async () => {
+    const place = await workbench.page.evaluate(async () => {
       const project = await window.quenda?.createProject({ name: '风暴' });
       return project?.folderPath ?? '';
     });
+    workIn(place);
     mkdirSync(join(folder, '正文'));
     for (const path of CHAPTERS) writeFileSync(join(folder, path), '');
     await workbench.page.reload();
@@ -326,11 +233,7 @@ async function live(end: number): Promise<void> {
       const act = pick([write, write, write, compose, compose, revert, turn]);
       await act().then(
         () => count(act.name),
-        (error) => {
-          if (!life.signal.aborted) count(`${act.name} failed`);
-          if (process.env.STORM_TALKS && !life.signal.aborted)
-            console.log(act.name, String(error).slice(0, 300));
-        },
+        () => life.signal.aborted || count(`${act.name} failed`),
       );
     }
   })();
@@ -358,7 +261,7 @@ async function live(end: number): Promise<void> {
 
 const end = Date.now() + MINUTES * 60_000;
 while (Date.now() < end) await live(end);
-console.log(JSON.stringify({ ...counts, words: lastNumber, faults }, null, 1));
+console.log(JSON.stringify({ ...counts, faults }, null, 1));
 if (faults.length === 0) await rm(userData, { recursive: true, force: true }).catch(() => {});
 else console.log(userData);
 process.exit(faults.length === 0 ? 0 : 1);
