@@ -17,6 +17,6 @@ export default defineConfig({
     target: 'chrome140',
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 1500,
-    rolldownOptions: { input: [page('index.html'), page('kit.html')] },
+    rolldownOptions: { input: [page('index.html'), page('pet.html'), page('kit.html')] },
   },
 });

@@ -103,12 +103,12 @@ describe('a running workbench', () => {
     const refusals = await page.evaluate(async () => {
       const message = (error: Error) => error.message;
       return [
-        await window.quenda?.getPetState().catch(message),
+        await window.quenda?.getAppUpdateStatus().catch(message),
         await window.quenda?.setWindowTitleBarTheme('auto' as 'dark').catch(message),
       ];
     });
     expect(refusals).toEqual([
-      expect.stringMatching(/^Error invoking remote method 'pet:getState': Error: .*桌宠/),
+      expect.stringMatching(/^Error invoking remote method '\S+': Error: .*自动更新/),
       expect.stringMatching(/TypeError: Window appearance mode is invalid\.$/),
     ]);
   });

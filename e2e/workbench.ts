@@ -106,7 +106,9 @@ async function attach(portFile: string): Promise<Pick<Workbench, 'browser' | 'pa
     browser
       .contexts()[0]
       ?.pages()
-      .find((candidate) => /^(http:\/\/127\.0\.0\.1:5178|file:)/.test(candidate.url())),
+      .find((candidate) =>
+        /^(http:\/\/127\.0\.0\.1:5178|file:)(?!.*\/pet\.html)/.test(candidate.url()),
+      ),
   );
   page.context().setDefaultTimeout(PATIENCE);
   await page.waitForFunction(() => !document.getElementById('boot'));

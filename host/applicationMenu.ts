@@ -4,6 +4,12 @@ import { pushTo } from './channels';
 import { desktop, type Page } from './desktop/port';
 import { showMainWindow } from './mainWindow';
 import { isDev } from './paths';
+import {
+  getPetPreferences,
+  getPetPreferencesSync,
+  onPetPreferencesChanged,
+} from './pet/petPreferences';
+import { setPetEnabled } from './pet/petWindow';
 
 const separator: MenuItemConstructorOptions = { type: 'separator' };
 const role = (name: NonNullable<MenuItemConstructorOptions['role']>) => ({ role: name });
@@ -61,6 +67,12 @@ const macMenu = (): MenuItemConstructorOptions[] => [
     label: '窗口',
     submenu: [
       { label: '显示主窗口', click: showMainWindow },
+      {
+        label: '显示桌宠',
+        type: 'checkbox',
+        checked: getPetPreferencesSync().enabled,
+        click: () => void setPetEnabled(!getPetPreferencesSync().enabled),
+      },
       separator,
       role('minimize'),
       role('front'),
@@ -71,13 +83,19 @@ const macMenu = (): MenuItemConstructorOptions[] => [
 /** macOS has a native menu; elsewhere the pages draw their own and send its actions here. */
 export async function registerApplicationMenu(): Promise<void> {
   await desktop.app.whenReady();
-  desktop.Menu.setApplicationMenu(
-    process.platform === 'darwin' ? desktop.Menu.buildFromTemplate(macMenu()) : null,
-  );
+  if (process.platform !== 'darwin') {
+    desktop.Menu.setApplicationMenu(null);
+    return;
+  }
+  const build = () => desktop.Menu.setApplicationMenu(desktop.Menu.buildFromTemplate(macMenu()));
+  build();
+  onPetPreferencesChanged(build);
+  await getPetPreferences();
+  build();
 }
 
 /** Runs one action of the pages' menu on the page that sent it. Unknown actions do nothing. */
-export function executeApplicationMenuAction(action: string, asking?: Page): void {
+export function executeApplicationMenuAction(action: string, asking?: Page): void | Promise<void> {
   const page = asking ?? focusedPage();
   const window = page && desktop.BrowserWindow.fromWebContents(page);
   switch (action) {
@@ -114,6 +132,6 @@ export function executeApplicationMenuAction(action: string, asking?: Page): voi
       window?.close();
       break;
     case 'togglePet':
-      throw new Error('当前版本还没有桌宠功能。');
+      return setPetEnabled(!getPetPreferencesSync().enabled).then(() => {});
   }
 }

@@ -119,8 +119,12 @@ export function createWindow(): Window {
   return window;
 }
 
+/** Where the pet is all that is left of the program, this opens the workbench again. */
 export function showMainWindow(): void {
-  if (!mainWindow) return;
+  if (!mainWindow) {
+    if (desktop.app.isReady()) createWindow();
+    return;
+  }
   if (mainWindow.isMinimized()) mainWindow.restore();
   mainWindow.show();
   mainWindow.focus();
@@ -132,7 +136,7 @@ export async function registerWindowLifecycle(): Promise<void> {
     if (process.platform !== 'darwin') desktop.app.quit();
   });
   await desktop.app.whenReady();
-  createWindow();
+  if (!mainWindow) createWindow();
   desktop.app.on('activate', () => {
     if (!mainWindow) createWindow();
   });

@@ -16,5 +16,7 @@ export const resourcesFolder = (): string =>
 export const appRootPath = (): string =>
   isDev ? desktop.app.getAppPath() : join(resourcesFolder(), 'app.asar.unpacked');
 
-export const localPageFile = (): string => join(desktop.app.getAppPath(), 'dist', 'index.html');
+const localPage = (name: string) => join(desktop.app.getAppPath(), 'dist', name);
+export const localPageFile = (): string => localPage('index.html');
+export const localPetPage = (): string => localPage('pet.html');
 export const localPageAddress = (): string => pathToFileURL(localPageFile()).href;

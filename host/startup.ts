@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { petChannels } from '../bridge/channels/pet';
 import { projectTransferChannels } from '../bridge/channels/projects';
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
 import { conversationKey } from '../shared/conversationKey';
@@ -40,6 +39,7 @@ import { expertHandlers } from './experts/handlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { materialHandlers } from './materials/handlers';
 import { modelGatewayHandlers } from './modelGateway/handlers';
+import { petHandlers, showEnabledPet } from './pet/petWindow';
 import { projectSiteHandlers } from './projects/archive/handlers';
 import { draftHandlers } from './projects/drafts';
 import { projectFactsHandlers } from './projects/facts/recounts';
@@ -60,7 +60,6 @@ const handlers = {
   ...notYet(updateChannels, '自动更新'),
   ...notYet(analyticsChannels, '使用统计'),
   ...notYet(projectTransferChannels, '项目导入导出'),
-  ...notYet(petChannels, '桌宠'),
   ...shellHandlers,
   getDesktopAuthState,
   ...accountWorkHandlers,
@@ -78,6 +77,7 @@ const handlers = {
     const composer = conversationKey(projectId, conversationId);
     await draftHandlers.forgetDraft(projectId, 'composer', composer);
   },
+  ...petHandlers,
   ...projectSiteHandlers,
   ...projectFactsHandlers,
   ...skillHandlers,
@@ -113,7 +113,7 @@ export function startHost(): void {
 
   void configureAppIcon();
   void registerApplicationMenu();
-  void registerWindowLifecycle();
+  void registerWindowLifecycle().then(showEnabledPet);
   desktop.app.on('before-quit', stopAutomationScheduler);
   desktop.app.on('before-quit', leaveRunsToNextStart);
   void desktop.app.whenReady().then(startBackgroundWork);

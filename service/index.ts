@@ -9,6 +9,7 @@ import { aiToolRoutes } from './aiTools';
 import { authorPageRoutes } from './authorPages';
 import { catalogueRoutes, type LatestVersions } from './catalogues';
 import { chatRoutes, type ModelScript } from './chatCompletions';
+import { companionRoutes } from './companion';
 import { controlRoutes, type Fault, injectFaults } from './control';
 import { creditRoutes } from './credits';
 import { dailyCheckinRoutes } from './dailyCheckin';
@@ -86,6 +87,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/diagnostic-reports', reportRoutes(store, folder))
     .route('/api/analytics', analyticsRoutes())
     .route('/api/ai', aiRunRoutes(store, leases, model))
+    .route('/api/companion', companionRoutes(store, model))
     .route('/api/credits', creditRoutes(store))
     .route('/api/daily-checkin', dailyCheckinRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { AccountUser, DiagnosticReceipt, UserPreference } from '../shared/records/account';
 import type { CreditLedgerEntry } from '../shared/records/credits';
 import type { RunMessageSnapshot } from '../shared/records/run';
+import type { CompanionChat } from './companion';
 
 /** One run of the agent, as far as the service sees it. */
 export interface ServiceRun extends RunMessageSnapshot {
@@ -27,6 +28,7 @@ export interface Account {
   invitation?: { readonly inviterId: string; readonly boundAt: string; isCompleted: boolean };
   /** The author wants no more reminders to invite friends. */
   isInvitationMuted?: boolean;
+  companion?: CompanionChat;
 }
 
 export interface StoredSession {

@@ -43,6 +43,7 @@ export type Window = Emits &
     | 'close'
     | 'destroy'
     | 'focus'
+    | 'getBounds'
     | 'id'
     | 'isDestroyed'
     | 'isFullScreen'
@@ -51,8 +52,12 @@ export type Window = Emits &
     | 'loadURL'
     | 'minimize'
     | 'restore'
+    | 'setAlwaysOnTop'
+    | 'setBounds'
     | 'setFullScreen'
+    | 'setMaximumSize'
     | 'setTitleBarOverlay'
+    | 'setVisibleOnAllWorkspaces'
     | 'show'
   > & { readonly webContents: Page };
 
@@ -103,6 +108,10 @@ export interface Desktop {
   };
   readonly net: { fetch(url: string, options?: RequestInit): Promise<Response> };
   readonly nativeTheme: Pick<Electron.NativeTheme, 'shouldUseDarkColors' | 'themeSource'>;
+  readonly screen: {
+    getCursorScreenPoint(): Electron.Point;
+    getDisplayNearestPoint(point: Electron.Point): Pick<Electron.Display, 'workArea'>;
+  };
   readonly nativeImage: {
     createFromPath(path: string): Electron.NativeImage;
   };

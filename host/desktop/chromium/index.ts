@@ -104,6 +104,9 @@ class BrowserWindow extends ChromiumWindow {
     this.on('focus', () => {
       focused = this;
     });
+    this.webContents.on('did-finish-load', async () => {
+      workArea = (await this.webContents.executeJavaScript(SCREEN)) as typeof workArea;
+    });
     this.on('closed', () => {
       windows.delete(this);
       if (focused === this) focused = undefined;
@@ -116,6 +119,11 @@ class BrowserWindow extends ChromiumWindow {
   static fromWebContents = (page: Page): Window | null =>
     [...windows].find(({ webContents }) => webContents === page) ?? null;
 }
+
+/** The screen of the first window stands for all: only a page knows how large it is. */
+let workArea = { x: 0, y: 0, width: 1360, height: 900 };
+const SCREEN =
+  '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })';
 
 let themeSource: Desktop['nativeTheme']['themeSource'] = 'system';
 
@@ -152,6 +160,10 @@ export const chromiumDesktop: Desktop = {
         });
       }
     },
+  },
+  screen: {
+    getCursorScreenPoint: () => ({ x: 0, y: 0 }),
+    getDisplayNearestPoint: () => ({ workArea }),
   },
   // The browser draws its own frame: there is no native menu and no icon to set.
   Menu: {

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol/types/protocol';
-import type { BrowserWindowConstructorOptions } from 'electron';
+import type { BrowserWindowConstructorOptions, Rectangle } from 'electron';
 import type { Window } from '../port';
 import type { Browser, PageTarget } from './browser';
 import { ChromiumPage, type PageOptions } from './page';
@@ -20,6 +20,9 @@ export class ChromiumWindow extends EventEmitter implements Window {
   readonly webContents: ChromiumPage;
   readonly #target: Promise<PageTarget>;
   #state: Bounds['windowState'] = 'normal';
+  /** As they were last set: Electron answers at once, and the browser only after a while. */
+  #bounds: Rectangle;
+  readonly #wantsFrame: boolean;
 
   constructor(
     options: BrowserWindowConstructorOptions,
@@ -32,9 +35,12 @@ export class ChromiumWindow extends EventEmitter implements Window {
     for (const event of ['focus', 'responsive', 'unresponsive']) {
       this.webContents.on(event, () => this.emit(event));
     }
-    if (options.width && options.height && options.show !== false) {
-      void this.#setBounds({ width: options.width, height: options.height });
-    }
+    const { width = 0, height = 0 } = options;
+    this.#bounds = { x: 0, y: 0, width, height };
+    this.#wantsFrame = options.frame !== false;
+    // Only now does the browser tell how much of the window is its own.
+    if (!this.#wantsFrame) this.webContents.on('did-finish-load', () => this.setBounds({}));
+    if (width && height && options.show !== false) void this.#resize({ width, height });
   }
 
   isDestroyed = () => this.webContents.isDestroyed();
@@ -60,8 +66,28 @@ export class ChromiumWindow extends EventEmitter implements Window {
 
   destroy = () => this.close();
 
-  /** The system draws the title bar here. */
+  getBounds = (): Rectangle => this.#bounds;
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    this.#bounds = { ...this.#bounds, ...bounds };
+    const { x, y, width, height } = this.#bounds;
+    void this.#resize({ left: x, top: y, width, height });
+  }
+
+  async #resize(bounds: Bounds & { readonly height: number }): Promise<void> {
+    const frameHeight = this.#wantsFrame ? 0 : await this.#measureFrame();
+    await this.#setBounds({ ...bounds, height: bounds.height + frameHeight });
+  }
+
+  /** The tabs and the address bar, which stand above a page that wants no frame. */
+  #measureFrame = (): Promise<number> =>
+    this.webContents.executeJavaScript('outerHeight - innerHeight').then(Number, () => 0);
+
+  /** The system draws the title bar here, and keeps the window among the others. */
   setTitleBarOverlay(): void {}
+  setMaximumSize(): void {}
+  setAlwaysOnTop(): void {}
+  setVisibleOnAllWorkspaces(): void {}
 
   #setState(windowState: NonNullable<Bounds['windowState']>): void {
     this.#state = windowState;

@@ -1,0 +1,52 @@
+import type { Point, Rectangle } from 'electron';
+
+/** The pet's window at scale 1. */
+export const PET_WINDOW_WIDTH = 180;
+export const PET_WINDOW_HEIGHT = 230;
+const PET_WINDOW_MIN_SCALE = 1;
+export const PET_WINDOW_MAX_SCALE = 2;
+const PET_PANEL_WIDTH = 380;
+const PET_PANEL_HEIGHT = 600;
+
+/** Between the largest pet and the lower right corner of the screen. */
+const MARGIN = { right: 28, bottom: 36 };
+
+export const largestSize = {
+  width: PET_WINDOW_WIDTH * PET_WINDOW_MAX_SCALE,
+  height: PET_WINDOW_HEIGHT * PET_WINDOW_MAX_SCALE,
+};
+
+const between = (low: number, value: number, high: number) => Math.max(low, Math.min(value, high));
+
+export const clampScale = (scale: number): number =>
+  between(PET_WINDOW_MIN_SCALE, scale, PET_WINDOW_MAX_SCALE);
+
+/** Where a new pet stands: it can grow to its full size without leaving the screen. */
+export const usualPlace = (area: Rectangle): Point => ({
+  x: Math.round(area.x + area.width - largestSize.width - MARGIN.right),
+  y: Math.round(area.y + area.height - largestSize.height - MARGIN.bottom),
+});
+
+/** The pet keeps its upper left corner and grows no further than the screen goes. */
+export function scaledBounds(scale: number, { x, y }: Point, area: Rectangle) {
+  const room = Math.min(
+    (area.x + area.width - x) / PET_WINDOW_WIDTH,
+    (area.y + area.height - y) / PET_WINDOW_HEIGHT,
+  );
+  const applied = Math.min(clampScale(scale), clampScale(room));
+  const width = Math.round(PET_WINDOW_WIDTH * applied);
+  const height = Math.round(PET_WINDOW_HEIGHT * applied);
+  return { scale: applied, bounds: { x, y, width, height } };
+}
+
+/** The chat grows from the pet's lower right corner, pushed back into the screen. */
+export function panelBounds(pet: Rectangle, area: Rectangle): Rectangle {
+  const width = Math.min(PET_PANEL_WIDTH, area.width);
+  const height = Math.min(PET_PANEL_HEIGHT, area.height);
+  return {
+    x: between(area.x, pet.x + pet.width - width, area.x + area.width - width),
+    y: between(area.y, pet.y + pet.height - height, area.y + area.height - height),
+    width,
+    height,
+  };
+}
