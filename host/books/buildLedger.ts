@@ -32,16 +32,20 @@ const fileKey = ({ assetId, shortHash }: Pick<LedgerSourceFile, 'assetId' | 'sho
 
 /** Only the ledger itself knows when a file was uploaded, and with which others. */
 function numberUploads({ source, previous, now }: LedgerFacts) {
-  const known = new Map(previous?.source.files.map((file) => [fileKey(file), file]));
+  const earlier = previous?.source.files ?? [];
+  // Cleaning gives a copy another text; uploads never do, and get a place of their own.
+  const find = (file: LedgerSource['files'][number]) =>
+    earlier.find((other) => fileKey(other) === fileKey(file)) ??
+    earlier.find(({ filePath }) => filePath && filePath === file.filePath);
   const count = previous?.source.mergeCount ?? 0;
   const files = source.files.map((file) => {
-    const { batchNo, uploadedAt } = known.get(fileKey(file)) ?? {
+    const { batchNo, uploadedAt } = find(file) ?? {
       batchNo: count + 1,
       uploadedAt: now,
     };
     return { ...file, batchNo, uploadedAt };
   });
-  const hasNew = files.some((file) => !known.has(fileKey(file)));
+  const hasNew = files.some(({ batchNo }) => batchNo > count);
   return { files, mergeCount: hasNew ? count + 1 : count };
 }
 

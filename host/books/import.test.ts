@@ -119,6 +119,7 @@ test('cleaning changes the copies and the chapters, never the file of the author
     reasons: [],
   });
   expect(await books.cleanBookSource('脏')).toMatchObject({ cleaning: { applied: true } });
+  expect((await books.readBookLedger('脏'))?.source.mergeCount).toBe(1);
   const copy = await readFile(join(await sourceFolder('脏'), '脏.txt'), 'utf8');
   expect(copy).toBe('第1章 雾\n　　雾散了。\n第2章 灯\n　　灯灭了。\n');
   expect(await readFile(own, 'utf8')).toBe(lines.join('\n'));
