@@ -6,6 +6,7 @@ import { firstCharacter } from './firstCharacter';
 import { foreignDocuments } from './foreignDocuments';
 import { longConversation } from './longConversation';
 import { manuscript } from './manuscript';
+import { manuscriptPage } from './manuscriptPage';
 import { recount } from './recount';
 import { relationGraph } from './relationGraph';
 import { resting } from './resting';
@@ -38,6 +39,7 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   richTyping,
   resting,
   manuscript,
+  manuscriptPage,
   relationGraph,
   snapshot,
   documents,
