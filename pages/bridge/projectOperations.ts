@@ -1,6 +1,7 @@
 import { baseName } from '../../shared/paths';
 import type { FolderListings } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
+import { defaultSceneDefinition } from '../../shared/scenes';
 import { isCloudId } from '../cloud/cloudIds';
 import { cloudProjectBridge } from '../cloud/cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
@@ -138,7 +139,7 @@ export const projectOperations = {
         query ? [{ path: 'README.md', line: 1, preview: '浏览器预览搜索结果' }] : [],
 
       getProjectFacts: () => null,
-      getProjectScene: () => ({ id: 'novel', label: '', groups: [], pages: [] }),
+      getProjectScene: () => defaultSceneDefinition(),
       getProjectDomain: () => ({ domain: null, stale: false }),
       refreshProjectDomain: () => undefined,
       rescanProjectDomain: () => undefined,

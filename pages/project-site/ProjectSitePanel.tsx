@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
 import { useConversationStore } from '../stores/conversationStore';
@@ -92,15 +92,19 @@ export function ProjectSitePanel() {
   const refreshing = useProjectSiteStore(({ domainRefreshing }) => domainRefreshing);
   useFreshSite(projectId);
 
-  const [place, setPlace] = useState<HTMLElement | null>(null);
+  const panel = useRef<HTMLElement>(null);
+  const { tier } = usePanelWidthTier(panel);
   const body = useRef<HTMLDivElement>(null);
-  const { tier } = usePanelWidthTier(body);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every page begins at its top.
+  useLayoutEffect(() => {
+    if (body.current) body.current.scrollTop = 0;
+  }, [projectId, activePageId]);
   const [folderOpen, setFolderOpen] = useState(false);
   const closeFolder = useCallback(() => setFolderOpen(false), []);
   const isLoading = !hasFacts && (phase === 'idle' || phase === 'skeleton');
 
   return (
-    <section className="site" ref={setPlace} data-width-tier={tier} aria-label="项目总控">
+    <section className="site" ref={panel} data-width-tier={tier} aria-label="项目总控">
       <SitePanelHead
         refreshedAt={refreshedAt}
         refreshing={refreshing}
@@ -116,7 +120,7 @@ export function ProjectSitePanel() {
         />
       </SitePanelHead>
       <div className="site-body" ref={body} aria-busy={Boolean(projectId) && isLoading}>
-        <DrawerPlaceContext value={place}>
+        <DrawerPlaceContext value={panel}>
           {projectId ? (
             <PageArea />
           ) : (

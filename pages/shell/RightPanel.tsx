@@ -47,12 +47,13 @@ function Review() {
 export function RightPanel({ panelWidth }: { readonly panelWidth: number }) {
   const project = useConversationStore(({ selectedProject }) => selectedProject);
   const kind = useWorkspaceStore(({ rightPanelTab }) => rightPanelTab);
-  if (!project) return null;
   return (
     <>
-      <Layer isVisible={kind === 'files'}>
-        <FilesView project={project} panelWidth={panelWidth} isActive={kind === 'files'} />
-      </Layer>
+      {project && (
+        <Layer isVisible={kind === 'files'}>
+          <FilesView project={project} panelWidth={panelWidth} isActive={kind === 'files'} />
+        </Layer>
+      )}
       {kind === 'review' && (
         <Layer isVisible>
           <Review />

@@ -47,8 +47,10 @@ export function stagesNote(
   return phase?.value ? `当前阶段 ${clampText(phase.value, PHASE_MAX_CHARS)} · ${path}` : path;
 }
 
+/** As long as nobody has told the story, the author's own line about it stands for it. */
 export function heroFieldValue(field: HeroFieldId, profile: DomainProfile | undefined): string {
-  return clampText(profile?.[field]?.trim(), findHeroFieldSpec(field)?.maxChars ?? 0);
+  const value = profile?.[field]?.trim() || (field === 'storyLine' ? profile?.oneLine?.trim() : '');
+  return clampText(value, findHeroFieldSpec(field)?.maxChars ?? 0);
 }
 
 export interface TodoItem {

@@ -1,11 +1,11 @@
 import { X } from 'lucide-react';
 import { Dialog } from 'radix-ui';
-import { createContext, type ReactNode, use, useEffect, useRef } from 'react';
+import { createContext, type ReactNode, type RefObject, use, useEffect, useRef } from 'react';
 import { Icon } from '../../kit/Icon';
 import { useReturnedFocus } from '../../kit/returnedFocus';
 
 /** The panel, which a drawer covers from edge to edge. */
-export const DrawerPlaceContext = createContext<HTMLElement | null>(null);
+export const DrawerPlaceContext = createContext<RefObject<HTMLElement | null>>({ current: null });
 
 /**
  * A note that slips in over the panel. Its owner shows it as long as there is something to say. The
@@ -26,7 +26,7 @@ export function SiteDrawer({
 
   // What lies under the veil is neither seen nor stepped through.
   useEffect(() => {
-    const covered = [...(place?.children ?? [])]
+    const covered = [...(place.current?.children ?? [])]
       .filter((element) => element !== veil.current)
       .filter((element) => element instanceof HTMLElement);
     for (const element of covered) element.inert = true;
@@ -37,7 +37,7 @@ export function SiteDrawer({
 
   return (
     <Dialog.Root open modal={false} onOpenChange={onClose}>
-      <Dialog.Portal container={place}>
+      <Dialog.Portal container={place.current}>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape and the button do the same. */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above. */}
         <div
