@@ -1,3 +1,4 @@
+import { detectPassages } from '../shared/detectSegments';
 import type { DetectResult } from '../shared/records/account';
 
 /** Turns of phrase that language models reach for far more often than authors do. */
@@ -27,18 +28,28 @@ export function mechanicalScore(text: string): number {
   return Math.round(clamp(evenness * 0.5 + clamp(phrases / 2) * 0.5) * 100) / 100;
 }
 
-/** Rates a text as a whole and paragraph by paragraph. */
+/**
+ * Moves what is clear towards the ends of the scale: a text that shows every second trace is as good
+ * as certain.
+ */
+function stretched(score: number): number {
+  const place = clamp((score - 0.1) / 0.5);
+  return Math.round(place * place * (3 - 2 * place) * 10_000) / 10_000;
+}
+
+/** Rates a text passage by passage, and as a whole by what these weigh. */
 export function rateText(text: string): Omit<DetectResult, 'chargedPoints'> {
-  const segments = [...text.matchAll(/[^\n]+/g)]
-    .filter(([paragraph]) => paragraph.trim())
-    .map(({ 0: paragraph, index }, order) => ({
-      order,
-      aigcScore: mechanicalScore(paragraph),
-      charCount: paragraph.length,
-      position: [index, index + paragraph.length] as const,
-    }));
+  const segments = detectPassages(text).map((passage, index) => ({
+    order: index + 1,
+    aigcScore: stretched(mechanicalScore(passage.text)),
+    charCount: passage.end - passage.start,
+    position: [passage.start, passage.end] as const,
+  }));
+  const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
+  const weight = sum(segments.map(({ charCount }) => charCount));
+  const weighed = sum(segments.map(({ aigcScore, charCount }) => aigcScore * charCount));
   return {
-    overall: { aigcScore: mechanicalScore(text) },
+    overall: { aigcScore: weight && Math.round((weighed / weight) * 10_000) / 10_000 },
     charCount: text.length,
     segmentCount: segments.length,
     segments,

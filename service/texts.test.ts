@@ -11,10 +11,14 @@ test('even sentences and stock phrases read as mechanical', () => {
   expect(mechanicalScore(MECHANICAL)).toBeGreaterThan(0.7);
   expect(mechanicalScore(LIVELY)).toBeLessThan(0.3);
   expect(mechanicalScore('……')).toBe(0);
-  const text = `${LIVELY}\n\n${MECHANICAL}`;
-  const { segments, segmentCount } = rateText(text);
-  expect(segmentCount).toBe(2);
-  expect(segments.map(({ position }) => text.slice(...position))).toEqual([LIVELY, MECHANICAL]);
+  const parts = [LIVELY.repeat(10), MECHANICAL.repeat(12)];
+  const text = parts.join('\n\n');
+  const { overall, segments } = rateText(text);
+  expect(segments.map(({ position }) => text.slice(...position))).toEqual(parts);
+  const [lively = 1, mechanical = 0] = segments.map(({ aigcScore }) => aigcScore);
+  expect(lively).toBeLessThan(0.1);
+  expect(mechanical).toBeGreaterThanOrEqual(0.99);
+  expect(overall.aigcScore).toBeGreaterThan(lively);
 });
 
 test('a web page becomes its title and its readable text', () => {

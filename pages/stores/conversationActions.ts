@@ -6,6 +6,7 @@ import { track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
+import { usePendingDraftStore } from './pendingDraftStore';
 import { useSettingsStore } from './settingsStore';
 import { useWorkspaceStore } from './workspaceStore';
 
@@ -91,11 +92,22 @@ export function conversationActions(
     workspace().setSelection(project.id, conversationId);
   };
 
+  /** What waits for a conversation goes behind the words that already stand in its composer. */
+  const takePendingDraft = () => {
+    const { pendingDraft, clearPendingDraft } = usePendingDraftStore.getState();
+    if (pendingDraft === null) return;
+    clearPendingDraft();
+    const begun = workspace().instruction.trimEnd();
+    workspace().setInstruction(begun ? `${begun}\n\n${pendingDraft}` : pendingDraft);
+    workspace().incrementComposerFocusSignal();
+  };
+
   return {
     selectConversation(project, conversationId) {
       useSettingsStore.getState().setRightPanelCollapsed(true);
       workspace().setActivePage('workspace');
       select(project, conversationId);
+      takePendingDraft();
     },
 
     createConversation() {

@@ -35,7 +35,7 @@ const sidePages: Readonly<Record<SidePageId, SidePage>> = {
   },
   detect: {
     label: 'zu检测',
-    load: async () => (await import('../side-pages/DetectPage')).DetectPage,
+    load: async () => (await import('../side-pages/detect/DetectPage')).DetectPage,
   },
   'book-deconstruction': {
     label: '拆书',

@@ -1,0 +1,60 @@
+import { afterAll, expect, test } from 'vitest';
+import { teachModel } from './conversation';
+import { signIn } from './signIn';
+import { startWorkbench, type Workbench } from './workbench';
+
+let workbench: Workbench;
+afterAll(() => workbench?.stop());
+
+const button = (name: string | RegExp) =>
+  workbench.page.getByRole('button', { name, exact: typeof name === 'string' });
+const field = (name: string) => workbench.page.getByRole('textbox', { name });
+
+async function send(answer: string, prompt: string) {
+  await teachModel(workbench, prompt, [{ text: answer }]);
+  await field('任务指令').press('Enter');
+  await workbench.page.locator('.msg-ai').getByText(answer).waitFor();
+}
+
+const OWN =
+  '　　渡口的灯灭了。老姚头摸黑数钱，数到第三遍，少了一枚。“谁拿的？”没有人应，只有鱼在桶里翻身。\n';
+const MECHANICAL =
+  '　　他仿佛看见了一丝希望的微光。她不禁感到了某种莫名的温暖。空气仿佛凝固在了这个瞬间。他深吸一口气缓缓睁开双眼。\n';
+
+test('a book from the library and a text that reads as a machine’s both reach the agent', async () => {
+  workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
+  await signIn(workbench);
+  const { page } = workbench;
+
+  await button('AI图书馆').click();
+  await button('男频').click();
+  await button('志怪').click();
+  await button('女频').click();
+  await button(/她把王府改成了客栈/).waitFor();
+  await field('搜索书名或作者').fill('驿丞');
+  await field('搜索书名或作者').press('Enter');
+  await page.getByText('这一组筛选下还没有书').waitFor();
+  await button('男频').click();
+  await button(/长夜驿/).click();
+  await button('引用到草稿').click();
+  await button('知道了').click();
+  await send('读过骨架了。', '/library/5/index.md，先 curl 读完再动笔');
+
+  await button('AI工具箱').click();
+  await button('zuAI检测').click();
+  await field('检测正文').fill(OWN.repeat(21) + MECHANICAL.repeat(18) + OWN.repeat(10));
+  await button('立即检测').click();
+  await button(/AI 特征/).click();
+  const selected = () =>
+    field('检测正文').evaluate((text: HTMLTextAreaElement) =>
+      text.value.slice(text.selectionStart, text.selectionEnd),
+    );
+  const worst = await selected();
+  expect(worst.startsWith(MECHANICAL.trim())).toBe(true);
+  expect(worst.endsWith(MECHANICAL.trim())).toBe(true);
+
+  await button('优化 AI 味').click();
+  await page.getByRole('dialog').getByRole('button').first().click();
+  await expect.poll(() => field('任务指令').textContent()).toContain('优化这段正文');
+  await send('改好了。', '机器腔不是某几个词');
+});
