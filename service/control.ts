@@ -4,6 +4,8 @@ import { Hono } from 'hono';
 import { createMiddleware } from 'hono/factory';
 import type { LatestVersions } from './catalogues';
 import type { ModelScript } from './chatCompletions';
+import type { News } from './feeds/news';
+import { practiceReleases } from './feeds/practiceNews';
 import { refuse } from './refusal';
 import { fillWithSamples } from './sampleAccount';
 import type { SignInDesk } from './signIn';
@@ -66,6 +68,7 @@ export const injectFaults = (faults: Fault[]) =>
 /** Lets tests approve a sign-in, break routes, publish a version, and say what the test model does. */
 export const controlRoutes = (
   store: Store,
+  news: News,
   desk: SignInDesk,
   faults: Fault[],
   scripts: ModelScript[],
@@ -89,6 +92,11 @@ export const controlRoutes = (
     // Everything that can happen to an account has happened to this one.
     .post('/sample', (c) => {
       fillWithSamples(store);
+      return c.body(null, 204);
+    })
+    .post('/news', async (c) => {
+      const { announcements = [] } = await c.req.json();
+      Object.assign(news, { announcements, releases: practiceReleases });
       return c.body(null, 204);
     })
     .post('/latest', async (c) => {

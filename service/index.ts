@@ -14,6 +14,7 @@ import { controlRoutes, type Fault, injectFaults } from './control';
 import { creditRoutes } from './credits';
 import { dailyCheckinRoutes } from './dailyCheckin';
 import { detectRoutes } from './detection';
+import { noNews } from './feeds/news';
 import { releaseRoutes } from './feeds/releases';
 import { feedRoutes } from './feeds/routes';
 import { invitationRoutes } from './invitations';
@@ -52,6 +53,7 @@ export function createListener(options: ServiceOptions): RequestListener {
   const faults: Fault[] = [];
   const scripts: ModelScript[] = [];
   const latest: LatestVersions = new Map();
+  const news = noNews();
   const lastReader: LastReader = {};
 
   // Runs that an earlier service left open are over.
@@ -75,14 +77,14 @@ export function createListener(options: ServiceOptions): RequestListener {
     });
   if (isControllable) {
     service
-      .route('/__control', controlRoutes(store, desk, faults, scripts, latest))
+      .route('/__control', controlRoutes(store, news, desk, faults, scripts, latest))
       .use(injectFaults(faults));
   }
   service
     .route('/desktop-auth', signInPageRoutes(desk, address, styles))
     .route('/api/desktop-auth', signInRoutes(store, desk, options))
     .route('/api/account', accountRoutes(store))
-    .route('/api/feature-updates', releaseRoutes(store))
+    .route('/api/feature-updates', releaseRoutes(store, news))
     .route('/api/detect', detectRoutes(store))
     .route('/api/diagnostic-reports', reportRoutes(store, folder))
     .route('/api/analytics', analyticsRoutes())
@@ -94,7 +96,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/rank', rankRoutes)
     .route('/api/rewards', rewardRoutes(store, lastReader, isControllable))
     .route('/api/invitations', invitationRoutes(store, address, isControllable))
-    .route('/api', feedRoutes(isControllable, address))
+    .route('/api', feedRoutes(isControllable, address, news))
     .route('/library', skeletonRoutes)
     .route('/catalogues', catalogueRoutes(packages, latest))
     .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))

@@ -106,9 +106,11 @@ export function redeem(store: Store, account: Account, inviteCode: unknown): voi
 export function invitationRoutes(store: Store, address: string, isPractice: boolean) {
   const statusOf = (account: Account): InvitationStatus => {
     const validCount = validFriendsOf(store, account);
+    const records = recordsOf(store, account).toReversed();
     return {
       campaign: { enabled: isPractice, cap: MAX_PAID_FRIENDS },
-      bubble: { enabled: isPractice && !account.isInvitationMuted },
+      // Who has begun to invite is reminded to go on.
+      bubble: { enabled: records.length > 0 && !account.isInvitationMuted },
       inviteLink: `${address}/i/${inviteCodeOf(account)}`,
       inviteCode: inviteCodeOf(account),
       signupBonus: SIGNUP_BONUS,
@@ -118,7 +120,7 @@ export function invitationRoutes(store: Store, address: string, isPractice: bool
         ...milestone,
         achieved: validCount >= milestone.threshold,
       })),
-      records: recordsOf(store, account).toReversed(),
+      records,
       hasRedeemed: account.invitation !== undefined,
       invitationCompleted: account.invitation?.isCompleted === true,
       prompts: [],

@@ -10,7 +10,7 @@ export const avatarInitial = (name: string): string => {
 export interface UserAvatarProps {
   readonly user: AccountUser;
   readonly name: string;
-  readonly size?: 24 | 32 | 40;
+  readonly size?: 24 | 32 | 40 | 64;
 }
 
 /** The author's picture, or the first character of the name while there is none to show. */

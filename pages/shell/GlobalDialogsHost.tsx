@@ -1,8 +1,10 @@
 import { type ReactNode, Suspense, useState } from 'react';
 import { SignInDialog } from '../account/SignInDialog';
+import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import {
+  AccountLayer,
   ConversationSearchDialog,
   CreditCenterDialog,
   DialogRequestHost,
@@ -20,8 +22,12 @@ export function GlobalDialogsHost() {
   );
   const isInCreditCenter = useSettingsStore((settings) => settings.creditCenterView !== null);
   const isInviting = useSettingsStore((settings) => settings.invitationSource !== null);
+  const isAccountKnown = useAuthStore(({ state }) => state.status !== 'loading');
   return (
     <>
+      <Later isOpen={isAccountKnown}>
+        <AccountLayer />
+      </Later>
       <Later isOpen={isInCreditCenter}>
         <CreditCenterDialog />
       </Later>

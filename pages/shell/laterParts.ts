@@ -4,6 +4,7 @@ const loadRightPanel = () => import('./RightPanel');
 const loadSearch = () => import('../workspace/sidebar/ConversationSearchDialog');
 const loadRequests = () => import('./DialogRequestHost');
 const loadSettings = () => import('./settings/SettingsDialogs');
+const loadAccountLayer = () => import('../account/AccountLayer');
 const loadCreditCenter = () => import('../account/creditCenter/CreditCenterDialog');
 const loadInvitation = () => import('../account/invitation/InvitationDialog');
 const loadNewProject = () => import('./newProject/NewProjectScreen');
@@ -20,6 +21,9 @@ export const DialogRequestHost = lazy(async () => ({
 }));
 export const SettingsDialogs = lazy(async () => ({
   default: (await loadSettings()).SettingsDialogs,
+}));
+export const AccountLayer = lazy(async () => ({
+  default: (await loadAccountLayer()).AccountLayer,
 }));
 export const CreditCenterDialog = lazy(async () => ({
   default: (await loadCreditCenter()).CreditCenterDialog,

@@ -88,6 +88,7 @@ export type SkillLibrarySource = 'system' | 'community';
 /** The balance with the tasks, or what came in and went out. */
 export type CreditCenterView = 'tasks' | 'ledger';
 export type InvitationSource = 'account_menu' | 'payment_dialog';
+export type AccountDialog = 'profile' | 'releases';
 export type SkillMarketTab = 'skills' | 'experts' | 'my-skills' | 'my-experts';
 
 /** What lasts as long as the page. */
@@ -103,6 +104,8 @@ const pageFlags = {
   creditCenterView: null as CreditCenterView | null,
   /** From where the author came to the invitations; null while they are closed. */
   invitationSource: null as InvitationSource | null,
+  isInvitationBadgeShown: false,
+  accountDialog: null as AccountDialog | null,
   /** Where the skills page opens. */
   skillLibrarySource: 'system' as SkillLibrarySource,
   skillMarketTab: 'skills' as SkillMarketTab,
@@ -122,6 +125,8 @@ interface Actions extends Setters {
   /** Opens the credits dialog on a view, or closes it. */
   showCreditCenter(view: CreditCenterView | null): void;
   showInvitation(source: InvitationSource | null): void;
+  setInvitationBadgeShown(isShown: boolean): void;
+  showAccountDialog(dialog: AccountDialog | null): void;
   resetSettings(): void;
   /** Asks the service which models there are. What is chosen stays while it is on offer. */
   refreshChatModels(): Promise<void>;
@@ -210,6 +215,8 @@ export const useSettingsStore = create<SettingsStore>()((set, get) => {
     setDailyCheckinPending: (hasPendingDailyCheckin) => set({ hasPendingDailyCheckin }),
     showCreditCenter: (creditCenterView) => set({ creditCenterView }),
     showInvitation: (invitationSource) => set({ invitationSource }),
+    setInvitationBadgeShown: (isInvitationBadgeShown) => set({ isInvitationBadgeShown }),
+    showAccountDialog: (accountDialog) => set({ accountDialog }),
 
     resetSettings() {
       const state = get();

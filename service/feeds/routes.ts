@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import { practicePitches } from './dramaPitch';
 import { experts } from './experts';
+import type { News } from './news';
 import { promptShortcuts } from './promptShortcuts';
 import { zeroStateExamples } from './zeroState';
 
@@ -29,11 +30,11 @@ const appConfig = (address: string) => ({
  * What anyone may read. The maker's own news and calls for scripts are not to be had here: these
  * lists are empty, but for some calls to practise with.
  */
-export const feedRoutes = (isPractice: boolean, address: string) =>
+export const feedRoutes = (isPractice: boolean, address: string, news: News) =>
   new Hono()
     .get('/app-config', (c) => c.json(appConfig(address)))
     .get('/client-update-policy', (c) => c.json({}))
-    .get('/announcements', (c) => c.json({ announcements: [] }))
+    .get('/announcements', (c) => c.json({ announcements: news.announcements }))
     .get('/experts', (c) => c.json({ experts }))
     .get('/prompt-shortcuts', (c) => c.json({ promptShortcuts }))
     .get('/drama-pitch', (c) => c.json({ items: isPractice ? practicePitches : [] }))

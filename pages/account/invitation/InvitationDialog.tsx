@@ -47,7 +47,10 @@ export function InvitationDialog() {
               tone="quiet"
               isSmall
               className={styles.optOut}
-              onClick={() => dismiss('opt_out', { action: 'opt_out' })}
+              onClick={() => {
+                useSettingsStore.getState().setInvitationBadgeShown(false);
+                dismiss('opt_out', { action: 'opt_out' });
+              }}
             >
               不再提醒我
             </Button>

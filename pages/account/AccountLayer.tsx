@@ -1,0 +1,45 @@
+import { useEffect } from 'react';
+import { bridge } from '../bridge/bridge';
+import { signedInUserId, useAuthStore } from '../stores/authStore';
+import { useFeatureReleases } from '../stores/featureReleases';
+import { useSettingsStore } from '../stores/settingsStore';
+import { InvitationBadge } from './invitation/InvitationBadge';
+import { ProfileDialog } from './profile/ProfileDialog';
+import { ReleaseNotesDialog } from './releases/ReleaseNotesDialog';
+
+/** Asks once for each author what there is to tell them. */
+function useNews(userId: string | undefined): void {
+  useEffect(() => {
+    if (!userId) return;
+    const { setInvitationBadgeShown } = useSettingsStore.getState();
+    void useFeatureReleases.getState().refresh();
+    bridge.getInvitationStatus().then(
+      ({ campaign, bubble }) => {
+        if (signedInUserId() === userId)
+          setInvitationBadgeShown(campaign.enabled && bubble.enabled);
+      },
+      () => {},
+    );
+    return () => setInvitationBadgeShown(false);
+  }, [userId]);
+}
+
+/** What the author's account adds to the window, over its columns. */
+export function AccountLayer() {
+  useNews(useAuthStore(({ state }) => (state.status === 'signed-in' ? state.user.id : undefined)));
+  const dialog = useSettingsStore((settings) => settings.accountDialog);
+  const showAccountDialog = useSettingsStore((settings) => settings.showAccountDialog);
+  const isBadgeShown = useSettingsStore((settings) => settings.isInvitationBadgeShown);
+  const close = () => showAccountDialog(null);
+  return (
+    <>
+      {isBadgeShown && (
+        <InvitationBadge
+          onOpen={() => useSettingsStore.getState().showInvitation('account_menu')}
+        />
+      )}
+      <ProfileDialog open={dialog === 'profile'} onOpenChange={close} />
+      <ReleaseNotesDialog open={dialog === 'releases'} onClose={close} />
+    </>
+  );
+}

@@ -1,0 +1,46 @@
+import { isRecord } from '../../../shared/jsonValues';
+import { readJsonEntry, writeEntry } from '../../stores/pageStorage';
+
+const PLACE_KEY = 'inkloom:invite-coin-position';
+
+/** In window pixels. */
+export interface BadgePlace {
+  readonly left: number;
+  readonly top: number;
+}
+
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+const inviteBadgeSize: Size = { width: 132, height: 36 };
+const FROM_CORNER = { right: 24, bottom: 96 };
+
+const clamp = (value: number, max: number) => Math.max(0, Math.min(value, max));
+
+/** The place nearest to the asked one at which the badge lies wholly in the window. */
+export const keepInWindow = (
+  { left, top }: BadgePlace,
+  room: Size,
+  size = inviteBadgeSize,
+): BadgePlace => ({
+  left: clamp(left, room.width - size.width),
+  top: clamp(top, room.height - size.height),
+});
+
+export function readBadgePlace(room: Size): BadgePlace {
+  const kept = readJsonEntry(PLACE_KEY);
+  const { left, top } = isRecord(kept) ? kept : {};
+  const isPlace = Number.isFinite(left) && Number.isFinite(top);
+  const place = isPlace
+    ? { left: Number(left), top: Number(top) }
+    : {
+        left: room.width - inviteBadgeSize.width - FROM_CORNER.right,
+        top: room.height - inviteBadgeSize.height - FROM_CORNER.bottom,
+      };
+  return keepInWindow(place, room);
+}
+
+export const storeBadgePlace = (place: BadgePlace): void =>
+  writeEntry(PLACE_KEY, JSON.stringify(place));
