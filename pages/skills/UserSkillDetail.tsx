@@ -7,6 +7,7 @@ import { classes } from '../kit/classes';
 import { useConversationStore } from '../stores/conversationStore';
 import { errorText } from '../stores/errorText';
 import { startSkillConversation } from '../stores/skillConversations';
+import { useOneAction } from '../stores/useOneAction';
 import { UserSkillImportDialog } from '../workspace/ownSkills/UserSkillImportDialog';
 import { UserSkillPreviewDetails } from '../workspace/ownSkills/UserSkillPreviewDetails';
 import style from '../workspace/ownSkills/userSkills.module.css';
@@ -54,20 +55,7 @@ export function UserSkillActions({ skill, onClose, copy, children }: UserSkillAc
   const { id, name, skillKey = `user/${skill.id}`, availability = 'ready' } = skill;
   const { ask, reloadSelectedProjectSkills } = useConversationStore.getState();
   const [isUpdating, setIsUpdating] = useState(false);
-  const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState('');
-
-  const act = async (action: () => Promise<unknown>) => {
-    setIsBusy(true);
-    setError('');
-    try {
-      await action();
-    } catch (reason) {
-      setError(errorText(reason));
-    } finally {
-      setIsBusy(false);
-    }
-  };
+  const { isBusy, error, act } = useOneAction();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: its tools may have come or gone since it was listed.
   useEffect(() => {

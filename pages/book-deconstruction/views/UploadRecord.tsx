@@ -1,8 +1,6 @@
-import { ChevronDown, ChevronRight } from 'lucide-react';
-import { useState } from 'react';
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import { classes } from '../../kit/classes';
-import { Icon } from '../../kit/Icon';
+import { Fold } from '../../kit/Fold';
 import { type LedgerSummaryView, summarizeLedger } from '../model/ledgerView';
 import style from './source.module.css';
 
@@ -18,63 +16,55 @@ function coverageText({
 
 /** What was uploaded, and which chapters have been taken apart. */
 export function UploadRecord({ ledger }: { readonly ledger: BookLedger }) {
-  const [isOpen, setIsOpen] = useState(false);
   const summary = summarizeLedger(ledger);
   const { fileCount, totalChapters, hasUncovered, riskCount, warnings } = summary;
   return (
-    <>
-      <button
-        type="button"
-        className="fold"
-        aria-expanded={isOpen}
-        onClick={() => setIsOpen(!isOpen)}
-      >
-        <Icon of={isOpen ? ChevronDown : ChevronRight} size={14} />
-        上传与覆盖记录
-        <span className="cut faint">
-          {fileCount} 个文件 · 共 {totalChapters} 章 · {coverageText(summary)}
-        </span>
-        {riskCount > 0 && <span className="tag tag-warning">{riskCount} 项待确认</span>}
-      </button>
-      {isOpen && (
+    <Fold
+      title={
         <>
-          <p className="faint">上传与覆盖 · 合并 {summary.mergeCount} 次</p>
-          <dl className={style.figures}>
-            <div>
-              <dt>上传文件</dt>
-              <dd>
-                {fileCount} 个 · 共 {totalChapters} 章<small>约 {summary.totalCharsLabel} 字</small>
-              </dd>
-            </div>
-            <div>
-              <dt>已拆解</dt>
-              <dd>
-                {summary.coveredLabel}
-                <small>
-                  {summary.runCount} 次拆解 · {summary.completedRunCount} 次完成
-                </small>
-              </dd>
-            </div>
-            <div>
-              <dt>尚未拆解</dt>
-              <dd className={classes(hasUncovered && 'is-warning')}>
-                {summary.uncoveredLabel}
-                <small>{hasUncovered ? '续拆只需覆盖这一段' : '全书范围都已有成品'}</small>
-              </dd>
-            </div>
-          </dl>
-          {warnings.length > 0 && (
-            <div className={style.warnings}>
-              <p>待确认 {riskCount} 项（拆解时判定，不会自动处理）</p>
-              <ul>
-                {warnings.map((warning) => (
-                  <li key={warning}>{warning}</li>
-                ))}
-              </ul>
-            </div>
-          )}
+          上传与覆盖记录
+          <span className="cut faint">
+            {fileCount} 个文件 · 共 {totalChapters} 章 · {coverageText(summary)}
+          </span>
+          {riskCount > 0 && <span className="tag tag-warning">{riskCount} 项待确认</span>}
         </>
+      }
+    >
+      <p className="faint">上传与覆盖 · 合并 {summary.mergeCount} 次</p>
+      <dl className={style.figures}>
+        <div>
+          <dt>上传文件</dt>
+          <dd>
+            {fileCount} 个 · 共 {totalChapters} 章<small>约 {summary.totalCharsLabel} 字</small>
+          </dd>
+        </div>
+        <div>
+          <dt>已拆解</dt>
+          <dd>
+            {summary.coveredLabel}
+            <small>
+              {summary.runCount} 次拆解 · {summary.completedRunCount} 次完成
+            </small>
+          </dd>
+        </div>
+        <div>
+          <dt>尚未拆解</dt>
+          <dd className={classes(hasUncovered && 'is-warning')}>
+            {summary.uncoveredLabel}
+            <small>{hasUncovered ? '续拆只需覆盖这一段' : '全书范围都已有成品'}</small>
+          </dd>
+        </div>
+      </dl>
+      {warnings.length > 0 && (
+        <div className={style.warnings}>
+          <p>待确认 {riskCount} 项（拆解时判定，不会自动处理）</p>
+          <ul>
+            {warnings.map((warning) => (
+              <li key={warning}>{warning}</li>
+            ))}
+          </ul>
+        </div>
       )}
-    </>
+    </Fold>
   );
 }

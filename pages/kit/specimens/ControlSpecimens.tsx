@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { BrandAvatar } from '../BrandMark';
 import { Button, type ButtonProps, IconButton } from '../Button';
 import { Segmented, Select, Slider } from '../Choice';
+import { Fold } from '../Fold';
 import { Icon, Spinner } from '../Icon';
 import { SettingRow } from '../SettingRow';
 import { Tabs } from '../Tabs';
@@ -131,6 +132,11 @@ function ChoiceSpecimens() {
         <div className="row-flex">
           <Slider label="字号" value={size} onChange={setSize} min={12} max={22} step={1} />
           <span className="num muted">{size}px</span>
+        </div>
+        <div>
+          <Fold title="查看技能指令">
+            <p className="muted">称呼按船上的辈分。</p>
+          </Fold>
         </div>
       </div>
     </Specimen>

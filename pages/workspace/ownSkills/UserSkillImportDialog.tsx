@@ -8,7 +8,7 @@ import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
 import { isMacPlatform } from '../../kit/shortcuts';
 import { useConversationStore } from '../../stores/conversationStore';
-import { errorText } from '../../stores/errorText';
+import { useOneAction } from '../../stores/useOneAction';
 import { UserSkillPreviewDetails } from './UserSkillPreviewDetails';
 import style from './userSkills.module.css';
 
@@ -53,20 +53,7 @@ const titleOf = ({ created, updatedId }: UserSkillImportDialogProps) => {
 export function UserSkillImportDialog(props: UserSkillImportDialogProps) {
   const { created, updatedId, onClose, onInstalled } = props;
   const [held, setHeld] = useState(() => created && hold(created, created.targetId));
-  const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState('');
-
-  const act = async (action: () => Promise<void>) => {
-    setIsBusy(true);
-    setError('');
-    try {
-      await action();
-    } catch (reason) {
-      setError(errorText(reason));
-    } finally {
-      setIsBusy(false);
-    }
-  };
+  const { isBusy, error, act } = useOneAction();
 
   const pick = (picker?: 'folder') =>
     act(async () => {

@@ -1,26 +1,8 @@
-import { ChevronDown, ChevronRight, TriangleAlert } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { TriangleAlert } from 'lucide-react';
 import type { SkillPackageInspection } from '../../../shared/records/userSkill';
+import { Fold } from '../../kit/Fold';
 import { Icon } from '../../kit/Icon';
 import style from './userSkills.module.css';
-
-function Fold({ title, children }: { readonly title: string; readonly children: ReactNode }) {
-  const [isOpen, setIsOpen] = useState(false);
-  return (
-    <>
-      <button
-        type="button"
-        className="fold"
-        aria-expanded={isOpen}
-        onClick={() => setIsOpen(!isOpen)}
-      >
-        <Icon of={isOpen ? ChevronDown : ChevronRight} size={12} />
-        {title}
-      </button>
-      {isOpen && children}
-    </>
-  );
-}
 
 const warningTitles: Partial<Record<SkillPackageInspection['availability'], string>> = {
   'needs-setup': '需配置依赖',
