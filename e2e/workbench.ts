@@ -21,6 +21,8 @@ export interface StartOptions {
   readonly env?: Readonly<Record<string, string>>;
   /** A folder that an earlier workbench left. */
   readonly userData?: string;
+  /** Whether it greets its author as a new one; it would do so in the middle of every test. */
+  readonly hasTour?: boolean;
 }
 
 /** Far longer than anything takes on a machine that is not busy with other things. */
@@ -77,6 +79,7 @@ export async function startWorkbench(options: StartOptions = {}): Promise<Workbe
   };
   try {
     const { browser, page } = await Promise.race([ended, attach(portFile)]);
+    if (!options.hasTour) await page.evaluate(skipTour);
     const stop = async () => {
       await browser.close().catch(() => {});
       await end();
@@ -86,6 +89,12 @@ export async function startWorkbench(options: StartOptions = {}): Promise<Workbe
     await end();
     throw error;
   }
+}
+
+/** As if the tour had been closed today. */
+function skipTour(): void {
+  const day = new Date(Date.now() + 8 * 3_600_000).toISOString().slice(0, 10);
+  localStorage.setItem('quenda:featureTourSeen', JSON.stringify({ day }));
 }
 
 /** Ends the host as a crash would; its process stands in the log of the day. */

@@ -4,6 +4,8 @@ import { signedInUserId, useAuthStore } from '../stores/authStore';
 import { useFeatureReleases } from '../stores/featureReleases';
 import { useSettingsStore } from '../stores/settingsStore';
 import { InvitationBadge } from './invitation/InvitationBadge';
+import { AnnouncementDialog } from './news/AnnouncementDialog';
+import { FeatureTourDialog } from './news/FeatureTourDialog';
 import { ProfileDialog } from './profile/ProfileDialog';
 import { ReleaseNotesDialog } from './releases/ReleaseNotesDialog';
 
@@ -40,6 +42,8 @@ export function AccountLayer() {
       )}
       <ProfileDialog open={dialog === 'profile'} onOpenChange={close} />
       <ReleaseNotesDialog open={dialog === 'releases'} onClose={close} />
+      <AnnouncementDialog />
+      <FeatureTourDialog />
     </>
   );
 }
