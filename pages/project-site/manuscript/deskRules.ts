@@ -5,6 +5,7 @@ import {
   indexEntries,
   readChapterName,
 } from '../../../lib/chapterFiles';
+import { groupBy } from '../../../shared/groupBy';
 import type {
   ChapterIndexEntry,
   ChapterStatus,
@@ -24,19 +25,21 @@ export interface DeskChapter {
   /** 0 when the file name holds none. */
   readonly number: number;
   readonly title: string;
+  /** Where each volume counts anew, the one that the chapter belongs to. */
+  readonly volume?: string;
 }
 
 /** The chapters below the manuscript's folder, as the archive orders them. */
 export function deskChapters(entries: readonly ProjectFileEntry[], folder: string): DeskChapter[] {
   const paths = entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);
   const ordered = chapterOrder(chapterFiles(paths, folder).map(readChapterName));
-  return indexEntries(ordered).map((entry, index) => ({
-    path: ordered[index]?.path ?? '',
-    name: ordered[index]?.name ?? '',
-    key: chapterKey(entry),
-    number: entry.number,
-    title: entry.title,
-  }));
+  const numbers = groupBy(ordered, ({ entry }) => entry.number);
+  return indexEntries(ordered).map((entry, index) => {
+    const { path = '', name = '', volume } = ordered[index] ?? {};
+    const isShared = entry.number > 0 && numbers.get(entry.number)?.length !== 1;
+    const { number, title } = entry;
+    return { path, name, key: chapterKey(entry), number, title, ...(isShared && { volume }) };
+  });
 }
 
 export const chapterStatusLabels: Readonly<Record<ChapterStatus, string>> = {
@@ -70,12 +73,13 @@ export interface ChapterSummary {
 }
 
 export function summarize(chapter: DeskChapter, notes: ChapterNotes): ChapterSummary {
-  const { key, number, name, title } = chapter;
+  const { key, number, name, title, volume } = chapter;
   const row = notes.rows.get(key);
   const current = key === notes.currentKey ? notes.current : undefined;
   const pending = current ? pendingReviewCount(current) : 0;
   const status = row?.status ?? current?.status;
   const parts = [
+    volume,
     row?.title || (number ? title : ''),
     status && chapterStatusLabels[status],
     pending > 0 && `${pending} 条待审`,
