@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { dramaDocuments, novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
@@ -68,6 +68,16 @@ test('a novel’s documents fill every page of its archive', async () => {
     ...domain?.archive,
     manuscript: { chapter: { number: 4, title: '', wordCount: 4 }, chapterIndex: { length: 4 } },
   });
+});
+
+test('a work whose disk is away leaves no empty archive behind', async () => {
+  const { folderPath } = project;
+  await rename(folderPath, `${folderPath}.away`);
+  await refreshProjectDomain(project.id);
+  expect(await read()).toBeNull();
+  await rename(`${folderPath}.away`, folderPath);
+  await refreshProjectDomain(project.id);
+  expect((await read())?.archive).toMatchObject({ characters: { roles: { length: 4 } } });
 });
 
 test('a short drama is read by the roles of its files', async () => {

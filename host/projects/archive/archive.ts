@@ -121,7 +121,9 @@ async function buildOrFollow(project: ProjectRecord): Promise<void> {
     if (stored) return followChapters(stored, project);
     isBuilding = true;
     notifyDomainRefreshing(project.id, true);
-    return (await buildProjectSiteBase(project)).domain;
+    const { domain, isComplete } = await buildProjectSiteBase(project);
+    // A disk that did not answer says nothing about the work: the next look may find it whole.
+    return isComplete || Object.keys(domain.archive).length > 0 ? domain : null;
   }).finally(() => {
     if (isBuilding) notifyDomainRefreshing(project.id, false);
   });
