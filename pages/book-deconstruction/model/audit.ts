@@ -1,12 +1,12 @@
 import { normalizeRelativePath } from '../../../shared/paths';
-import type { AuditReport } from '../../../shared/records/deconstructionAudit';
+import type { AuditFinding, AuditReport } from '../../../shared/records/deconstructionAudit';
 
 /** What is wrong with one module of the results. */
 export interface AuditGroup {
   readonly name: string;
   /** Nothing of it is there; else it is there with faults. */
   readonly isMissing: boolean;
-  readonly messages: readonly string[];
+  readonly findings: readonly Pick<AuditFinding, 'file' | 'message'>[];
 }
 
 const FOLDER_NAMES = new Map([
@@ -28,11 +28,12 @@ export function groupAuditFindings({ checks }: AuditReport): readonly AuditGroup
   for (const severity of ['error', 'warn']) {
     for (const { file, kind, message } of findings.filter((one) => one.severity === severity)) {
       const name = auditModuleName(file);
-      const { isMissing = true, messages = [] } = groups.get(name) ?? {};
+      const { isMissing = true, findings: before = [] } = groups.get(name) ?? {};
+      const isTold = before.some((one) => one.file === file && one.message === message);
       groups.set(name, {
         name,
         isMissing: isMissing && kind === 'missing',
-        messages: [...messages, message],
+        findings: isTold ? before : [...before, { file, message }],
       });
     }
   }

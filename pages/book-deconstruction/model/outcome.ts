@@ -180,6 +180,6 @@ export function buildReportView(
     blockedLabel: failed + partial > 0 ? `${failed} 批失败 · ${partial} 批部分通过` : '',
     artifactGroups: sortedGroups(paths),
     artifactCount: paths.length,
-    warnings: [...ledger.source.warnings, ...warnings],
+    warnings: [...new Set([...ledger.source.warnings, ...warnings])],
   };
 }

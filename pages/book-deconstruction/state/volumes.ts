@@ -67,11 +67,11 @@ async function importFiles(
 
 export async function addTxtFiles(target: ReferenceBook, files: readonly TxtFile[]): Promise<void> {
   const added = files.map(({ fileName, filePath }): BookAsset => {
-    const volumeName = volumeNameOf(fileName);
     return {
-      assetId: volumeName || fileName,
+      // Until the library names it: two folders may hold a file of one name.
+      assetId: filePath,
       fileName,
-      volumeName,
+      volumeName: volumeNameOf(fileName),
       chapterCount: 0,
       wordCount: 0,
       fingerprint: '',

@@ -76,7 +76,7 @@ test('a book made on the page stays the one that is shown when the library has t
   const made = shownBook(get());
   if (made) await addTxtFiles(made, [{ fileName: '一.txt', filePath: '/a/一.txt' }]);
   expect(started).toHaveBeenCalledWith({ bookName: '新书', filePaths: ['/a/一.txt'] });
-  expect(get().draft).toMatchObject({ bookId: made?.id, assetIds: ['一'] });
+  expect(get().draft).toMatchObject({ bookId: made?.id, assetIds: ['/a/一.txt'] });
 
   vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('灯', 60), summaryOf('新书', 30)]);
   const done = { jobId: 'j', bookName: '新书', percent: 100, doneAssets: 1, totalAssets: 1 };

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
+import { baseName } from '../../../shared/paths';
 import type { AuditReport } from '../../../shared/records/deconstructionAudit';
 import { bridge } from '../../bridge/bridge';
 import { classes } from '../../kit/classes';
-import { groupAuditFindings } from '../model/audit';
+import { type AuditGroup, groupAuditFindings } from '../model/audit';
 import style from './audit.module.css';
 
 const VERDICTS = {
@@ -13,6 +14,32 @@ const VERDICTS = {
 
 const HOW_COUNTED =
   '完成度按「没有问题的成品占比」算，超过 80% 记完整；这里只核对能自动检查的项，文字有没有走样还得你自己看一遍。';
+
+function Module({
+  group: { name, isMissing, findings },
+  isOpen,
+}: {
+  readonly group: AuditGroup;
+  readonly isOpen: boolean;
+}) {
+  return (
+    <div>
+      <dt>
+        {name}
+        <span className={isMissing ? 'is-danger' : 'is-warning'}>
+          {isMissing ? '缺失' : '未完全完成'}
+        </span>
+      </dt>
+      {isOpen &&
+        findings.map(({ file, message }) => (
+          <dd key={`${file} ${message}`} title={file}>
+            {file.includes('/') && <span className="faint">{baseName(file)}　</span>}
+            {message}
+          </dd>
+        ))}
+    </div>
+  );
+}
 
 function AuditCard({
   report,
@@ -49,16 +76,8 @@ function AuditCard({
       </header>
       {hasGroups && (isOpen || !isNarrow) && (
         <dl>
-          {groups.map(({ name, isMissing, messages }) => (
-            <div key={name}>
-              <dt>
-                {name}
-                <span className={isMissing ? 'is-danger' : 'is-warning'}>
-                  {isMissing ? '缺失' : '未完全完成'}
-                </span>
-              </dt>
-              {isOpen && messages.map((message) => <dd key={message}>{message}</dd>)}
-            </div>
+          {groups.map((group) => (
+            <Module key={group.name} group={group} isOpen={isOpen} />
           ))}
         </dl>
       )}
