@@ -153,7 +153,7 @@ const QUOTE_LINE = /^>[ \t]*(?=\S)/;
 const QUOTE_PAIR = /^([^:：]{1,12}) *[:：] *(.+)$/;
 const HEADER_LINES = 8;
 
-export type ArtifactPair = readonly [key: string, value: string];
+type ArtifactPair = readonly [key: string, value: string];
 
 const pairsIn = (lines: readonly string[], form: RegExp): readonly ArtifactPair[] =>
   lines.flatMap((line) => {

@@ -51,7 +51,7 @@ export const bookFromSummary = ({
 });
 
 /** Takes an entry out and puts it where the other one stands; the list itself when there is nothing to do. */
-export function moveEntry<T>(
+function moveEntry<T>(
   entries: readonly T[],
   idOf: (entry: T) => string,
   moved: string,

@@ -10,7 +10,7 @@ const RULE_LABELS = new Map([
   ['trim', '行内站点尾巴'],
 ]);
 
-export interface CleanSummaryView {
+interface CleanSummaryView {
   readonly title: string;
   readonly headline: string;
   readonly breakdown: readonly string[];

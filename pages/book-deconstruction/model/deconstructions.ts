@@ -43,7 +43,7 @@ export const batchesDone = (progress: number, total: number): number =>
   clamp(Math.floor((progress * total) / 100), 0, total);
 
 /** The record of a run that the page has not started itself. */
-export function recordFromRun(
+function recordFromRun(
   run: DeconstructionRunRecord,
   { id: bookId, title }: Pick<ReferenceBook, 'id' | 'title'>,
 ): DeconstructionRecord {

@@ -4,7 +4,7 @@ import type { DeconstructionStatus } from '../../../shared/records/deconstructio
 import { inNameOrder } from '../../../shared/sorting';
 import { coverageOf, rangeText } from './ledgerView';
 
-export type OutcomeTone = 'success' | 'warning' | 'danger' | 'neutral';
+type OutcomeTone = 'success' | 'warning' | 'danger' | 'neutral';
 
 export interface RunOutcome {
   readonly key:
@@ -126,7 +126,7 @@ export function stopStateOf({
   };
 }
 
-export interface ArtifactGroup {
+interface ArtifactGroup {
   readonly name: string;
   readonly files: readonly string[];
 }
@@ -134,7 +134,7 @@ export interface ArtifactGroup {
 const ROOT_GROUP = '根目录';
 
 /** Files by their topmost folder, in the order in which the folders come. */
-export function groupPaths(paths: readonly string[]): readonly ArtifactGroup[] {
+function groupPaths(paths: readonly string[]): readonly ArtifactGroup[] {
   const groups = new Map<string, string[]>();
   for (const path of paths) {
     const name = path.includes('/') ? path.slice(0, path.indexOf('/')) : ROOT_GROUP;

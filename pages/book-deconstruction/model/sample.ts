@@ -19,7 +19,7 @@ const volume = (number: number, chapterCount: number, wordCount: number) => ({
   uploadedAt: CREATED_AT,
 });
 
-export const SAMPLE_BOOK: ReferenceBook = {
+const SAMPLE_BOOK: ReferenceBook = {
   id: 'reborn-ai',
   title: '重生之我用 AI 写小说',
   createdAt: CREATED_AT,

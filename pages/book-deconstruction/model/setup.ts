@@ -56,7 +56,7 @@ export const CHOICE = [
   'endChapter',
   'speed',
 ] as const satisfies readonly (keyof DeconstructionDraft)[];
-export type ChapterChoice = Pick<DeconstructionDraft, (typeof CHOICE)[number]>;
+type ChapterChoice = Pick<DeconstructionDraft, (typeof CHOICE)[number]>;
 
 /** What a draft means for its book. */
 export interface DraftPlan {
@@ -189,7 +189,7 @@ export function reconcileDraftAfterAnalysis(
 }
 
 /** A gap that is too small to be a run of its own takes chapters before it along, else behind it. */
-export function widenGap({ from, to }: ChapterRange, { first, last }: DraftPlan): ChapterRange {
+function widenGap({ from, to }: ChapterRange, { first, last }: DraftPlan): ChapterRange {
   const start = Math.max(first, Math.min(from, to - MIN_RANGE_CHAPTERS + 1));
   return { from: start, to: Math.min(last, Math.max(to, start + MIN_RANGE_CHAPTERS - 1)) };
 }

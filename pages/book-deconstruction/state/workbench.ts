@@ -25,14 +25,14 @@ import {
 export type WorkbenchView = 'setup' | 'running' | 'stopped' | 'report' | 'browse';
 
 /** A look at the source of a book, or its cleaning. */
-export interface SourceAction {
+interface SourceAction {
   readonly bookId: string;
   readonly busy?: 'inspect' | 'clean';
   readonly inspection?: CleaningSummary;
   readonly error?: string;
 }
 
-export type WorkbenchDialog =
+type WorkbenchDialog =
   | { readonly kind: 'create-book' }
   | { readonly kind: 'add-txt' | 'delete-book'; readonly book: ReferenceBook }
   | { readonly kind: 'import'; readonly record: DeconstructionRecord }

@@ -1,11 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { Components } from 'react-markdown';
 import { baseName } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { markdownTitle, stripFirstHeading } from '../../reading/document/documentText';
 import { readingPlugins } from '../../reading/document/readingPlugins';
-import { isWebAddress, resolveProjectFileLink } from '../../reading/fileLinks';
 import { MarkdownText } from '../../reading/MarkdownText';
+import { textLinks } from '../../reading/textLinks';
 import { errorText } from '../../stores/errorText';
 import { type ArtifactFile, splitArtifactHeader } from '../model/artifacts';
 import style from './reader.module.css';
@@ -45,28 +44,7 @@ export function ArtifactText({
 }) {
   const { path } = file;
   const { text, error } = useText(bookId, file);
-  const components = useMemo<Components>(
-    () => ({
-      a: ({ href = '', children }) => {
-        const target = resolveProjectFileLink(path, href);
-        if (target) {
-          return (
-            <button type="button" className={style.link} onClick={() => onOpen(target)}>
-              {children}
-            </button>
-          );
-        }
-        if (!isWebAddress(href)) return children;
-        return (
-          <a href={href} target="_blank" rel="noreferrer">
-            {children}
-          </a>
-        );
-      },
-      img: () => null,
-    }),
-    [path, onOpen],
-  );
+  const components = useMemo(() => textLinks(path, onOpen, style.link), [path, onOpen]);
   if (error) return <p className="notice notice-danger">{error}</p>;
   if (text === undefined) return null;
   const isMarkdown = /\.(md|markdown)$/i.test(path);

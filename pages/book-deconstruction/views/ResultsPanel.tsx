@@ -1,4 +1,3 @@
-import type { CSSProperties } from 'react';
 import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
 import { classes } from '../../kit/classes';
 import {
@@ -14,6 +13,7 @@ import { chapterRangeText } from '../model/numbers';
 import type { DeconstructionRecord } from '../model/records';
 import { selectRecord } from '../state/results';
 import { shownBook, useParts, useWorkbench } from '../state/workbench';
+import { ProgressLine } from './ProgressLine';
 import { ResultDetail } from './ResultDetail';
 import { FORCED_HINT, STATUS } from './recordStatus';
 import style from './results.module.css';
@@ -31,17 +31,11 @@ function ActiveRun({ run }: { readonly run: ActiveDeconstruction }) {
       <small className="num">
         {completedBatches}/{totalBatches} 批 · {progress}%{stage && ` · ${STAGES[stage]}`}
       </small>
-      <div
-        className={style.bar}
-        role="progressbar"
-        aria-label="拆解进度"
-        aria-valuemin={0}
-        aria-valuemax={100}
-        aria-valuenow={progress}
-        style={{ '--at': `${progress}%` } as CSSProperties}
-      >
-        <i />
-      </div>
+      <ProgressLine
+        label="拆解进度"
+        percent={progress}
+        className={classes('progress', style.bar)}
+      />
     </li>
   );
 }

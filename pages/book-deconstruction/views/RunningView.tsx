@@ -6,6 +6,7 @@ import { openRunLog } from '../state/results';
 import { askStopRun } from '../state/runs';
 import { useWorkbench } from '../state/workbench';
 import { BackButton } from './BackButton';
+import { ProgressLine } from './ProgressLine';
 import style from './run.module.css';
 import { scopeText, useRunRecord } from './useRunRecord';
 
@@ -64,15 +65,7 @@ export function RunningView() {
             <span>%</span>
           </p>
         </div>
-        <div
-          className={style.thread}
-          role="progressbar"
-          aria-label="拆解进度"
-          aria-valuemin={0}
-          aria-valuemax={100}
-          aria-valuenow={progress}
-          style={{ '--at': `${progress}%` } as CSSProperties}
-        />
+        <ProgressLine label="拆解进度" percent={progress} className={style.thread} />
         <Steps progress={progress} />
         <div className={style.foot}>
           <p>运行由主机持有，离开页面不会中断。停止会保留已通过的批次与检查点，之后可以继续。</p>

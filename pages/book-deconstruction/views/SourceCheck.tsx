@@ -9,6 +9,7 @@ import { useWorkbench } from '../state/workbench';
 import style from './sourceCheck.module.css';
 
 const BUSY = { inspect: '正在检测源文本…', clean: '正在清洗并重新分章…' };
+const BUSY_BARS = { inspect: '源体检进行中', clean: '源清洗进行中' };
 const HAS_RESULTS = /已经有 \d+ 次拆解成品/;
 
 function noteOf(applied: boolean, inspected: boolean): string {
@@ -34,6 +35,15 @@ export function SourceCheck({ book }: { readonly book: ReferenceBook }) {
     <div className={classes(style.check, cleaning.needsAction && style.isOffered)} role="status">
       {busy ? <Spinner size={16} /> : <Icon of={ScanText} />}
       <p>{busy ? BUSY[busy] : `${cleaning.title} · ${cleaning.headline}`}</p>
+      {busy && (
+        <div
+          className={classes('progress is-endless', style.bar)}
+          role="progressbar"
+          aria-label={BUSY_BARS[busy]}
+        >
+          <i />
+        </div>
+      )}
       {cleaning.breakdown.length > 0 && <p className="muted">{cleaning.breakdown.join('　')}</p>}
       {action?.error && (
         <p className="is-danger" role="alert">

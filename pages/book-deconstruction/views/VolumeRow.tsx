@@ -1,5 +1,4 @@
 import { GripVertical, X } from 'lucide-react';
-import type { CSSProperties } from 'react';
 import type { BookImportJob } from '../../../shared/records/book';
 import { Button, IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
@@ -8,6 +7,7 @@ import type { LedgerFileRow } from '../model/ledgerView';
 import { grouped } from '../model/numbers';
 import type { BookAsset } from '../model/records';
 import { askRemoveVolume } from '../state/volumes';
+import { ProgressLine } from './ProgressLine';
 import style from './source.module.css';
 import type { useOrdering } from './useOrdering';
 
@@ -37,17 +37,11 @@ function Progress({ job }: { readonly job: BookImportJob | undefined }) {
   const percent = job?.percent ?? 0;
   return (
     <>
-      <div
-        className={style.bar}
-        role="progressbar"
-        aria-label="资产分析进度"
-        aria-valuemin={0}
-        aria-valuemax={100}
-        aria-valuenow={percent}
-        style={{ '--at': `${percent}%` } as CSSProperties}
-      >
-        <i />
-      </div>
+      <ProgressLine
+        label="资产分析进度"
+        percent={percent}
+        className={classes('progress', style.bar)}
+      />
       <p>{job ? `已处理 ${job.doneAssets}/${job.totalAssets} 个资产` : '正在解析…'}</p>
     </>
   );

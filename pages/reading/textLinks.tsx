@@ -1,0 +1,31 @@
+import type { Components } from 'react-markdown';
+import { isWebAddress, resolveProjectFileLink } from './fileLinks';
+
+/**
+ * Sets the links of a text that the agent wrote: to the documents beside it, and to the web. What leads
+ * to neither is plain text.
+ * @param path is where the text stands
+ */
+export const textLinks = (
+  path: string,
+  open: (path: string) => void,
+  className: string | undefined,
+): Components => ({
+  a: ({ href = '', children }) => {
+    const target = resolveProjectFileLink(path, href);
+    if (target) {
+      return (
+        <button type="button" className={className} onClick={() => open(target)}>
+          {children}
+        </button>
+      );
+    }
+    if (!isWebAddress(href)) return children;
+    return (
+      <a href={href} target="_blank" rel="noreferrer">
+        {children}
+      </a>
+    );
+  },
+  img: () => null,
+});
