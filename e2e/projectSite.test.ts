@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { runCommand, teachModel } from './conversation';
-import { novelDocuments, writeDocuments } from './sampleWorks';
+import { dramaDocuments, novelDocuments, writeDocuments } from './sampleWorks';
 import { signIn } from './signIn';
 import { startWorkbench, type Workbench } from './workbench';
 
@@ -82,4 +82,66 @@ test('the chapter that is open stays open while the agent writes another', async
   expect(await page.evaluate(() => (window as unknown as { seen: object }).seen)).toEqual({
     emptied: 0,
   });
+});
+
+test('a person is opened by key in the graph, and stays open while the documents change', async () => {
+  const { page } = workbench;
+  const tellOf = (motive: string) =>
+    writeDocuments(join(outside, '雾渡长河'), {
+      '人物库/卡恩.md': `# 卡恩\n\n- **身份**：灯匠\n- **动机**：${motive}\n`,
+    });
+  const rescan = () =>
+    page.evaluate(async () => {
+      const [work] = (await window.quenda?.listProjects()) ?? [];
+      await window.quenda?.rescanProjectDomain(work?.id ?? '');
+    });
+  await button('人物谱系').click();
+  const graph = page.getByRole('group', { name: '人物关系图 · 主角中心' });
+  await graph.getByRole('button', { name: '洛恩 主角 · 守桥人' }).waitFor();
+  await button(/^放大$/).click();
+  await button('主角中心').focus();
+  const person = graph.getByRole('button', { name: '卡恩 配角 · 灯匠' });
+  const isFocused = () => person.evaluate((it) => it === document.activeElement);
+  for (let steps = 0; steps < 10 && !(await isFocused()); steps++) await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  const drawer = page.getByRole('dialog', { name: '卡恩' });
+  await drawer.getByText('找回自己的影子').waitFor();
+
+  await tellOf('把影子还给河');
+  await rescan();
+  await drawer.getByText('把影子还给河').waitFor();
+  await page.keyboard.press('Escape');
+  await drawer.waitFor({ state: 'detached' });
+  await expect.poll(isFocused).toBe(true);
+  await page.getByText('115%').waitFor();
+
+  const box = await person.boundingBox();
+  if (!box) throw new Error('The person is out of sight.');
+  await page.mouse.move(box.x + 10, box.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 40, box.y + 20, { steps: 3 });
+  await page.mouse.up();
+  expect(await person.boundingBox()).toMatchObject({ x: box.x + 30, y: box.y + 10 });
+  expect(await drawer.isVisible()).toBe(false);
+  await person.click();
+  await drawer.waitFor();
+});
+
+test('a short drama shows what is planned and what is made of each episode', async () => {
+  const { page } = workbench;
+  const work = await page.evaluate(() =>
+    window.quenda?.createProject({ name: '夜班电梯', scene: 'short-drama' }),
+  );
+  await writeDocuments(work?.folderPath ?? '', dramaDocuments);
+  await page.reload();
+  await page.locator('.side-project', { hasText: '夜班电梯' }).locator('.side-row').first().click();
+  await page.getByRole('tab', { name: '项目总控' }).click();
+  await button(/^分集$/).click();
+  await page.getByText('1 集 · 剧本 1 · 镜头意图 0 · 已审 1').waitFor();
+  await button('补齐镜头意图').click();
+  await expect.poll(() => composer().innerText()).toContain('补齐 EP001 的镜头意图表');
+  await button('看剧本 ›').click();
+  await page.getByText('电梯停在十三层半。').waitFor();
+  await page.getByRole('tab', { name: '镜头意图' }).click();
+  await page.getByText('先有剧本，再让 Agent 拆 12-13 镜。').waitFor();
 });
