@@ -1,4 +1,8 @@
-import { chmod, open, rename, rm } from 'node:fs/promises';
+import { chmod, open, rename, rm, writeFile } from 'node:fs/promises';
+import type { Readable } from 'node:stream';
+
+/** A stream is never held whole. */
+type Content = string | Uint8Array | Readable;
 
 /** Asked in the last moment: while a text is being written, somebody else may write as well. */
 type MayReplace = () => Promise<boolean>;
@@ -26,10 +30,10 @@ async function ifSupported(work: Promise<void>): Promise<void> {
   });
 }
 
-async function writeFlushed(path: string, text: string | Uint8Array): Promise<void> {
+async function writeFlushed(path: string, text: Content): Promise<void> {
   const file = await open(path, 'w');
   try {
-    await file.writeFile(text);
+    await writeFile(file, text);
     await ifSupported(file.sync());
   } finally {
     await file.close();
@@ -42,7 +46,7 @@ async function writeFlushed(path: string, text: string | Uint8Array): Promise<vo
  */
 export async function replaceFile(
   path: string,
-  text: string | Uint8Array,
+  text: Content,
   {
     temporary,
     mode,

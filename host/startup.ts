@@ -45,6 +45,7 @@ import { draftHandlers } from './projects/drafts';
 import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
+import { exportProjectLog } from './projects/transfer/exportProjectLog';
 import { shellHandlers } from './shellHandlers';
 import { communitySkillHandlers } from './skills/community/handlers';
 import { skillHandlers } from './skills/handlers';
@@ -65,6 +66,7 @@ const handlers = {
   ...accountWorkHandlers,
   ...projectHandlers,
   ...draftHandlers,
+  exportProjectLog,
   deleteProject: async (projectId: string) => {
     await discardConversationQueue(projectId);
     await deleteThreads(desktop.app.getPath('userData'), projectId);
