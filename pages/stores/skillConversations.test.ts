@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { SkillRecord } from '../../shared/records/skill';
+import { bridge } from '../bridge/bridge';
 import type { ListedProject } from '../bridge/projectOperations';
 
 vi.stubGlobal('ResizeObserver', class {});
+vi.stubGlobal('window', {});
 const { useConversationStore } = await import('./conversationStore');
 const { CREATE_SKILL, startSkillConversation } = await import('./skillConversations');
 const { useWorkspaceStore } = await import('./workspaceStore');
@@ -60,6 +62,15 @@ test('words that wait in the new sheet are asked about, an untouched beginning i
   workspace().setSelection('p', 'c');
   await startSkillConversation(CREATE_SKILL);
   expect(question()?.title).toBe('开始新的技能对话？');
+});
+
+test('what the registry offers is installed on its first use', async () => {
+  const offered = { id: 'outline', source: 'system', installed: false } as const;
+  useConversationStore.setState({ skills: [skill('builtin/outline', offered)] });
+  const install = vi.spyOn(bridge, 'installRemoteSkill');
+  await startSkillConversation('builtin/outline');
+  await vi.waitFor(() => expect(workspace().instruction).toBe('/builtin/outline '));
+  expect(install).toHaveBeenCalledWith('p', 'outline');
 });
 
 test.each(['user/a', 'user/gone'])(
