@@ -11,7 +11,19 @@ import { Icon } from '../../kit/Icon';
 import { type ArtifactFile, type ArtifactTreeNode, buildArtifactTree } from '../model/artifacts';
 import style from './tree.module.css';
 
+/** The folders that the author has closed; all are open at first. */
+export function useClosedFolders() {
+  const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
+  const toggle = (path: string) => {
+    const next = new Set(closed);
+    if (!next.delete(path)) next.add(path);
+    setClosed(next);
+  };
+  return { closed, toggle };
+}
+
 interface TreeProps {
+  readonly folding: ReturnType<typeof useClosedFolders>;
   readonly label: string;
   readonly files: readonly ArtifactFile[];
   readonly selectedPath: string | undefined;
@@ -34,9 +46,15 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   rows[next]?.focus();
 }
 
-/** Files in their folders, all open at first. The arrow keys go from row to row. */
-export function ArtifactTree({ label, files, selectedPath, onSelect, isFollowing }: TreeProps) {
-  const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
+/** Files in their folders. The arrow keys go from row to row. */
+export function ArtifactTree({
+  folding: { closed, toggle },
+  label,
+  files,
+  selectedPath,
+  onSelect,
+  isFollowing,
+}: TreeProps) {
   const nodes = useMemo(() => buildArtifactTree(files), [files]);
   const tree = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file is somewhere else.
@@ -44,11 +62,6 @@ export function ArtifactTree({ label, files, selectedPath, onSelect, isFollowing
     if (!isFollowing) return;
     tree.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
   }, [selectedPath, isFollowing]);
-  const toggle = (path: string) => {
-    const next = new Set(closed);
-    if (!next.delete(path)) next.add(path);
-    setClosed(next);
-  };
   const rowsOf = (node: ArtifactTreeNode, depth: number): React.ReactNode => {
     const { path, name, file, children } = node;
     const place = depth > 0 ? ({ '--depth': depth } as CSSProperties) : undefined;

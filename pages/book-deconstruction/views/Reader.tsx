@@ -1,5 +1,5 @@
 import { ChevronRight, Folder, Trash2 } from 'lucide-react';
-import { useCallback, useMemo } from 'react';
+import { useMemo } from 'react';
 import { parentPath } from '../../../shared/paths';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
@@ -11,7 +11,7 @@ import { buildSampleArtifacts, buildSampleRecord } from '../model/sample';
 import { askDeleteRecord, continueRecord, openFolder, openSample } from '../state/results';
 import { openDialog, useParts, useWorkbench } from '../state/workbench';
 import { ArtifactText } from './ArtifactText';
-import { ArtifactTree } from './ArtifactTree';
+import { ArtifactTree, useClosedFolders } from './ArtifactTree';
 import { BackButton } from './BackButton';
 import style from './reader.module.css';
 
@@ -64,23 +64,24 @@ function Columns({
 }) {
   const filePath = useWorkbench((state) => state.filePath);
   const file = resolveFile(files, filePath, versionDir);
-  const open = useCallback(showFile, []);
+  const folding = useClosedFolders();
   return (
     <div className={style.columns}>
       <div className={style.files}>
         <h2>拆解内容 · {files.length}</h2>
         {files.length === 0 && <p className="faint">还没有成品文件。</p>}
         <ArtifactTree
+          folding={folding}
           label="拆解内容文件"
           files={files}
           selectedPath={file?.path}
           isFollowing={filePath !== INDEX}
-          onSelect={open}
+          onSelect={showFile}
         />
       </div>
       <div className={style.text}>
         {file ? (
-          <ArtifactText key={file.path} bookId={record.bookId} file={file} onOpen={open} />
+          <ArtifactText key={file.path} bookId={record.bookId} file={file} onOpen={showFile} />
         ) : (
           <p className="empty">这次拆解还没有产出成品文件。运行可能仍在进行，或该范围尚未落盘。</p>
         )}

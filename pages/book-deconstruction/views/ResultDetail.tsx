@@ -12,7 +12,7 @@ import { buildReportView } from '../model/outcome';
 import type { DeconstructionRecord } from '../model/records';
 import { askDeleteRecord, continueRecord, openFolder, openReader } from '../state/results';
 import { openDialog, useParts, useWorkbench } from '../state/workbench';
-import { ArtifactTree } from './ArtifactTree';
+import { ArtifactTree, type useClosedFolders } from './ArtifactTree';
 import { AuditSection } from './AuditSection';
 import { IssueButton } from './Issues';
 import { FORCED_HINT, STATUS } from './recordStatus';
@@ -69,7 +69,13 @@ function Summary({
 }
 
 /** One deconstruction: how it went, what can be done with it, and its files. */
-export function ResultDetail({ record }: { readonly record: DeconstructionRecord }) {
+export function ResultDetail({
+  record,
+  folding,
+}: {
+  readonly record: DeconstructionRecord;
+  readonly folding: ReturnType<typeof useClosedFolders>;
+}) {
   const { ledger, files, filePath } = useParts('ledger', 'files', 'filePath');
   const { id, bookId, bookTitle, taskName } = record;
   const versionDir = recordVersionDir(id, ledger);
@@ -129,6 +135,7 @@ export function ResultDetail({ record }: { readonly record: DeconstructionRecord
       <h3>成品文件 · {own ? own.length : '…'}</h3>
       {own && own.length > 0 && (
         <ArtifactTree
+          folding={folding}
           label="成品文件"
           files={own}
           selectedPath={resolveFile(own, filePath.replace(`${versionDir}/`, ''))?.path}

@@ -13,6 +13,7 @@ import { chapterRangeText } from '../model/numbers';
 import type { DeconstructionRecord } from '../model/records';
 import { selectRecord } from '../state/results';
 import { shownBook, useParts, useWorkbench } from '../state/workbench';
+import { useClosedFolders } from './ArtifactTree';
 import { ProgressLine } from './ProgressLine';
 import { ResultDetail } from './ResultDetail';
 import { FORCED_HINT, STATUS } from './recordStatus';
@@ -127,6 +128,8 @@ export function ResultsPanel() {
   const book = useWorkbench(shownBook);
   const all = useWorkbench((state) => state.records);
   const selectedId = useWorkbench((state) => state.selectedRecordId);
+  // What the author closes stays closed in the next result as well.
+  const folding = useClosedFolders();
   const records = all.filter(({ bookId }) => bookId === book?.id);
   const selected = records.find(({ id }) => id === selectedId);
   return (
@@ -147,7 +150,7 @@ export function ResultsPanel() {
         )}
       </div>
       {selected ? (
-        <ResultDetail key={selected.id} record={selected} />
+        <ResultDetail key={selected.id} record={selected} folding={folding} />
       ) : (
         <ResultsList records={records} />
       )}

@@ -15,7 +15,8 @@ import { Fragment, type ReactNode, useState } from 'react';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { withShortcutHint } from '../../kit/shortcuts';
-import { firstRunFocus, useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
+import { useConversationStore } from '../../stores/conversationStore';
+import { firstRunFocus } from '../../stores/deconstructionRunsStore';
 import { prefetchPage, type SidePageId } from '../../stores/sidePages';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { isDailyNoticeUnread, markDailyNoticeSeen } from './dailyNotice';
@@ -102,14 +103,15 @@ function AiTools({ items }: { readonly items: readonly AiToolItem[] }) {
     if (isInside) setIsOpen(true);
   }
   const runs = useRunningBooks();
+  const openBookPage = useConversationStore((store) => store.openBookDeconstructionPage);
   const enabled = items.filter((item) => item.enabled);
   const rows = enabled.map(({ id }) => {
     const row = { page: id, ...tools[id], isNested: enabled.length > 1 };
     if (id !== 'book-deconstruction') return <PageRow key={id} {...row} />;
     // The page opens on the run that goes on.
-    const focusRun = () => useDeconstructionRunsStore.getState().focusRun(firstRunFocus(runs));
+    const openOnRun = () => openBookPage(firstRunFocus(runs));
     return (
-      <PageRow key={id} {...row} onOpen={focusRun}>
+      <PageRow key={id} {...row} onOpen={openOnRun}>
         <RunningBadge count={runs.length} />
       </PageRow>
     );
