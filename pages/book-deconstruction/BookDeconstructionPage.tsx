@@ -85,7 +85,7 @@ function Bench() {
     <>
       <div className={style.scroll}>
         <PageError text={error} />
-        <SourcePanel key={book.id} book={book} />
+        <SourcePanel key={book.title} book={book} />
         <SetupView book={book} />
       </div>
       <StartBar book={book} />
@@ -105,26 +105,32 @@ function Shop() {
       className={classes(style.shop, !isSetup && style.isWide)}
       style={{ '--list-w': `${list}px`, '--outcome-w': `${outcome}px` } as CSSProperties}
     >
-      <Shelf />
+      <div className={style.column}>
+        <Shelf />
+        <ResizeHandle
+          label="调整参考书栏宽度"
+          isHidden={!isSetup}
+          offset={{ right: -5 }}
+          width={list}
+          onDrag={() => resizeColumn('list', room())}
+        />
+      </div>
       <div className={style.main}>
         <Bench />
       </div>
-      {isSetup && <ResultsPanel />}
+      {isSetup && (
+        <div className={style.column}>
+          <ResultsPanel />
+          <ResizeHandle
+            label="调整拆解成果栏宽度"
+            isHidden={false}
+            offset={{ left: -5 }}
+            width={outcome}
+            onDrag={() => resizeColumn('outcome', room())}
+          />
+        </div>
+      )}
       <Footer />
-      <ResizeHandle
-        label="调整参考书栏宽度"
-        isHidden={!isSetup}
-        offset={{ left: list - 5 }}
-        width={list}
-        onDrag={() => resizeColumn('list', room())}
-      />
-      <ResizeHandle
-        label="调整拆解成果栏宽度"
-        isHidden={!isSetup}
-        offset={{ right: outcome - 5 }}
-        width={outcome}
-        onDrag={() => resizeColumn('outcome', room())}
-      />
     </div>
   );
 }
