@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { projectTransferChannels } from '../bridge/channels/projects';
 import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
@@ -46,6 +45,7 @@ import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
 import { exportProjectLog } from './projects/transfer/exportProjectLog';
+import { syncCloudProjects } from './projects/transfer/syncCloudProjects';
 import { shellHandlers } from './shellHandlers';
 import { communitySkillHandlers } from './skills/community/handlers';
 import { skillHandlers } from './skills/handlers';
@@ -60,13 +60,13 @@ const handlers = {
   // First, so that a row forgotten here never stands before a handler that exists.
   ...notYet(updateChannels, '自动更新'),
   ...notYet(analyticsChannels, '使用统计'),
-  ...notYet(projectTransferChannels, '项目导入导出'),
   ...shellHandlers,
   getDesktopAuthState,
   ...accountWorkHandlers,
   ...projectHandlers,
   ...draftHandlers,
   exportProjectLog,
+  syncCloudProjects,
   deleteProject: async (projectId: string) => {
     await discardConversationQueue(projectId);
     await deleteThreads(desktop.app.getPath('userData'), projectId);

@@ -27,6 +27,8 @@ import { firstRewardRoutes, type LastReader, rewardRoutes } from './rewards';
 import { openSignInDesk, signInRoutes } from './signIn';
 import { signInPageRoutes } from './signInPage';
 import { openStore } from './store';
+import { projectPackageRoutes } from './writing/packageRoutes';
+import { openWorks } from './writing/works';
 
 export interface ServiceOptions {
   /** Where the service keeps its state. */
@@ -54,6 +56,7 @@ export function createListener(options: ServiceOptions): RequestListener {
   const scripts: ModelScript[] = [];
   const latest: LatestVersions = new Map();
   const news = noNews();
+  const works = openWorks(folder);
   const lastReader: LastReader = {};
 
   // Runs that an earlier service left open are over.
@@ -77,7 +80,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     });
   if (isControllable) {
     service
-      .route('/__control', controlRoutes(store, news, desk, faults, scripts, latest))
+      .route('/__control', controlRoutes(store, works, news, desk, faults, scripts, latest))
       .use(injectFaults(faults));
   }
   service
@@ -93,6 +96,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/credits', creditRoutes(store))
     .route('/api/daily-checkin', dailyCheckinRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
+    .route('/api/desktop', projectPackageRoutes(store, works))
     .route('/api/rank', rankRoutes)
     .route('/api/rewards', rewardRoutes(store, lastReader, isControllable))
     .route('/api/invitations', invitationRoutes(store, address, isControllable))

@@ -45,8 +45,14 @@ async function layDownDocuments(project: ProjectRecord): Promise<void> {
   }
 }
 
+/** Brings what a project has from the start. It runs before there is one, which a crash may thus prevent. */
+type Furnish = (project: ProjectRecord) => Promise<void>;
+
 /** Only while projects change: nobody else may take the same id. */
-export async function createProjectInTurn(input: CreateProjectInput): Promise<ProjectRecord> {
+export async function createProjectInTurn(
+  input: CreateProjectInput,
+  furnish: Furnish = async () => {},
+): Promise<ProjectRecord> {
   const { projectsPath } = await ensureUserWorkspace();
   const wantedName = input.name.trim() || UNNAMED_PROJECT;
   const wantedId = sanitizeProjectId(wantedName);
@@ -62,14 +68,18 @@ export async function createProjectInTurn(input: CreateProjectInput): Promise<Pr
     scene: input.scene === 'short-drama' ? 'short-drama' : 'novel',
     folderPath: input.folderPath || join(projectsPath, id),
   };
-  await makeFolder(project.folderPath);
   rememberProjectStateRoot(id, await projectStateRootForNewProject(id));
+  await makeFolder(project.folderPath);
+  await furnish(project);
   await writeProjectMetadata(project);
   await layDownDocuments(project);
   return project;
 }
 
-export async function createProject(input: CreateProjectInput): Promise<ProjectRecord> {
+export async function createProject(
+  input: CreateProjectInput,
+  furnish?: Furnish,
+): Promise<ProjectRecord> {
   await initializeProjectIndex();
   // Before its turn: a silent disk must not hold up the changes of other works.
   if (input.folderPath) {
@@ -77,7 +87,7 @@ export async function createProject(input: CreateProjectInput): Promise<ProjectR
       if (!isMissing(error)) throw error;
     });
   }
-  return changingProjects(() => createProjectInTurn(input));
+  return changingProjects(() => createProjectInTurn(input, furnish));
 }
 
 /** The hidden container belongs to no work and is never listed. */

@@ -83,7 +83,10 @@ export const projectOperations = {
   deleteConversationBatch,
   listFolders,
   getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
-  ...operations({ openProjectFolder: previewProjects.openFolder }),
+  ...operations({
+    openProjectFolder: previewProjects.openFolder,
+    syncCloudProjects: () => ({ triggered: false, synced: [], skipped: [], failed: [] }),
+  }),
   ...operations(
     {
       openProjectDirectory: () => {},

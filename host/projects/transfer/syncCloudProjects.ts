@@ -1,0 +1,82 @@
+import { join } from 'node:path';
+import type { CloudProjectSyncResult } from '../../../shared/records/projectTransfer';
+import { confirmDesktopProjectSync, listDesktopCloudProjects } from '../../auth/accountWork';
+import { note } from '../../devLog';
+import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { workspaceFolder } from '../dataRoots';
+import { AUTO_CREATED_PROJECT_DESCRIPTION } from '../placeholders';
+import { initializeProjectIndex, readProjectIndex } from '../projectIndex';
+import { readProjectOf } from '../projectStore';
+import { PackageLimitError } from './cloudPackage';
+import { type CloudProject, importCloudProject } from './importCloudProject';
+import { clearUnfinishedImport } from './unfinishedImport';
+
+const markerPath = () => join(workspaceFolder(), 'project-sync.json');
+
+/** Whether this machine holds a work of the author's own, not only the one that everybody begins with. */
+export async function hasUserProjects(): Promise<boolean> {
+  await initializeProjectIndex();
+  const index = await readProjectIndex();
+  const projects = await Promise.all(index.map(({ id }) => readProjectOf(id, index)));
+  return projects.some(
+    (project) => project && project.description !== AUTO_CREATED_PROJECT_DESCRIPTION,
+  );
+}
+
+const notTriggered = (reason: string): CloudProjectSyncResult => ({
+  triggered: false,
+  reason,
+  synced: [],
+  skipped: [],
+  failed: [],
+});
+
+async function tryImport(project: CloudProject): Promise<'synced' | 'skipped' | 'failed'> {
+  try {
+    await importCloudProject(project);
+    return 'synced';
+  } catch (error) {
+    if (error instanceof PackageLimitError) return 'skipped';
+    note({
+      scope: 'projects.sync',
+      message: String(error),
+      level: 'error',
+      data: { projectId: project.id },
+    });
+    return 'failed';
+  }
+}
+
+async function sync(): Promise<CloudProjectSyncResult> {
+  await clearUnfinishedImport();
+  if (await hasUserProjects()) return notTriggered('本机已有项目，不同步');
+  if (await readJsonFile(markerPath())) return notTriggered('本机已用掉这次同步机会');
+  const { syncEnabled, alreadySynced, projects } = await listDesktopCloudProjects();
+  if (!syncEnabled) return notTriggered('服务端未开启云端项目同步');
+  if (alreadySynced) return notTriggered('该账号已用过这次同步机会');
+  if (projects.length === 0) return notTriggered('云端没有可同步的项目');
+
+  const ids = {
+    synced: [] as string[],
+    skipped: projects.filter(({ syncable }) => !syncable).map(({ id }) => id),
+    failed: [] as string[],
+  };
+  for (const project of projects.filter(({ syncable }) => syncable)) {
+    ids[await tryImport(project)].push(project.id);
+  }
+  if (ids.failed.length === 0 && ids.synced.length > 0) {
+    await confirmDesktopProjectSync(ids.synced);
+    await writeJsonFileAtomically(markerPath(), { syncedAt: new Date().toISOString() });
+  }
+  return { triggered: true, ...ids };
+}
+
+let running: Promise<CloudProjectSyncResult> | undefined;
+
+/** Brings the account's cloud projects down to a machine that has none, once. */
+export function syncCloudProjects(): Promise<CloudProjectSyncResult> {
+  running ??= sync().finally(() => {
+    running = undefined;
+  });
+  return running;
+}

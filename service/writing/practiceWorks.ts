@@ -1,0 +1,60 @@
+import { randomUUID } from 'node:crypto';
+import type { CloudWork, StoredRun } from './works';
+
+const novel = {
+  'README.md': '# 渡口伞匠\n\n镇上的伞匠收了一把不该修的伞。\n',
+  '人物库/人物.md': '# 人物\n\n## 闻苇\n\n- 身份：伞匠\n- 目标：把那把伞还回去\n',
+  '正文/第001章 旧伞.md': '# 第001章 旧伞\n\n雨停的时候，门口多了一把伞。闻苇没有打开它。\n',
+  '正文/第002章 来客.md': '# 第002章 来客\n\n来人说，伞是他父亲的。可他父亲二十年前就没有过河。\n',
+};
+
+const drama = {
+  '00-创作总表.md': '# 半夜来电\n\n## 项目信息\n\n- 类型：短剧剧本\n- 集数：2\n',
+  '05-剧本/EP001.md': '# EP001\n\n【内 值班室 夜】\n\n电话响了三声。\n\n沈禾：喂？\n',
+};
+
+const said = (prompt: string, answer: string): StoredRun['run'] => ({
+  id: randomUUID(),
+  key: randomUUID(),
+  prompt,
+  status: 'succeeded',
+  created_at: new Date().toISOString(),
+  completed_at: new Date().toISOString(),
+  final_answer: answer,
+  failure_message: null,
+  expert_name: '写作专家',
+});
+
+/** Two works such as an author has who began in the browser. */
+export function practiceWorks(owner: string): readonly CloudWork[] {
+  const createdAt = new Date().toISOString();
+  const conversation = { id: randomUUID(), name: '开篇', createdAt, updatedAt: createdAt };
+  const common = { owner, createdAt };
+  return [
+    {
+      ...common,
+      id: randomUUID(),
+      name: '渡口伞匠',
+      scene: 'novel',
+      revision: { id: randomUUID(), files: novel },
+      conversations: [conversation],
+      runs: [
+        {
+          conversationId: conversation.id,
+          run: said('先写两章试试', '前两章写好了，在「正文」里。'),
+          events: [],
+          points: 3,
+        },
+      ],
+    },
+    {
+      ...common,
+      id: randomUUID(),
+      name: '半夜来电',
+      scene: 'short-drama',
+      revision: { id: randomUUID(), files: drama },
+      conversations: [],
+      runs: [],
+    },
+  ];
+}
