@@ -72,9 +72,10 @@ export async function startWorkbench(options: StartOptions = {}): Promise<Workbe
     throw new Error(`The workbench ended with ${code}:\n${output()}`);
   });
   ended.catch(() => {});
-  const end = async () => {
+  const end = async (look = () => {}) => {
     child.kill('SIGTERM');
     await exited;
+    look();
     if (!options.userData) await rm(userData, { recursive: true, force: true, maxRetries: 10 });
   };
   try {
@@ -82,13 +83,29 @@ export async function startWorkbench(options: StartOptions = {}): Promise<Workbe
     if (!options.hasTour) await page.evaluate(skipTour);
     const stop = async () => {
       await browser.close().catch(() => {});
-      await end();
+      await end(() => expectNoWordsIn(userData));
     };
     return { page, browser, userData, output, process: child, stop };
   } catch (error) {
     await end();
     throw error;
   }
+}
+
+/**
+ * What the pages tell about their use holds nothing of an author's: no text, no title and no path.
+ * The works of all tests are Chinese, and the events are not.
+ */
+function expectNoWordsIn(userData: string): void {
+  const queue = join(userData, 'analytics', 'queue.json');
+  const events: { readonly properties: object }[] = existsSync(queue)
+    ? JSON.parse(readFileSync(queue, 'utf8'))
+    : [];
+  const telling = events.filter(({ properties }) =>
+    // The titles of shortcuts are the maker's.
+    /[\u3400-\u9fff]|\/\w+\//.test(JSON.stringify({ ...properties, shortcutTitle: '' })),
+  );
+  if (telling.length > 0) throw new Error(`Events with words: ${JSON.stringify(telling)}`);
 }
 
 /** As if the tour had been closed today. */

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { analyticsChannels, updateChannels } from '../bridge/channels/shell';
+import { updateChannels } from '../bridge/channels/shell';
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
 import { deleteThreads } from './agent/codex/codexHome';
@@ -13,6 +13,11 @@ import {
 } from './agent/queue/messageQueue';
 import { runHandlers } from './agent/run/handlers';
 import { endLeftoverAgents } from './agent/run/leftoverAgents';
+import {
+  analyticsHandlers,
+  initializeAnalytics,
+  shutdownAnalytics,
+} from './analytics/analyticsService';
 import { configureAppIcon } from './appIcon';
 import { registerApplicationMenu } from './applicationMenu';
 import { accountWorkHandlers } from './auth/accountWork';
@@ -59,8 +64,8 @@ import { feedHandlers } from './zeroState/handlers';
 const handlers = {
   // First, so that a row forgotten here never stands before a handler that exists.
   ...notYet(updateChannels, '自动更新'),
-  ...notYet(analyticsChannels, '使用统计'),
   ...shellHandlers,
+  ...analyticsHandlers,
   getDesktopAuthState,
   ...accountWorkHandlers,
   ...projectHandlers,
@@ -118,6 +123,7 @@ export function startHost(): void {
   void registerWindowLifecycle().then(showEnabledPet);
   desktop.app.on('before-quit', stopAutomationScheduler);
   desktop.app.on('before-quit', leaveRunsToNextStart);
+  desktop.app.on('before-quit', () => void shutdownAnalytics().catch(() => {}));
   void desktop.app.whenReady().then(startBackgroundWork);
 }
 
@@ -138,6 +144,7 @@ function startBackgroundWork(): void {
   void begin('agent.leftovers', endLeftoverAgents());
   // Whatever runs by itself at set times asks where the works lie.
   void begin('book-deconstruction', recoverBooks());
+  void begin('analytics', initializeAnalytics());
   void begin('skills.cleanup', cleanupUserSkillStorage());
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
   logReady();

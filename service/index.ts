@@ -90,7 +90,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/feature-updates', releaseRoutes(store, news))
     .route('/api/detect', detectRoutes(store))
     .route('/api/diagnostic-reports', reportRoutes(store, folder))
-    .route('/api/analytics', analyticsRoutes())
+    .route('/api/analytics', analyticsRoutes(store))
     .route('/api/ai', aiRunRoutes(store, leases, model))
     .route('/api/companion', companionRoutes(store, model))
     .route('/api/credits', creditRoutes(store))

@@ -33,14 +33,21 @@ export const reportRoutes = (store: Store, folder: string) =>
     return c.json(receipt);
   });
 
+/** More than a workbench sends again after a crash. */
+const MAX_KNOWN_EVENTS = 5000;
+
 /** Takes usage events and keeps nothing of them but their ids, to know a repeated one. */
-export function analyticsRoutes() {
-  const seen = new Set<unknown>();
-  return new Hono().post('/events', async (c) => {
+export const analyticsRoutes = (store: Store) =>
+  new Hono().post('/events', async (c) => {
+    const { state } = store;
+    const known = new Set(state.eventIds);
     const ids = listOf((await readRecord(c)).events)
-      .filter(isRecord)
-      .map(({ eventId }) => eventId);
-    const accepted = ids.filter((id) => !seen.has(id) && seen.add(id)).length;
-    return c.json({ accepted, duplicated: ids.length - accepted });
+      .map((event) => textOf(isRecord(event) ? event.eventId : undefined))
+      .filter((id) => id !== undefined);
+    const fresh = [...new Set(ids)].filter((id) => !known.has(id));
+    if (fresh.length > 0) {
+      state.eventIds = [...known, ...fresh].slice(-MAX_KNOWN_EVENTS);
+      store.save();
+    }
+    return c.json({ accepted: fresh.length, duplicated: ids.length - fresh.length });
   });
-}

@@ -41,6 +41,8 @@ export interface StoredSession {
 export interface ServiceState {
   readonly accounts: Account[];
   sessions: StoredSession[];
+  /** Of the usage events that have arrived. */
+  eventIds?: readonly string[];
 }
 
 export interface Store {

@@ -8,3 +8,7 @@ export function track(
 ): void {
   bridge.analyticsTrack({ eventName, properties, ...(runId && { runId }) }).catch(() => {});
 }
+
+/** What kind of file it is. Whatever else stands behind the last dot is a word of the author's. */
+export const reportedExtension = (path: string): string =>
+  /\.([a-z0-9]{1,8})$/i.exec(path)?.[1]?.toLowerCase() ?? '';

@@ -3,7 +3,7 @@ import { normalizeRelativeProjectPathForComparison as comparable } from '../../s
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { isCloudId } from '../cloud/cloudIds';
-import { track } from './analytics';
+import { reportedExtension, track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import {
   flushEdits,
@@ -35,8 +35,6 @@ export interface FileActions extends Pick<SharedActions, 'reloadOpenFile'> {
 
 const CHANGED_MEANWHILE =
   '磁盘上的文件刚有了别的改动，你的修改没有写入。再保存一次会写入你的内容。';
-
-const extensionOf = (path: string) => /\.([^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? 'unknown';
 
 let savedToast: number | undefined;
 
@@ -119,7 +117,7 @@ export function fileActions({ get }: ConversationStoreAccess): FileActions {
         const overwrites = showNotice && workspace().pendingDiskFilePath === path;
         const { kind: outcome } = await saveDocument({ overwrites });
         if (outcome === 'saved') {
-          track('file_saved', { fileExt: extensionOf(path), result: 'success' });
+          track('file_saved', { fileExt: reportedExtension(path), result: 'success' });
         }
         if (showNotice && outcome === 'changed on disk') toast.warning(CHANGED_MEANWHILE);
         else if (showNotice) tellSaved(path);

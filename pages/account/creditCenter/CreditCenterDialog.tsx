@@ -60,7 +60,10 @@ export function CreditCenterDialog() {
           {account.error && (
             <p className="notice notice-danger" role="alert">
               <Icon of={CircleAlert} />
-              {account.error}
+              <span className="grow">{account.error}</span>
+              <button type="button" className="more" onClick={reload}>
+                重试
+              </button>
             </p>
           )}
           <CreditBalanceCheckin {...account} />

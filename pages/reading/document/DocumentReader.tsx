@@ -9,7 +9,7 @@ import {
 import type { Components } from 'react-markdown';
 import { withoutMarkdownEnding } from '../../../shared/fileKinds';
 import { classes } from '../../kit/classes';
-import { track } from '../../stores/analytics';
+import { reportedExtension, track } from '../../stores/analytics';
 import { MarkdownText } from '../MarkdownText';
 import { DocumentImage } from './DocumentImage';
 import style from './DocumentReader.module.css';
@@ -105,7 +105,7 @@ function useReadingReport({ own, scroller }: Scrolling, text: string, path: stri
     return () => {
       scrolled.removeEventListener('scroll', look);
       track('document_read', {
-        fileExt: /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? 'md',
+        fileExt: reportedExtension(path) || 'md',
         visiblePercent,
         durationMs: Date.now() - shownAt,
         source: 'document_view',

@@ -94,7 +94,7 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
       threads.messagesOf(key)?.find(isPlaceholder) ?? {};
     presentation.clearRunStreamState(key);
     const failure = conversationFailureFrom(id, describeRunFailure({ error, events }));
-    const { errorCode, failureStage, failureReason, failedToolName } = failure;
+    const { errorCode, failureStage } = failure;
     track(
       'run_failed',
       {
@@ -102,8 +102,6 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
         durationMs: Date.now() - run.startedAt,
         errorCode,
         failureStage,
-        failureReason,
-        ...(failedToolName && { failedToolName }),
         result: 'error',
       },
       id,
