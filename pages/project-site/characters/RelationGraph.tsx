@@ -29,6 +29,7 @@ function Person({
   readonly onOpenRole: OpenRole;
 }) {
   const middle = middleOf(box);
+  const shown = cutTo(name, (box.w - CARD_EDGE) / em);
   return (
     // biome-ignore lint/a11y/useSemanticElements: a drawing has no buttons of its own.
     <g
@@ -49,8 +50,9 @@ function Person({
       }}
     >
       <rect x={box.x} y={box.y} width={box.w} height={box.h} rx={10} />
+      {shown !== name && <title>{name}</title>}
       <text x={middle.x} y={middle.y}>
-        {cutTo(name, (box.w - CARD_EDGE) / em)}
+        {shown}
       </text>
     </g>
   );

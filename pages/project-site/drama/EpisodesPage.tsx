@@ -55,7 +55,7 @@ function EpisodeDetail({
   const { id, beat, production } = entry;
   const summary = beatSummary(beat);
   return (
-    <div>
+    <div className={style.detail}>
       <div className="split-head">
         <h3 className="grow">{titleOf(entry)} · 分集卡点</h3>
         <button type="button" className="more" onClick={() => openScript(id)}>
