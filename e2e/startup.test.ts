@@ -97,18 +97,18 @@ describe('a running workbench', () => {
     expect(service()).not.toBe(first);
   });
 
-  test('calls reach the host; what this version lacks says so', async () => {
+  test('calls reach the host; what cannot be had here says so', async () => {
     const { page } = workbench;
     expect(await page.evaluate(() => window.quenda?.getAppConfig())).toMatchObject({ values: {} });
     const refusals = await page.evaluate(async () => {
       const message = (error: Error) => error.message;
       return [
-        await window.quenda?.getAppUpdateStatus().catch(message),
+        await window.quenda?.checkAppUpdate().catch(message),
         await window.quenda?.setWindowTitleBarTheme('auto' as 'dark').catch(message),
       ];
     });
     expect(refusals).toEqual([
-      expect.stringMatching(/^Error invoking remote method '\S+': Error: .*自动更新/),
+      expect.stringMatching(/^Error invoking remote method '\S+': Error: 当前环境不支持自动更新/),
       expect.stringMatching(/TypeError: Window appearance mode is invalid\.$/),
     ]);
   });

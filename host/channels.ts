@@ -44,17 +44,6 @@ export function registerIpcHandlers(handlers: Served<typeof quendaTable, Page>):
   });
 }
 
-/** Stands in for an area that this version does not have: whoever asks is told so. */
-export function notYet<T extends Table>(table: T, feature: string): Served<T, Page> {
-  const refuse = async () => {
-    throw new Error(`当前版本还没有${feature}功能。`);
-  };
-  return Object.fromEntries(Object.keys(table).map((method) => [method, refuse])) as Served<
-    T,
-    Page
-  >;
-}
-
 /** Tells one page, unless it has gone. */
 export function pushTo<P>(page: Page | undefined, row: Push<P>, payload: P): void {
   if (page && !page.isDestroyed()) page.send(row.channel, payload);

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { updateChannels } from '../bridge/channels/shell';
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
+import { shutdownAgentProcesses } from './agent/activeRuns';
 import { deleteThreads } from './agent/codex/codexHome';
 import { runtimeHandlers } from './agent/codex/handlers';
 import { runFeedbackHandlers } from './agent/feedback/runFeedback';
@@ -36,7 +36,7 @@ import {
 import { bookHandlers, deconstructionHandlers } from './books/handlers';
 import { recoverBooks } from './books/recovery';
 import { leaveRunsToNextStart } from './books/runEnd';
-import { notYet, registerIpcHandlers } from './channels';
+import { registerIpcHandlers } from './channels';
 import { desktop } from './desktop/port';
 import { note } from './devLog';
 import { expertHandlers } from './experts/handlers';
@@ -57,14 +57,14 @@ import { skillHandlers } from './skills/handlers';
 import { userSkillHandlers } from './skills/own/handlers';
 import { cleanupUserSkillStorage } from './skills/own/skillUsage';
 import { skillRegistryHandlers } from './skills/registry/handlers';
+import { appUpdates, updateHandlers } from './updates/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
 import { endWithoutWaiting } from './workspace/reachFolder';
 import { feedHandlers } from './zeroState/handlers';
 
 const handlers = {
-  // First, so that a row forgotten here never stands before a handler that exists.
-  ...notYet(updateChannels, '自动更新'),
   ...shellHandlers,
+  ...updateHandlers,
   ...analyticsHandlers,
   getDesktopAuthState,
   ...accountWorkHandlers,
@@ -147,6 +147,9 @@ function startBackgroundWork(): void {
   void begin('analytics', initializeAnalytics());
   void begin('skills.cleanup', cleanupUserSkillStorage());
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
+  appUpdates.configureAppUpdateBeforeInstall(shutdownAgentProcesses);
+  void begin('updates.policy', appUpdates.refreshAppUpdatePolicy());
+  void begin('updates', appUpdates.startAppUpdateAutoCheck());
   logReady();
 }
 

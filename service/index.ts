@@ -1,4 +1,5 @@
 import type { RequestListener } from 'node:http';
+import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
@@ -27,6 +28,7 @@ import { firstRewardRoutes, type LastReader, rewardRoutes } from './rewards';
 import { openSignInDesk, signInRoutes } from './signIn';
 import { signInPageRoutes } from './signInPage';
 import { openStore } from './store';
+import { updateRoutes } from './updates';
 import { projectPackageRoutes } from './writing/packageRoutes';
 import { openWorks } from './writing/works';
 
@@ -104,7 +106,8 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/library', skeletonRoutes)
     .route('/catalogues', catalogueRoutes(packages, latest))
     .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))
-    .route('/v1', aiToolRoutes(leases));
+    .route('/v1', aiToolRoutes(leases))
+    .route('/', updateRoutes(join(folder, 'updates')));
 
   service.route('/', authorPageRoutes(store, lastReader, address));
   service.notFound((c) => c.json({ error: '本机服务还没有这项功能。' }, 404));

@@ -1,10 +1,12 @@
 import { type ReactNode, Suspense, useState } from 'react';
 import { SignInDialog } from '../account/SignInDialog';
+import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import {
   AccountLayer,
+  AppUpdateDialog,
   ConversationSearchDialog,
   CreditCenterDialog,
   DialogRequestHost,
@@ -23,6 +25,7 @@ export function GlobalDialogsHost() {
   const isInCreditCenter = useSettingsStore((settings) => settings.creditCenterView !== null);
   const isInviting = useSettingsStore((settings) => settings.invitationSource !== null);
   const isAccountKnown = useAuthStore(({ state }) => state.status !== 'loading');
+  const isUpdating = useAppUpdateStore((updates) => updates.isDialogOpen);
   return (
     <>
       <Later isOpen={isAccountKnown}>
@@ -43,6 +46,9 @@ export function GlobalDialogsHost() {
       <SignInDialog />
       <Later isOpen={request !== null}>
         <DialogRequestHost request={request} onOpenChange={onOpenChange} />
+      </Later>
+      <Later isOpen={isUpdating}>
+        <AppUpdateDialog />
       </Later>
     </>
   );

@@ -7,6 +7,7 @@ const loadSettings = () => import('./settings/SettingsDialogs');
 const loadAccountLayer = () => import('../account/AccountLayer');
 const loadCreditCenter = () => import('../account/creditCenter/CreditCenterDialog');
 const loadInvitation = () => import('../account/invitation/InvitationDialog');
+const loadUpdate = () => import('./updates/AppUpdateDialog');
 const loadNewProject = () => import('./newProject/NewProjectScreen');
 
 // The workspace opens without these; they are there by the time that someone asks for them.
@@ -30,6 +31,9 @@ export const CreditCenterDialog = lazy(async () => ({
 }));
 export const InvitationDialog = lazy(async () => ({
   default: (await loadInvitation()).InvitationDialog,
+}));
+export const AppUpdateDialog = lazy(async () => ({
+  default: (await loadUpdate()).AppUpdateDialog,
 }));
 export const NewProjectScreen = lazy(async () => ({
   default: (await loadNewProject()).NewProjectScreen,

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { track } from '../stores/analytics';
+import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { keepWordsWhileTyping } from '../stores/documents/keepWords';
@@ -20,6 +21,7 @@ function startOnce(): void {
   track('app_opened', { desktop: window.quenda !== undefined });
   useConversationStore.getState().initialize();
   useAuthStore.getState().initialize();
+  void useAppUpdateStore.getState().initialize();
   loadLaterParts();
 }
 

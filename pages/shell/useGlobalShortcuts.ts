@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { isImagePath } from '../../shared/fileKinds';
 import { isDialogOpen } from '../kit/Dialog';
 import { matchesDigitShortcut, matchesShortcut } from '../kit/shortcuts';
+import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
@@ -76,6 +77,9 @@ const inWorkspace: readonly Shortcut[] = [
 /** Keys that change what lies hidden would do so unseen. */
 const isGlobalOverlayOpen = () => settings().isCreationPageOpen || isDialogOpen();
 
+/** Nothing comes before an update that has to be made. */
+const mustUpdate = () => useAppUpdateStore.getState().status?.enforcement?.required === true;
+
 function handleKey(event: KeyboardEvent): void {
   if (event.repeat) return;
   const isMeant = ({ matches }: Shortcut) => matches(event);
@@ -83,7 +87,7 @@ function handleKey(event: KeyboardEvent): void {
   const shortcut = general ?? inWorkspace.find(isMeant);
   if (!shortcut) return;
   event.preventDefault();
-  if (general || !isGlobalOverlayOpen()) shortcut.run();
+  if (general ? !mustUpdate() : !isGlobalOverlayOpen()) shortcut.run();
 }
 
 /** The keys that work anywhere in the main window. */

@@ -3,6 +3,7 @@ import { useSettingsStore } from '../stores/settingsStore';
 import { SidebarQuickActions } from './SidebarQuickActions';
 import { NavigationMenu } from './sidebar/NavigationMenu';
 import { ProjectList } from './sidebar/ProjectList';
+import { UpdatePill } from './sidebar/UpdatePill';
 
 /** The left column of the window: where to go, the author's works, and the account. */
 export function WorkspaceSidebar() {
@@ -12,6 +13,7 @@ export function WorkspaceSidebar() {
       <div className="side-head">
         <SidebarQuickActions />
         <span className="grow" />
+        <UpdatePill />
       </div>
       <NavigationMenu />
       <ProjectList />

@@ -33,7 +33,6 @@ const appConfig = (address: string) => ({
 export const feedRoutes = (isPractice: boolean, address: string, news: News) =>
   new Hono()
     .get('/app-config', (c) => c.json(appConfig(address)))
-    .get('/client-update-policy', (c) => c.json({}))
     .get('/announcements', (c) => c.json({ announcements: news.announcements }))
     .get('/experts', (c) => c.json({ experts }))
     .get('/prompt-shortcuts', (c) => c.json({ promptShortcuts }))

@@ -15,6 +15,14 @@ export interface AppConfig {
   readonly tutorialUrl: string;
 }
 
+/** What the maker says of versions that are too old. */
+export interface UpdateEnforcement {
+  readonly required: boolean;
+  readonly minimumSupportedVersion?: string;
+  readonly reason?: string;
+  readonly manualDownloadUrl?: string;
+}
+
 export interface AppUpdateStatus {
   readonly currentVersion: string;
   readonly supported: boolean;
@@ -40,12 +48,7 @@ export interface AppUpdateStatus {
     readonly total: number;
     readonly bytesPerSecond: number;
   };
-  readonly enforcement?: {
-    readonly required: boolean;
-    readonly minimumSupportedVersion?: string;
-    readonly reason?: string;
-    readonly manualDownloadUrl?: string;
-  };
+  readonly enforcement?: UpdateEnforcement;
 }
 
 export type DevLogLevel = 'debug' | 'info' | 'warn' | 'error';

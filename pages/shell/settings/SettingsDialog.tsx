@@ -16,8 +16,9 @@ import { useSettingsStore } from '../../stores/settingsStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import { AppearanceSection } from './AppearanceSection';
 import { FontsSection } from './FontsSection';
-import { ModelSection, StorageSection, UpdatesSection, WorkflowSection } from './sections';
+import { ModelSection, StorageSection, WorkflowSection } from './sections';
 import styles from './settings.module.css';
+import { UpdatesSection } from './UpdatesSection';
 
 interface SettingsSection {
   readonly id: string;

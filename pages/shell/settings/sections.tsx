@@ -7,7 +7,6 @@ import { SettingRow } from '../../kit/SettingRow';
 import { Switch } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { modelDisplayName, useSettingsStore } from '../../stores/settingsStore';
-import { interfaceReloadGuard } from '../interfaceReloadGuard';
 import styles from './settings.module.css';
 import { usePetSwitch } from './usePetSwitch';
 
@@ -89,24 +88,6 @@ export function StorageSection() {
       <p className="setting-note">
         已有项目的文件位置不会改变，新建项目会存到上面这个目录。数据目录不能在这里修改，换目录需要迁移已有数据。
       </p>
-    </>
-  );
-}
-
-export function UpdatesSection() {
-  return (
-    <>
-      <SettingRow label="界面版本" note="内置页面">
-        <Button isSmall onClick={() => void interfaceReloadGuard()}>
-          刷新界面
-        </Button>
-      </SettingRow>
-      <SettingRow label="当前版本">
-        <span className="num muted">{window.inkloomShell?.info?.shellVersion ?? '浏览器预览'}</span>
-      </SettingRow>
-      <SettingRow label="更新状态">
-        <span className="muted">当前版本还不能自动更新。</span>
-      </SettingRow>
     </>
   );
 }
