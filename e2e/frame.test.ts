@@ -51,9 +51,14 @@ describe.each(['light', 'dark'] as const)('in %s', (colorScheme) => {
   });
 });
 
+async function openFilesTab() {
+  await page.getByRole('button', { name: '新建标签页' }).click();
+  await page.getByRole('menuitem', { name: '文件' }).click();
+}
+
 describe('the tabs of the panel', () => {
   beforeAll(async () => {
-    await page.getByRole('button', { name: '新建标签页' }).click();
+    await openFilesTab();
     await page.locator('.tree-row[title="README.md"]').click();
   });
 
@@ -79,9 +84,7 @@ describe('the tabs of the panel', () => {
   });
 
   test('stay within reach of the wheel, however many there are', async () => {
-    for (let count = 0; count < 4; count += 1) {
-      await page.getByRole('button', { name: '新建标签页' }).click();
-    }
+    for (let count = 0; count < 4; count += 1) await openFilesTab();
     const strip = panelTabs();
     const startsAt = () => strip.evaluate(({ scrollLeft }) => scrollLeft);
     await expect.poll(startsAt).toBeGreaterThan(0);

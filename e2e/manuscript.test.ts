@@ -147,11 +147,16 @@ test('the last letters are there whichever way the author turns next', async () 
   await sidebarRow('第一次谈').click();
 });
 
+async function openFilesTab() {
+  await button('新建标签页').click();
+  await workbench.page.getByRole('menuitem', { name: '文件' }).click();
+}
+
 const sidebarRow = (name: string) => workbench.page.locator('.side-row', { hasText: name }).first();
 
 test.each([
   ['another file', () => open(OTHER)],
-  ['a new tab', () => button('新建标签页').click()],
+  ['a new tab', openFilesTab],
   ['no tab', () => workbench.page.locator('[aria-selected="true"] + [title="关闭标签页"]').click()],
   ['another conversation', () => sidebarRow('第二次谈').click()],
   ['another project', () => sidebarRow('别的作品').click()],

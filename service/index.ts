@@ -13,6 +13,7 @@ import { chatRoutes, type ModelScript } from './chatCompletions';
 import { companionRoutes } from './companion';
 import { controlRoutes, type Fault, injectFaults } from './control';
 import { creditRoutes } from './credits';
+import { dailyRoutes } from './daily/routes';
 import { dailyCheckinRoutes } from './dailyCheckin';
 import { detectRoutes } from './detection';
 import { noNews } from './feeds/news';
@@ -104,6 +105,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/invitations', invitationRoutes(store, address, isControllable))
     .route('/api', feedRoutes(isControllable, address, news))
     .route('/library', skeletonRoutes)
+    .route('/', dailyRoutes)
     .route('/catalogues', catalogueRoutes(packages, latest))
     .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))
     .route('/v1', aiToolRoutes(leases))

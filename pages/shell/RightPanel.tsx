@@ -1,14 +1,15 @@
-import { Globe, type LucideIcon } from 'lucide-react';
 import { lazy, type ReactNode, Suspense } from 'react';
 import { FilesView } from '../files/FilesView';
 import { ReviewChangesView } from '../files/review/ReviewChangesView';
 import { classes } from '../kit/classes';
-import { Icon } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
 import { openProjectFile } from '../stores/openProjectFile';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './RightPanel.module.css';
 
+const BrowserTab = lazy(async () => ({
+  default: (await import('./browser/BrowserTab')).BrowserTab,
+}));
 const ProjectSitePanel = lazy(async () => ({
   default: (await import('../project-site/ProjectSitePanel')).ProjectSitePanel,
 }));
@@ -28,19 +29,35 @@ function Layer({
   );
 }
 
-function NotYet({ icon, children }: { readonly icon: LucideIcon; readonly children: ReactNode }) {
-  return (
-    <div className={classes('empty', style.notYet)}>
-      <Icon of={icon} size={24} />
-      <p>{children}</p>
-    </div>
-  );
-}
-
 function Review() {
   const changes = useWorkspaceStore(({ fileReviewChanges }) => fileReviewChanges);
   const focusPath = useWorkspaceStore(({ fileReviewFocusPath }) => fileReviewFocusPath);
   return <ReviewChangesView changes={changes} focusPath={focusPath} onOpenFile={openProjectFile} />;
+}
+
+/**
+ * Every web page stays as it is while its tab exists. They keep an order of their own: a page that is
+ * moved in the document loads anew.
+ */
+function BrowserTabs() {
+  const tabs = useWorkspaceStore(({ rightPanelTabs }) => rightPanelTabs);
+  const activeId = useWorkspaceStore(({ activeRightPanelTabId }) => activeRightPanelTabId);
+  const update = useWorkspaceStore((workspace) => workspace.updateRightPanelBrowserTab);
+  return tabs
+    .filter((tab) => tab.kind === 'browser')
+    .sort((a, b) => (a.id < b.id ? -1 : 1))
+    .map(({ id, title, url }) => (
+      <Layer key={id} isVisible={id === activeId}>
+        <Suspense>
+          <BrowserTab
+            initialTitle={title}
+            initialUrl={url}
+            onTitleChange={(next) => update(id, { title: next })}
+            onUrlChange={(next) => update(id, { url: next })}
+          />
+        </Suspense>
+      </Layer>
+    ));
 }
 
 /** The sheet beside the conversation: what its active tab holds. */
@@ -66,11 +83,7 @@ export function RightPanel({ panelWidth }: { readonly panelWidth: number }) {
           </Suspense>
         </Layer>
       )}
-      {kind === 'browser' && (
-        <Layer isVisible>
-          <NotYet icon={Globe}>当前版本还没有内置浏览器。</NotYet>
-        </Layer>
-      )}
+      <BrowserTabs />
     </>
   );
 }

@@ -1,6 +1,8 @@
 import {
   Ellipsis,
+  FileText,
   Folder,
+  Globe,
   Maximize2,
   Minimize2,
   PanelRight,
@@ -160,11 +162,18 @@ function PanelHead({ projectId }: { readonly projectId: string }) {
   const isPanelCollapsed = useSettingsStore((settings) => settings.isRightPanelCollapsed);
   const isMaximized = useSettingsStore((settings) => settings.isPreviewMaximized);
   const toggleMaximized = useSettingsStore((settings) => settings.togglePreviewMaximize);
-  const { addRightPanelFileTab } = useWorkspaceStore.getState();
+  const { addRightPanelFileTab, addRightPanelBrowserTab } = useWorkspaceStore.getState();
   return (
     <header className="head head-panel" inert={isPanelCollapsed}>
       <PanelTabs />
-      <IconButton icon={Plus} title="新建标签页" onClick={() => addRightPanelFileTab()} />
+      <Menu trigger={<IconButton icon={Plus} title="新建标签页" />}>
+        <MenuItem icon={FileText} onSelect={() => addRightPanelFileTab()}>
+          文件
+        </MenuItem>
+        <MenuItem icon={Globe} onSelect={() => addRightPanelBrowserTab()}>
+          浏览器
+        </MenuItem>
+      </Menu>
       <span className="grow" />
       <IconButton
         icon={isMaximized ? Minimize2 : Maximize2}

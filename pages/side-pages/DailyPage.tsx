@@ -1,9 +1,16 @@
+import { siteAddress } from '../bridge/siteAddress';
+import { BrowserTab } from '../shell/browser/BrowserTab';
 import { WorkspacePageLayout } from '../shell/WorkspacePageLayout';
 
+/** The news of the trade, as the maker's site prints them every day. */
 export function DailyPage() {
   return (
     <WorkspacePageLayout title="每日情报">
-      <p className="empty">当前版本还没有每日情报。</p>
+      <BrowserTab
+        initialTitle="每日情报"
+        initialUrl={`${siteAddress()}/daily/`}
+        showToolbar={false}
+      />
     </WorkspacePageLayout>
   );
 }

@@ -36,7 +36,10 @@ export const feedRoutes = (isPractice: boolean, address: string, news: News) =>
     .get('/announcements', (c) => c.json({ announcements: news.announcements }))
     .get('/experts', (c) => c.json({ experts }))
     .get('/prompt-shortcuts', (c) => c.json({ promptShortcuts }))
-    .get('/drama-pitch', (c) => c.json({ items: isPractice ? practicePitches : [] }))
+    .get('/drama-pitch', (c) => {
+      const allUrl = new URL('/daily/pitch', c.req.url).href;
+      return c.json({ items: isPractice ? practicePitches : [], allUrl });
+    })
     .get('/writing/zero-state/labels', (c) => c.json({ labels: { daily: '今天写什么' } }))
     .get('/writing/zero-state', (c) => {
       const { scene = '', task = '' } = c.req.query();

@@ -3,6 +3,7 @@ import type Protocol from 'devtools-protocol';
 import type { Frame, Page, PageStorage } from '../port';
 import { type PageTarget, secretName } from './browser';
 import type { DevToolsSession } from './devtools';
+import { EmbeddedPages } from './embeddedPages';
 import type { Answer, IpcMain } from './ipcMain';
 import type { HostMessage, PageMessage, PageScriptSettings, SyncMessage } from './pageScript';
 import { question } from './question';
@@ -39,6 +40,9 @@ export class ChromiumPage extends EventEmitter implements Page {
     syncAddress: `https://host.inkloom.invalid/${secretName()}`,
   };
   readonly #longAnswers = new Map<number, string>();
+  readonly #embedded = new EmbeddedPages(this, (id, name, detail) =>
+    this.#tell({ kind: 'view', id, name, detail }),
+  );
   #target: PageTarget | undefined;
   #title = '';
   #loading = false;
@@ -173,13 +177,18 @@ export class ChromiumPage extends EventEmitter implements Page {
   }
 
   /** Frames that the browser keeps apart, as it does with previews, tell it for themselves. */
-  #hearOfNewWindows(session: DevToolsSession): void {
+  #hearOfNewWindows(session: DevToolsSession, embeddedIn = ''): void {
     session.on('Page.windowOpen', ({ url }) => {
-      this.#openHandler({ url } as Parameters<WindowOpenHandler>[0]);
+      const page = this.#embedded.of(embeddedIn);
+      if (page) page.openWindow(url);
+      else this.#openHandler({ url } as Parameters<WindowOpenHandler>[0]);
     });
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      this.#hearOfNewWindows(session.frame(sessionId));
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
+      const frame = session.frame(sessionId);
+      this.#hearOfNewWindows(frame, embeddedIn || targetId);
+      this.#embedded.adopt(targetId, frame).catch(() => {});
     });
+    this.#embedded.follow(session);
     session.tell('Page.enable');
     session.tell('Target.setAutoAttach', {
       autoAttach: true,
@@ -205,6 +214,7 @@ export class ChromiumPage extends EventEmitter implements Page {
       });
       return;
     }
+    if (this.#embedded.decide(session, paused)) return;
     const isAllowed = isMainFrame
       ? this.#mayNavigate(request.url, redirectedRequestId !== undefined)
       : this.#mayShowInFrame(request.url);
@@ -257,6 +267,15 @@ export class ChromiumPage extends EventEmitter implements Page {
       case 'drop':
         void this.#namePaths(message.id, message.count);
         break;
+      case 'attach-view':
+        void this.#attachView(message.id, message.src).catch(() => {});
+        break;
+      case 'detach-view':
+        this.#embedded.detach(message.id);
+        break;
+      case 'reload-view':
+        this.#embedded.reload(message.id, message.ignoresCache).catch(() => {});
+        break;
       case 'invoke':
         void this.options.ipcMain
           .answer(message.channel, this, this.mainFrame, decode(message.args) as unknown[])
@@ -271,15 +290,27 @@ export class ChromiumPage extends EventEmitter implements Page {
     this.#tell({ kind: 'answer', id, ...(!isLong && answer) }, contextId);
   }
 
+  /** Has the page put an object of its own into a message, and answers the browser's name for it. */
+  async #askForObject(ask: HostMessage & { kind: 'file' | 'frame' }): Promise<string> {
+    const session = await this.ready;
+    const { result } = await session.send('Runtime.evaluate', {
+      expression: `(() => { const detail = ${JSON.stringify(ask)}; ${this.#dispatch('detail')}; return detail.${ask.kind} })()`,
+    });
+    return result.objectId ?? '';
+  }
+
+  async #attachView(id: number, src: string): Promise<void> {
+    const session = await this.ready;
+    const objectId = await this.#askForObject({ kind: 'frame', id });
+    const { node } = await session.send('DOM.describeNode', { objectId });
+    if (node.frameId) this.#embedded.attach(id, src, node.frameId, session);
+  }
+
   async #namePaths(id: number, count: number): Promise<void> {
     const session = await this.ready;
     const paths: string[] = [];
     for (let index = 0; index < count; index++) {
-      const ask: HostMessage = { kind: 'file', id, index };
-      const { result } = await session.send('Runtime.evaluate', {
-        expression: `(() => { const detail = ${JSON.stringify(ask)}; ${this.#dispatch('detail')}; return detail.file })()`,
-      });
-      const objectId = result.objectId ?? '';
+      const objectId = await this.#askForObject({ kind: 'file', id, index });
       paths.push(
         (await session.send('DOM.getFileInfo', { objectId }).catch(() => ({ path: '' }))).path,
       );

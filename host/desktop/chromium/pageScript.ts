@@ -1,3 +1,4 @@
+import { installWebviewTag, type WebviewMessage } from './webviewTag';
 import { decode, encode } from './wire';
 
 /** What the host writes into the script before it attaches it to a page. */
@@ -21,6 +22,7 @@ export type PageMessage =
       readonly args: string;
     }
   | { readonly kind: 'focus' }
+  | WebviewMessage
   | { readonly kind: 'drop'; readonly id: number; readonly count: number };
 
 /** Page to host, answered in place; apart from `fetch` the page waits for it. */
@@ -45,7 +47,14 @@ export type HostMessage =
     }
   | { readonly kind: 'push'; readonly channel: string; readonly payload: string }
   | { readonly kind: 'paths'; readonly id: number; readonly paths: readonly string[] }
-  | { readonly kind: 'file'; readonly id: number; readonly index: number; file?: File };
+  | { readonly kind: 'file'; readonly id: number; readonly index: number; file?: File }
+  | { readonly kind: 'frame'; readonly id: number; frame?: HTMLIFrameElement }
+  | {
+      readonly kind: 'view';
+      readonly id: number;
+      readonly name: string;
+      readonly detail?: object;
+    };
 
 type Preload = (require: (name: string) => unknown, process: unknown) => void;
 type Listener = (event: unknown, payload: unknown) => void;
@@ -74,6 +83,7 @@ export function startPageScript(settings: PageScriptSettings, preload: Preload):
   const answers = new Map<number, (message: HostMessage & { kind: 'answer' }) => void>();
   const listeners = new Map<string, Listener[]>();
   const drops = holdDrops(tell);
+  const views = installWebviewTag(tell);
 
   window.addEventListener(settings.event, (event) => {
     const message = (event as CustomEvent<HostMessage>).detail;
@@ -89,6 +99,12 @@ export function startPageScript(settings: PageScriptSettings, preload: Preload):
         break;
       case 'file':
         message.file = drops.file(message.id, message.index);
+        break;
+      case 'frame':
+        message.frame = views.frameOf(message.id);
+        break;
+      case 'view':
+        views.hear(message.id, message.name, message.detail);
         break;
       case 'paths':
         drops.release(message.id, message.paths);

@@ -2,24 +2,23 @@ import { ArrowRight, Pause, Play } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { DramaPitch, DramaPitchList } from '../../../shared/records/feeds';
 import { bridge } from '../../bridge/bridge';
-import { IconButton } from '../../kit/Button';
+import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
-import { isWebAddress } from '../../reading/fileLinks';
+import { openWebPage } from '../../stores/openWebPage';
 import style from './guide.module.css';
 
 function Pitch({ pitch }: { readonly pitch: DramaPitch }) {
   const { platform, preferences, pay, url } = pitch;
   return (
-    <a
-      href={isWebAddress(url) ? url : undefined}
-      target="_blank"
-      rel="noreferrer"
+    <button
+      type="button"
       title={`${platform} · ${preferences}`}
+      onClick={() => openWebPage(url, `${platform} · 短剧收稿`)}
     >
       <b>{platform}</b>
       {preferences}
       <em>{pay}</em>
-    </a>
+    </button>
   );
 }
 
@@ -61,10 +60,10 @@ export function DramaPitchTicker() {
         isSmall
         onClick={() => setIsPaused(!isPaused)}
       />
-      <a className="btn btn-quiet btn-small" href={list.allUrl} target="_blank" rel="noreferrer">
+      <Button tone="quiet" isSmall onClick={() => openWebPage(list.allUrl, '短剧收稿')}>
         全部
         <Icon of={ArrowRight} size={14} />
-      </a>
+      </Button>
     </section>
   );
 }

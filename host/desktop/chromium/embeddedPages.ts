@@ -1,0 +1,208 @@
+import { EventEmitter } from 'node:events';
+import type Protocol from 'devtools-protocol';
+import { parseAddress } from '../../../shared/addresses';
+import type { DevToolsSession } from './devtools';
+import { question } from './question';
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+type OpenHandler = (details: { readonly url: string }) => unknown;
+type Tell = (id: number, event: string, detail?: object) => void;
+
+/** A web page in a frame of our own page, with Electron's names for what the host's rules use. */
+class EmbeddedPage extends EventEmitter {
+  /** The browser moves a frame from one process to another: whoever told of it last has it. */
+  session: DevToolsSession;
+  failure = 'FAILED';
+  hasFailed = false;
+  #open: OpenHandler = () => {};
+
+  constructor(
+    readonly frameId: string,
+    session: DevToolsSession,
+    readonly tell: (event: string, detail?: object) => void,
+  ) {
+    super();
+    this.session = session;
+  }
+
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.#open = handler;
+  }
+
+  async loadURL(url: string): Promise<void> {
+    this.tell('load', { url });
+  }
+
+  openWindow = (url: string) => void this.#open({ url });
+
+  mayNavigate(url: string): boolean {
+    const event = question({ url });
+    this.emit('will-navigate', event);
+    return !event.defaultPrevented;
+  }
+
+  /** Runs where the page's own scripts cannot reach. */
+  async run(expression: string): Promise<unknown> {
+    const { session, frameId } = this;
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId });
+    const { result } = await session.send('Runtime.evaluate', {
+      expression,
+      contextId: executionContextId,
+      returnByValue: true,
+    });
+    return result.value;
+  }
+}
+
+/** A site may refuse to be framed; here the frame is the window of a browser. */
+const withoutFrameRefusal = (headers: readonly Protocol.Fetch.HeaderEntry[]) =>
+  headers
+    .filter(({ name }) => !/^x-frame-options$/i.test(name))
+    .map(({ name, value }) => ({
+      name,
+      value: /^content-security-policy$/i.test(name)
+        ? value
+            .split(';')
+            .filter((rule) => !/^\s*frame-ancestors\b/i.test(rule))
+            .join(';')
+        : value,
+    }));
+
+const isSame = (a: readonly Protocol.Fetch.HeaderEntry[], b: typeof a) =>
+  a.length === b.length && a.every(({ value }, index) => value === b[index]?.value);
+
+/** The answer was unpacked on its way here. */
+const isOfPacking = ({ name }: Protocol.Fetch.HeaderEntry) =>
+  /^(?:content-encoding|content-length|transfer-encoding)$/i.test(name);
+
+async function showDespiteRefusal(session: DevToolsSession, paused: Paused): Promise<void> {
+  const { requestId, responseStatusCode = 0, responseHeaders = [] } = paused;
+  const headers = withoutFrameRefusal(responseHeaders);
+  const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
+  if (isRedirect || responseStatusCode === 0 || isSame(headers, responseHeaders)) {
+    session.tell('Fetch.continueRequest', { requestId });
+    return;
+  }
+  const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
+  session.tell('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: responseStatusCode,
+    responseHeaders: headers.filter((header) => !isOfPacking(header)),
+    body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+  });
+}
+
+/** The web pages inside one page of ours: what they do is told to their tags there. */
+export class EmbeddedPages {
+  readonly #byFrame = new Map<string, EmbeddedPage>();
+  readonly #byId = new Map<number, EmbeddedPage>();
+
+  constructor(
+    private readonly owner: EventEmitter & { readonly getURL: () => string },
+    private readonly tell: Tell,
+  ) {}
+
+  of = (frameId: string): EmbeddedPage | undefined => this.#byFrame.get(frameId);
+
+  attach(id: number, src: string, frameId: string, session: DevToolsSession): void {
+    const event = question({});
+    this.owner.emit('will-attach-webview', event, {}, { src });
+    if (event.defaultPrevented) return;
+    const page = new EmbeddedPage(frameId, session, (name, detail) => this.tell(id, name, detail));
+    this.#byFrame.set(frameId, page);
+    this.#byId.set(id, page);
+    this.owner.emit('did-attach-webview', {}, page);
+    page.tell('did-attach');
+  }
+
+  detach(id: number): void {
+    this.#byFrame.delete(this.#byId.get(id)?.frameId ?? '');
+    this.#byId.delete(id);
+  }
+
+  async reload(id: number, ignoresCache: boolean): Promise<void> {
+    const page = this.#byId.get(id);
+    if (!page) return;
+    await page.session.send('Network.setCacheDisabled', { cacheDisabled: ignoresCache });
+    await page.run('location.reload()');
+  }
+
+  /** Hears of the frames that this session tells of. */
+  follow(session: DevToolsSession): void {
+    const when = (frameId: string, act: (page: EmbeddedPage) => void) => {
+      const page = this.of(frameId);
+      if (!page) return;
+      page.session = session;
+      act(page);
+    };
+    session.on('Page.frameStartedLoading', ({ frameId }) =>
+      when(frameId, (page) => page.tell('did-start-loading')),
+    );
+    session.on('Page.frameNavigated', ({ frame }) =>
+      when(frame.id, (page) => this.#navigated(page, frame)),
+    );
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
+      when(frameId, (page) => page.tell('did-navigate-in-page', { url, isMainFrame: true })),
+    );
+    session.on('Page.frameStoppedLoading', ({ frameId }) =>
+      when(frameId, (page) => void this.#stopped(page)),
+    );
+  }
+
+  /** A frame that has just got a process of its own may have come far before anybody listened. */
+  async adopt(frameId: string, session: DevToolsSession): Promise<void> {
+    const page = this.of(frameId);
+    if (!page) return;
+    page.session = session;
+    session.on('Fetch.requestPaused', (paused) => {
+      if (!this.decide(session, paused)) {
+        session.tell('Fetch.continueRequest', { requestId: paused.requestId });
+      }
+    });
+    session.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+    const { frameTree } = await session.send('Page.getFrameTree');
+    this.#navigated(page, frameTree.frame);
+    if ((await page.run('document.readyState')) === 'complete') await this.#stopped(page);
+  }
+
+  /** Answers whether the request was for one of these pages, and so has been dealt with. */
+  decide(session: DevToolsSession, paused: Paused): boolean {
+    const { requestId, request, frameId, responseStatusCode, responseErrorReason } = paused;
+    const page = this.of(frameId);
+    if (!page) return false;
+    if (responseErrorReason) {
+      page.failure = responseErrorReason.replace(/(?!^)(?=[A-Z])/g, '_').toUpperCase();
+      session.tell('Fetch.continueRequest', { requestId });
+    } else if (responseStatusCode !== undefined) {
+      showDespiteRefusal(session, paused).catch(() =>
+        session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' }),
+      );
+    } else if (!this.#isOurs(request.url) && page.mayNavigate(request.url)) {
+      session.tell('Fetch.continueRequest', { requestId, interceptResponse: true });
+    } else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    return true;
+  }
+
+  /** A page from where ours come from could reach through its frame. */
+  #isOurs = (url: string) =>
+    parseAddress(url)?.origin === parseAddress(this.owner.getURL())?.origin;
+
+  #navigated(page: EmbeddedPage, frame: Protocol.Page.Frame): void {
+    page.hasFailed = frame.unreachableUrl !== undefined;
+    if (page.hasFailed) {
+      page.tell('did-fail-load', {
+        errorCode: -2,
+        errorDescription: `ERR_${page.failure}`,
+        validatedURL: frame.unreachableUrl,
+        isMainFrame: true,
+      });
+    } else if (frame.url) page.tell('did-navigate', { url: frame.url + (frame.urlFragment ?? '') });
+  }
+
+  async #stopped(page: EmbeddedPage): Promise<void> {
+    // In the place of a page that failed stands one of the browser's own.
+    const title = !page.hasFailed && (await page.run('document.title').catch(() => ''));
+    if (title) page.tell('page-title-updated', { title });
+    page.tell('did-stop-loading');
+  }
+}

@@ -1,0 +1,101 @@
+/** What a page asks of the host for one of its tags. */
+export type WebviewMessage =
+  | { readonly kind: 'attach-view'; readonly id: number; readonly src: string }
+  | { readonly kind: 'detach-view'; readonly id: number }
+  | { readonly kind: 'reload-view'; readonly id: number; readonly ignoresCache: boolean };
+
+// Without the rights to lead the window elsewhere and to put files on the disk.
+const SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-popups allow-modals';
+
+/**
+ * Gives the page Electron's `<webview>` tag, as far as the workbench uses it. The web page stands in
+ * a frame; the host tells what happens in it.
+ */
+export function installWebviewTag(tell: (message: WebviewMessage) => void) {
+  const tags = new Map<number, Webview>();
+  let lastId = 0;
+
+  class Webview extends HTMLElement {
+    readonly #frame = document.createElement('iframe');
+    #id = 0;
+    #entries: string[] = [];
+    #index = -1;
+    /** The entry that a step through the history leads to. */
+    #target: number | undefined;
+
+    connectedCallback(): void {
+      this.#id = ++lastId;
+      tags.set(this.#id, this);
+      this.#frame.setAttribute('sandbox', SANDBOX);
+      this.#frame.style.cssText = 'flex:1;border:0;width:100%;height:100%;background:#fff';
+      this.append(this.#frame);
+      tell({ kind: 'attach-view', id: this.#id, src: this.getAttribute('src') ?? '' });
+    }
+
+    disconnectedCallback(): void {
+      tags.delete(this.#id);
+      tell({ kind: 'detach-view', id: this.#id });
+    }
+
+    get frame(): HTMLIFrameElement {
+      return this.#frame;
+    }
+
+    hear(name: string, detail: { readonly url?: string } = {}): void {
+      const { url = '' } = detail;
+      if (name === 'did-attach') {
+        this.#open(this.getAttribute('src') ?? 'about:blank');
+        this.dispatchEvent(new Event('dom-ready'));
+      } else if (name === 'load') this.#open(url);
+      else {
+        if (name.startsWith('did-navigate')) this.#remember(url);
+        this.dispatchEvent(Object.assign(new Event(name), detail));
+      }
+    }
+
+    getURL = () => this.#entries[this.#index] ?? '';
+    canGoBack = () => this.#index > 0;
+    canGoForward = () => this.#index < this.#entries.length - 1;
+    goBack = () => this.#step(-1);
+    goForward = () => this.#step(1);
+    reload = () => tell({ kind: 'reload-view', id: this.#id, ignoresCache: false });
+    reloadIgnoringCache = () => tell({ kind: 'reload-view', id: this.#id, ignoresCache: true });
+    async loadURL(url: string): Promise<void> {
+      this.#open(url);
+    }
+
+    /** The window's own history knows nothing of it. */
+    #open(url: string): void {
+      this.#frame.contentWindow?.location.replace(url);
+    }
+
+    #step(by: number): void {
+      const url = this.#entries[this.#index + by];
+      if (url === undefined) return;
+      this.#target = this.#index + by;
+      this.#open(url);
+    }
+
+    #remember(url: string): void {
+      if (url === 'about:blank' && this.#index < 0) return;
+      if (this.#target !== undefined) {
+        this.#index = this.#target;
+        this.#target = undefined;
+        this.#entries[this.#index] = url;
+      } else if (url !== this.getURL()) {
+        this.#entries = [...this.#entries.slice(0, this.#index + 1), url];
+        this.#index += 1;
+      }
+    }
+  }
+
+  customElements.define('inkloom-webview', Webview);
+  const createElement = document.createElement.bind(document);
+  document.createElement = ((name: string, options?: ElementCreationOptions) =>
+    name === 'webview' ? new Webview() : createElement(name, options)) as typeof createElement;
+
+  return {
+    frameOf: (id: number) => tags.get(id)?.frame,
+    hear: (id: number, name: string, detail?: object) => tags.get(id)?.hear(name, detail),
+  };
+}

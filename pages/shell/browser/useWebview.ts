@@ -1,0 +1,115 @@
+import type { WebviewTag } from 'electron';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { errorText } from '../../stores/errorText';
+import { normalizeWebUrl } from './webAddress';
+
+const LOAD_FAILED = '页面加载失败';
+/** A page that ends its own load, as a download does. */
+const ABORTED = -3;
+export const UNTITLED = '新标签页';
+
+export interface WebviewListeners {
+  readonly onTitleChange?: (title: string) => void;
+  readonly onUrlChange?: (url: string) => void;
+}
+
+/** A web page in its tag, as its tab shows it. */
+export function useWebview(
+  initialTitle: string,
+  initialUrl: string,
+  listeners: WebviewListeners = {},
+) {
+  // Read once: what the page does later never loads it anew.
+  const [startUrl] = useState(() => normalizeWebUrl(initialUrl));
+  const [address, setAddress] = useState(startUrl);
+  const [url, setUrl] = useState(startUrl);
+  const [title, setTitle] = useState(initialTitle);
+  const [history, setHistory] = useState({ canGoBack: false, canGoForward: false });
+  const [isLoading, setLoading] = useState(startUrl !== '');
+  const [error, setError] = useState('');
+  const [view, setView] = useState<WebviewTag | null>(null);
+  /** The tag takes no orders before its first page is there: an address waits until then. */
+  const waiting = useRef<string | null>('');
+  const hasBegun = useRef(startUrl !== '');
+  const latest = useRef(listeners);
+  latest.current = listeners;
+
+  const load = (tag: WebviewTag, next: string) =>
+    tag.loadURL(next).catch((reason) => {
+      // The tag tells of failed loads itself; a load that gave way to another is none.
+      if (`${reason}`.includes('ERR_ABORTED')) return;
+      setLoading(false);
+      setError(errorText(reason, LOAD_FAILED));
+    });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a tag is listened to once, before it says its first word.
+  useLayoutEffect(() => {
+    if (!view) return;
+    const sync = (reported = view.getURL()) => {
+      const current = reported === 'about:blank' ? '' : reported;
+      setUrl(current);
+      // The author may type while the blank page of a new tab still loads.
+      if (current || hasBegun.current) setAddress(current);
+      hasBegun.current ||= current !== '';
+      setHistory({ canGoBack: view.canGoBack(), canGoForward: view.canGoForward() });
+      if (current) latest.current.onUrlChange?.(current);
+    };
+    const heard = {
+      'dom-ready': () => {
+        const next = waiting.current;
+        waiting.current = null;
+        if (next) void load(view, next);
+      },
+      'did-navigate': (event: Electron.DidNavigateEvent) => {
+        setError('');
+        sync(event.url);
+      },
+      'did-navigate-in-page': (event: Electron.DidNavigateInPageEvent) => {
+        if (event.isMainFrame) sync(event.url);
+      },
+      'page-title-updated': (event: Electron.PageTitleUpdatedEvent) => {
+        const next = event.title.trim() || UNTITLED;
+        setTitle(next);
+        latest.current.onTitleChange?.(next);
+      },
+      'did-fail-load': (event: Electron.DidFailLoadEvent) => {
+        if (!event.isMainFrame || event.errorCode === ABORTED) return;
+        setLoading(false);
+        setError(event.errorDescription || LOAD_FAILED);
+        sync(event.validatedURL);
+      },
+      'did-start-loading': () => {
+        setError('');
+        setLoading(true);
+      },
+      'did-stop-loading': () => setLoading(false),
+    };
+    const entries = Object.entries(heard) as [string, EventListener][];
+    for (const [name, listener] of entries) view.addEventListener(name, listener);
+    return () => {
+      for (const [name, listener] of entries) view.removeEventListener(name, listener);
+    };
+  }, [view]);
+
+  const open = (text: string) => {
+    const next = normalizeWebUrl(text);
+    if (!next) {
+      setError('请输入有效的 http 或 https 链接');
+      return;
+    }
+    setAddress(next);
+    setUrl(next);
+    setError('');
+    latest.current.onUrlChange?.(next);
+    if (waiting.current !== null) waiting.current = next;
+    else if (view) void load(view, next);
+  };
+  const reload = (ignoresCache = false) => {
+    if (!view || !url) return;
+    setError('');
+    if (ignoresCache) view.reloadIgnoringCache();
+    else view.reload();
+  };
+  const page = { startUrl, address, url, title, isLoading, error, ...history };
+  return { ...page, view, setView, setAddress, open, reload };
+}
