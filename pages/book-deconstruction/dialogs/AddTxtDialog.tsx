@@ -47,6 +47,7 @@ export function AddTxtDialog({
       open
       onOpenChange={onClose}
       width={520}
+      badge={<small className={style.eyebrow}>拆解资产</small>}
       title="添加 TXT"
       description={`加入《${book.title}》，按上传顺序参与章节合并；可多次添加形成多个分卷。`}
       footer={

@@ -24,6 +24,7 @@ export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) 
       description="一本参考书就是一个拆书项目；先填书名，之后在项目里添加 TXT 资产。"
       footer={
         <>
+          <span className={`grow ${style.foot}`}>创建后在项目里添加 TXT，再新建拆解</span>
           <Button onClick={onClose}>取消</Button>
           <Button type="submit" form={ids} tone="primary" disabled={!title.trim()}>
             创建参考书
@@ -53,7 +54,11 @@ export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) 
           </p>
         )}
         <p className={style.note}>
-          参考书会在本地书库中建立独立目录，用来存放它的 TXT、章节索引与后续拆解产物。
+          名称默认取上传的 TXT 文件名，也可以现在改；项目里可继续添加多个分卷 TXT。
+        </p>
+        <p className={style.note}>
+          参考书会在当前项目的本地书库中建立独立目录，用来存放这个分卷的
+          TXT、章节索引与后续拆解产物。
         </p>
       </form>
     </Dialog>

@@ -61,7 +61,7 @@ export function ImportDialog({
       isBlocking={isBusy}
       width={560}
       className="dialog-tall"
-      badge={<small>从参考书取用</small>}
+      badge={<small className={style.eyebrow}>从参考书取用</small>}
       title="导入写作项目"
       footer={
         <>

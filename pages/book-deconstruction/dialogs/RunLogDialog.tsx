@@ -18,6 +18,7 @@ export function RunLogDialog({
       onOpenChange={onClose}
       width={680}
       className="dialog-tall"
+      badge={<small className={style.eyebrow}>拆解</small>}
       title={title}
       description="这次运行的真实记录，按批追加。"
       footer={

@@ -85,6 +85,9 @@ function Columns({
         ) : (
           <p className="empty">这次拆解还没有产出成品文件。运行可能仍在进行，或该范围尚未落盘。</p>
         )}
+        {record.sample && (
+          <p className={classes('is-warning', style.sample)}>样板内容，不是真实拆解产物。</p>
+        )}
       </div>
       <Facts record={record} />
     </div>
