@@ -17,6 +17,8 @@ export interface Workbench {
 }
 
 export interface StartOptions {
+  /** What starts the workbench, where that is not the project's own command. */
+  readonly entry?: string;
   readonly args?: readonly string[];
   readonly env?: Readonly<Record<string, string>>;
   /** A folder that an earlier workbench left. */
@@ -39,15 +41,16 @@ export async function until<T>(what: string, find: () => T | undefined | Promise
 }
 
 /** Runs the start command as an author would, in a home of its own. */
-export function runStart({ args = [], env = {}, userData }: StartOptions & { userData: string }) {
-  const child = spawn(
-    process.execPath,
-    ['scripts/start.mjs', `--user-data-dir=${userData}`, ...args],
-    {
-      env: { ...process.env, HOME: join(userData, 'home'), ...env },
-      stdio: ['ignore', 'pipe', 'pipe'],
-    },
-  );
+export function runStart({
+  args = [],
+  env = {},
+  userData,
+  entry = 'scripts/start.mjs',
+}: StartOptions & { userData: string }) {
+  const child = spawn(process.execPath, [entry, `--user-data-dir=${userData}`, ...args], {
+    env: { ...process.env, HOME: join(userData, 'home'), ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text) => {

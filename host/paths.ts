@@ -14,7 +14,7 @@ export const resourcesFolder = (): string =>
 
 /** Where files lie that other programs read, the built-in skills among them. */
 export const appRootPath = (): string =>
-  isDev ? desktop.app.getAppPath() : join(resourcesFolder(), 'app.asar.unpacked');
+  desktop.app.getAppPath().replace(/\.asar$/, '.asar.unpacked');
 
 const localPage = (name: string) => join(desktop.app.getAppPath(), 'dist', name);
 export const localPageFile = (): string => localPage('index.html');

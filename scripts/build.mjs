@@ -30,6 +30,52 @@ function removeOldBundles(root, { outputs }) {
 }
 
 /**
+ * Builds the host and the scripts that it gives to its pages.
+ * @param {string} root
+ * @param {string} folder
+ * @param {import('esbuild').BuildOptions} options for the host alone
+ */
+export async function bundleHost(root, folder, options) {
+  const { build } = await import('esbuild');
+  const common = {
+    absWorkingDir: root,
+    bundle: true,
+    target: 'node20',
+    logLevel: /** @type {const} */ ('warning'),
+  };
+  const [{ metafile }] = await Promise.all([
+    build({
+      ...common,
+      // The second one runs in threads of its own, the third one as a program of its own.
+      entryPoints: ['host/index.ts', 'host/workspace/threads/tasks.ts', 'host/workspace/scout.ts'],
+      outbase: 'host',
+      outdir: join(folder, 'host'),
+      outExtension: { '.js': '.mjs' },
+      format: 'esm',
+      platform: 'node',
+      splitting: true,
+      ...options,
+      metafile: true,
+    }),
+    build({
+      ...common,
+      entryPoints: ['bridge/preload.ts'],
+      outfile: join(folder, 'bridge', 'preload.cjs'),
+      format: 'cjs',
+      external: ['electron'],
+    }),
+    build({
+      ...common,
+      entryPoints: ['host/desktop/chromium/pageScript.ts'],
+      outfile: join(folder, 'bridge', 'pageScript.js'),
+      format: 'iife',
+      globalName: 'pageScript',
+    }),
+  ]);
+  return metafile;
+}
+
+/**
  * Host, bridge and service are bundled by esbuild, the pages by Vite; each only when one of its
  * sources changed since the last time.
  * @type {Record<string, { sources: string[], result: string, build: (root: string) => Promise<unknown> }>}
@@ -39,52 +85,10 @@ const parts = {
     sources: ['host', 'bridge', 'shared', 'lib'],
     result: 'out/host/index.mjs',
     build: async (root) => {
-      const { build } = await import('esbuild');
-      const common = {
-        absWorkingDir: root,
-        bundle: true,
-        target: 'node20',
-        logLevel: /** @type {const} */ ('warning'),
-      };
-      const [{ metafile }] = await Promise.all([
-        build({
-          ...common,
-          // The second one runs in threads of its own, the third one as a program of its own.
-          entryPoints: [
-            'host/index.ts',
-            'host/workspace/threads/tasks.ts',
-            'host/workspace/scout.ts',
-          ],
-          outbase: 'host',
-          outdir: 'out/host',
-          outExtension: { '.js': '.mjs' },
-          format: 'esm',
-          platform: 'node',
-          packages: 'external',
-          splitting: true,
-          sourcemap: true,
-          metafile: true,
-        }),
-        build({
-          ...common,
-          entryPoints: ['bridge/preload.ts'],
-          outfile: 'out/bridge/preload.cjs',
-          format: 'cjs',
-          external: ['electron'],
-        }),
-        build({
-          ...common,
-          entryPoints: ['host/desktop/chromium/pageScript.ts'],
-          outfile: 'out/bridge/pageScript.js',
-          format: 'iife',
-          globalName: 'pageScript',
-        }),
-      ]);
+      const metafile = await bundleHost(root, 'out', { packages: 'external', sourcemap: true });
       removeOldBundles(root, metafile);
-      // Where an installed program keeps the files that other programs read.
+      // Where an installed program keeps the agent program.
       mkdirSync(join(root, 'out', 'resources'), { recursive: true });
-      const unpacked = join(root, 'out', 'resources', 'app.asar.unpacked');
-      if (!existsSync(unpacked)) symlinkSync(root, unpacked, 'junction');
       const program = join(root, 'out', 'resources', 'codex');
       if (!existsSync(program)) symlinkSync(programPackage(), program, 'junction');
     },

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { BrowserWindowConstructorOptions, Menu, NativeImage } from 'electron';
@@ -20,6 +20,9 @@ const root = join(codeFolder, '..', '..');
 const args = process.argv.slice(2);
 const userData = userDataFolder(args, process.env);
 const isPackaged = process.env.INKLOOM_PACKAGED === '1';
+const startCommand = join(root, 'scripts', 'start.mjs');
+/** Without its source, this is the gathered program. */
+const isGathered = !existsSync(startCommand);
 
 /** The browser keeps permissions per profile; what it grants is settled once, below. */
 const storage: PageStorage = {
@@ -61,7 +64,7 @@ const app = new Application({
   isPackaged,
   command: [
     process.execPath,
-    join(root, 'scripts', 'start.mjs'),
+    isGathered ? join(codeFolder, 'index.mjs') : startCommand,
     ...(args.some((arg) => arg.startsWith('--user-data-dir='))
       ? [`--user-data-dir=${userData}`]
       : []),
@@ -71,7 +74,8 @@ const app = new Application({
 secondStart = (given) => app.emit('second-instance', {}, given, process.cwd());
 app.on('quit', () => release?.());
 if (isPackaged) {
-  Object.defineProperty(process, 'resourcesPath', { value: join(root, 'out', 'resources') });
+  const value = isGathered ? dirname(root) : join(root, 'out', 'resources');
+  Object.defineProperty(process, 'resourcesPath', { value });
 }
 
 const ipcMain = new IpcMain();

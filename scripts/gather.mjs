@@ -1,0 +1,82 @@
+import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { programPackage } from '../host/agent/codex/programPackage.mjs';
+import { build, bundleHost } from './build.mjs';
+import { run } from './run.mjs';
+
+/** What the host loads at run time; everything else is built into it. */
+const LOADED = ['electron-updater', 'sharp'];
+
+/** Parts of the agent program that the workbench never starts. */
+const UNUSED = /codex-resources[\\/]voice|codex-code-mode-host/;
+
+const quiet = ['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'];
+
+/**
+ * The agent program for another machine than this one.
+ * @param {string} version
+ * @param {string} folder
+ * @param {readonly string[]} target
+ */
+async function fetchProgram(version, folder, target) {
+  const [platform, arch] = target;
+  const name = `@openai/codex-${platform}-${arch}`;
+  const wanted = `${name}@npm:@openai/codex@${version}-${platform}-${arch}`;
+  mkdirSync(folder, { recursive: true });
+  await run('npm', ['install', '--force', '--no-save', '--prefix', folder, ...quiet, wanted]);
+  return join(folder, 'node_modules', name);
+}
+
+/**
+ * Gathers the program as it is installed, without its source: `app`, and beside it the agent program.
+ * @param {string} root
+ * @param {string} folder
+ * @param {readonly [platform: string, arch: string]} [target]
+ */
+export async function gather(root, folder, target = [process.platform, process.arch]) {
+  const app = join(folder, 'app');
+  rmSync(folder, { recursive: true, force: true });
+  const { name, version, description, type, main, dependencies } = JSON.parse(
+    readFileSync(join(root, 'package.json'), 'utf8'),
+  );
+  await build(root, ['pages']);
+  const kit = readFileSync(join(root, 'dist', 'kit.html'), 'utf8');
+  const ownOfKit = [...kit.matchAll(/assets\/kit-[^"]+/g)].map(([path]) => path);
+  cpSync(join(root, 'dist'), join(app, 'dist'), {
+    recursive: true,
+    filter: (path) => {
+      const inside = relative(join(root, 'dist'), path).replaceAll('\\', '/');
+      return inside !== 'kit.html' && !ownOfKit.includes(inside);
+    },
+  });
+  cpSync(join(root, 'skills'), join(app, 'skills'), { recursive: true });
+  await bundleHost(root, join(app, 'out'), {
+    external: ['electron', ...LOADED],
+    minify: true,
+    // Some packages are written for Node's older way of loading others.
+    banner: {
+      js: "import { createRequire as ownRequire } from 'node:module'; const require = ownRequire(import.meta.url);",
+    },
+  });
+  const installed = (/** @type {string} */ loaded) =>
+    JSON.parse(readFileSync(join(root, 'node_modules', loaded, 'package.json'), 'utf8')).version;
+  const loaded = Object.fromEntries(LOADED.map((each) => [each, installed(each)]));
+  writeFileSync(
+    join(app, 'package.json'),
+    JSON.stringify({ name, version, description, type, main, dependencies: loaded }, null, 2),
+  );
+  const [platform, arch] = target;
+  const machine = [`--os=${platform}`, `--cpu=${arch}`];
+  await run('npm', ['install', '--omit=dev', ...machine, ...quiet], { cwd: app });
+
+  const isThisMachine = platform === process.platform && arch === process.arch;
+  const fetched = join(folder, 'fetched');
+  const program = isThisMachine
+    ? programPackage()
+    : await fetchProgram(dependencies['@openai/codex'], fetched, target);
+  cpSync(program, join(folder, 'codex'), {
+    recursive: true,
+    filter: (path) => !UNUSED.test(path),
+  });
+  rmSync(fetched, { recursive: true, force: true });
+}
