@@ -5,6 +5,8 @@ import type { Figure } from './index';
 
 const PEOPLE = 300;
 const FRAMES = 240;
+/** The recount that follows the opening of a work has ended by then. */
+const SETTLED_MS = 3000;
 
 /** The frames, in milliseconds, while the graph is moved to and fro. */
 const dragGraph = (page: Page): Promise<readonly number[]> =>
@@ -52,6 +54,7 @@ export async function relationGraph(): Promise<readonly Figure[]> {
     .first()
     .waitFor();
   await page.getByRole('button', { name: '重置' }).scrollIntoViewIfNeeded();
+  await page.waitForTimeout(SETTLED_MS);
   const frames = (await dragGraph(page)).toSorted((a, b) => a - b);
   await stop();
   return [

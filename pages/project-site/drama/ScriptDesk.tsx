@@ -124,13 +124,16 @@ export function ScriptDesk() {
     useProjectSiteStore.getState().setDramaActiveEpisode(id);
     setPane('text');
   };
-  const verdict = reviewLabel(parseReviewVerdict(review.value ?? ''));
+  const verdict = `审稿 ${reviewLabel(parseReviewVerdict(review.value ?? ''))}`;
+  // A text that was not read has no length, rather than none at all.
+  const figureOf = (text: string | undefined, figure: (text: string) => string) =>
+    text === undefined ? verdict : `${figure(text)} · ${verdict}`;
   const notes: Readonly<Record<View, string>> = {
     script: active?.script
-      ? `${formatCount((script.value ?? '').replace(/\s/g, '').length)} 字 · 审稿 ${verdict}`
+      ? figureOf(script.value, (text) => `${formatCount(text.replace(/\s/g, '').length)} 字`)
       : '这一集还没有剧本',
     shots: active?.shots
-      ? `${countShotRows(shots.value ?? '')} 镜 · 审稿 ${verdict}`
+      ? figureOf(shots.value, (text) => `${countShotRows(text)} 镜`)
       : '这一集还没有镜头意图表',
   };
   const title = VIEWS.find(({ value }) => value === view)?.label;
