@@ -38,6 +38,7 @@ export const shellOperations = {
       return undefined;
     },
     analyticsTrack: () => ({ queued: false, eventId: '' }),
+    setAnalyticsSendInDev: (enabled) => enabled,
     getDataDirectory: refuses('浏览器预览模式无法读取数据目录。'),
     openDataDirectory: refuses('浏览器预览模式无法打开数据目录。'),
 

@@ -12,6 +12,7 @@ import { useWorkspaceStore } from '../stores/workspaceStore';
 import { ConversationPanel } from '../workspace/ConversationPanel';
 import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
 import { type ColumnState, type Columns, columnsFor, draggedWidth } from './columnWidths';
+import { DevAnalyticsPanel } from './devAnalytics/DevAnalyticsPanel';
 import { NewProjectScreen, RightPanel } from './laterParts';
 import { RuntimePreparation } from './RuntimePreparation';
 import { SidePage } from './SidePage';
@@ -110,6 +111,7 @@ export function RootLayout() {
             onDrag={() => startDrag('panel', state)}
           />
           {canRunHere && <RuntimePreparation />}
+          {import.meta.env.DEV && <DevAnalyticsPanel />}
         </section>
       )}
       <ResizeHandle

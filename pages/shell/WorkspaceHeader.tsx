@@ -25,6 +25,7 @@ import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { SidebarQuickActions } from '../workspace/SidebarQuickActions';
+import { DevAnalyticsToggle } from './devAnalytics/DevAnalyticsToggle';
 import { PanelTabs } from './PanelTabs';
 import { WindowsAppMenu } from './WindowsAppMenu';
 
@@ -62,6 +63,7 @@ function ConversationHead({ project }: { readonly project: ListedProject }) {
       <ProjectPlace project={project} />
       {isPanelCollapsed && (
         <>
+          {import.meta.env.DEV && <DevAnalyticsToggle />}
           <IconButton
             icon={PanelRight}
             title={withShortcutHint('展开右侧面板', 'rightPanel')}
@@ -180,6 +182,7 @@ function PanelHead({ projectId }: { readonly projectId: string }) {
         title={isMaximized ? '还原预览' : '放大预览'}
         onClick={toggleMaximized}
       />
+      {import.meta.env.DEV && <DevAnalyticsToggle />}
       <IconButton
         icon={PanelRight}
         title={withShortcutHint('收起右侧面板', 'rightPanel')}
