@@ -231,8 +231,14 @@ test('the end of a reply leaves its reader where he reads', async () => {
       const place = document.caretRangeFromPoint(left + 1, top + 1);
       return [place?.startContainer.textContent?.slice(0, 6), place?.getBoundingClientRect().top];
     });
-  await expect.poll(async () => (await firstLine())[0]).toMatch(/^第 \d/);
-  const [paragraph] = await firstLine();
+  let paragraph: string | number | undefined;
+  // The wheel moves the view for a while.
+  const isAtRest = async () => {
+    const before = paragraph;
+    [paragraph] = await firstLine();
+    return paragraph === before && /^第 \d/.test(String(paragraph));
+  };
+  await expect.poll(isAtRest, { interval: 200 }).toBe(true);
   await button('停止任务').waitFor({ state: 'detached' });
   await lastReply().getByText('第 79 段').waitFor();
   expect((await firstLine())[0]).toBe(paragraph);
