@@ -67,6 +67,8 @@ export async function manuscriptPage(): Promise<readonly Figure[]> {
     await showOverview(FIRST_WORK);
     await showOverview(LONG_WORK);
     await page.waitForTimeout(SETTLED_MS);
+    // The first time it also wakes the disk.
+    await askHost(page);
     const host = await askHost(page);
     times.push((await openDesk(page)) - host);
     frames.push(await chooseChapter(page, run));
