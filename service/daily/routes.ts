@@ -24,12 +24,12 @@ function piecesOf(day: Date) {
 const dateOf = (day: Date) =>
   day.toLocaleDateString('zh-CN', { month: 'long', day: 'numeric', weekday: 'long' });
 
-const page = (title: string, content: unknown) => html`<!doctype html>
-  <html lang="zh-CN">
+/** The workbench says how it looks, for a page in a frame cannot know. */
+const page = (title: string, theme: string, content: unknown) => html`<!doctype html>
+  <html lang="zh-CN" data-theme="${theme}">
     <head>
       <meta charset="utf-8" />
       <meta name="viewport" content="width=device-width" />
-      <meta name="color-scheme" content="light dark" />
       <title>${title}</title>
       <link rel="stylesheet" href="/daily/daily.css" />
     </head>
@@ -39,10 +39,9 @@ const page = (title: string, content: unknown) => html`<!doctype html>
   </html>`;
 
 const STYLE = `
-:root { --ground: #fdfaf5; --text: #3a302a; --quiet: #7d7067; --line: #e4dcd3; --mark: #b13806; }
-@media (prefers-color-scheme: dark) {
-  :root { --ground: #211b18; --text: #ddd0c5; --quiet: #9c8f85; --line: #3d342e; --mark: #f5a88b; }
-}
+:root { color-scheme: light dark; --ground: light-dark(#fdfaf5, #211b18); --text: light-dark(#3a302a, #ddd0c5); --quiet: light-dark(#7d7067, #9c8f85); --line: light-dark(#e4dcd3, #3d342e); --mark: light-dark(#b13806, #f5a88b); }
+[data-theme="light"] { color-scheme: light; }
+[data-theme="dark"] { color-scheme: dark; }
 body { max-width: 680px; margin: 0 auto; padding: 48px 32px 80px; background: var(--ground); color: var(--text); font: 15px/1.9 system-ui, "Noto Sans SC", "Noto Sans CJK SC", sans-serif; }
 h1, h2 { font-family: "Noto Serif SC", "Songti SC", "Noto Serif CJK SC", serif; line-height: 1.5; }
 h1 { margin: 0; font-size: 30px; }
@@ -58,10 +57,11 @@ a { color: var(--mark); text-underline-offset: 4px; }
 footer { padding-top: 20px; color: var(--quiet); font-size: 13px; }
 `;
 
-function today(day: Date) {
+function today(day: Date, theme: string) {
   const { question, term, drill, call, books } = piecesOf(day);
   return page(
     '每日情报',
+    theme,
     html`<header><h1>每日情报</h1><p>${dateOf(day)}</p></header>
       <section><small>今天的难题</small><h2>${question[0]}</h2><p>${question[1]}</p></section>
       <section>
@@ -76,23 +76,25 @@ function today(day: Date) {
       <section><small>一个行话</small><h2>${term[0]}</h2><p>${term[1]}</p></section>
       <section><small>十分钟练习</small><p>${drill}</p></section>
       <section>
-        <small>练手征稿</small><h2>${call[0]}：${call[1]}</h2><p>${call[2]}。<a href="/daily/pitch">看全部征稿</a></p>
+        <small>练手征稿</small><h2>${call[0]}：${call[1]}</h2><p>${call[2]}。<a href="/daily/pitch?theme=${theme}">看全部征稿</a></p>
       </section>
       <footer>由本机服务每天从自带的资料里编排，书名和工作室都是虚构的。</footer>`,
   );
 }
 
-const allCalls = page(
-  '练手征稿',
-  html`<header><h1>练手征稿</h1><p>工作室都是虚构的：按要求写一份，就当投过一次。</p></header>
+const allCalls = (theme: string) =>
+  page(
+    '练手征稿',
+    theme,
+    html`<header><h1>练手征稿</h1><p>工作室都是虚构的：按要求写一份，就当投过一次。</p></header>
     ${calls.map(([studio, taste, terms]) => html`<section><small>${studio}</small><h2>${taste}</h2><p>${terms}</p></section>`)}
-    <footer><a href="/daily/">回到今天</a></footer>`,
-);
+    <footer><a href="/daily/?theme=${theme}">回到今天</a></footer>`,
+  );
 
 /** A page to read with the first coffee. */
 export const dailyRoutes = new Hono()
-  .get('/daily/', (c) => c.html(today(new Date())))
-  .get('/daily/pitch', (c) => c.html(allCalls))
+  .get('/daily/', (c) => c.html(today(new Date(), c.req.query('theme') ?? '')))
+  .get('/daily/pitch', (c) => c.html(allCalls(c.req.query('theme') ?? '')))
   .get('/daily/daily.css', (c) =>
     c.body(STYLE, 200, { 'Content-Type': 'text/css; charset=utf-8' }),
   );
