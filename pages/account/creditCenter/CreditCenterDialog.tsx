@@ -30,8 +30,10 @@ export function CreditCenterDialog() {
   // While it fades out, the dialog still shows what it showed.
   const [view, setView] = useState<CreditCenterView>('tasks');
   if (shown && shown !== view) setView(shown);
-  const userId = useAuthStore(({ state }) => state.status === 'signed-in' && state.user.id);
-  const { reload, ...account } = useCreditAccount();
+  const userId = useAuthStore(({ state }) =>
+    state.status === 'signed-in' ? state.user.id : undefined,
+  );
+  const { reload, ...account } = useCreditAccount(userId);
   const isOpen = shown !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: who signs in meanwhile sees their own credits
   useEffect(() => (isOpen ? reload() : undefined), [isOpen, userId, reload]);
@@ -54,7 +56,7 @@ export function CreditCenterDialog() {
         {other.label}
       </Button>
       {view === 'ledger' ? (
-        <CreditLedgerPanel />
+        <CreditLedgerPanel key={userId} />
       ) : (
         <>
           {account.error && (
@@ -67,7 +69,7 @@ export function CreditCenterDialog() {
             </p>
           )}
           <CreditBalanceCheckin {...account} />
-          <RewardTasksPanel />
+          <RewardTasksPanel key={userId} />
         </>
       )}
     </Dialog>

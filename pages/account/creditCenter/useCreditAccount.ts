@@ -8,11 +8,17 @@ import { toast } from '../../stores/toastStore';
 import { formatPoints } from './ledger';
 
 /** The author's balance and today's check-in, as they were read last. */
-export function useCreditAccount() {
+export function useCreditAccount(userId: string | undefined) {
   const [creditBalance, setCreditBalance] = useState<CreditBalance>();
   const [checkin, setCheckin] = useState<DailyCheckinStatus>();
   const [checkingIn, setCheckingIn] = useState(false);
   const [error, setError] = useState('');
+  const [whose, setWhose] = useState(userId);
+  if (userId !== whose) {
+    setWhose(userId);
+    setCreditBalance(undefined);
+    setCheckin(undefined);
+  }
 
   /** Reads both anew; the answer drops a reading that is still under way. */
   const reload = useCallback(() => {

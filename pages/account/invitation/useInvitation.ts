@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { InvitationStatus } from '../../../shared/records/credits';
 import { bridge } from '../../bridge/bridge';
+import { useAuthStore } from '../../stores/authStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 
@@ -13,6 +14,9 @@ export interface Invitation {
 
 /** The author's invitations, read anew at every opening. */
 export function useInvitation(isOpen: boolean): Invitation {
+  const userId = useAuthStore(({ state }) =>
+    state.status === 'signed-in' ? state.user.id : undefined,
+  );
   const [status, setStatus] = useState<InvitationStatus>();
   const [isLoading, setIsLoading] = useState(true);
   const lastReading = useRef(0);
@@ -27,6 +31,7 @@ export function useInvitation(isOpen: boolean): Invitation {
     if (answer) setStatus(answer);
     setIsLoading(false);
   }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: who signs in meanwhile sees their own
   useEffect(() => {
     if (!isOpen) return;
     setStatus(undefined);
@@ -34,6 +39,6 @@ export function useInvitation(isOpen: boolean): Invitation {
     return () => {
       lastReading.current += 1;
     };
-  }, [isOpen, reload]);
+  }, [isOpen, userId, reload]);
   return { status, isLoading, setStatus, reload };
 }
