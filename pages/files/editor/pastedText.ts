@@ -52,7 +52,8 @@ export function pastePlainText(view: EditorView, data: DataTransfer | null, kit:
     const { from, to } = spans[i] ?? { from: 0, to: 0 };
     const above = text.slice(spans[i - 1]?.to ?? from, from);
     pasted.set(block, {
-      text: text.slice(from, to),
+      // A place begins at the first letter: the indent of the first block stands before it.
+      text: text.slice(i === 0 ? 0 : from, to),
       above,
       below: text.slice(to, spans[i + 1]?.from ?? to),
     });

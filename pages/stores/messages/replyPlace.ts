@@ -38,7 +38,8 @@ function rangeAt(reply: Element, { signs, words }: Place): Range {
       if (/\S/.test(text[offset] ?? '')) left -= 1;
     }
     range.setStart(node, offset);
-    range.collapse(true);
+    // With its first letter: between two lines a place without one stands in either of them.
+    range.setEnd(node, offset + 1);
     break;
   }
   return range;
