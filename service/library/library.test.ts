@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { RankBookPage, RankFacets } from '../../shared/records/rankedBook';
+import { shelf } from './books';
+import { coverOf } from './cover';
 import { rankRoutes, skeletonRoutes } from './routes';
 
 const books = async (query: string) =>
@@ -36,4 +38,8 @@ test('the skeleton of a book leads from its index to a text for each stage', asy
   }
   expect((await skeletonRoutes.request('/2/index.md')).status).toBe(404);
   expect((await skeletonRoutes.request(`/${book?.id}/constructor.md`)).status).toBe(404);
+});
+
+test('every kind of story has a cover', () => {
+  expect(shelf.filter((book) => !coverOf(book))).toEqual([]);
 });

@@ -2,12 +2,19 @@ import { Hono } from 'hono';
 import type { RankBookPage, RankFacets } from '../../shared/records/rankedBook';
 import { refuse } from '../refusal';
 import { type ShelvedBook, shelf } from './books';
+import { coverOf } from './cover';
 import { skeletons } from './skeletons';
 
 const BOOKS_ON_A_PAGE = 20;
 const MOST_ON_A_PAGE = 50;
 
-const toRankBook = ({ channel: _channel, ranks: _ranks, ...book }: ShelvedBook) => book;
+const toRankBook =
+  (service: string) =>
+  ({ channel: _channel, ranks: _ranks, ...book }: ShelvedBook) => ({
+    ...book,
+    // Who does not give a name has no cover either.
+    ...(book.author && { coverUrl: new URL(`/library/${book.id}/cover.svg`, service).href }),
+  });
 
 type Query = Readonly<Record<string, string>>;
 
@@ -21,11 +28,11 @@ const fits =
     (!platform || book.platform === platform) &&
     [book.title, book.author].some((text) => text.includes(q.trim()));
 
-function pageOf(books: readonly ShelvedBook[], query: Query): RankBookPage {
+function pageOf(books: readonly ShelvedBook[], query: Query, service: string): RankBookPage {
   const wanted = Math.trunc(Number(query.perPage)) || BOOKS_ON_A_PAGE;
   const perPage = Math.min(MOST_ON_A_PAGE, Math.max(1, wanted));
   const start = (Math.max(1, Math.trunc(Number(query.page)) || 1) - 1) * perPage;
-  const items = books.slice(start, start + perPage).map(toRankBook);
+  const items = books.slice(start, start + perPage).map(toRankBook(service));
   return { items, total: books.length, perPage };
 }
 
@@ -45,7 +52,9 @@ function facetsOf(books: readonly ShelvedBook[]): RankFacets {
 /** The ranked books, for whoever looks at what sells. */
 export const rankRoutes = new Hono()
   .get('/facets', (c) => c.json(facetsOf(shelf)))
-  .get('/books', (c) => c.json(pageOf(shelf.filter(fits(c.req.query())), c.req.query())));
+  .get('/books', (c) =>
+    c.json(pageOf(shelf.filter(fits(c.req.query())), c.req.query(), c.req.url)),
+  );
 
 const stages = {
   seed: '种子：一句话与核心矛盾',
@@ -66,16 +75,23 @@ function indexOf({ title, author, category, summary }: ShelvedBook): string {
 }
 
 /** How some of the books are made, for the agent to learn from: an index, and a text for each stage. */
-export const skeletonRoutes = new Hono().get('/:id/:file{[a-z]+\\.md}', (c) => {
-  const { id, file } = c.req.param();
-  const book = shelf.find((candidate) => candidate.id === id);
-  const skeleton = skeletons.get(book?.title ?? '');
-  const stage = file.replace(/\.md$/, '');
-  if (!book || !skeleton || !(stage === 'index' || isStage(stage))) {
-    throw refuse(404, '图书馆里还没有这本书的骨架。');
-  }
-  const text = isStage(stage)
-    ? `# 《${book.title}》 ${stages[stage]}\n\n${skeleton[stage]}\n`
-    : indexOf(book);
-  return c.body(text, 200, { 'Content-Type': 'text/markdown; charset=utf-8' });
-});
+export const skeletonRoutes = new Hono()
+  .get('/:id/cover.svg', (c) => {
+    const book = shelf.find(({ id }) => id === c.req.param('id'));
+    const cover = book && coverOf(book);
+    if (!cover) throw refuse(404, '这本书没有封面。');
+    return c.body(cover, 200, { 'Content-Type': 'image/svg+xml' });
+  })
+  .get('/:id/:file{[a-z]+\\.md}', (c) => {
+    const { id, file } = c.req.param();
+    const book = shelf.find((candidate) => candidate.id === id);
+    const skeleton = skeletons.get(book?.title ?? '');
+    const stage = file.replace(/\.md$/, '');
+    if (!book || !skeleton || !(stage === 'index' || isStage(stage))) {
+      throw refuse(404, '图书馆里还没有这本书的骨架。');
+    }
+    const text = isStage(stage)
+      ? `# 《${book.title}》 ${stages[stage]}\n\n${skeleton[stage]}\n`
+      : indexOf(book);
+    return c.body(text, 200, { 'Content-Type': 'text/markdown; charset=utf-8' });
+  });
