@@ -7,6 +7,7 @@ import { foreignDocuments } from './foreignDocuments';
 import { longConversation } from './longConversation';
 import { manuscript } from './manuscript';
 import { manuscriptPage } from './manuscriptPage';
+import { packagedStart } from './packagedStart';
 import { recount } from './recount';
 import { relationGraph } from './relationGraph';
 import { resting } from './resting';
@@ -29,6 +30,7 @@ export interface Figure {
 /** Each measurement stands in a file of its own and answers its figures. */
 const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   startup,
+  packagedStart,
   turning,
   firstCharacter,
   agentTurn,

@@ -48,7 +48,7 @@ async function startWorkbench(userData: string): Promise<number> {
 }
 
 /** The same browser opening an empty window, until that one has been painted too. */
-async function openEmptyWindow(): Promise<number> {
+export async function openEmptyWindow(): Promise<number> {
   const begin = performance.now();
   const browser = await chromium.launch({
     executablePath: process.env.INKLOOM_BROWSER ?? 'chromium',
