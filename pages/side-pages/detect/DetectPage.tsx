@@ -9,7 +9,9 @@ import {
 import { Button } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
+import { useConversationStore } from '../../stores/conversationStore';
 import { usePendingDraftStore } from '../../stores/pendingDraftStore';
+import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { DetectField, type DetectFieldHandle } from './DetectField';
 import { DetectVerdict } from './DetectVerdict';
@@ -90,7 +92,14 @@ export function DetectPage() {
     void detect(submitted);
   };
   const rewrite = () => {
-    usePendingDraftStore.getState().setPendingDraft(`/去AI味 优化这段正文：\n\n${submitted}`);
+    const request = `/去AI味 优化这段正文：\n\n${submitted}`;
+    const { projectConversations } = useConversationStore.getState();
+    // Who has no conversation yet has none to choose from: this becomes the first one.
+    if (!Object.values(projectConversations).some((list) => list.length > 0)) {
+      sendPromptToComposer(request);
+      return;
+    }
+    usePendingDraftStore.getState().setPendingDraft(request);
     useSettingsStore.getState().setConversationSearchOpen(true);
   };
 
