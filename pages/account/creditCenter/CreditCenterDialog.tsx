@@ -69,7 +69,7 @@ export function CreditCenterDialog() {
             </p>
           )}
           <CreditBalanceCheckin {...account} />
-          <RewardTasksPanel key={userId} />
+          <RewardTasksPanel key={userId} onBalanceChanged={reload} />
         </>
       )}
     </Dialog>

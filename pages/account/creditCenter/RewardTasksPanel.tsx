@@ -6,7 +6,6 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Spinner } from '../../kit/Icon';
 import { track } from '../../stores/analytics';
-import { useCreditBalance } from '../../stores/creditBalance';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { toast } from '../../stores/toastStore';
@@ -15,29 +14,34 @@ import { featuredNote, featuredTasks, groupedTasks } from './rewardTasks';
 import styles from './tasks.module.css';
 import { WecomJoinDialog } from './WecomJoinDialog';
 
-function useRewardTasks() {
+function useRewardTasks(onBalanceChanged: () => void) {
   const [list, setList] = useState<RewardTaskList>();
   const [error, setError] = useState('');
   const [reading, setReading] = useState<'full' | 'silent' | null>('full');
   const lastReading = useRef(0);
   const isReported = useRef(false);
 
-  const read = useCallback(async (kind: 'full' | 'silent') => {
-    lastReading.current += 1;
-    const reading = lastReading.current;
-    // What begins behind the spinner ends it, too.
-    setReading((current) => (current === 'full' ? current : kind));
-    const answer = await bridge
-      .getRewardTasks()
-      .catch((failure) => errorText(failure, '无法读取任务状态'));
-    if (reading !== lastReading.current) return;
-    setReading(null);
-    if (typeof answer === 'string') return setError(answer);
-    setList(answer);
-    setError('');
-    if (!isReported.current) track('credit_center_viewed', { source: 'desktop', tab: 'tasks' });
-    isReported.current = true;
-  }, []);
+  const read = useCallback(
+    async (kind: 'full' | 'silent') => {
+      lastReading.current += 1;
+      const reading = lastReading.current;
+      // What begins behind the spinner ends it, too.
+      setReading((current) => (current === 'full' ? current : kind));
+      const answer = await bridge
+        .getRewardTasks()
+        .catch((failure) => errorText(failure, '无法读取任务状态'));
+      if (reading !== lastReading.current) return;
+      setReading(null);
+      if (typeof answer === 'string') return setError(answer);
+      setList(answer);
+      setError('');
+      // What was reached meanwhile has been paid out.
+      if (kind === 'silent') onBalanceChanged();
+      if (!isReported.current) track('credit_center_viewed', { source: 'desktop', tab: 'tasks' });
+      isReported.current = true;
+    },
+    [onBalanceChanged],
+  );
 
   useEffect(() => {
     void read('full');
@@ -53,8 +57,8 @@ function useRewardTasks() {
 }
 
 /** What an author can do for more credits. The service checks it, and grants them by itself. */
-export function RewardTasksPanel() {
-  const { list, error, reading, read } = useRewardTasks();
+export function RewardTasksPanel({ onBalanceChanged }: { readonly onBalanceChanged: () => void }) {
+  const { list, error, reading, read } = useRewardTasks(onBalanceChanged);
   const [busyKey, setBusyKey] = useState<string>();
   const [isJoining, setIsJoining] = useState(false);
 
@@ -70,10 +74,7 @@ export function RewardTasksPanel() {
       if (task.action === 'wecom') setIsJoining(true);
       if (task.action === 'signing') await bridge.openSigningClaim();
       if (task.action === 'profile') await bridge.openAccountManagement();
-      if (task.action === 'download') {
-        await read('silent');
-        useCreditBalance.getState().onBalanceChanged();
-      }
+      if (task.action === 'download') await read('silent');
     } catch (failure) {
       toast.error(errorText(failure, '操作失败'));
     } finally {

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import type { CreditBalance, DailyCheckinStatus } from '../../../shared/records/credits';
 import { bridge } from '../../bridge/bridge';
 import { useCreditBalance } from '../../stores/creditBalance';
@@ -20,23 +20,26 @@ export function useCreditAccount(userId: string | undefined) {
     setCheckin(undefined);
   }
 
-  /** Reads both anew; the answer drops a reading that is still under way. */
+  const lastReading = useRef(0);
+
+  /** Reads both anew; the answer drops whatever reading is still under way. */
   const reload = useCallback(() => {
-    let isDropped = false;
+    lastReading.current += 1;
+    const reading = lastReading.current;
     setError('');
     Promise.all([bridge.getCreditBalance(), bridge.getDailyCheckinStatus()]).then(
       ([balance, status]) => {
-        if (isDropped) return;
+        if (reading !== lastReading.current) return;
         setCreditBalance(balance);
         setCheckin(status);
         useCreditBalance.getState().onBalanceChanged(balance);
       },
       (failure) => {
-        if (!isDropped) setError(errorText(failure));
+        if (reading === lastReading.current) setError(errorText(failure));
       },
     );
     return () => {
-      isDropped = true;
+      lastReading.current += 1;
     };
   }, []);
 
