@@ -129,11 +129,14 @@ export function startHost(): void {
 
 const LAST_MOMENT_MS = 3000;
 
+/** Whatever is being written, unless the disk has fallen silent. */
+const lastWrites = () => Promise.race([allTurns(), pause(LAST_MOMENT_MS)]);
+
 /** The last words of a page come while its window closes: the host ends once they are on the disk. */
 function finishBeforeQuit(): void {
   desktop.app.on('will-quit', (event: { preventDefault(): void }) => {
     event.preventDefault();
-    void Promise.race([allTurns(), pause(LAST_MOMENT_MS)]).then(() => desktop.app.exit());
+    void lastWrites().then(() => desktop.app.exit());
   });
 }
 
@@ -147,7 +150,8 @@ function startBackgroundWork(): void {
   void begin('analytics', initializeAnalytics());
   void begin('skills.cleanup', cleanupUserSkillStorage());
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
-  appUpdates.configureAppUpdateBeforeInstall(shutdownAgentProcesses);
+  // An installer may end the program without asking.
+  appUpdates.configureAppUpdateBeforeInstall(() => shutdownAgentProcesses().then(lastWrites));
   void begin('updates.policy', appUpdates.refreshAppUpdatePolicy());
   void begin('updates', appUpdates.startAppUpdateAutoCheck());
   logReady();

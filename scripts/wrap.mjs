@@ -36,6 +36,8 @@ export async function wrap(root, folder, [platform, arch]) {
     electronVersion: JSON.parse(readFileSync(electron, 'utf8')).version,
     ...(electronDist && { electronDist }),
     npmRebuild: false,
+    // No fuse is changed: the agent needs the program as its `node`, and without the privileges of
+    // files our pages, which are files, could not load their own modules.
     asarUnpack: ['skills/**', 'node_modules/sharp/**', 'node_modules/@img/**'],
     extraResources: [
       { from: join(folder, 'codex'), to: 'codex' },
