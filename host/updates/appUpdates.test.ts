@@ -9,6 +9,7 @@ import { type DownloadOptions, HttpExecutor } from 'builder-util-runtime';
 import electronUpdater from 'electron-updater';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createListener } from '../../service';
+import { allTurns } from '../../shared/inTurn';
 import type { AppUpdateStatus, UpdateEnforcement } from '../../shared/records/shell';
 import { createAppUpdates, type Updater } from './appUpdates';
 
@@ -47,8 +48,10 @@ beforeEach(async () => {
   );
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
 });
-afterEach(() => {
+afterEach(async () => {
   server.close().closeAllConnections();
+  // Nobody waits for the lines of the log, and the next one would make the folder anew.
+  await allTurns();
   rmSync(folder, { recursive: true, force: true });
 });
 
