@@ -50,6 +50,19 @@ test('the pet shows how the run is going', async () => {
   if (process.env.SHOT) await pet.screenshot({ path: `${process.env.SHOT}-run.png` });
   await mood(pet, 'jumping').waitFor();
   await mood(pet, 'idle').waitFor();
+
+  await page.keyboard.type('再写第一章');
+  await page.keyboard.press('Enter');
+  await mood(pet, 'running').waitFor();
+  await page.getByRole('button', { name: '停止任务' }).click();
+  await mood(pet, 'idle').waitFor();
+
+  const service = await page.evaluate(() => window.quenda?.siteBaseUrl);
+  const fault = { path: '/v1/chat', status: 403, error: '这里不能写。', times: 20 };
+  await fetch(`${service}/__control/fault`, { method: 'POST', body: JSON.stringify(fault) });
+  await page.keyboard.type('写第二章');
+  await page.keyboard.press('Enter');
+  await mood(pet, 'failed').waitFor();
 });
 
 test('it is dragged, scaled, and talks of nothing but what one tells it', async () => {
@@ -60,7 +73,7 @@ test('it is dragged, scaled, and talks of nothing but what one tells it', async 
   await pet.mouse.move(110, 115, { steps: 4 });
   await mood(pet, 'running-right').waitFor();
   await pet.mouse.up();
-  await mood(pet, 'idle').waitFor();
+  await mood(pet, 'failed').waitFor();
   expect(await pet.evaluate(() => [screenX, screenY])).not.toEqual(before);
 
   await pet.mouse.move(90, 110);
