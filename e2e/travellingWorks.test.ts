@@ -27,7 +27,8 @@ test('works from the browser come down to an empty machine, and leave it as a pa
   const notice = page.getByRole('dialog', { name: '云端作品' });
   await notice.getByText('《渡口伞匠》、《半夜来电》已复制到这台电脑。').waitFor();
   await notice.getByRole('button', { name: '知道了' }).click();
-  await page.getByRole('button', { name: '开篇' }).click();
+  // The copies stand before the works in the cloud.
+  await page.getByRole('button', { name: '开篇' }).first().click();
   await page.getByText('前两章写好了，在「正文」里。').waitFor();
   await page.getByRole('textbox', { name: '任务指令' }).fill('接着写');
   await page.keyboard.press('Enter');

@@ -38,7 +38,7 @@ export const requireLease = (leases: Leases) =>
     return next();
   });
 
-function openRun(account: Account, runId: string, request: JsonRecord): ServiceRun {
+export function openRun(account: Account, runId: string, request: JsonRecord): ServiceRun {
   const { messageSource } = request;
   const parentRunId = textOf(request.parentRunId);
   const run: ServiceRun = {

@@ -31,6 +31,8 @@ import { signInPageRoutes } from './signInPage';
 import { openStore } from './store';
 import { updateRoutes } from './updates';
 import { projectPackageRoutes } from './writing/packageRoutes';
+import { writingRoutes } from './writing/routes';
+import { createRunner } from './writing/runner';
 import { openWorks } from './writing/works';
 
 export interface ServiceOptions {
@@ -100,6 +102,10 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/daily-checkin', dailyCheckinRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
     .route('/api/desktop', projectPackageRoutes(store, works))
+    .route(
+      '/api/writing',
+      writingRoutes(store, works, createRunner(store, works, { model, scripts })),
+    )
     .route('/api/rank', rankRoutes)
     .route('/api/rewards', rewardRoutes(store, lastReader, isControllable))
     .route('/api/invitations', invitationRoutes(store, address, isControllable))

@@ -1,6 +1,6 @@
 import type { ModelStep } from './testModel';
 
-const HOW_TO_CONNECT = `**现在没有连接语言模型**，刚才是练习模型按固定步骤做的演示，它不会真的写作。
+export const HOW_TO_CONNECT = `**现在没有连接语言模型**，刚才是练习模型按固定步骤做的演示，它不会真的写作。
 
 要连接语言模型，请关闭工作台，设置下面三个环境变量，再重新运行 \`npm start\`：
 
@@ -11,24 +11,25 @@ const HOW_TO_CONNECT = `**现在没有连接语言模型**，刚才是练习模�
 const twoDigits = (number: number) => String(number).padStart(2, '0');
 
 /** A name that no earlier practice has taken: the agent would write over a file of the same name. */
-function chapterPath(now: Date): string {
+export function chapterPath(now: Date): string {
   const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(twoDigits).join('');
   const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(twoDigits).join('');
   return `正文/练习章节-${day}-${time}.md`;
 }
 
+export const chapterLines = (sentence: string): readonly string[] => [
+  '# 练习章节',
+  '',
+  ...sentence.split('\n'),
+  '',
+  '（这一章由练习模型按固定步骤写成，可以放心删除。）',
+];
+
 function chapterPatch(sentence: string, now: Date): string {
-  const lines = [
-    '# 练习章节',
-    '',
-    ...sentence.split('\n'),
-    '',
-    '（这一章由练习模型按固定步骤写成，可以放心删除。）',
-  ];
   return [
     '*** Begin Patch',
     `*** Add File: ${chapterPath(now)}`,
-    ...lines.map((line) => `+${line}`),
+    ...chapterLines(sentence).map((line) => `+${line}`),
     '*** End Patch',
     '',
   ].join('\n');

@@ -12,7 +12,8 @@ export function conversationOfKey(key: string): {
   readonly projectId: string;
   readonly conversationId?: string;
 } {
-  const end = key.lastIndexOf(':');
+  // The ids of cloud works hold colons themselves.
+  const end = /^cloud:[^:]*:[^:]*(?=:)/.exec(key)?.[0].length ?? key.lastIndexOf(':');
   const conversationId = key.slice(end + 1);
   return {
     projectId: key.slice(0, end),

@@ -3,7 +3,6 @@ import { bridge } from '../bridge/bridge';
 import { signedInUserId, useAuthStore } from '../stores/authStore';
 import { useFeatureReleases } from '../stores/featureReleases';
 import { useSettingsStore } from '../stores/settingsStore';
-import { bringCloudWorks } from './cloudWorks';
 import { InvitationBadge } from './invitation/InvitationBadge';
 import { AnnouncementDialog } from './news/AnnouncementDialog';
 import { FeatureTourDialog } from './news/FeatureTourDialog';
@@ -16,7 +15,6 @@ function useNews(userId: string | undefined): void {
     if (!userId) return;
     const { setInvitationBadgeShown } = useSettingsStore.getState();
     void useFeatureReleases.getState().refresh();
-    void bringCloudWorks();
     bridge.getInvitationStatus().then(
       ({ campaign, bubble }) => {
         if (signedInUserId() === userId)

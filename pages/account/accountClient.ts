@@ -29,7 +29,7 @@ export async function serveHost(name: string, args: readonly unknown[]): Promise
 /** Takes the account over: from here on pages and host reach the service through this client. */
 export async function initializeAccountClient(): Promise<void> {
   provideAccountClient(pageClient);
-  provideRequestForAuthor(requestForAuthor);
+  provideRequestForAuthor(requestForAuthor, accountOperations.getDesktopAuthState);
   await restoreSession();
   const host = window.inkloomAccountHost;
   host?.onAccountCallback(handleAccountCallback);

@@ -1,6 +1,6 @@
 import type { DesktopAuthState, LoginMethod } from '../../shared/records/account';
 import { isCloudId } from '../cloud/cloudIds';
-import { cloudRunCharges } from '../cloud/cloudProjects';
+import { cloudRunCharges } from '../cloud/cloudRunState';
 import { operations, refuses, subscriptions } from './operations';
 import { bridgeFor, pageAccountClient } from './targets';
 

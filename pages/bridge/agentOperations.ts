@@ -1,7 +1,7 @@
 import { refuseLargeImage } from '../../shared/imageLimit';
 import type { ModelGatewayStatus } from '../../shared/records/modelGateway';
 import type { AgentRunInput } from '../../shared/records/run';
-import { onCloudRunEvent } from '../cloud/cloudProjects';
+import { onCloudRunEvent } from '../cloud/cloudRunState';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
 import { previewRun } from './preview';
 import { previewInstructions, previewRuntimeStatus, previewSetupStatus } from './previewRuntime';

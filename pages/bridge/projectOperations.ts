@@ -3,7 +3,7 @@ import type { FolderListings } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { defaultSceneDefinition } from '../../shared/scenes';
 import { isCloudId } from '../cloud/cloudIds';
-import { cloudProjectBridge } from '../cloud/cloudProjects';
+import { cloudProjectBridge, cloudProjects } from '../cloud/cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
 import { previewConversations, previewProjects } from './preview';
 import { bridgeFor, pageAccountClient, resolveDesktopBridge } from './targets';
@@ -56,6 +56,7 @@ async function deleteConversationBatch(
 ): Promise<void> {
   const ids = [...new Set(conversationIds)];
   if (ids.length === 0) return;
+  if (isCloudId(projectId)) return cloudProjects.deleteConversations(projectId, ids);
   const target = bridgeFor(projectId);
   if (!target) return previewConversations.remove(projectId, ids);
   for (const id of ids) await target.deleteConversation?.(projectId, id);

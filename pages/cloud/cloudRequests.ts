@@ -1,3 +1,7 @@
+import { messageOf } from '../../shared/messageOf';
+import type { DesktopAuthState } from '../../shared/records/account';
+import { useCloudErrorStore } from './cloudErrorStore';
+
 interface CloudRequest {
   readonly method?: string;
   readonly body?: string;
@@ -14,10 +18,22 @@ export type RequestForAuthor = <Answer>(
 let requestForAuthor: RequestForAuthor = async () => {
   throw new Error('请先登录账号');
 };
+let readAuthState = async (): Promise<DesktopAuthState> => ({ status: 'signed-out' });
 
 /** Only the account client holds the session: it hands over its way of asking. */
-export function provideRequestForAuthor(request: RequestForAuthor): void {
+export function provideRequestForAuthor(
+  request: RequestForAuthor,
+  getDesktopAuthState: () => Promise<DesktopAuthState>,
+): void {
   requestForAuthor = request;
+  readAuthState = getDesktopAuthState;
+}
+
+/** Whose works are open: all of them belong to the author who is signed in. */
+export async function requireCloudOwner(): Promise<string> {
+  const state = await readAuthState();
+  if (state.status !== 'signed-in') throw new Error('请先登录后打开云项目');
+  return state.user.id;
 }
 
 export async function cloudRequest<Answer>(
@@ -27,7 +43,14 @@ export async function cloudRequest<Answer>(
 ): Promise<Answer> {
   if (!path.startsWith('/api/writing/')) throw new Error('云项目接口无效');
   const request = { method, ...(body !== undefined && { body: JSON.stringify(body) }) };
-  return requestForAuthor(path, request, '账号已切换，请重新打开云项目');
+  try {
+    const answer = await requestForAuthor<Answer>(path, request, '账号已切换，请重新打开云项目');
+    useCloudErrorStore.setState({ error: null });
+    return answer;
+  } catch (error) {
+    useCloudErrorStore.setState({ error: messageOf(error) });
+    throw error;
+  }
 }
 
 export async function cloudFileRequest(path: string): Promise<Blob> {

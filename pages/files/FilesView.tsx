@@ -1,8 +1,8 @@
-import { BookOpen, CodeXml, Eye, FolderTree } from 'lucide-react';
+import { BookOpen, CodeXml, Download, Eye, FolderTree } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
 import { isMarkdownPath } from '../../shared/fileKinds';
 import type { ListedProject } from '../bridge/projectOperations';
-import { projectCapabilities } from '../cloud/cloudIds';
+import { isCloudId, projectCapabilities } from '../cloud/cloudIds';
 import { IconButton } from '../kit/Button';
 import { FileKindIcon } from '../kit/FileKindIcon';
 import { PathName } from '../kit/PathName';
@@ -12,6 +12,7 @@ import { canBeSaved, readOnlyReason } from '../stores/documents/saveDraft';
 import type { OpenFile } from '../stores/rightPanelTabs';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
+import { downloadCloudFile } from './downloadCloudFile';
 import { FileBody } from './FileBody';
 import { FileChips, ReadOnlyChip } from './FileChips';
 import { clampFileTreeWidth } from './fileTreeWidth';
@@ -103,6 +104,13 @@ export function FilesView({
         <Breadcrumb projectName={project.name} file={file} folder={folder} />
         {file && (
           <ViewSwitches file={file} mode={mode} isReadOnly={isReadOnly} onChoose={chooseMode} />
+        )}
+        {file && isCloudId(project.id) && (
+          <IconButton
+            icon={Download}
+            title="下载"
+            onClick={() => void downloadCloudFile(project.id, file.path)}
+          />
         )}
         <IconButton
           icon={FolderTree}

@@ -108,9 +108,13 @@ export function projectActions(
     async refreshProjects() {
       set({ isLoadingProjects: true });
       try {
-        const projects = await bridge.listProjects((error) => {
+        let known: readonly ListedProject[] = [];
+        const found = await bridge.listProjects((error) => {
           toast.error(`云项目加载失败：${errorText(error)}`);
+          // The author may be in the middle of one.
+          known = get().projects.filter(({ location }) => location === 'cloud');
         });
+        const projects = [...found, ...known];
         writeState({ projects: keepUnchanged(get().projects, projects) });
         const ids = projects.map(({ id }) => id);
         await moveOlderDrafts(ids);
@@ -247,14 +251,17 @@ export function projectActions(
         },
       }),
 
-    deleteProject: ({ id, name }) =>
+    deleteProject: ({ id, name, location }) =>
       set({
         dialogRequest: {
           id: `delete-project-${id}`,
           kind: 'confirm',
           destructive: true,
           title: '删除项目',
-          description: `确定删除「${name}」吗？工作区内创建的项目会删除本地项目文件夹，外部打开的文件夹只会从列表移除。`,
+          description:
+            location === 'cloud'
+              ? `确定删除「${name}」吗？它会从云端永久删除，其中的文件和对话都无法恢复。`
+              : `确定删除「${name}」吗？工作区内创建的项目会删除本地项目文件夹，外部打开的文件夹只会从列表移除。`,
           confirmText: '删除',
           onConfirm: async () => {
             // A folder of the author's own stays, and with it what was typed last.

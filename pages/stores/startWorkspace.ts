@@ -2,12 +2,15 @@ import { conversationKey } from '../../shared/conversationKey';
 import { inTurn } from '../../shared/inTurn';
 import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
 import { bridge } from '../bridge/bridge';
+import { useCloudErrorStore } from '../cloud/cloudErrorStore';
+import { isCloudId } from '../cloud/cloudIds';
 import { signedInUserId, useAuthStore } from './authStore';
 import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
 import { offerLeftWords } from './documents/openDocument';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
 import { loadModelGateway } from './modelGatewayStore';
+import { useProjectSiteStore } from './projectSiteStore';
 import { useSettingsStore } from './settingsStore';
 import { onWindowReturn } from './staleness';
 import { useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
@@ -29,6 +32,7 @@ export function startWorkspace(road: MessageRoad): void {
   bridge.onAgentRunEvent(road.onRunEvent);
   followAccount(road, refreshQueue, refreshProjects);
   followSelection(road);
+  followCloud(road);
   followSettings(road);
   // Another program may have changed the works while the window was away.
   onWindowReturn(() => {
@@ -57,20 +61,56 @@ export function startWorkspace(road: MessageRoad): void {
 }
 
 function followAccount(
-  { get, pauseReasons }: MessageRoad,
+  road: MessageRoad,
   refreshQueue: () => void,
   refreshProjects: () => void,
 ): void {
+  const { get, pauseReasons } = road;
   let userId = signedInUserId();
   useAuthStore.subscribe(({ state }, before) => {
     if (state === before.state) return;
     if (signedInUserId() !== userId) {
       userId = signedInUserId();
       pauseReasons.clear();
+      forgetCloudWorks(road);
       refreshProjects();
+    }
+    // Only after a real sign-in: whoever was signed in at the start has chosen where to work.
+    if (before.state.status === 'signing-in' && state.status === 'signed-in') {
+      void import('./cloudImport').then(({ bringCloudWorks }) => bringCloudWorks(road));
     }
     refreshQueue();
     void get().refreshExpertPins();
+  });
+}
+
+const withoutCloud = <T>(byKey: Readonly<Record<string, T>>): Readonly<Record<string, T>> =>
+  Object.fromEntries(Object.entries(byKey).filter(([key]) => !isCloudId(key)));
+
+/** They belong to whoever was signed in before. */
+function forgetCloudWorks({ get, writeState }: MessageRoad): void {
+  const state = get();
+  useCloudErrorStore.setState({ error: null });
+  if (isCloudId(useWorkspaceStore.getState().selectedProjectId ?? '')) {
+    useWorkspaceStore.getState().setSelection(null, null);
+    useProjectSiteStore.getState().resetProjectSite();
+  }
+  writeState({
+    projects: state.projects.filter(({ id }) => !isCloudId(id)),
+    projectConversations: withoutCloud(state.projectConversations),
+    conversationMessagesByKey: withoutCloud(state.conversationMessagesByKey),
+    runningRunTokens: withoutCloud(state.runningRunTokens),
+  });
+}
+
+/** Whoever has no works in the cloud never loads what follows them. */
+function followCloud(road: MessageRoad): void {
+  const stopWaiting = useWorkspaceStore.subscribe(({ selectedProjectId }) => {
+    if (!isCloudId(selectedProjectId ?? '')) return;
+    stopWaiting();
+    void import('./messages/cloudConversation').then(({ followCloudConversation }) =>
+      followCloudConversation(road),
+    );
   });
 }
 

@@ -39,7 +39,8 @@ export interface RunCancellation {
 /** Whether the run still waited for the author's answer. */
 export interface AnswerReception {
   readonly accepted: boolean;
-  readonly reason: '' | 'run_not_waiting' | 'request_not_pending';
+  /** The last two come from the cloud. */
+  readonly reason: '' | 'run_not_waiting' | 'request_not_pending' | 'accepted' | 'already-answered';
 }
 
 /** Something that the author hands to the agent together with the words of a message. */

@@ -1,7 +1,8 @@
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
-import type { AgentRunInput } from '../../../shared/records/run';
+import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
+import { CloudRunError } from '../../cloud/cloudRunState';
 import { track } from '../analytics';
 import { expertDisplayName } from '../conversationModes';
 import { flushEdits, whileAgentWorks } from '../documents/openDocument';
@@ -9,6 +10,7 @@ import { changedPathsOf } from '../fileChanges';
 import { noteWarning } from '../noteWarning';
 import { useWorkspaceStore } from '../workspaceStore';
 import { forgetLatencyMarks, markRendererLatency } from './latency';
+import { forgetLostMessage, noteLostMessage } from './lostMessages';
 import { messageKey } from './messageQueue';
 import { buildPetRunContext } from './petState';
 import type { RunFlow } from './runFlow';
@@ -20,7 +22,7 @@ const now = () => new Date().toISOString();
 /** Carries one message from the queue to its reply in the thread. */
 export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput) => void) {
   const { get, threads, presentation, scroll, pet } = flow;
-  const { isCurrent, present, fail } = runOutcome(flow, pauseHost);
+  const { isCurrent, present, fail, failInCloud, takeBack } = runOutcome(flow, pauseHost);
 
   const writeMessages = ({ id, key, input }: Run) => {
     const { localExpertId, expertId, instruction, references } = input;
@@ -85,37 +87,81 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
     useWorkspaceStore.getState().bumpFileTreeRefresh();
   };
 
-  /** Fails only before the run has begun; every later failure becomes a reply. */
-  return async function executeQueuedMessage(message: QueuedMessage): Promise<void> {
-    const { input } = message;
-    const { projectId, conversationId = '', clientRunId: id = message.id } = input;
+  /** None while another run works in the conversation. Fails when there is nothing to run in. */
+  const openRun = async (input: AgentRunInput, id: string): Promise<Run | undefined> => {
+    const { projectId, conversationId = '' } = input;
     const project = get().projects.find((candidate) => candidate.id === projectId);
     if (!project) throw new Error('目标项目已不存在');
-    const key = messageKey(message);
+    const key = messageKey({ input });
     if (!threads.messagesOf(key)) {
       threads.setMessages(key, await bridge.readConversation(projectId, conversationId));
     }
-    if (threads.runTokenOf(key) !== undefined) return;
-    const run: Run = { id, key, project, conversationId, input, startedAt: Date.now() };
+    if (threads.runTokenOf(key) !== undefined) return undefined;
+    return { id, key, project, conversationId, input, startedAt: Date.now() };
+  };
+
+  const carryOut = async (
+    run: Run,
+    work: () => Promise<RunArtifact>,
+    settleFailure: (run: Run, error: unknown) => Promise<void>,
+  ) => {
     begin(run);
     let events: readonly RunEvent[] | undefined;
     try {
-      // A message that has waited finds the documents as the author sees them by now.
-      await flushEdits();
-      const artifact = await whileAgentWorks(projectId, () => bridge.runQueuedMessage(message.id));
+      const artifact = await work();
       if (isCurrent(run)) {
         events = artifact.events;
         present(run, artifact);
       }
     } catch (error) {
-      await fail(run, error);
+      await settleFailure(run, error);
     } finally {
       if (isCurrent(run)) {
-        threads.setRunToken(key);
-        presentation.finishRunPresentation(key);
+        threads.setRunToken(run.key);
+        presentation.finishRunPresentation(run.key);
         refreshViews(run, events);
       }
-      forgetLatencyMarks(id);
+      forgetLatencyMarks(run.id);
     }
   };
+
+  /** Fails only before the run has begun; every later failure becomes a reply. */
+  async function executeQueuedMessage(message: QueuedMessage): Promise<void> {
+    const { input, id } = message;
+    const run = await openRun(input, input.clientRunId ?? id);
+    if (!run) return;
+    const work = async () => {
+      // A message that has waited finds the documents as the author sees them by now.
+      await flushEdits();
+      return whileAgentWorks(input.projectId, () => bridge.runQueuedMessage(id));
+    };
+    await carryOut(run, work, fail);
+  }
+
+  /** Answers once the service has taken the message, and fails when that is not certain. */
+  async function startCloudRun(input: AgentRunInput): Promise<void> {
+    const run = await openRun(input, input.clientRunId ?? '');
+    if (!run) throw new Error('当前对话有未结束的云任务');
+    const before = threads.messagesOf(run.key) ?? [];
+    await new Promise<void>((resolve, reject) => {
+      // Whatever the service tells of the run, it has taken it.
+      const stopListening = bridge.onAgentRunEvent(({ runId }) => {
+        if (runId !== run.id) return;
+        forgetLostMessage(run.key);
+        resolve();
+      });
+      const settleFailure = async (_run: Run, error: unknown) => {
+        if (!(error instanceof CloudRunError) || error.accepted) return failInCloud(run, error);
+        takeBack(run, before);
+        if (error.submissionUnknown) noteLostMessage(run.key, input);
+        reject(error);
+      };
+      void carryOut(run, () => bridge.startAgentRun(input), settleFailure).finally(() => {
+        stopListening();
+        resolve();
+      });
+    });
+  }
+
+  return { executeQueuedMessage, startCloudRun };
 }

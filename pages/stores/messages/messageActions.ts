@@ -76,14 +76,14 @@ export function messageRoad(access: ConversationStoreAccess) {
     currentKey: currentConversationKey,
     pauseReasons: new Map(),
   };
-  const queue = messageQueue(
-    flow,
-    messageExecution(flow, (input) => queue.pause(input)),
+  const { executeQueuedMessage, startCloudRun } = messageExecution(flow, (input) =>
+    queue.pause(input),
   );
+  const queue = messageQueue(flow, executeQueuedMessage);
   const cancelGeneration = runStopping(flow, queue);
 
   const actions: MessageActions = {
-    handleSubmit: messageSending(flow, queue),
+    handleSubmit: messageSending(flow, queue, startCloudRun),
     cancelGeneration,
     updateMessageQueue: queue.updateMessageQueue,
     skipInterruptedMessage: queue.skipInterruptedMessage,

@@ -8,7 +8,7 @@ import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { track } from '../analytics';
 import { useAuthStore } from '../authStore';
-import { errorText } from '../errorText';
+import { asSentence, errorText } from '../errorText';
 import { changedPathsOf } from '../fileChanges';
 import { markRendererLatency } from './latency';
 import { buildPetRunContext } from './petState';
@@ -17,7 +17,8 @@ import { isPlaceholder, type ThreadMessage } from './threadMessage';
 
 const STOPPED_ELSEWHERE = '任务已停止，队列已暂停';
 const FAILED = '执行失败，队列已暂停，请检查结果后继续';
-const STOP_CODES: ReadonlySet<string> = new Set(['run_cancelled_by_user', 'run_stopped_by_guard']);
+const STOPPED_BY_AUTHOR = 'run_cancelled_by_user';
+const STOP_CODES: ReadonlySet<string> = new Set([STOPPED_BY_AUTHOR, 'run_stopped_by_guard']);
 
 /** One run, as its steps hand it on. */
 export interface Run {
@@ -31,7 +32,7 @@ export interface Run {
 
 /** Brings what became of a run into the thread: its reply, or why there is none. */
 export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => void) {
-  const { threads, presentation, scroll, pet, pauseReasons, currentKey } = flow;
+  const { get, threads, presentation, scroll, pet, pauseReasons, currentKey } = flow;
   /** The author's stop takes the token away: whatever the run still brings is then ignored. */
   const isCurrent = ({ key, id }: Run) => threads.runTokenOf(key) === id;
 
@@ -51,6 +52,10 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     markRendererLatency(key, run.id, 'renderer.response.start', { contentLength: content.length });
     presentation.beginFinalResponse(key);
     threads.setStatus(project.id, conversationId, 'idle');
+    if (events?.some((event) => event.type === 'warning' && event.code === STOPPED_BY_AUTHOR)) {
+      pet.set('idle', 'agent-run-cancelled');
+      return;
+    }
     track(
       'run_completed',
       {
@@ -67,7 +72,10 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     pet.flash('jumping', 'agent-run-completed');
   };
 
-  const readThread = ({ project, conversationId }: Run) =>
+  const readThread = ({
+    project,
+    conversationId,
+  }: Run): Promise<readonly ThreadMessage[] | undefined> =>
     bridge.readConversation(project.id, conversationId).catch(() => undefined);
 
   /** Another window, the stop-loss guard or a change of account may have stopped the run. */
@@ -144,5 +152,32 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     else settleFailure(run, error, stored);
   };
 
-  return { isCurrent, present, fail };
+  /** The message never reached the service, or nobody knows: the thread is as it was. */
+  const takeBack = (run: Run, before: readonly ThreadMessage[]) => {
+    if (!isCurrent(run)) return;
+    presentation.clearRunStreamState(run.key);
+    threads.setMessages(run.key, before);
+    threads.setStatus(run.project.id, run.conversationId, 'idle');
+    pet.set('idle', 'agent-run-cancelled');
+  };
+
+  /** The service keeps what came of its runs. Only one that seems to go on needs a word. */
+  const failInCloud = async (run: Run, error: unknown) => {
+    if (!isCurrent(run)) return;
+    const stored = await readThread(run);
+    if (!isCurrent(run)) return;
+    const isFailed = stored?.at(-1)?.presentationPhase === 'failed';
+    presentation.clearRunStreamState(run.key);
+    scroll.holdReply(run.key);
+    if (stored) threads.setMessages(run.key, stored);
+    threads.setStatus(run.project.id, run.conversationId, isFailed ? 'failed' : 'idle');
+    pet.set('failed', 'agent-run-failed');
+    if (isFailed) return;
+    get().showNotice(
+      '云任务状态需确认',
+      `${asSentence(errorText(error))}已受理的云任务可能仍在执行，请重新打开对话确认状态。`,
+    );
+  };
+
+  return { isCurrent, present, fail, failInCloud, takeBack };
 }

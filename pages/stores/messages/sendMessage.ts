@@ -2,17 +2,20 @@ import { conversationKey } from '../../../shared/conversationKey';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import { withoutSkillKeys } from '../../../shared/mentions';
 import type { ConversationRecord } from '../../../shared/records/conversation';
-import type { RunReference } from '../../../shared/records/run';
+import type { AgentRunInput, RunReference } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
+import { cloudId, projectCapabilities } from '../../cloud/cloudIds';
+import { CloudRunError } from '../../cloud/cloudRunState';
 import { allAttached } from '../attaching';
-import { useAuthStore } from '../authStore';
+import { signedInUserId, useAuthStore } from '../authStore';
 import { isLocalExpert } from '../conversationModes';
 import { flushEdits } from '../documents/openDocument';
-import { errorText } from '../errorText';
+import { asSentence, errorText } from '../errorText';
 import { expandLibraryMentions } from '../libraryBooks';
 import { useSettingsStore } from '../settingsStore';
 import { useWorkspaceStore, type WorkspaceStore } from '../workspaceStore';
+import { lostRunId } from './lostMessages';
 import type { MessageQueue } from './messageQueue';
 import type { RunFlow } from './runFlow';
 import { buildAgentRunInput } from './runInput';
@@ -26,8 +29,26 @@ const titleOf = (text: string) =>
 /** Where a message goes, and who is to answer it there. */
 type Sheet = Pick<WorkspaceStore, 'selectedConversationId' | 'conversationMode'>;
 
-/** Takes what stands in the composer, or the given text, and puts it into the queue. */
-export function messageSending({ get, threads, currentKey }: RunFlow, queue: MessageQueue) {
+/** Why a message did not go out, as a title and a text. */
+function noticeOf(error: unknown): [string, string] {
+  const reason = errorText(error);
+  if (!(error instanceof CloudRunError)) return ['消息发送失败', reason];
+  if (!error.submissionUnknown) return ['云任务提交失败', reason];
+  return [
+    '云任务状态需确认',
+    `${asSentence(reason)}已受理的云任务可能仍在执行。内容已放回输入框，原样再发一次不会重复执行。`,
+  ];
+}
+
+/**
+ * Takes what stands in the composer, or the given text, and puts it into the queue. The cloud has none:
+ * there the run starts at once.
+ */
+export function messageSending(
+  { get, threads, currentKey }: RunFlow,
+  queue: MessageQueue,
+  startCloudRun: (input: AgentRunInput) => Promise<void>,
+) {
   /** By conversation, the message that is on its way; it answers whether it has arrived. */
   const sending = new Map<string, Promise<boolean>>();
   const workspace = () => useWorkspaceStore.getState();
@@ -61,11 +82,18 @@ export function messageSending({ get, threads, currentKey }: RunFlow, queue: Mes
       selectedConversationId === null ? await createConversation(project, text) : undefined;
     // The agent shall read the documents as the author sees them.
     await flushEdits();
-    await queue.enqueue(
+    const { messageQueue: isQueued } = projectCapabilities(project.id);
+    const deliver = isQueued ? queue.enqueue : startCloudRun;
+    const conversationId = conversation?.id ?? selectedConversationId ?? '';
+    const newRunId = crypto.randomUUID();
+    const cloudRunId = () =>
+      lostRunId(conversationKey(project.id, conversationId), instruction) ??
+      cloudId(signedInUserId() ?? '', newRunId);
+    await deliver(
       buildAgentRunInput({
         projectId: project.id,
-        conversationId: conversation?.id ?? selectedConversationId ?? '',
-        clientRunId: crypto.randomUUID(),
+        conversationId,
+        clientRunId: isQueued ? newRunId : cloudRunId(),
         instruction,
         conversationMode,
         experts: get().experts,
@@ -101,8 +129,19 @@ export function messageSending({ get, threads, currentKey }: RunFlow, queue: Mes
     }
   };
 
+  /** What is sent again must find the conversation in which its answer was lost. */
+  const openCloudSheet = async (project: ListedProject, sheet: Sheet, text: string) => {
+    if (threads.runTokenOf(conversationKey(project.id, sheet.selectedConversationId))) {
+      throw new Error('当前对话有未结束的云任务');
+    }
+    if (sheet.selectedConversationId !== null) return sheet;
+    const conversation = await createConversation(project, text);
+    moveInto(conversation);
+    return { ...sheet, selectedConversationId: conversation.id };
+  };
+
   const submit = async (project: ListedProject, givenText?: string): Promise<boolean> => {
-    const sheet: Sheet = workspace();
+    let sheet: Sheet = workspace();
     const { conversationMode: mode } = sheet;
     if (isLocalExpert(mode) && !get().experts.some(({ id }) => id === mode)) {
       get().showNotice('专家已删除', '请重新选择专家后发送。');
@@ -110,6 +149,10 @@ export function messageSending({ get, threads, currentKey }: RunFlow, queue: Mes
     }
     try {
       if (!(await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。'))) return false;
+      if (!projectCapabilities(project.id).messageQueue) {
+        const text = givenText ?? workspace().instruction.trim();
+        sheet = await openCloudSheet(project, sheet, text);
+      }
       if (givenText === undefined) {
         if (!(await sendDraft(project, sheet))) return false;
       } else {
@@ -119,7 +162,7 @@ export function messageSending({ get, threads, currentKey }: RunFlow, queue: Mes
       await queue.refreshMessageQueue();
       return true;
     } catch (error) {
-      get().showNotice('消息发送失败', errorText(error));
+      get().showNotice(...noticeOf(error));
       return false;
     }
   };

@@ -1,4 +1,5 @@
 import { bridge } from '../../bridge/bridge';
+import { projectCapabilities } from '../../cloud/cloudIds';
 import { track } from '../analytics';
 import { errorText } from '../errorText';
 import { type MessageQueue, messageKey } from './messageQueue';
@@ -19,6 +20,13 @@ export function runStopping(flow: RunFlow, queue: MessageQueue) {
         (message) => message.status === 'running' && messageKey(message) === key,
       )?.input.clientRunId;
     if (!runId) return;
+    if (!projectCapabilities(project.id).localExecution) {
+      // The run goes on until the service has stopped it, and the thread follows it until then.
+      bridge.cancelAgentRun(runId).catch((error) => {
+        get().showNotice('停止云任务失败', errorText(error));
+      });
+      return;
+    }
     threads.setRunToken(key);
     threads.forgetRuns(key);
     pauseReasons.set(key, '已停止任务，队列已暂停');

@@ -1,0 +1,105 @@
+import { afterAll, expect, test } from 'vitest';
+import { teachModel } from './conversation';
+import { signIn } from './signIn';
+import { startWorkbench, type Workbench } from './workbench';
+
+let workbench: Workbench;
+afterAll(() => workbench?.stop());
+
+const button = (name: string) => workbench.page.getByRole('button', { name, exact: true });
+const reply = (text: string) => workbench.page.locator('.msg-ai').getByText(text);
+
+async function send(text: string) {
+  await workbench.page.getByRole('textbox', { name: '任务指令' }).fill(text);
+  await workbench.page.keyboard.press('Enter');
+}
+
+/** Does the next work at this address, and loses the answer. */
+async function loseAnswer(path: string) {
+  const service = await workbench.page.evaluate(() => window.quenda?.siteBaseUrl);
+  await fetch(`${service}/__control/fault`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ path, dropAfter: 0 }),
+  });
+}
+
+const ask = (question: string, options: readonly string[]) => ({
+  name: 'ask_author',
+  arguments: { question, options },
+});
+const write = (path: string, content: string) => ({
+  name: 'write_file',
+  arguments: { path, content },
+});
+
+test('a work in the cloud is written there, beside those of this machine', async () => {
+  workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
+  const { page } = workbench;
+  await signIn(workbench);
+  await teachModel(workbench, '写第一章', [
+    { text: '先问一件事。', tools: [ask('伞是谁的？', ['父亲', '陌生人'])] },
+    { tools: [write('第一章.md', '# 旧伞\n\n雨停了。\n')] },
+    { text: '第一章写好了。' },
+  ]);
+  await teachModel(workbench, '慢慢写', [{ text: '写完了。', delayMs: 600_000 }]);
+  await teachModel(workbench, '写第二章', [{ text: '第二章写好了。', delayMs: 1000 }]);
+  await teachModel(workbench, '写第三章', [{ text: '第三章写好了。', delayMs: 8000 }]);
+
+  await button('新建项目').first().click();
+  await page.getByRole('menuitem', { name: '新建空白项目' }).click();
+  await page.getByRole('combobox', { name: '项目保存位置' }).click();
+  await page.getByRole('option', { name: /云端/ }).click();
+  await page.getByRole('textbox').first().fill('写第一章');
+  await page.keyboard.press('Control+Enter');
+  await page.getByText('父亲', { exact: true }).click();
+  await page.getByRole('button', { name: /提交/ }).click();
+  await reply('第一章写好了。').waitFor();
+
+  await send('慢慢写');
+  await reply('正在云端执行…').waitFor();
+  await button('停止任务').click();
+  await reply('任务已停止').first().waitFor();
+
+  await loseAnswer('/api/writing/runs');
+  await send('写第二章');
+  await page.getByRole('dialog', { name: '云任务状态需确认' }).waitFor();
+  await button('知道了').click();
+  await page.getByRole('textbox', { name: '任务指令' }).press('Enter');
+  await reply('第二章写好了。').waitFor();
+  expect(await page.locator('.msg-ai').count()).toBe(3);
+
+  await send('写第三章');
+  await reply('正在云端执行…').waitFor();
+  await page.reload();
+  await page.getByRole('button', { name: '写第一章' }).last().click();
+  await reply('第三章写好了。').waitFor();
+
+  await page.getByRole('button', { name: /展开右侧面板/ }).click();
+  expect(await page.locator('.msg-ai').count()).toBe(4);
+  await page.locator('.tree-row[title="第一章.md"]').click();
+  await page.getByText('雨停了。').waitFor();
+  const saved = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        HTMLAnchorElement.prototype.click = function () {
+          resolve(`${this.download} ${this.protocol}`);
+        };
+      }),
+  );
+  await button('下载').click();
+  expect(await saved).toBe('第一章.md blob:');
+
+  const work = page.getByRole('button', { name: '写第一章' }).first();
+  await work.click({ button: 'right' });
+  expect(await page.getByRole('menuitem').allTextContents()).toEqual(['重命名', '删除']);
+  await page.getByRole('menuitem', { name: '重命名' }).click();
+  await page.getByRole('textbox', { name: '项目名称' }).fill('旧伞');
+  await button('保存').click();
+  await button('旧伞').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByText('它会从云端永久删除').waitFor();
+  await button('删除').click();
+  await button('旧伞').first().waitFor({ state: 'detached' });
+  await button('未命名项目').first().waitFor();
+});

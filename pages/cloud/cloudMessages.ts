@@ -1,0 +1,128 @@
+import type { ConversationMessage } from '../../shared/records/conversation';
+import type { ModelTraceItem, RunEvent } from '../../shared/records/runEvent';
+import { cloudId } from './cloudIds';
+import {
+  type CloudProjectSnapshot,
+  type CloudRun,
+  type CloudRunEvent,
+  isTerminalCloudRunStatus,
+} from './snapshot';
+
+/** A message with what only the pages of a conversation show. */
+export interface CloudMessage extends ConversationMessage {
+  readonly expertName?: string;
+  readonly presentationPhase?: 'processing' | 'completed' | 'failed';
+}
+
+function traceItem({ sequence, ...event }: CloudRunEvent): ModelTraceItem | undefined {
+  if (event.type !== 'progress') return undefined;
+  const { action, text, status, intent, operation, targets = [], activityId } = event.payload;
+  const id = `cloud-${sequence}`;
+  if (action === 'reasoning' && text) return { id, kind: 'thinking', title: '思考', text };
+  if (action !== 'activity') return undefined;
+  return {
+    id,
+    kind: status === 'running' ? 'tool-call' : 'tool-result',
+    title: intent || operation || '执行操作',
+    text: targets.join('\n'),
+    ...(activityId && { toolCallId: activityId }),
+    status: status === 'failed' ? 'error' : status === 'done' ? 'success' : 'pending',
+  };
+}
+
+function toRunEvent(event: CloudRunEvent, at: string): RunEvent | undefined {
+  const item = traceItem(event);
+  if (item) return { type: 'model-trace', at, items: [item] };
+  if (event.type !== 'progress' || !event.payload.tool) return undefined;
+  const { tool: name, status } = event.payload;
+  return { type: 'tool', at, name, outputSummary: status || '执行中' };
+}
+
+/** What one run has done so far, as a run on this machine would tell it. */
+export function cloudRunEvents(snapshot: CloudProjectSnapshot, run: CloudRun): readonly RunEvent[] {
+  const { created_at: at, completed_at: endedAt } = run;
+  const { pendingAsk: ask } = snapshot;
+  const events = snapshot.events
+    .filter(({ run_id }) => run_id === run.id)
+    .flatMap((event) => toRunEvent(event, at) ?? []);
+  return [
+    ...(snapshot.eventsTruncated
+      ? [
+          {
+            type: 'warning',
+            at,
+            message: '仅展示最近的执行记录，最终回复以云端保存结果为准。',
+          } as const,
+        ]
+      : []),
+    ...events,
+    ...(ask?.runId === run.id
+      ? [
+          {
+            type: 'ask-user',
+            at,
+            requestId: ask.requestId,
+            allowFreeform: ask.allowFreeform,
+            questions: ask.questions,
+          } as const,
+        ]
+      : []),
+    ...(run.status === 'cancelled'
+      ? [
+          {
+            type: 'warning',
+            at: endedAt ?? at,
+            message: '任务已停止',
+            code: 'run_cancelled_by_user',
+          } as const,
+        ]
+      : []),
+  ];
+}
+
+/** A later text of the same item takes the place of the earlier one. */
+function spokenText({ events }: CloudProjectSnapshot, runId: string): string {
+  const texts = new Map<string | number, string>();
+  for (const event of events) {
+    if (event.run_id !== runId || event.type !== 'message') continue;
+    texts.set(event.payload.itemId || event.sequence, event.payload.text);
+  }
+  return [...texts.values()].join('\n\n');
+}
+
+export function cloudRunContent(snapshot: CloudProjectSnapshot, run: CloudRun): string {
+  const { status, final_answer: answer, failure_message: failure } = run;
+  if (answer) return status === 'failed' && failure ? `${answer}\n\n${failure}` : answer;
+  const spoken = spokenText(snapshot, run.id) || failure;
+  if (spoken) return spoken;
+  if (status === 'cancelled') return '任务已停止';
+  return isTerminalCloudRunStatus(status) ? '任务已结束' : '正在云端执行…';
+}
+
+const phaseOf = ({ status }: CloudRun) => {
+  if (!isTerminalCloudRunStatus(status)) return 'processing';
+  return status === 'failed' ? 'failed' : 'completed';
+};
+
+/** The conversation that a snapshot holds: each run is a message and its reply. */
+export const cloudConversationMessages = (
+  snapshot: CloudProjectSnapshot,
+  owner: string,
+): readonly CloudMessage[] =>
+  snapshot.runs.flatMap((run): CloudMessage[] => {
+    const id = cloudId(owner, run.id);
+    const common = { type: 'message', createdAt: run.created_at } as const;
+    return [
+      { ...common, id: `${id}-user`, role: 'user', content: run.prompt },
+      {
+        ...common,
+        id,
+        runId: id,
+        role: 'assistant',
+        content: cloudRunContent(snapshot, run),
+        ...(run.expert_name && { expertName: run.expert_name }),
+        presentationPhase: phaseOf(run),
+        events: cloudRunEvents(snapshot, run),
+      },
+    ];
+  });

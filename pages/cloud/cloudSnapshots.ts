@@ -1,0 +1,48 @@
+import { cloudId, parseCloudId } from './cloudIds';
+import { cloudRequest, requireCloudOwner } from './cloudRequests';
+import { recordCloudRunCharges } from './cloudRunState';
+import { isAnswerLost, pendingKey, settleLostAnswer } from './pendingSubmission';
+import type { CloudProjectSnapshot } from './snapshot';
+
+/** The service's own id for what a cloud id names, and whose it is. */
+export async function resolveCloudId(id: string) {
+  const parsed = parseCloudId(id);
+  if (parsed.owner !== (await requireCloudOwner())) {
+    throw new Error('云项目属于其他账号，请重新选择项目');
+  }
+  return parsed;
+}
+
+export const projectPath = (id: string): string =>
+  `/api/writing/projects/${encodeURIComponent(id)}`;
+
+const underWay = new Map<string, Promise<CloudProjectSnapshot>>();
+
+async function ask(
+  owner: string,
+  projectId: string,
+  conversationId?: string,
+): Promise<CloudProjectSnapshot> {
+  const query = conversationId ? `?${new URLSearchParams({ conversation: conversationId })}` : '';
+  const lostKey = conversationId && pendingKey(owner, projectId, conversationId);
+  const wasLost = lostKey !== undefined && lostKey !== '' && isAnswerLost(lostKey);
+  const snapshot = await cloudRequest<CloudProjectSnapshot>(projectPath(projectId) + query);
+  recordCloudRunCharges(owner, snapshot.usage ?? []);
+  if (wasLost) settleLostAnswer(lostKey, snapshot);
+  return snapshot;
+}
+
+/** How a project stands now. Whoever asks at the same time shares one question; nothing is kept. */
+export async function readSnapshot(
+  projectId: string,
+  conversationId?: string,
+): Promise<CloudProjectSnapshot> {
+  const { owner, id } = await resolveCloudId(projectId);
+  const conversation = conversationId ? (await resolveCloudId(conversationId)).id : undefined;
+  const key = `${cloudId(owner, id)}:${conversation ?? ''}`;
+  const known = underWay.get(key);
+  if (known) return known;
+  const question = ask(owner, id, conversation).finally(() => underWay.delete(key));
+  underWay.set(key, question);
+  return question;
+}

@@ -1,0 +1,95 @@
+import { conversationKey } from '../../../shared/conversationKey';
+import { cloudId, isCloudId, parseCloudId } from '../../cloud/cloudIds';
+import { cloudConversationMessages } from '../../cloud/cloudMessages';
+import { cloudProjects } from '../../cloud/cloudProjects';
+import { type CloudProjectSnapshot, currentRevision } from '../../cloud/snapshot';
+import { useProjectSiteStore } from '../projectSiteStore';
+import { useWorkspaceStore } from '../workspaceStore';
+import { takeFoundMessage } from './lostMessages';
+import type { MessageRoad } from './messageActions';
+import { PLACEHOLDER_ID, type ThreadMessage } from './threadMessage';
+
+const POLL_MS = 3000;
+/** Between two looks while nothing is at work. */
+const REST_MS = 12_000;
+
+/** A reply in progress stands where those of this page's own runs do. */
+const toThread = (snapshot: CloudProjectSnapshot, owner: string): readonly ThreadMessage[] =>
+  cloudConversationMessages(snapshot, owner).map((message) =>
+    message.presentationPhase === 'processing' ? { ...message, id: PLACEHOLDER_ID } : message,
+  );
+
+/**
+ * Keeps the open conversation of a cloud project as the service has it: its runs go on without this
+ * window, and may have been started in another one.
+ */
+export function followCloudConversation({ get, threads, presentation }: MessageRoad): void {
+  let isAsking = false;
+  let keyBefore = '';
+  let restsUntil = 0;
+  let revisionBefore: string | undefined;
+  let shownBefore = '';
+  /** The run that was found at work, and where. */
+  let found: { readonly key: string; readonly runId: string } | undefined;
+
+  const followRun = (key: string, runId: string | undefined) => {
+    if (found && threads.runTokenOf(found.key) === found.runId && found.runId !== runId) {
+      threads.setRunToken(found.key);
+    }
+    found = runId ? { key, runId } : undefined;
+    if (runId && threads.runTokenOf(key) !== runId) threads.setRunToken(key, runId);
+  };
+
+  const show = (key: string, projectId: string, snapshot: CloudProjectSnapshot) => {
+    const { owner, id } = parseCloudId(projectId);
+    const { projectActiveRun: active, pendingAsk, runs } = snapshot;
+    const activeId = runs.some((run) => run.id === active?.id) ? active?.id : undefined;
+    const messages = toThread(snapshot, owner);
+    takeFoundMessage(key, runs);
+    const text = JSON.stringify(messages);
+    if (text !== shownBefore) threads.setMessages(key, messages);
+    shownBefore = text;
+    const hasEnded = found !== undefined && !activeId;
+    followRun(key, activeId && cloudId(owner, activeId));
+    threads.setAskUserPending(key, activeId !== undefined && pendingAsk?.runId === activeId);
+    restsUntil = activeId ? 0 : Date.now() + REST_MS;
+    const revision = `${id}:${currentRevision(snapshot)?.id}`;
+    if (revision === revisionBefore && !hasEnded) return;
+    revisionBefore = revision;
+    useWorkspaceStore.getState().bumpFileTreeRefresh();
+    void get().refreshProjectData(projectId);
+    const site = useProjectSiteStore.getState();
+    if (site.projectId === projectId) void site.reloadProjectSite();
+  };
+
+  const look = async () => {
+    const { selectedProjectId: projectId, selectedConversationId: id } =
+      useWorkspaceStore.getState();
+    if (!projectId || !id || !isCloudId(projectId) || document.hidden) return;
+    const key = conversationKey(projectId, id);
+    if (key !== keyBefore) {
+      restsUntil = 0;
+      shownBefore = '';
+      revisionBefore = undefined;
+    }
+    keyBefore = key;
+    const isOwnRun = () => {
+      const token = threads.runTokenOf(key);
+      return token !== undefined && token !== found?.runId;
+    };
+    if (Date.now() < restsUntil || isOwnRun() || presentation.hasPendingTypewriter(key)) return;
+    const snapshot = await cloudProjects.readSnapshot(projectId, id);
+    if (threads.isSelected(projectId, id) && !isOwnRun()) show(key, projectId, snapshot);
+  };
+
+  setInterval(() => {
+    if (isAsking) return;
+    isAsking = true;
+    // What fails is asked again the next time; the header tells of it.
+    look()
+      .catch(() => {})
+      .finally(() => {
+        isAsking = false;
+      });
+  }, POLL_MS);
+}

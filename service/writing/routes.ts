@@ -1,0 +1,170 @@
+import { randomUUID } from 'node:crypto';
+import { type Context, Hono } from 'hono';
+import { textOf, textsOf } from '../../shared/jsonValues';
+import { refuse } from '../refusal';
+import { readRecord } from '../requestRecord';
+import { requireSession, type SignedIn } from '../sessions';
+import type { Store } from '../store';
+import type { Runner } from './runner';
+import type { CloudWork, Works } from './works';
+
+const nameOf = (value: unknown): string => {
+  const name = textOf(value)?.trim().slice(0, 200);
+  if (!name) throw refuse(422, '名称不能为空。');
+  return name;
+};
+
+const describe = ({ id, name, scene, createdAt }: CloudWork) => ({ id, name, scene, createdAt });
+
+/** The work with the runs of one conversation. */
+function snapshotOf(work: CloudWork, conversationId: string | undefined, runner: Runner) {
+  const { name, scene, revision } = work;
+  const shown = work.runs.filter((stored) => stored.conversationId === conversationId);
+  const active = work.runs.find(({ run }) => run.status === 'running');
+  const artifacts = Object.entries(revision.files).map(([path, text]) => ({
+    path,
+    bytes: Buffer.byteLength(text),
+  }));
+  return {
+    project: { name, scene, revision: { id: revision.id, artifacts } },
+    runs: shown.map(({ run }) => run),
+    events: shown.flatMap(({ events }) => events),
+    eventsTruncated: false,
+    pendingAsk: active ? runner.questionOf(active.run.id) : null,
+    goal: null,
+    usage: shown.map(({ run, points }) => ({ run_id: run.id, charged_points: points })),
+    projectActiveRun: active ? { id: active.run.id, conversation_id: active.conversationId } : null,
+  };
+}
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = { svg: 'image/svg+xml' };
+
+/** Works that live on the service, and the runs that write in them. */
+export function writingRoutes(store: Store, works: Works, runner: Runner) {
+  type Asked = Context<SignedIn>;
+  const ownWorks = (c: Asked) => works.worksOf(c.var.account.user.id);
+  const workOf = (c: Asked, id = c.req.param('id')): CloudWork => {
+    const work = ownWorks(c).find((candidate) => candidate.id === id);
+    if (!work) throw refuse(404, '云项目不存在，可能已被删除。');
+    return work;
+  };
+  /** Only its author may touch a run. */
+  const runOf = (c: Asked): string => {
+    const id = c.req.param('id');
+    const isOwn = ownWorks(c).some(({ runs }) => runs.some(({ run }) => run.id === id));
+    if (!id || !isOwn) throw refuse(404, '云任务不存在。');
+    return id;
+  };
+  const conversationOf = ({ conversations }: CloudWork, id: unknown) => {
+    const conversation = conversations.find((candidate) => candidate.id === id);
+    if (!conversation) throw refuse(404, '云端对话不存在，可能已被删除。');
+    return conversation;
+  };
+  const done = (c: Asked) => {
+    works.save();
+    return c.body(null, 204);
+  };
+
+  return new Hono<SignedIn>()
+    .use(requireSession(store))
+    .get('/projects', (c) => c.json({ projects: ownWorks(c).map(describe) }))
+    .post('/projects', async (c) => {
+      const { name, scene, key } = await readRecord(c);
+      const known = ownWorks(c).find((work) => key && work.key === key);
+      if (known) return c.json(describe(known));
+      const work: CloudWork = {
+        id: randomUUID(),
+        owner: c.var.account.user.id,
+        ...(textOf(key) && { key: String(key) }),
+        name: nameOf(name),
+        scene: scene === 'short-drama' ? 'short-drama' : 'novel',
+        createdAt: new Date().toISOString(),
+        revision: { id: randomUUID(), files: { 'README.md': `# ${nameOf(name)}\n` } },
+        conversations: [],
+        runs: [],
+      };
+      works.shelf.works.unshift(work);
+      works.save();
+      return c.json(describe(work));
+    })
+    .get('/projects/:id', (c) => c.json(snapshotOf(workOf(c), c.req.query('conversation'), runner)))
+    .patch('/projects/:id', async (c) => {
+      workOf(c).name = nameOf((await readRecord(c)).name);
+      return done(c);
+    })
+    .delete('/projects/:id', (c) => {
+      const work = workOf(c);
+      for (const { run } of work.runs) runner.stop(run.id);
+      works.shelf.works = works.shelf.works.filter((other) => other !== work);
+      return done(c);
+    })
+
+    .get('/projects/:id/conversations', (c) => {
+      const { conversations, runs } = workOf(c);
+      const statusOf = (id: string) =>
+        runs.findLast(({ conversationId }) => conversationId === id)?.run.status;
+      return c.json({
+        conversations: conversations.map((each) => ({ ...each, status: statusOf(each.id) })),
+      });
+    })
+    .post('/projects/:id/conversations', async (c) => {
+      const { name, key } = await readRecord(c);
+      const { conversations } = workOf(c);
+      const id = textOf(key) ?? randomUUID();
+      if (!conversations.some((each) => each.id === id)) {
+        const createdAt = new Date().toISOString();
+        conversations.unshift({ id, name: nameOf(name), createdAt, updatedAt: createdAt });
+        works.save();
+      }
+      return c.json({ id });
+    })
+    .patch('/projects/:id/conversations', async (c) => {
+      const { conversationId, name } = await readRecord(c);
+      conversationOf(workOf(c), conversationId).name = nameOf(name);
+      return done(c);
+    })
+    .delete('/projects/:id/conversations', async (c) => {
+      const { conversationId, conversationIds } = await readRecord(c);
+      const ids = new Set([...textsOf(conversationIds), ...textsOf([conversationId])]);
+      const { conversations, runs } = workOf(c);
+      for (const { conversationId: id, run } of runs) if (ids.has(id)) runner.stop(run.id);
+      const left = conversations.filter(({ id }) => !ids.has(id));
+      conversations.splice(0, conversations.length, ...left);
+      return done(c);
+    })
+
+    .get('/artifacts', (c) => {
+      const { projectId, path = '', image, download } = c.req.query();
+      const { files } = workOf(c, projectId).revision;
+      const content = Object.hasOwn(files, path) ? files[path] : undefined;
+      if (content === undefined) throw refuse(404, '云端没有这个文件，可能刚被改名或删除。');
+      if (!image && !download) return c.json({ content });
+      const type = CONTENT_TYPES[path.split('.').at(-1) ?? ''] ?? 'text/plain; charset=utf-8';
+      return c.body(content, 200, { 'Content-Type': type });
+    })
+
+    .post('/runs', async (c) => {
+      const { projectId, conversationId, key, prompt, expertId } = await readRecord(c);
+      const work = workOf(c, String(projectId));
+      const conversation = conversationOf(work, conversationId);
+      if (!textOf(key) || !textOf(prompt)) throw refuse(422, '任务没有内容。');
+      const active = work.runs.find(({ run }) => run.status === 'running');
+      if (active && active.run.key !== key) throw refuse(409, '这个云项目正在执行另一个任务。');
+      conversation.updatedAt = new Date().toISOString();
+      const { id } = runner.start(c.var.account, work, {
+        conversationId: conversation.id,
+        key: String(key),
+        prompt: String(prompt),
+        expertName: expertId === 'expert-writer' ? '写作专家' : null,
+      });
+      return c.json({ id });
+    })
+    .post('/runs/:id/cancel', (c) => {
+      runner.stop(runOf(c));
+      return c.body(null, 204);
+    })
+    .post('/runs/:id/answer', async (c) => {
+      const { requestId, answers } = await readRecord(c);
+      return c.json({ accepted: runner.answer(runOf(c), String(requestId), answers) });
+    });
+}
