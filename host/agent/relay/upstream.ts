@@ -18,6 +18,9 @@ const idle = { keepAlive: true, timeout: 4_000 };
 const plain = { request: http.request, agent: new http.Agent(idle) };
 const secure = { request: https.request, agent: new https.Agent(idle) };
 
+const isClosed = (error: NodeJS.ErrnoException) =>
+  error.code === 'ECONNRESET' || error.code === 'EPIPE';
+
 /**
  * One POST. Not `fetch`, which gives up a model that thinks for five minutes before it speaks.
  * Redirects are not followed.
@@ -25,5 +28,14 @@ const secure = { request: https.request, agent: new https.Agent(idle) };
 export const postUpstream: FetchUpstream = (address, { headers, body, signal }) =>
   new Promise((done, fail) => {
     const { request, agent } = address.startsWith('https:') ? secure : plain;
-    request(address, { method: 'POST', headers, signal, agent }, done).on('error', fail).end(body);
+    const send = (connections: http.Agent | false) => {
+      const post = request(address, { method: 'POST', headers, signal, agent: connections }, done);
+      post.on('error', (error) => {
+        // On a busy machine an idle connection can be closed before we hear of it: a new one is not.
+        if (post.reusedSocket && isClosed(error)) send(false);
+        else fail(error);
+      });
+      post.end(body);
+    };
+    send(agent);
   });
