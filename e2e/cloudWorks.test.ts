@@ -71,8 +71,11 @@ test('a work in the cloud is written there, beside those of this machine', async
 
   await send('写第三章');
   await reply('正在云端执行…').waitFor();
+  const field = page.getByRole('textbox', { name: '任务指令' });
+  await field.fill('还没写完的话');
   await page.reload();
   await page.getByRole('button', { name: '写第一章' }).last().click();
+  await expect.poll(() => field.textContent()).toContain('还没写完的话');
   await reply('第三章写好了。').waitFor();
 
   await page.getByRole('button', { name: /展开右侧面板/ }).click();
