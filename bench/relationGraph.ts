@@ -48,7 +48,7 @@ export async function relationGraph(): Promise<readonly Figure[]> {
   await page.reload();
   await page.locator('.side-project', { hasText: '群像' }).locator('.side-row').first().click();
   await page.getByRole('tab', { name: '项目总控' }).click();
-  await page.getByRole('button', { name: '人物谱系' }).click();
+  await page.getByRole('button', { name: '人物谱系', exact: true }).click();
   await page
     .getByRole('button', { name: `守桥人${PEOPLE} 配角` })
     .first()
