@@ -99,7 +99,7 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
   }
 }
 
-/** The agent holds the specification for ready; now its author has to read it. */
+/** The agent has written down what the goal means; now its author has to read it. */
 async function offerSpec(run: AgentRun, goal: GoalRecord, content: string): Promise<string> {
   const stored = await readGoal(goal.project_id, goal.id);
   if (stored?.status !== 'planning') return content;
