@@ -70,6 +70,8 @@ export async function documents(): Promise<readonly Figure[]> {
     const tree = page.getByRole('button', { name: '显示文件列表' });
     if (await tree.isVisible()) await tree.click();
     await page.locator(`.tree-row[title="${path}"]`).click();
+    // Until it has been read, the buttons belong to the document before it.
+    await page.locator('.crumbs b', { hasText: path }).waitFor();
     await page.getByRole('button', { name: '查看预览' }).click();
     await page.getByRole('button', { name: '查看源码' }).click();
     return keyTime(page.getByRole('textbox', { name: path }));

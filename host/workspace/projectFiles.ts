@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { inTurn } from '../../shared/inTurn';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -51,7 +52,18 @@ export async function readProjectFile(
  * Saves a document. With `startedFrom`, the text that an editor opened, it is left alone and false
  * answered when somebody else has written to it since. Where there is no file, there is no text.
  */
-export async function writeProjectFile(
+export const writeProjectFile = (
+  projectId: string,
+  filePath: string,
+  content: string,
+  startedFrom?: string,
+): Promise<boolean> =>
+  // In the order in which they come: the way to the folder takes one longer than another.
+  inTurn(`save:${projectId}:${filePath}`, () =>
+    writeInTurn(projectId, filePath, content, startedFrom),
+  );
+
+async function writeInTurn(
   projectId: string,
   filePath: string,
   content: string,
