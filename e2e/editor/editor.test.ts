@@ -231,7 +231,9 @@ test('a novel that is pasted as plain text keeps its indents and blank lines', a
   await page.keyboard.press('Enter');
   await page.keyboard.press('ArrowUp');
   const paste = () =>
-    page.evaluate((words) => {
+    page.evaluate(async (words) => {
+      // The editor learns a moment later that the caret has gone up.
+      await new Promise((resolve) => setTimeout(resolve, 30));
       const clipboardData = new DataTransfer();
       clipboardData.setData('text/plain', words);
       const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
