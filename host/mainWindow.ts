@@ -57,6 +57,15 @@ function installShellKeys({ webContents }: Window): void {
   });
 }
 
+/** What our own pages get in every window: the bridge, and nothing else of the system. */
+export const pagePreferences = {
+  preload: join(hostCodeFolder, '..', 'bridge', 'preload.cjs'),
+  contextIsolation: true,
+  nodeIntegration: false,
+  sandbox: true,
+  devTools: isDev,
+};
+
 export function createWindow(): Window {
   const window = new desktop.BrowserWindow({
     width: 1360,
@@ -67,14 +76,7 @@ export function createWindow(): Window {
     icon: getAppIconPath(),
     backgroundColor: '#15100e',
     ...frameOptions(),
-    webPreferences: {
-      preload: join(hostCodeFolder, '..', 'bridge', 'preload.cjs'),
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: true,
-      devTools: isDev,
-      webviewTag: true,
-    },
+    webPreferences: { ...pagePreferences, webviewTag: true },
   });
   mainWindow = window;
   bindAccountWindow(window.webContents);

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import type { Rectangle } from 'electron';
 import { petChannels } from '../../bridge/channels/pet';
 import type { Served } from '../../bridge/contract';
@@ -9,9 +8,9 @@ import { getCompanionBootstrap, sendCompanionMessage } from '../auth/companionBr
 import { type Page, pushTo } from '../channels';
 import { desktop, type Window } from '../desktop/port';
 import { note } from '../devLog';
-import { showMainWindow } from '../mainWindow';
+import { pagePreferences, showMainWindow } from '../mainWindow';
 import { installNavigationRules } from '../navigationRules';
-import { hostCodeFolder, isDev, localPetPage } from '../paths';
+import { isDev, localPetPage } from '../paths';
 import {
   clampScale,
   largestSize,
@@ -49,13 +48,7 @@ function createPetWindow(): void {
     skipTaskbar: process.platform !== 'darwin',
     title: 'Inkloom Pet',
     backgroundColor: '#00000000',
-    webPreferences: {
-      preload: join(hostCodeFolder, '..', 'bridge', 'preload.cjs'),
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: true,
-      devTools: isDev,
-    },
+    webPreferences: pagePreferences,
   });
   petWindow = window;
   window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
