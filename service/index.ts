@@ -102,6 +102,8 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/daily-checkin', dailyCheckinRoutes(store))
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
     .route('/api/desktop', projectPackageRoutes(store, works))
+    // Before the works in the cloud, which answer only their author: these are for everybody.
+    .route('/api', feedRoutes(isControllable, address, news))
     .route(
       '/api/writing',
       writingRoutes(store, works, createRunner(store, works, { model, scripts })),
@@ -109,7 +111,6 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/rank', rankRoutes)
     .route('/api/rewards', rewardRoutes(store, lastReader, isControllable))
     .route('/api/invitations', invitationRoutes(store, address, isControllable))
-    .route('/api', feedRoutes(isControllable, address, news))
     .route('/library', skeletonRoutes)
     .route('/', dailyRoutes)
     .route('/catalogues', catalogueRoutes(packages, latest))
