@@ -28,31 +28,46 @@ async function fetchProgram(version, folder, target) {
 }
 
 /**
- * Gathers the program as it is installed, without its source: `app`, and beside it the agent program.
+ * The pages as authors get them: without the page that shows the kit.
  * @param {string} root
  * @param {string} folder
- * @param {readonly [platform: string, arch: string]} [target]
  */
-export async function gather(root, folder, target = [process.platform, process.arch]) {
-  const app = join(folder, 'app');
-  rmSync(folder, { recursive: true, force: true });
-  const { name, version, description, type, main, dependencies } = JSON.parse(
-    readFileSync(join(root, 'package.json'), 'utf8'),
-  );
+export async function gatherPages(root, folder) {
   await build(root, ['pages']);
   const kit = readFileSync(join(root, 'dist', 'kit.html'), 'utf8');
   const ownOfKit = [...kit.matchAll(/assets\/kit-[^"]+/g)].map(([path]) => path);
-  cpSync(join(root, 'dist'), join(app, 'dist'), {
+  cpSync(join(root, 'dist'), folder, {
     recursive: true,
     filter: (path) => {
       const inside = relative(join(root, 'dist'), path).replaceAll('\\', '/');
       return inside !== 'kit.html' && !ownOfKit.includes(inside);
     },
   });
+}
+
+/**
+ * Gathers the program as it is installed, without its source: `app`, and beside it the agent program.
+ * @param {string} root
+ * @param {string} folder
+ * @param {object} [options]
+ * @param {readonly [platform: string, arch: string]} [options.target]
+ * @param {readonly string[]} [options.releaseKeys] the public keys of those whose pages it opens
+ */
+export async function gather(root, folder, options = {}) {
+  const { target = [process.platform, process.arch], releaseKeys = [] } = options;
+  const app = join(folder, 'app');
+  rmSync(folder, { recursive: true, force: true });
+  const { name, version, description, type, main, dependencies } = JSON.parse(
+    readFileSync(join(root, 'package.json'), 'utf8'),
+  );
+  await gatherPages(root, join(app, 'dist'));
   cpSync(join(root, 'skills'), join(app, 'skills'), { recursive: true });
   await bundleHost(root, join(app, 'out'), {
     external: ['electron', ...LOADED],
     minify: true,
+    define: {
+      GATHERED_PAGES: JSON.stringify({ releaseKeys, builtAt: new Date().toISOString() }),
+    },
     // Some packages are written for Node's older way of loading others.
     banner: {
       js: "import { createRequire as ownRequire } from 'node:module'; const require = ownRequire(import.meta.url);",

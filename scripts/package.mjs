@@ -4,13 +4,14 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { gather } from './gather.mjs';
 import { ensurePackages } from './packages.mjs';
+import { publicKeys } from './releaseKeys.mjs';
 import { wrap } from './wrap.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const [platform = process.platform, arch = process.arch] = process.argv.slice(2);
 const folder = join(root, 'out', 'package', `${platform}-${arch}`);
 await ensurePackages(root);
-await gather(root, folder, [platform, arch]);
+await gather(root, folder, { target: [platform, arch], releaseKeys: publicKeys() });
 console.log(`程序已收集到 ${folder}`);
 await wrap(root, folder, [platform, arch]).then(
   () => console.log(`安装包在 ${join(folder, 'installer')}`),

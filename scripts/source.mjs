@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
 /**
- * Runs a program of the project that is written in TypeScript, in this process.
+ * Runs a module of the project that is written in TypeScript, in this process.
  * @param {string} root
  * @param {string} entry
  */
@@ -19,5 +19,5 @@ export async function runSource(root, entry) {
     packages: 'external',
     target: 'node20',
   });
-  await import(pathToFileURL(outfile).href);
+  return import(pathToFileURL(outfile).href);
 }

@@ -1,6 +1,7 @@
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
+import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { HTTPException } from 'hono/http-exception';
@@ -116,7 +117,9 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/catalogues', catalogueRoutes(packages, latest))
     .route('/v1/chat/completions', chatRoutes(store, leases, model, scripts))
     .route('/v1', aiToolRoutes(leases))
-    .route('/', updateRoutes(join(folder, 'updates')));
+    .route('/', updateRoutes(join(folder, 'updates')))
+    // New pages for installed programs, as the release command puts them there.
+    .get('/desktop/*', serveStatic({ root: folder }));
 
   service.route('/', authorPageRoutes(store, lastReader, address));
   service.notFound((c) => c.json({ error: '本机服务还没有这项功能。' }, 404));
