@@ -1,12 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { DESKTOP_UI_URL } from '../../shared/addresses';
 import { desktop, type Page } from '../desktop/port';
 import { writeSecureFile } from '../secureFile';
-
-/** What the local pages have kept in their storage. */
-let stored: string | null = null;
-const loaded: unknown[] = [];
-const destroyed = vi.fn();
 
 Object.assign(desktop.app, { isPackaged: true });
 Object.assign(desktop, {
@@ -15,18 +10,9 @@ Object.assign(desktop, {
     encryptString: (text: string) => Buffer.from(text).reverse(),
     decryptString: (bytes: Buffer) => Buffer.from(bytes).reverse().toString(),
   },
-  BrowserWindow: class {
-    webContents = {
-      setWindowOpenHandler: () => {},
-      on: () => {},
-      executeJavaScript: async () => stored,
-    };
-    loadFile = async (_path: string, options: unknown) => void loaded.push(options);
-    isDestroyed = () => false;
-    destroy = destroyed;
-  },
 });
 
+const { saveAccountSecrets } = await import('./accountSecrets');
 const { bindAccountWindow } = await import('./frontendAccountHost');
 const { clearLegacyAccountSession, readBundledAccountSession, readLegacyAccountSession } =
   await import('./olderSessions');
@@ -37,18 +23,17 @@ const pageAt = (url: string) => {
   return page;
 };
 
-test('the session of the local pages goes to the maker’s own pages, its token only', async () => {
-  const page = pageAt(`${DESKTOP_UI_URL}releases/1/index.html`);
-  stored = JSON.stringify({ token: 't', user: { id: 'u' } });
-  expect(await readBundledAccountSession(page)).toBe('{"token":"t"}');
-  expect(loaded).toEqual([{ hash: 'account-migration' }]);
-  expect(destroyed).toHaveBeenCalledTimes(1);
-  for (const text of [null, '{}', JSON.stringify({ token: 't' }).padEnd(64 * 1024 + 1)]) {
-    stored = text;
-    expect(await readBundledAccountSession(page)).toBeNull();
-  }
-  stored = '{"token":"t"}';
+test('the token that the host keeps goes to the maker’s own pages, and to no others', async () => {
+  const ownPage = `${DESKTOP_UI_URL}releases/1/index.html`;
+  expect(await readBundledAccountSession(pageAt(ownPage))).toBeNull();
+  await saveAccountSecrets({ token: 't', expiresAt: '2999-01-01T00:00:00.000Z' });
+  expect(await readBundledAccountSession(pageAt(ownPage))).toBe('{"token":"t"}');
   expect(await readBundledAccountSession(pageAt('https://elsewhere.example/'))).toBeNull();
+
+  const page = pageAt(ownPage);
+  const answer = readBundledAccountSession(page);
+  Object.assign(page.mainFrame, { url: 'https://elsewhere.example/' });
+  await expect(answer).rejects.toThrow('不受信的账号来源');
 });
 
 test('the session that an earlier host kept is read, and removed when asked', async () => {
