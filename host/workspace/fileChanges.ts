@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { createBreather } from '../../shared/breathe';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
-import { createBreather } from '../breathe';
 import { isBookContainer } from '../projects/stateRoots';
 import { type AuthorStep, type AuthorWatch, watchAuthor } from './authorChanges';
 import { diffText } from './diffText';

@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { projectSiteChannels } from '../../../bridge/channels/projects';
+import { letOthersIn } from '../../../shared/breathe';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { letOthersIn } from '../../breathe';
 import { pushToAll } from '../../channels';
 import { note } from '../../devLog';
 import { readProject } from '../projectStore';

@@ -1,3 +1,4 @@
+import { withPlainTitle } from '../../../lib/archive/bookTitle';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { DramaDomainSection, ProjectDomain } from '../../../shared/records/archive';
 import {
@@ -8,7 +9,6 @@ import {
 } from './agentResult';
 import { findFormFaults } from './archiveBlocks';
 import { applyProjectSiteEdits, type ProjectSiteEditError } from './archivePaths';
-import { withPlainTitle } from './bookTitle';
 import { normalizeDomain } from './domainRecord';
 import { mergeDramaDomain, normalizeDramaDomain } from './dramaSection';
 import { mergeDomainAgentResult, withCharacterVisuals } from './merge';

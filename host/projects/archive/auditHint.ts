@@ -1,12 +1,12 @@
+import { buildProjectBinding } from '../../../lib/archive/bindings';
+import { parseCharacters, uniteRoles } from '../../../lib/archive/people';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
 import { defaultSceneDefinition } from '../../../shared/scenes';
 import { decodeDocument } from '../../workspace/documents';
 import { readWorkFile } from '../../workspace/workFiles';
-import { buildProjectBinding } from './bindings';
 import { pairPeople } from './pairPeople';
-import { parseCharacters, uniteRoles } from './people';
 import { describeFiles, listProjectPaths } from './projectScan';
 
 const CHARACTER_DOC_PATH = /人物|角色/;

@@ -1,12 +1,12 @@
+import { addressChapters, followFiles } from '../../../lib/archive/chapters';
+import { keepVolumeIds, withNewVolumes } from '../../../lib/archive/plotVolumes';
+import { isMapOrHistoryRule } from '../../../lib/archive/worldRules';
 import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
-import { addressChapters, followFiles } from './chapters';
 import { callAsStored } from './pairPeople';
-import { keepVolumeIds, withNewVolumes } from './plotVolumes';
 import type { ChapterScan, Skeleton } from './skeleton';
-import { isMapOrHistoryRule } from './worldRules';
 
 /** By which members two versions of a row know each other, the earlier ones first. */
 const IDENTITY_KEYS = ['id', 'name', 'number', 'title'];

@@ -1,6 +1,6 @@
+import { uniteRoles } from '../../../lib/archive/people';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { ArchiveRole } from '../../../shared/records/archive';
-import { uniteRoles } from './people';
 
 const isSamePlace = (source: unknown, other: unknown) =>
   isRecord(source) &&

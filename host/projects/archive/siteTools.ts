@@ -1,3 +1,4 @@
+import { DOMAIN_SCHEMA_VERSION } from '../../../lib/archive/skeleton';
 import { isFilledText, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectDomain } from '../../../shared/records/archive';
 import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from './archive';
@@ -7,7 +8,6 @@ import { applyArchiveUpdate, readSiteCall } from './archiveUpdate';
 import { reviewSiteCall } from './siteCallReview';
 import { readProjectSiteInboxPayload, recordSiteCall, siteInboxFolder } from './siteInbox';
 import { projectSiteSitemapText } from './sitemap';
-import { DOMAIN_SCHEMA_VERSION } from './skeleton';
 
 const MAX_EDITS = 200;
 const MAX_SHOWN_ERRORS = 10;

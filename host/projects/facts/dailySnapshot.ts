@@ -1,19 +1,10 @@
 import { join } from 'node:path';
+import type { DailyEntry } from '../../../lib/facts/dayTable';
 import { isRecord } from '../../../shared/jsonValues';
 import type { Milestone } from '../../../shared/milestones';
 import { byCodeUnits } from '../../../shared/sorting';
 import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
 import { projectStateRoot } from '../stateRoots';
-
-/** What a day brought, as its last count found it. */
-export interface DailyEntry {
-  readonly date: string;
-  readonly words: number;
-  readonly chapters: number;
-  readonly changedFiles: number;
-  readonly runs: number;
-  readonly wordsDelta?: number;
-}
 
 export interface DailySnapshot {
   readonly projectId: string;

@@ -1,131 +1,22 @@
-import { countShotRows, parseReviewVerdict } from '../../../lib/script';
-import { beijingDateOf, countStreaks, developmentDays } from '../../../shared/calendar';
-import { mapWithConcurrency } from '../../../shared/concurrency';
-import {
-  DRAMA_ROLE_ORDER,
-  type DramaRole,
-  isDramaTextPath,
-  resolveDramaRoles,
-  toDramaRolePaths,
-} from '../../../shared/dramaRoles';
-import type { DramaFacts, ProjectFacts } from '../../../shared/records/facts';
+import { countDrama } from '../../../lib/facts/dramaFacts';
+import { beijingDateOf } from '../../../shared/calendar';
+import type { ProjectFacts } from '../../../shared/records/facts';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { scanProjectFiles } from '../archive/projectScan';
-import { readDramaRoleConfig } from '../archive/skeleton';
-import { toHeatmap } from './dayTable';
-import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
-import { buildDramaStages } from './dramaStages';
-import { estimateDialogueChars } from './dramaTexts';
-import { FACTS_SCHEMA_VERSION } from './factsRecord';
-import { MAX_READ_CONCURRENCY } from './folderScan';
+import { textsOf } from './folderScan';
 import { listStateEntries, readRunLedger } from './runLedger';
 
-/** What a complete delivery holds: notes, pitch, characters, line statistics, self-check. */
-const DELIVERY_TOTAL = 5;
-const RECENT_FILES = 5;
-const SKIPPED_FOLDERS = /^(?:\.inkloom|node_modules|generated-images)\//;
-
-const PAGE_OF_ROLE: Partial<Record<DramaRole, string>> = {
-  beats: 'episodes',
-  characters: 'characters',
-  market: 'settings',
-  benchmark: 'settings',
-  story: 'settings',
-  scenes: 'settings',
-};
-
-const episodesOf = (files: readonly DramaFile[]): number =>
-  new Set(files.flatMap(({ episodeId }) => episodeId ?? [])).size;
-
-/** A short drama in numbers. Its files are known by their roles, not by fixed places. */
-export async function computeDramaFacts(
-  project: ProjectRecord,
-  now = new Date(),
-): Promise<ProjectFacts> {
-  const today = beijingDateOf(now);
-  const [scanned, config] = await Promise.all([
-    scanProjectFiles(project.folderPath),
-    readDramaRoleConfig(project.folderPath),
-  ]);
-  const considered = scanned.filter(
-    ({ relPath }) => isDramaTextPath(relPath) && !SKIPPED_FOLDERS.test(relPath),
-  );
-  const times = new Map(considered.map(({ relPath, mtimeMs }) => [relPath, mtimeMs]));
-  const groups = resolveDramaRoles(
-    considered.map(({ relPath }) => ({ path: relPath })),
-    config,
-  );
-  const entries = DRAMA_ROLE_ORDER.flatMap((role) =>
-    groups[role].map((entry) => ({ role, entry })),
-  );
-  const files = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, ({ role, entry }) =>
-    readDramaFile(project, role, entry, times.get(entry.path) ?? 0),
-  );
-
-  const drama: DramaFacts = {
-    episodes: episodesOf(withRole(files, 'script', 'shots', 'review', 'beats')),
-    scripted: episodesOf(withRole(files, 'script')),
-    shots: sumOf(withRole(files, 'shots'), ({ text }) => countShotRows(text)),
-    reviewed: withRole(files, 'review').filter(({ text }) => parseReviewVerdict(text)).length,
-    deliveryFiles: withRole(files, 'delivery').length,
-    deliveryTotal: config?.delivery ? undefined : DELIVERY_TOTAL,
-    dialogueChars: sumOf(withRole(files, 'script'), ({ text }) => estimateDialogueChars(text)),
-    roles: toDramaRolePaths(groups, config),
-  };
-
-  const written = files
-    .filter(({ role }) => role !== 'source')
-    .sort((a, b) => a.modifiedAt - b.modifiedAt);
-  const latest = written.slice(-RECENT_FILES);
-  const wordsByDate = new Map<string, number>();
-  for (const { modifiedAt, words } of written) {
-    const date = beijingDateOf(modifiedAt);
-    wordsByDate.set(date, (wordsByDate.get(date) ?? 0) + words);
-  }
-  const days = new Map(
-    [...wordsByDate].map(([date, words]) => [date, { date, words, settingsOnly: false }]),
-  );
-  const { runCountsByDate } = await readRunLedger(await listStateEntries(project.id), today);
-  const activeDates = [...wordsByDate.keys()];
-  const streaks = countStreaks(activeDates);
-  const total = sumOf(withRole(files, 'script'), ({ words }) => words);
-  const writtenToday = withRole(files, 'script').filter(
-    ({ modifiedAt }) => beijingDateOf(modifiedAt) === today,
-  );
-
-  return {
-    schemaVersion: FACTS_SCHEMA_VERSION,
-    template: 'short-drama',
-    generatedAt: now.toISOString(),
-    startedAt: project.createdAt,
-    runs: { count: 0 },
-    words: { total, today: sumOf(writtenToday, ({ words }) => words), all: total },
-    chapters: { count: drama.episodes },
-    days: {
-      active: activeDates.length,
-      // Here a streak lives only as long as today is part of it.
-      streak: wordsByDate.has(today)
-        ? countStreaks(activeDates.filter((date) => date <= today)).current
-        : 0,
-      longestStreak: streaks.longest,
+export async function computeDramaFacts(project: ProjectRecord): Promise<ProjectFacts> {
+  const now = new Date();
+  const files = await scanProjectFiles(project.folderPath);
+  const ledger = await readRunLedger(await listStateEntries(project.id), beijingDateOf(now));
+  return countDrama(
+    {
+      project,
+      files: new Map(files.map(({ relPath, mtimeMs }) => [relPath, mtimeMs])),
+      read: textsOf(project.folderPath),
+      runCountsByDate: ledger.runCountsByDate,
     },
-    heatmap: toHeatmap(today, days, runCountsByDate),
-    hourBuckets: Array.from({ length: 24 }, (_, hour) => ({ hour, runs: 0 })),
-    today: { runs: 0, idleRuns: 0, models: [] },
-    recentRuns: [],
-    milestones: [],
-    stages: buildDramaStages(files, drama),
-    todos: [],
-    files: { total: considered.length, counted: considered.length, truncated: false },
-    developmentDays: { days: developmentDays(project.createdAt, today), alternates: [] },
-    changes: [...latest].reverse().map(({ path, role, modifiedAt }) => ({
-      kind: 'ai',
-      text: `更新了 ${path}`,
-      at: new Date(modifiedAt).toISOString(),
-      targetPage: PAGE_OF_ROLE[role] ?? 'script',
-    })),
-    recentOutputs: latest.map(({ path, modifiedAt }) => `${path} | ${beijingDateOf(modifiedAt)}`),
-    gaps: [],
-    drama,
-  };
+    now,
+  );
 }

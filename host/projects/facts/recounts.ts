@@ -1,5 +1,9 @@
 import type { projectFactsChannels } from '../../../bridge/channels/projects';
 import type { Served } from '../../../bridge/contract';
+import { toHeatmap } from '../../../lib/facts/dayTable';
+import { FACTS_SCHEMA_VERSION } from '../../../lib/facts/factsRecord';
+import { describeActivity, type ProjectOverview } from '../../../lib/facts/overview';
+import { latestOf } from '../../../lib/facts/runActivity';
 import { beijingDateOf } from '../../../shared/calendar';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectFacts, RecountResult } from '../../../shared/records/facts';
@@ -10,11 +14,10 @@ import { isReachable } from '../../workspace/reachFolder';
 import { inThread } from '../../workspace/threads/inThread';
 import { readProject, requireProject } from '../projectStore';
 import { readDailySnapshot } from './dailySnapshot';
-import { toHeatmap } from './dayTable';
 import { computeDramaFacts } from './dramaFacts';
-import { FACTS_SCHEMA_VERSION, factsPath, writeFacts, writeProjectFacts } from './factsRecord';
-import { computeProjectOverview, describeActivity, type ProjectOverview } from './overview';
-import { latestOf, listStateEntries, readRunLedger } from './runLedger';
+import { factsPath, writeFacts, writeProjectFacts } from './factsFile';
+import { computeProjectOverview } from './overview';
+import { listStateEntries, readRecordedActivity, readRunLedger } from './runLedger';
 import { storeCount } from './storeCount';
 
 /** The last overview of each novel, with the day on which it was made. */
@@ -132,7 +135,7 @@ async function refresh(project: ProjectRecord, base: ProjectOverview): Promise<P
     heatmap: toHeatmap(today, new Map(base.heatmap.map((day) => [day.date, day])), runCountsByDate),
     recent: {
       ...recent,
-      ...describeActivity(entries, touch.latest, today),
+      ...describeActivity(readRecordedActivity(entries), touch.latest, today),
     },
   };
   overviews.set(project.id, { date: today, overview });

@@ -1,16 +1,22 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beijingDateOf, beijingHourOf } from '../../../shared/calendar';
+import { MAX_READ_CONCURRENCY } from '../../../lib/facts/countedFiles';
+import {
+  countStarts,
+  latestOf,
+  RECENT_RUNS_LIMIT,
+  type RecordedActivity,
+  type RunLedger,
+  summarizeToday,
+  toPromptLine,
+} from '../../../lib/facts/runActivity';
+import { beijingDateOf } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
-import type { HourBucket, RecentRun, TodayOverview } from '../../../shared/records/facts';
+import type { RecentRun } from '../../../shared/records/facts';
 import type { RunSummary } from '../../../shared/records/run';
 import { fileExists, readIntactJsonLines, readJsonFile } from '../../jsonFiles';
 import { readConversations } from '../conversationIndex';
 import { projectStateRoot } from '../stateRoots';
-import { MAX_READ_CONCURRENCY } from './folderScan';
-
-const RECENT_RUNS_LIMIT = 5;
-const PROMPT_MAX_LENGTH = 200;
 
 interface StateEntry {
   readonly name: string;
@@ -92,24 +98,11 @@ async function readSummary({ path, modifiedAt }: StateEntry): Promise<RunSummary
 const readInput = async (folder: StateEntry) =>
   (await readJsonFile<StoredInput>(join(folder.path, 'input.json')))?.input;
 
-export const readStateEntryCounts = ({ runs, artifacts }: StateEntries) => ({
+export const readRecordedActivity = ({ runs, artifacts }: StateEntries): RecordedActivity => ({
   runCount: runs.filter(isRun).length,
   artifactCount: artifacts.filter(isArtifact).length,
+  touchedAt: latestOf([...runs, ...artifacts].map(({ modifiedAt }) => modifiedAt)),
 });
-
-/** When the records of the project last changed. */
-export const readStateActivityTime = ({ runs, artifacts }: StateEntries): number | undefined =>
-  latestOf([...runs, ...artifacts].map(({ modifiedAt }) => modifiedAt));
-
-export function latestOf(times: readonly (number | undefined)[]): number | undefined {
-  const known = times.filter((time) => time !== undefined);
-  return known.length > 0 ? known.reduce((a, b) => Math.max(a, b)) : undefined;
-}
-
-export function squashToSingleLine(raw: string, maxLength: number): string {
-  const line = raw.replace(/\s+/g, ' ').trim();
-  return line.length > maxLength ? `${line.slice(0, maxLength)}…` : line;
-}
 
 interface Run {
   readonly folder: StateEntry;
@@ -141,16 +134,8 @@ async function readRecentRun({ folder, summary }: Run): Promise<RecentRun> {
   const input = await readInput(folder);
   const { startedAt, failed, changedFiles } = summary ?? (await readFromEvents(folder));
   const instruction = typeof input?.instruction === 'string' ? input.instruction : '';
-  const prompt = squashToSingleLine(instruction, PROMPT_MAX_LENGTH);
+  const prompt = toPromptLine(instruction);
   return { runId: folder.name, startedAt, prompt, failed, changedFiles };
-}
-
-export interface RunLedger {
-  /** The last few runs, newest first. */
-  readonly recentRuns: readonly RecentRun[];
-  readonly today: TodayOverview;
-  readonly hourBuckets: readonly HourBucket[];
-  readonly runCountsByDate: ReadonlyMap<string, number>;
 }
 
 /** What the run folders tell; each summary is read once. */
@@ -177,38 +162,4 @@ export async function readRunLedger(
     ),
     ...countStarts(runs.map(({ folder, summary }) => summary?.startedAt ?? folder.modifiedAt)),
   };
-}
-
-function summarizeToday(
-  runs: number,
-  summaries: readonly RunSummary[],
-  models: readonly unknown[],
-): TodayOverview {
-  const sumOf = (field: 'durationMs' | 'wordsDelta') =>
-    summaries.reduce((sum, summary) => sum + (summary[field] ?? 0), 0);
-  const names = models.map((model) => (typeof model === 'string' ? model.trim() : ''));
-  return {
-    runs,
-    ...(summaries.length > 0 && {
-      durationMs: sumOf('durationMs'),
-      wordsDelta: sumOf('wordsDelta'),
-    }),
-    idleRuns: summaries.filter(({ changedFiles }) => changedFiles === 0).length,
-    models: [...new Set(names.filter(Boolean))],
-  };
-}
-
-function countStarts(
-  starts: readonly (string | number)[],
-): Pick<RunLedger, 'hourBuckets' | 'runCountsByDate'> {
-  const hours = new Array<number>(24).fill(0);
-  const runCountsByDate = new Map<string, number>();
-  for (const start of starts) {
-    const hour = beijingHourOf(start);
-    const date = beijingDateOf(start);
-    if (!date) continue;
-    hours[hour] = (hours[hour] ?? 0) + 1;
-    runCountsByDate.set(date, (runCountsByDate.get(date) ?? 0) + 1);
-  }
-  return { hourBuckets: hours.map((runs, hour) => ({ hour, runs })), runCountsByDate };
 }

@@ -1,8 +1,9 @@
+import { todaysWords } from '../../../lib/facts/factsRecord';
+import type { ProjectOverview } from '../../../lib/facts/overview';
 import { beijingDateOf } from '../../../shared/calendar';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { type DailySnapshot, upsertDailyEntry, writeDailySnapshot } from './dailySnapshot';
-import { todaysWords, writeProjectFacts } from './factsRecord';
-import type { ProjectOverview } from './overview';
+import { writeProjectFacts } from './factsFile';
 
 /** Writes what a count of a novel found: the day's entry, then what every overview screen reads. */
 export async function storeCount(

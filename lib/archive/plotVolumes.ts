@@ -1,5 +1,5 @@
-import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
-import type { PlotAct, PlotDoc, PlotVolume } from '../../../shared/records/archive';
+import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValues';
+import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
 
 /** 卷一 and 第一卷 mark the same volume. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { chapterOrder, readChapterName } from '../../../lib/chapterFiles';
-import { inOrderOfNumerals } from '../../../lib/numerals';
+import { chapterOrder, readChapterName } from '../chapterFiles';
+import { inOrderOfNumerals } from '../numerals';
 import { followFiles, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';

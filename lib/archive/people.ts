@@ -1,6 +1,6 @@
-import { stripFileExtension } from '../../../lib/manuscript';
-import { baseName } from '../../../shared/paths';
-import type { ArchiveRole, RoleKind } from '../../../shared/records/archive';
+import { baseName } from '../../shared/paths';
+import type { ArchiveRole, RoleKind } from '../../shared/records/archive';
+import { stripFileExtension } from '../manuscript';
 import { type HeadingNode, parseByHeading } from './headings';
 import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
 import {

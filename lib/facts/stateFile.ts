@@ -1,8 +1,6 @@
-import { beijingDateOf } from '../../../shared/calendar';
-import type { ReadinessItem } from '../../../shared/records/facts';
-import type { ProjectRecord } from '../../../shared/records/project';
+import { beijingDateOf } from '../../shared/calendar';
+import type { ReadinessItem } from '../../shared/records/facts';
 import { readStateField, stripFieldScaffolding } from '../stateFields';
-import { readTextFile } from './folderScan';
 
 /** What the work's state document says. */
 export interface StateFileFields {
@@ -43,8 +41,8 @@ export function extractDate(raw: string, fallbackYear: number, today: string): s
   return date > today ? toDate(fallbackYear - 1, short[1], short[2]) : date;
 }
 
-function readStartDate(text: string, project: ProjectRecord, today: string): string | undefined {
-  const created = beijingDateOf(project.createdAt) || new Date().toISOString();
+function readStartDate(text: string, createdAt: string, today: string): string | undefined {
+  const created = beijingDateOf(createdAt) || new Date().toISOString();
   const year = Number(created.slice(0, 4));
   for (const key of STARTED_DATE_KEYS) {
     const date = extractDate(readStateField(text, key) ?? '', year, today);
@@ -92,19 +90,15 @@ export const readRecentOutputs = (text: string): string[] =>
     .map((line) => line.replace(/^[-*]\s+/, '').trim())
     .filter(Boolean);
 
-export async function readStateFile(
-  project: ProjectRecord,
-  today: string,
-): Promise<StateFileFields> {
-  const text = await readTextFile(project.folderPath, '状态.md');
-  if (text === null) return {};
+/** What 状态.md says of a work that began on the given day. */
+export function parseStateFile(text: string, createdAt: string, today: string): StateFileFields {
   const field = (key: string) => readStateField(text, key);
   const volume = stripInlineComment(field('current_volume')) ?? '';
   const readiness = readReadinessSection(text);
   const recentOutputs = readRecentOutputs(text);
   return {
     bookName: field('book_name'),
-    startedAt: readStartDate(text, project, today),
+    startedAt: readStartDate(text, createdAt, today),
     oneLine: field('one_line'),
     genre: field('genre'),
     phase: stripInlineComment(field('phase')),

@@ -1,4 +1,4 @@
-import { escapePattern } from '../../shared/escapePattern';
+import { escapePattern } from '../shared/escapePattern';
 
 const SCAFFOLDING = '[\\s*_`"\'“”‘’]+';
 const ENDS = new RegExp(`^${SCAFFOLDING}|${SCAFFOLDING}$`, 'g');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { readStateField } from '../stateFields';
 import { countStorylineEvents, estimateDialogueChars } from './dramaTexts';
-import { squashToSingleLine } from './runLedger';
+import { toPromptLine } from './runActivity';
 import { extractDate, readReadinessSection, readRecentOutputs } from './stateFile';
 
 test.each([
@@ -57,6 +57,6 @@ test('storyline events and dialogue', () => {
 });
 
 test('a long instruction becomes one short line', () => {
-  expect(squashToSingleLine(' 写\n\n第一章 ', 200)).toBe('写 第一章');
-  expect(squashToSingleLine('字'.repeat(201), 200)).toBe(`${'字'.repeat(200)}…`);
+  expect(toPromptLine(' 写\n\n第一章 ')).toBe('写 第一章');
+  expect(toPromptLine('字'.repeat(201))).toBe(`${'字'.repeat(200)}…`);
 });

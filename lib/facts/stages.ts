@@ -1,5 +1,5 @@
-import type { OverviewStage, OverviewTodo } from '../../../shared/records/facts';
-import type { ScannedFile } from './folderScan';
+import type { OverviewStage, OverviewTodo } from '../../shared/records/facts';
+import type { CountedFile } from './countedFiles';
 
 interface StageDefinition {
   readonly id: string;
@@ -69,7 +69,7 @@ const STAGES: readonly StageDefinition[] = [
 
 /** How far the work has come, stage by stage, and what is still missing. */
 export function buildStages(
-  files: readonly ScannedFile[],
+  files: readonly CountedFile[],
   chapterCount: number,
 ): { readonly stages: OverviewStage[]; readonly todos: OverviewTodo[] } {
   const documents = files.filter(({ kind }) => kind !== 'state');

@@ -1,20 +1,10 @@
-import { join } from 'node:path';
-import { beijingDateOf, listBeijingMonthDates } from '../../../shared/calendar';
-import type { FactsChange, ProjectFacts } from '../../../shared/records/facts';
-import { newestFirst } from '../../../shared/sorting';
-import { writeJsonFileAtomically } from '../../jsonFiles';
-import { projectStateRoot } from '../stateRoots';
+import { beijingDateOf, listBeijingMonthDates } from '../../shared/calendar';
+import type { FactsChange, ProjectFacts } from '../../shared/records/facts';
+import { newestFirst } from '../../shared/sorting';
 import type { ProjectOverview } from './overview';
 
 export const FACTS_SCHEMA_VERSION = 5;
 const CHANGES_LIMIT = 10;
-
-export const factsPath = (projectId: string): string =>
-  join(projectStateRoot(projectId), 'metrics', 'facts.json');
-
-/** A record that cannot be written is counted again when it is next asked for. */
-export const writeFacts = (projectId: string, facts: ProjectFacts): Promise<void> =>
-  writeJsonFileAtomically(factsPath(projectId), facts).catch(() => {});
 
 /** What the workbench itself changed of late; the author's own edits are not in it. */
 function buildChanges({ recentRuns, recent }: ProjectOverview): FactsChange[] {
@@ -97,6 +87,3 @@ export function buildProjectFacts(overview: ProjectOverview, template: string): 
   // The overview stays in memory and is refreshed in part: a record keeps what it was made of.
   return structuredClone(facts);
 }
-
-export const writeProjectFacts = (overview: ProjectOverview, template: string): Promise<void> =>
-  writeFacts(overview.projectId, buildProjectFacts(overview, template));

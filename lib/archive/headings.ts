@@ -1,4 +1,4 @@
-import type { ArchiveSource } from '../../../shared/records/archive';
+import type { ArchiveSource } from '../../shared/records/archive';
 
 /** One heading of a document with the text and the headings under it. */
 export interface HeadingNode {

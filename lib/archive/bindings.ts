@@ -1,4 +1,4 @@
-import type { ProjectBinding, SceneDefinition, ScenePage } from '../../../shared/scenes';
+import type { ProjectBinding, SceneDefinition, ScenePage } from '../../shared/scenes';
 
 /** Other names that authors give to the folder of a page, the likelier first. */
 const FALLBACK_PAGE_DIRECTORIES: ReadonlyMap<string, readonly string[]> = new Map([

@@ -1,7 +1,7 @@
-import { mapWithConcurrency } from '../../../shared/concurrency';
-import type { SceneDefinition } from '../../../shared/scenes';
+import { mapWithConcurrency } from '../../shared/concurrency';
+import type { SceneDefinition } from '../../shared/scenes';
 import { pageFolder } from '../archive/bindings';
-import { MAX_READ_CONCURRENCY, readTextFile, type ScannedFile } from './folderScan';
+import { type CountedFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 
 /** Categories of documents that have no page of their own. */
 const NO_NAV_CATEGORIES = ['调研采风', '原始资料', '草稿'];
@@ -32,12 +32,12 @@ const categoryProbes = (scene: SceneDefinition): CategoryProbe[] => [
   ...NO_NAV_CATEGORIES.map((name) => ({ id: name, label: name, directory: name, sections: [] })),
 ];
 
-async function readHaystack(files: readonly ScannedFile[]): Promise<string> {
+async function readHaystack(files: readonly CountedFile[], read: ReadText): Promise<string> {
   const texts = await mapWithConcurrency(
     files.slice(0, MAX_PROBE_FILES),
     MAX_READ_CONCURRENCY,
-    async ({ folder, relativePath, name }) => {
-      const text = await readTextFile(folder, relativePath, MAX_PROBE_BYTES);
+    async ({ relativePath, name }) => {
+      const text = await read(relativePath, MAX_PROBE_BYTES);
       const title = name.replace(/\.[^.]*$/, '');
       return text === null ? title : `${title}\n${text}`;
     },
@@ -47,7 +47,8 @@ async function readHaystack(files: readonly ScannedFile[]): Promise<string> {
 
 async function buildCategorySection(
   { id, label, directory, sections }: CategoryProbe,
-  files: readonly ScannedFile[],
+  files: readonly CountedFile[],
+  read: ReadText,
 ): Promise<CategorySection> {
   const own = files.filter(
     ({ kind, relativePath }) => kind !== 'state' && relativePath.split('/')[0] === directory,
@@ -56,7 +57,7 @@ async function buildCategorySection(
     return { id, label, state: 'missing', filled: 0, missing: sections.length };
   }
   if (sections.length === 0) return { id, label, state: 'ready', filled: 0, missing: 0 };
-  const haystack = await readHaystack(own);
+  const haystack = await readHaystack(own, read);
   const filled = sections.filter((section) => haystack.includes(section)).length;
   const missing = sections.length - filled;
   const state = missing === 0 ? 'ready' : filled * 2 < sections.length ? 'partial' : 'inProgress';
@@ -65,6 +66,7 @@ async function buildCategorySection(
 
 export const buildCategorySections = (
   scene: SceneDefinition,
-  files: readonly ScannedFile[],
+  files: readonly CountedFile[],
+  read: ReadText,
 ): Promise<CategorySection[]> =>
-  mapWithConcurrency(categoryProbes(scene), 4, (probe) => buildCategorySection(probe, files));
+  mapWithConcurrency(categoryProbes(scene), 4, (probe) => buildCategorySection(probe, files, read));

@@ -1,17 +1,26 @@
-import { listHeatmapDates } from '../../../shared/calendar';
-import { mapWithConcurrency } from '../../../shared/concurrency';
-import type { HeatmapDay } from '../../../shared/records/facts';
+import { listHeatmapDates } from '../../shared/calendar';
+import { mapWithConcurrency } from '../../shared/concurrency';
+import type { HeatmapDay } from '../../shared/records/facts';
 import {
   countsAsDocumentWords,
   countsAsManuscriptWords,
   countWords,
   createWordCounter,
-} from '../../../shared/wordCounts';
-import type { DailyEntry } from './dailySnapshot';
-import { MAX_READ_CONCURRENCY, readTextFile, type ScannedFile } from './folderScan';
+} from '../../shared/wordCounts';
+import { type CountedFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
+
+/** What a day brought, as its last count found it. */
+export interface DailyEntry {
+  readonly date: string;
+  readonly words: number;
+  readonly chapters: number;
+  readonly changedFiles: number;
+  readonly runs: number;
+  readonly wordsDelta?: number;
+}
 
 interface ManuscriptCount {
-  readonly wordsByFile: ReadonlyMap<ScannedFile, number>;
+  readonly wordsByFile: ReadonlyMap<CountedFile, number>;
   readonly documentWords: number;
   readonly counted: number;
   readonly truncated: boolean;
@@ -19,14 +28,15 @@ interface ManuscriptCount {
 
 /** Counts until a limit is met; reads that are under way by then still count. */
 export async function countManuscriptFiles(
-  files: readonly ScannedFile[],
+  files: readonly CountedFile[],
+  read: ReadText,
 ): Promise<ManuscriptCount> {
-  const wordsByFile = new Map<ScannedFile, number>();
+  const wordsByFile = new Map<CountedFile, number>();
   const manuscript = createWordCounter();
   const documents = createWordCounter();
   let hasRoom = true;
   await mapWithConcurrency(files, MAX_READ_CONCURRENCY, async (file) => {
-    const text = hasRoom ? await readTextFile(file.folder, file.relativePath) : null;
+    const text = hasRoom ? await read(file.relativePath) : null;
     if (text === null) return;
     const words = countWords(text);
     if (countsAsDocumentWords(file.kind) && !documents.addWords(words)) hasRoom = false;
@@ -61,8 +71,8 @@ interface DayTable {
 
 /** A chapter lends its whole count to the day of its last change; a stored day never shrinks. */
 export function buildDayTable(
-  files: readonly ScannedFile[],
-  wordsByFile: ReadonlyMap<ScannedFile, number>,
+  files: readonly CountedFile[],
+  wordsByFile: ReadonlyMap<CountedFile, number>,
   stored: readonly DailyEntry[],
   today: string,
 ): DayTable {

@@ -1,6 +1,6 @@
-import { mapWithConcurrency } from '../../../shared/concurrency';
+import { mapWithConcurrency } from '../../shared/concurrency';
 import { MAX_PROBE_BYTES } from './categories';
-import { MAX_READ_CONCURRENCY, readTextFile, type ScannedFile } from './folderScan';
+import { type CountedFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 import type { StateFileFields } from './stateFile';
 
 const MAX_OUTLINES = 20;
@@ -30,14 +30,19 @@ function titleOf(text: string): string {
 
 export async function resolveBookName(
   projectName: string,
-  files: readonly ScannedFile[],
+  files: readonly CountedFile[],
+  read: ReadText,
   { bookName, oneLine, genre }: StateFileFields,
 ): Promise<OverviewBook> {
   const outlines = files.filter(({ name }) => name.includes('细纲')).slice(0, MAX_OUTLINES);
-  const titles = await mapWithConcurrency(outlines, MAX_READ_CONCURRENCY, async (file) => ({
-    name: titleOf((await readTextFile(file.folder, file.relativePath, MAX_PROBE_BYTES)) ?? ''),
-    source: `${file.relativePath} 的首行标题`,
-  }));
+  const titles = await mapWithConcurrency(
+    outlines,
+    MAX_READ_CONCURRENCY,
+    async ({ relativePath }) => ({
+      name: titleOf((await read(relativePath, MAX_PROBE_BYTES)) ?? ''),
+      source: `${relativePath} 的首行标题`,
+    }),
+  );
   const candidates = [{ name: bookName ?? '', source: '状态.md 的 book_name' }, ...titles].filter(
     ({ name }) => comparableName(name) !== '',
   );

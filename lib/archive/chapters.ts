@@ -1,8 +1,8 @@
-import { indexEntries, type NamedChapter, shortName } from '../../../lib/chapterFiles';
-import { countChapterWords } from '../../../lib/manuscript';
-import { groupBy } from '../../../shared/groupBy';
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ChapterIndexEntry, ProjectArchive } from '../../../shared/records/archive';
+import { groupBy } from '../../shared/groupBy';
+import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
+import type { ChapterIndexEntry, ProjectArchive } from '../../shared/records/archive';
+import { indexEntries, type NamedChapter, shortName } from '../chapterFiles';
+import { countChapterWords } from '../manuscript';
 
 type Manuscript = NonNullable<ProjectArchive['manuscript']>;
 

@@ -1,8 +1,7 @@
-import { dramaEpisodeId } from '../../../lib/script';
-import type { DramaRole } from '../../../shared/dramaRoles';
-import type { ProjectRecord } from '../../../shared/records/project';
+import type { DramaRole } from '../../shared/dramaRoles';
+import { dramaEpisodeId } from '../script';
+import type { ReadText } from './countedFiles';
 import { countTextWords } from './dramaTexts';
-import { readTextFile } from './folderScan';
 
 /** A document of a short drama with what it is for. */
 export interface DramaFile {
@@ -16,13 +15,13 @@ export interface DramaFile {
 }
 
 export async function readDramaFile(
-  project: ProjectRecord,
+  read: ReadText,
   role: DramaRole,
   { path, name }: { readonly path: string; readonly name: string },
   modifiedAt: number,
 ): Promise<DramaFile> {
   // Source material is there for reference: it is never read and never counted.
-  const text = role === 'source' ? '' : ((await readTextFile(project.folderPath, path)) ?? '');
+  const text = role === 'source' ? '' : ((await read(path)) ?? '');
   return {
     path,
     name,

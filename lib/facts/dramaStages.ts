@@ -1,4 +1,4 @@
-import type { DramaFacts, OverviewStage } from '../../../shared/records/facts';
+import type { DramaFacts, OverviewStage } from '../../shared/records/facts';
 import { type DramaFile, sumOf, withRole } from './dramaFiles';
 import { countStorylineEvents } from './dramaTexts';
 

@@ -1,4 +1,4 @@
-import type { WorldRule, WorldSubrule } from '../../../shared/records/archive';
+import type { WorldRule, WorldSubrule } from '../../shared/records/archive';
 import type { HeadingNode } from './headings';
 
 /** Documents of the world's map and history, which have pages of their own. */

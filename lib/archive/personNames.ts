@@ -1,4 +1,4 @@
-import type { RoleKind } from '../../../shared/records/archive';
+import type { RoleKind } from '../../shared/records/archive';
 
 const anyOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
 const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';

@@ -1,4 +1,4 @@
-import type { ProjectArchive } from '../../../shared/records/archive';
+import type { ProjectArchive } from '../../shared/records/archive';
 
 /** The marks around a title belong to the sentence in which it stands: 《夜航》 is called 夜航. */
 export const withoutTitleMarks = (name: string): string =>

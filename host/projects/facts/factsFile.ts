@@ -1,0 +1,16 @@
+import { join } from 'node:path';
+import { buildProjectFacts } from '../../../lib/facts/factsRecord';
+import type { ProjectOverview } from '../../../lib/facts/overview';
+import type { ProjectFacts } from '../../../shared/records/facts';
+import { writeJsonFileAtomically } from '../../jsonFiles';
+import { projectStateRoot } from '../stateRoots';
+
+export const factsPath = (projectId: string): string =>
+  join(projectStateRoot(projectId), 'metrics', 'facts.json');
+
+/** A record that cannot be written is counted again when it is next asked for. */
+export const writeFacts = (projectId: string, facts: ProjectFacts): Promise<void> =>
+  writeJsonFileAtomically(factsPath(projectId), facts).catch(() => {});
+
+export const writeProjectFacts = (overview: ProjectOverview, template: string): Promise<void> =>
+  writeFacts(overview.projectId, buildProjectFacts(overview, template));

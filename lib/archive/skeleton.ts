@@ -1,0 +1,182 @@
+import { letOthersIn, mapInPieces } from '../../shared/breathe';
+import { mapWithConcurrency } from '../../shared/concurrency';
+import {
+  DRAMA_ROLE_ORDER,
+  type DramaRole,
+  type DramaRoleConfig,
+  resolveDramaRoles,
+} from '../../shared/dramaRoles';
+import { isFilledText, isRecord, listOf, parseJson } from '../../shared/jsonValues';
+import { DEFAULT_DOMAIN_VIEW } from '../../shared/pageViews';
+import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../shared/records/archive';
+import type { ProjectRecord } from '../../shared/records/project';
+import { defaultSceneDefinition, findScenePage } from '../../shared/scenes';
+import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
+import { manuscriptSourcePath } from '../manuscript';
+import { inOrderOfNumerals } from '../numerals';
+import { readStateField } from '../stateFields';
+import { buildProjectBinding, pageFolder } from './bindings';
+import { withoutTitleMarks } from './bookTitle';
+import { parseByFile } from './chapters';
+import { parseByHeading } from './headings';
+import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
+import { toPlotVolumes } from './plotVolumes';
+import { isMapOrHistoryRule, toWorldRules } from './worldRules';
+
+export const DOMAIN_SCHEMA_VERSION = 1;
+
+const STATE_DOCUMENT = '状态.md';
+const STATE_FIELDS = [
+  ['book_name', 'name'],
+  ['one_line', 'oneLine'],
+  ['genre', 'genre'],
+] as const;
+
+const READS_AT_ONCE = 8;
+
+/** The documents of a work, wherever it lies. */
+export interface WorkDocuments {
+  /** Ordered by code units. */
+  readonly paths: readonly string[];
+  /** Empty when there is no such document, or it cannot be read. */
+  readonly read: (path: string) => Promise<string>;
+}
+
+interface Document {
+  readonly path: string;
+  readonly text: string;
+}
+
+async function readFilled(
+  { read }: WorkDocuments,
+  paths: readonly string[],
+): Promise<readonly Document[]> {
+  const texts = await mapWithConcurrency(paths, READS_AT_ONCE, read);
+  return paths
+    .map((path, index) => ({ path, text: texts[index] ?? '' }))
+    .filter(({ text }) => isFilledText(text));
+}
+
+const isTextDocument = (path: string) => /\.(?:md|markdown|txt)$/i.test(path);
+
+async function buildProfile({ read }: WorkDocuments): Promise<DomainProfile | undefined> {
+  const text = await read(STATE_DOCUMENT);
+  const found = STATE_FIELDS.flatMap(([key, member]) => {
+    const value = readStateField(text, key);
+    return value ? [{ key, member, value: withoutTitleMarks(value) }] : [];
+  });
+  if (found.length === 0) return undefined;
+  return {
+    ...Object.fromEntries(found.map(({ member, value }) => [member, value])),
+    sources: found.map(({ key }) => ({ file: STATE_DOCUMENT, heading: key })),
+  };
+}
+
+/** The documents of a page in its usual folder: what an author keeps elsewhere is for the agent to read. */
+function pathsOfPage({ paths }: WorkDocuments, pageId: string): string[] {
+  const page = findScenePage(defaultSceneDefinition(), pageId);
+  const folder = page && pageFolder(page);
+  return paths.filter((path) => path.startsWith(`${folder}/`) && isTextDocument(path));
+}
+
+/** The chapters alone, which change with nearly every run. */
+export async function buildManuscript(
+  documents: WorkDocuments,
+): Promise<ProjectArchive['manuscript']> {
+  await letOthersIn();
+  const folder = manuscriptSourcePath(defaultSceneDefinition());
+  const files = chapterFiles(pathsOfPage(documents, 'manuscript'), folder);
+  const named = await mapInPieces(files, readChapterName);
+  await letOthersIn();
+  const chapters = chapterOrder(named);
+  const last = chapters.at(-1);
+  const text = last ? await documents.read(last.path) : '';
+  await letOthersIn();
+  return parseByFile(chapters, text);
+}
+
+async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchive> {
+  const readPage = (page: string) => readFilled(documents, pathsOfPage(documents, page));
+  const headingsOf = ({ text, path }: Document) => parseByHeading(text, path);
+
+  const profile = await buildProfile(documents);
+  const rules = (await readPage('settings'))
+    .flatMap((document) => toWorldRules(headingsOf(document)))
+    .filter((rule) => !isMapOrHistoryRule(rule));
+  const people = await readPage('characters');
+  const roles = uniteRoles(people.flatMap(({ text, path }) => parseCharacters(text, path)));
+  const outlines = inOrderOfNumerals(pathsOfPage(documents, 'plot'));
+  const volumes = toPlotVolumes((await readFilled(documents, outlines)).flatMap(headingsOf));
+  const manuscript = await buildManuscript(documents);
+  return {
+    ...(profile && { profile }),
+    ...(rules.length > 0 && { settings: { rules } }),
+    ...(roles.length > 0 && { characters: { roles } }),
+    ...(volumes.length > 0 && { plot: { volumes } }),
+    ...(manuscript && { manuscript }),
+  };
+}
+
+/** The author's own choice of files for each role, in `.inkloom/drama.json`. */
+export async function readDramaRoleConfig(
+  read: WorkDocuments['read'],
+): Promise<DramaRoleConfig | undefined> {
+  const config = parseJson((await read('.inkloom/drama.json')).replace(/^\uFEFF/, ''));
+  const given = isRecord(config) && isRecord(config.roles) ? config.roles : {};
+  const roles = DRAMA_ROLE_ORDER.flatMap((role) => {
+    const patterns = listOf(given[role]).filter(isFilledText);
+    return patterns.length > 0 ? [[role, patterns] as const] : [];
+  });
+  return roles.length > 0 ? Object.fromEntries(roles) : undefined;
+}
+
+async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchive> {
+  const groups = resolveDramaRoles(
+    documents.paths.map((path) => ({ path })),
+    await readDramaRoleConfig(documents.read),
+  );
+  const readRoles = (...roles: readonly DramaRole[]) =>
+    readFilled(
+      documents,
+      roles.flatMap((role) => groups[role].map(({ path }) => path)),
+    );
+  const rules = (await readRoles('market', 'benchmark', 'story', 'scenes')).flatMap(
+    ({ text, path }) => toWorldRules(parseByHeading(text, path), { withMainDetail: true }),
+  );
+  const people = await readRoles('characters');
+  const roles = uniteRoles(people.flatMap(({ text, path }) => parseDramaCharacters(text, path)));
+  return {
+    ...(rules.length > 0 && { settings: { rules } }),
+    ...(roles.length > 0 && { characters: { roles } }),
+  };
+}
+
+interface Work extends Pick<ProjectRecord, 'name' | 'scene'> {
+  /** What the author has written about it. */
+  readonly story?: string;
+}
+
+/** What the program can know of a work without a model, read from the author's documents. */
+export async function buildDomain(
+  { name, scene: sceneId, story }: Work,
+  documents: WorkDocuments,
+): Promise<ProjectDomain> {
+  const scene = defaultSceneDefinition(sceneId);
+  const record = {
+    schemaVersion: DOMAIN_SCHEMA_VERSION,
+    template: scene.id,
+    updatedAt: new Date().toISOString(),
+    stale: false,
+  };
+  if (sceneId === 'short-drama') {
+    const profile = { name, ...(story && { oneLine: story, storyLine: story }), genre: '短剧' };
+    const archive = { profile, ...(await buildDramaArchive(documents)) };
+    return { ...record, archive, binding: { pages: {} }, todos: [] };
+  }
+  return {
+    ...record,
+    archive: await buildNovelArchive(documents),
+    binding: buildProjectBinding(scene, documents.paths),
+    view: DEFAULT_DOMAIN_VIEW,
+  };
+}

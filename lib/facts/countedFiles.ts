@@ -1,0 +1,40 @@
+import { beijingDateOf } from '../../shared/calendar';
+import { baseName } from '../../shared/paths';
+import { classifyProjectFile, type ProjectFileKind } from '../../shared/wordCounts';
+
+/** So many files are read at once, however many there are. */
+export const MAX_READ_CONCURRENCY = 8;
+
+const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
+  `png jpg jpeg gif webp bmp ico icns avif svg tif tiff heic psd ai sketch
+   mp3 wav m4a aac flac ogg opus mp4 mov avi mkv webm wmv flv m4v
+   zip rar 7z gz tar bz2 xz pdf doc docx xls xlsx ppt pptx
+   exe dll so dylib bin node dat db sqlite sqlite3 woff woff2 ttf otf eot`.split(/\s+/),
+);
+
+/** A document of a work, as far as counting needs to know it. */
+export interface CountedFile {
+  readonly relativePath: string;
+  readonly name: string;
+  readonly kind: ProjectFileKind;
+  readonly modifiedAt: number;
+  /** The calendar day of the last change. */
+  readonly date: string;
+}
+
+/** The text of a document, or of its beginning; null when it is none, or cannot be read. */
+export type ReadText = (path: string, maxBytes?: number) => Promise<string | null>;
+
+export function isCounted(path: string): boolean {
+  const name = baseName(path);
+  const [, extension = ''] = /\.([^.]*)$/.exec(name) ?? [];
+  return !name.startsWith('.') && !BINARY_EXTENSIONS.has(extension.toLowerCase());
+}
+
+export const toCountedFile = (relativePath: string, modifiedAt: number): CountedFile => ({
+  relativePath,
+  name: baseName(relativePath),
+  kind: classifyProjectFile(relativePath),
+  modifiedAt,
+  date: beijingDateOf(modifiedAt),
+});
