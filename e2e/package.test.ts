@@ -28,10 +28,8 @@ const tell = (what: string, body: unknown = {}) =>
 
 test('the gathered program holds no source, signs in and completes a run', async () => {
   const app = join(folder, 'program', 'app');
-  const own = ['dist', 'out', 'skills'].flatMap((part) =>
-    readdirSync(join(app, part), { recursive: true, encoding: 'utf8' }),
-  );
-  expect(own.filter((path) => /\.(map|tsx?)$|(^|\/)kit[-.]/.test(path))).toEqual([]);
+  const files = readdirSync(app, { recursive: true, encoding: 'utf8' });
+  expect(files.filter((path) => /\.(map|tsx?)$|(^|\/)kit[-.]/.test(path))).toEqual([]);
   expect(existsSync(join(app, 'node_modules', 'react'))).toBe(false);
   expect(readFileSync(join(app, 'out', 'host', 'index.mjs'), 'utf8')).not.toContain(process.cwd());
 

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { programPackage } from '../host/agent/codex/programPackage.mjs';
 import { build, bundleHost } from './build.mjs';
@@ -6,6 +6,9 @@ import { run } from './run.mjs';
 
 /** What the host loads at run time; everything else is built into it. */
 const LOADED = ['electron-updater', 'sharp'];
+
+/** What packages bring along for those who develop with them. */
+const FOR_DEVELOPERS = /\.(map|[cm]?tsx?)$/;
 
 /** Parts of the agent program that the workbench never starts. */
 const UNUSED = /codex-resources[\\/]voice|codex-code-mode-host/;
@@ -83,6 +86,10 @@ export async function gather(root, folder, options = {}) {
   const [platform, arch] = target;
   const machine = [`--os=${platform}`, `--cpu=${arch}`];
   await run('npm', ['install', '--omit=dev', ...machine, ...quiet], { cwd: app });
+  const packages = join(app, 'node_modules');
+  for (const path of readdirSync(packages, { recursive: true, encoding: 'utf8' })) {
+    if (FOR_DEVELOPERS.test(path)) rmSync(join(packages, path));
+  }
 
   const isThisMachine = platform === process.platform && arch === process.arch;
   const fetched = join(folder, 'fetched');
