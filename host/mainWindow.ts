@@ -6,11 +6,12 @@ import { getAppIconPath, setDockIcon } from './appIcon';
 import { bindAccountWindow } from './auth/frontendAccountHost';
 import { pushTo } from './channels';
 import { desktop, type Window } from './desktop/port';
-import { bindDesktopUiHost, loadMainWindowContent } from './desktopUi';
+import { bindDesktopUiHost } from './desktopUi';
 import { note, originAndPath } from './devLog';
 import { installEditingMenu } from './editingMenu';
+import { loadMainWindowContent } from './mainWindowContent';
 import { installNavigationRules, installWebviewRules } from './navigationRules';
-import { remoteDirectory } from './pageDirectory';
+import { pageMode, remoteDirectory } from './pageDirectory';
 import { hostCodeFolder, isDev, localPageFile } from './paths';
 import { installPermissionRules } from './permissionRules';
 import { logWindowHistory } from './windowHistory';
@@ -57,6 +58,10 @@ function installShellKeys({ webContents }: Window): void {
   });
 }
 
+function requireNoRun(): void {
+  if (activeAgentRuns.size > 0) throw new Error('任务运行中，不能刷新界面');
+}
+
 /** What our own pages get in every window: the bridge, and nothing else of the system. */
 export const pagePreferences = {
   preload: join(hostCodeFolder, '..', 'bridge', 'preload.cjs'),
@@ -80,12 +85,19 @@ export function createWindow(): Window {
   });
   mainWindow = window;
   bindAccountWindow(window.webContents);
-  const load = () => loadMainWindowContent(window);
+  let loading: Promise<void> | undefined;
+  const load = (mayReplace?: () => void) => {
+    loading ??= loadMainWindowContent(window, mayReplace).finally(() => {
+      loading = undefined;
+    });
+    return loading;
+  };
   bindDesktopUiHost({
     window,
     reload: async () => {
-      if (activeAgentRuns.size > 0) throw new Error('任务运行中，不能刷新界面');
-      await load();
+      requireNoRun();
+      // New pages may take a while to come, and the author goes on working.
+      await load(requireNoRun);
     },
   });
   installShellKeys(window);
@@ -99,7 +111,7 @@ export function createWindow(): Window {
       packaged: desktop.app.isPackaged,
       platform: process.platform,
       arch: process.arch,
-      mode: isDev ? 'dev-server' : remoteDirectory ? 'remote' : 'local',
+      mode: pageMode,
       configuredUrl: originAndPath(process.env.INKLOOM_DESKTOP_UI_URL),
       remote: remoteDirectory,
       localPage: localPageFile(),

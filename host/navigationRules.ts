@@ -1,6 +1,6 @@
 import type { Event, WebContents, WebPreferences } from 'electron';
 import { desktop, type Window } from './desktop/port';
-import { isOwnPage } from './pageDirectory';
+import { isTrustedPage } from './pageDirectory';
 
 const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
 const mayEmbed = (address: string) => address === 'about:blank' || isWebAddress(address);
@@ -13,8 +13,8 @@ const openOutside = (address: string) => {
 };
 
 /**
- * The window shows our own pages only. Any other web page opens in the system browser, one from the
- * remote directory too: no link may bring it into the window unchecked.
+ * The window shows our own pages only: those that came with the program, and those of a release that
+ * the host has checked. Any other web page opens in the system browser.
  */
 export function installNavigationRules({ webContents }: Window): void {
   webContents.setWindowOpenHandler(({ url }) => {
@@ -22,14 +22,14 @@ export function installNavigationRules({ webContents }: Window): void {
     return { action: 'deny' };
   });
   webContents.on('will-redirect', (event: Event<{ url: string; isMainFrame: boolean }>) => {
-    if (event.isMainFrame && !isOwnPage(event.url)) event.preventDefault();
+    if (event.isMainFrame && !isTrustedPage(event.url)) event.preventDefault();
   });
   // Pages on disk may show each other in frames, and so any file of this machine.
   webContents.on('will-frame-navigate', (event: Event<{ url: string; isMainFrame: boolean }>) => {
     if (!event.isMainFrame && /^file:/i.test(event.url)) event.preventDefault();
   });
   webContents.on('will-navigate', (event: Event<{ url: string }>) => {
-    if (isOwnPage(event.url)) return;
+    if (isTrustedPage(event.url)) return;
     event.preventDefault();
     openOutside(event.url);
   });

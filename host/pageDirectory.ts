@@ -1,23 +1,7 @@
-import { DESKTOP_UI_URL, DEVELOPMENT_ORIGIN, parseAddress } from '../shared/addresses';
+import { DEVELOPMENT_ORIGIN, parseAddress } from '../shared/addresses';
+import { desktopUiUrl } from './pageAddresses';
 import { isDev, localPageAddress } from './paths';
-
-const LOCAL_PAGES = ['local', 'file', '0', 'false'];
-
-/** The remote page directory that a setting names; none when it chooses the local pages. */
-export function desktopUiUrl(configured: string | undefined): string | undefined {
-  const text = configured?.trim() ?? '';
-  if (LOCAL_PAGES.includes(text.toLowerCase())) return undefined;
-  const url = new URL(text || DESKTOP_UI_URL);
-  const isPlainDirectory =
-    url.protocol === 'https:' &&
-    !url.username &&
-    !url.password &&
-    !url.search &&
-    !url.hash &&
-    url.pathname.endsWith('/');
-  if (!isPlainDirectory) throw new Error('客户端页面入口必须是无凭据、查询参数的 HTTPS 目录');
-  return url.href;
-}
+import { isReleasePage } from './releases/servedReleases';
 
 function resolveRemoteDirectory(): string | undefined {
   if (isDev) return undefined;
@@ -32,24 +16,11 @@ function resolveRemoteDirectory(): string | undefined {
 /** The directory in force; a setting that is no good leads to the local pages. */
 export const remoteDirectory = resolveRemoteDirectory();
 
-/** Whether an address lies inside a directory. */
-export function trustedUiUrl(value: string, base: string): boolean {
-  const address = parseAddress(value);
-  const directory = parseAddress(base);
-  return (
-    address !== undefined &&
-    directory !== undefined &&
-    address.origin === directory.origin &&
-    !address.username &&
-    !address.password &&
-    // An encoded separator could name another place to whoever decodes it.
-    !/%2f|%5c/i.test(address.pathname) &&
-    address.pathname.startsWith(directory.pathname)
-  );
-}
+/** Where the main window looks for its pages first. */
+export const pageMode = isDev ? 'dev-server' : remoteDirectory ? 'remote' : 'local';
 
 /** Whether the page at this address came with the program. */
-export function isOwnPage(address: string): boolean {
+function isLocalPage(address: string): boolean {
   const url = parseAddress(address);
   if (!url) return false;
   if (isDev) return url.origin === DEVELOPMENT_ORIGIN;
@@ -58,6 +29,9 @@ export function isOwnPage(address: string): boolean {
   return url.href === localPageAddress();
 }
 
-/** Whether the page at this address may act as the main window's own. */
-export const isTrustedPage = (address: string, remote = remoteDirectory): boolean =>
-  isOwnPage(address) || (remote !== undefined && trustedUiUrl(address, remote));
+/**
+ * Whether the page at this address may act as the main window's own. Of the remote directory these
+ * are the checked releases alone: whatever else lies there, nobody has vouched for.
+ */
+export const isTrustedPage = (address: string): boolean =>
+  isLocalPage(address) || isReleasePage(address);

@@ -1,6 +1,7 @@
 import type { DevLogLevel } from '../shared/records/shell';
 import type { Window } from './desktop/port';
 import { note, originAndPath } from './devLog';
+import { pageMode } from './pageDirectory';
 import { isDev } from './paths';
 
 /** Tells the developer log what the window loaded, and when it stopped answering. */
@@ -10,9 +11,7 @@ export function logWindowHistory(window: Window): void {
   const log = (message: string, level: DevLogLevel, data: object = {}) =>
     note({ scope: 'app.window', message, level, data: { ...data, url: address() } });
 
-  page.on('did-start-loading', () =>
-    log('navigation.start', 'debug', { isDev, mode: isDev ? 'dev-server' : 'local' }),
-  );
+  page.on('did-start-loading', () => log('navigation.start', 'debug', { isDev, mode: pageMode }));
   page.on('did-frame-finish-load', (_event, isMainFrame: boolean) =>
     log('navigation.dom-ready', 'debug', { isMainFrame }),
   );

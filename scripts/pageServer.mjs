@@ -1,20 +1,8 @@
 import { createReadStream, statSync } from 'node:fs';
 import { createServer } from 'node:http';
-import { extname, join, normalize } from 'node:path';
+import { join, normalize } from 'node:path';
 import { pipeline } from 'node:stream';
-
-/** @type {Record<string, string>} */
-const TYPES = {
-  '.css': 'text/css; charset=utf-8',
-  '.html': 'text/html; charset=utf-8',
-  '.ico': 'image/x-icon',
-  '.js': 'text/javascript; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
-  '.webp': 'image/webp',
-  '.woff2': 'font/woff2',
-};
+import { contentTypeOf } from '../host/releases/contentTypes.mjs';
 
 /**
  * The file that an address names, if there is one. A document in the page may ask for anything.
@@ -48,7 +36,7 @@ export const servePages = (folder) =>
         return;
       }
       response.writeHead(200, {
-        'Content-Type': TYPES[extname(file.path)] ?? 'application/octet-stream',
+        'Content-Type': contentTypeOf(file.path),
         'Content-Length': file.size,
         // Built files carry their content's mark in their name.
         'Cache-Control': file.pathname.startsWith('/assets/')

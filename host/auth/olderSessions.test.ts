@@ -5,6 +5,7 @@ import { writeSecureFile } from '../secureFile';
 
 Object.assign(desktop.app, { isPackaged: true });
 Object.assign(desktop, {
+  protocol: { handle: () => {} },
   safeStorage: {
     isEncryptionAvailable: () => true,
     encryptString: (text: string) => Buffer.from(text).reverse(),
@@ -16,6 +17,7 @@ const { saveAccountSecrets } = await import('./accountSecrets');
 const { bindAccountWindow } = await import('./frontendAccountHost');
 const { clearLegacyAccountSession, readBundledAccountSession, readLegacyAccountSession } =
   await import('./olderSessions');
+const { serveRelease } = await import('../releases/servedReleases');
 
 const pageAt = (url: string) => {
   const page = { mainFrame: { url }, on: () => {} } as unknown as Page;
@@ -24,7 +26,9 @@ const pageAt = (url: string) => {
 };
 
 test('the token that the host keeps goes to the maker’s own pages, and to no others', async () => {
-  const ownPage = `${DESKTOP_UI_URL}releases/1/index.html`;
+  const directory = `${DESKTOP_UI_URL}releases/1/`;
+  const ownPage = `${directory}index.html`;
+  serveRelease({ directory, files: new Map() }, async () => undefined);
   expect(await readBundledAccountSession(pageAt(ownPage))).toBeNull();
   await saveAccountSecrets({ token: 't', expiresAt: '2999-01-01T00:00:00.000Z' });
   expect(await readBundledAccountSession(pageAt(ownPage))).toBe('{"token":"t"}');

@@ -1,6 +1,6 @@
 import { DESKTOP_UI_URL } from '../../shared/addresses';
 import type { Page } from '../desktop/port';
-import { trustedUiUrl } from '../pageDirectory';
+import { trustedUiUrl } from '../pageAddresses';
 import { readSecureFile, removeSecureFile } from '../secureFile';
 import { readAccountSecrets } from './accountSecrets';
 import { requireAccountPage } from './frontendAccountHost';

@@ -106,7 +106,16 @@ export interface Desktop {
   readonly dialog: {
     showOpenDialog(options: Electron.OpenDialogOptions): Promise<Electron.OpenDialogReturnValue>;
   };
-  readonly net: { fetch(url: string, options?: RequestInit): Promise<Response> };
+  readonly net: {
+    fetch(
+      request: string | Request,
+      options?: RequestInit & { readonly bypassCustomProtocolHandlers?: boolean },
+    ): Promise<Response>;
+  };
+  /** The handler answers every request of the pages' own storage with this scheme. */
+  readonly protocol: {
+    handle(scheme: string, handler: (request: Request) => Promise<Response>): void;
+  };
   readonly nativeTheme: Pick<Electron.NativeTheme, 'shouldUseDarkColors' | 'themeSource'>;
   readonly screen: {
     getCursorScreenPoint(): Electron.Point;

@@ -93,6 +93,10 @@ export class Browser {
 
   async #createPage(params: Protocol.Target.CreateTargetRequest): Promise<PageTarget> {
     const { targetId } = await this.connection.browser.send('Target.createTarget', params);
+    // The browser attaches us to the pages of its windows alone.
+    if (params.hidden) {
+      await this.connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    }
     const session = this.#pages.get(targetId);
     const info = { targetId, url: params.url } as TargetInfo;
     if (session) return { info, session };
@@ -150,7 +154,8 @@ function browserArguments(options: BrowserOptions, firstAddress: string): string
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
-    '--disable-features=Translate,MediaRouter',
+    // Pages of a site may not ask this machine's own addresses, where the service stands.
+    '--disable-features=Translate,MediaRouter,LocalNetworkAccessChecks',
     // No bar in the window that comments on the arguments above and below.
     '--test-type',
     '--password-store=basic',

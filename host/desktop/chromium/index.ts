@@ -10,6 +10,7 @@ import { dialog } from './dialog';
 import { IpcMain } from './ipcMain';
 import type { PageSecrets } from './page';
 import type { PageScriptSettings } from './pageScript';
+import { PageSite } from './pageSite';
 import { safeStorage } from './safeStorage';
 import { holdInstance, userDataFolder } from './singleInstance.mjs';
 import { systemShell } from './systemShell';
@@ -30,6 +31,8 @@ const storage: PageStorage = {
   setPermissionRequestHandler: () => {},
 };
 
+const site = new PageSite(process.env);
+
 function startBrowser(): Browser {
   const program = process.env.INKLOOM_BROWSER;
   if (!program) throw new Error('没有指定浏览器程序，请用 npm start 启动工作台。');
@@ -45,10 +48,12 @@ function startBrowser(): Browser {
     ],
   });
   // Our own pages get a microphone for dictation, and may copy: whatever is not named is refused.
-  browser.connection.browser.tell('Browser.grantPermissions', {
-    origin: isPackaged ? 'file:///' : DEVELOPMENT_ORIGIN,
-    permissions: ['audioCapture', 'clipboardSanitizedWrite'],
-  });
+  for (const origin of [isPackaged ? 'file:///' : DEVELOPMENT_ORIGIN, ...site.origins]) {
+    browser.connection.browser.tell('Browser.grantPermissions', {
+      origin,
+      permissions: ['audioCapture', 'clipboardSanitizedWrite'],
+    });
+  }
   return browser;
 }
 
@@ -103,7 +108,7 @@ class BrowserWindow extends ChromiumWindow {
     if (!browser) throw new Error('另一个工作台正在运行。');
     const preload = options.webPreferences?.preload;
     const script = preload ? { script: pageScript(preload) } : {};
-    super(options, { browser, ipcMain, storage, ...script });
+    super(options, { browser, ipcMain, storage, site, ...script });
     windows.add(this);
     this.on('focus', () => {
       focused = this;
@@ -141,7 +146,8 @@ export const chromiumDesktop: Desktop = {
     : ({} as Desktop['shell']),
   safeStorage: safeStorage(userData),
   session: { fromPartition: () => storage },
-  net: { fetch: (url, options) => fetch(url, options) },
+  net: { fetch: site.fetch },
+  protocol: { handle: site.handle },
   clipboard: {
     writeText: async (text) => {
       const page = (focused ?? [...windows][0])?.webContents;

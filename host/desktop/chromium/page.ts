@@ -6,6 +6,7 @@ import type { DevToolsSession } from './devtools';
 import { EmbeddedPages } from './embeddedPages';
 import type { Answer, IpcMain } from './ipcMain';
 import type { HostMessage, PageMessage, PageScriptSettings, SyncMessage } from './pageScript';
+import type { PageSite } from './pageSite';
 import { question } from './question';
 import { decode, encode } from './wire';
 
@@ -21,6 +22,7 @@ export type PageSecrets = Pick<PageScriptSettings, 'binding' | 'event' | 'syncAd
 export interface PageOptions {
   readonly ipcMain: IpcMain;
   readonly storage: PageStorage;
+  readonly site: PageSite;
   /** Makes the script that runs before the page's own code. */
   readonly script?: (secrets: PageSecrets) => string;
 }
@@ -163,6 +165,7 @@ export class ChromiumPage extends EventEmitter implements Page {
         patterns: [
           { urlPattern: this.#secrets.syncAddress },
           { urlPattern: '*', resourceType: 'Document' },
+          ...this.options.site.patterns,
         ],
       }),
       ...(script
@@ -199,7 +202,7 @@ export class ChromiumPage extends EventEmitter implements Page {
   }
 
   #decide(session: DevToolsSession, paused: Paused): void {
-    const { requestId, request, frameId, redirectedRequestId } = paused;
+    const { requestId, request, resourceType, frameId, redirectedRequestId } = paused;
     const isMainFrame = frameId === this.#target?.info.targetId;
     if (request.url === this.#secrets.syncAddress) {
       const message = JSON.parse(request.postData ?? '{}') as SyncMessage;
@@ -215,14 +218,18 @@ export class ChromiumPage extends EventEmitter implements Page {
       return;
     }
     if (this.#embedded.decide(session, paused)) return;
-    const isAllowed = isMainFrame
-      ? this.#mayNavigate(request.url, redirectedRequestId !== undefined)
-      : this.#mayShowInFrame(request.url);
+    const isAllowed =
+      resourceType !== 'Document' ||
+      (isMainFrame
+        ? this.#mayNavigate(request.url, redirectedRequestId !== undefined)
+        : this.#mayShowInFrame(request.url));
     if (!isAllowed) {
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
-    session.tell('Fetch.continueRequest', { requestId });
+    if (!this.options.site.answer(session, paused)) {
+      session.tell('Fetch.continueRequest', { requestId });
+    }
   }
 
   #mayShowInFrame(url: string): boolean {

@@ -1,0 +1,83 @@
+import { createPublicKey, verify } from 'node:crypto';
+import { BRIDGE_CAPABILITIES, BRIDGE_VERSION } from '../../shared/bridgeVersion';
+import { isRecord } from '../../shared/jsonValues';
+import { splitManifest } from '../../shared/signedManifest';
+import { trustedUiUrl } from '../pageAddresses';
+
+/** A release of the pages whose maker is known. */
+export interface Release {
+  readonly version: string;
+  /** The address of its first page. */
+  readonly entry: string;
+  /** The address below which all its files lie. */
+  readonly directory: string;
+  readonly publishedAt: number;
+  /** The SHA-256 of each file, in lower-case hex. */
+  readonly files: ReadonlyMap<string, string>;
+  /** The manifest as it was published. */
+  readonly text: string;
+}
+
+const isVersion = (value: unknown): value is string =>
+  typeof value === 'string' && /^[a-z0-9][a-z0-9._-]{0,99}$/i.test(value);
+
+const isCapability = (value: unknown): boolean =>
+  (BRIDGE_CAPABILITIES as readonly unknown[]).includes(value);
+
+/** The version and the first page of a release, if its pages and this host understand each other. */
+export function validateUiManifest(
+  value: unknown,
+  base: string,
+): Pick<Release, 'version' | 'entry'> {
+  const manifest = isRecord(value) ? value : {};
+  const { version, bridgeMin, bridgeMax, capabilities } = manifest;
+  const isCompatible =
+    isVersion(version) &&
+    Number.isInteger(bridgeMin) &&
+    Number.isInteger(bridgeMax) &&
+    Number(bridgeMin) <= BRIDGE_VERSION &&
+    Number(bridgeMax) >= BRIDGE_VERSION &&
+    Array.isArray(capabilities) &&
+    capabilities.every(isCapability);
+  if (!isCompatible) throw new Error('网页版本与客户端不兼容');
+  if (manifest.entry !== `releases/${version}/index.html`) throw new Error('网页发布入口无效');
+  const entry = new URL(manifest.entry, base).href;
+  if (!trustedUiUrl(entry, base)) throw new Error('网页发布入口不受信');
+  return { version, entry };
+}
+
+function isSigned(text: string, keys: readonly string[]): boolean {
+  const { signed, signature } = splitManifest(text) ?? {};
+  if (signed === undefined || signature === undefined) return false;
+  return keys.some((key) =>
+    verify(
+      null,
+      Buffer.from(signed),
+      createPublicKey({ key: Buffer.from(key, 'base64'), format: 'der', type: 'spki' }),
+      Buffer.from(signature, 'base64'),
+    ),
+  );
+}
+
+const isDigest = (value: unknown): value is string =>
+  typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+
+/** Reads a published manifest. Nothing of it is looked at before its signature has been. */
+export function readRelease(text: string, base: string, keys: readonly string[]): Release {
+  if (!isSigned(text, keys)) throw new Error('网页发布签名无效');
+  const manifest: unknown = JSON.parse(text);
+  const { version, entry } = validateUiManifest(manifest, base);
+  const { publishedAt, files } = manifest as Record<string, unknown>;
+  const time = Date.parse(String(publishedAt));
+  const list = Object.entries(isRecord(files) ? files : {});
+  const isWhole = 'index.html' in Object(files) && list.every(([, digest]) => isDigest(digest));
+  if (Number.isNaN(time) || !isWhole) throw new Error('网页发布清单不完整');
+  return {
+    version,
+    entry,
+    directory: new URL('.', entry).href,
+    publishedAt: time,
+    files: new Map(list as [string, string][]),
+    text,
+  };
+}

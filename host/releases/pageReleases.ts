@@ -1,0 +1,150 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { mapWithConcurrency } from '../../shared/concurrency';
+import type { Desktop } from '../desktop/port';
+import { replaceFile } from '../replaceFile';
+import { digestOf, keptFiles } from './keptFiles';
+import { type Release, readRelease } from './manifest';
+
+export interface Surroundings {
+  /** Where the maker publishes releases. */
+  readonly directory: string;
+  readonly keys: readonly string[];
+  readonly localPagesBuiltAt: number;
+  /** Where releases lie on this machine. */
+  readonly folder: string;
+  readonly fetch: Desktop['net']['fetch'];
+  /** Hears why a release is not to be had. */
+  readonly tellFailure: (error: unknown) => void;
+  /** How long a start waits for a new release, all in all. */
+  readonly patienceMs?: number;
+}
+
+const PATIENCE_MS = 8000;
+/** For one file, over the slowest line on which one can still work. */
+const FILE_TIMEOUT_MS = 10 * 60 * 1000;
+const MAX_MANIFEST_LENGTH = 262_144;
+const AT_ONCE = 8;
+
+/** The last release that came down whole, and the last one whose pages have started. */
+const FETCHED = 'fetched.json';
+const STARTED = 'started.json';
+
+/** Finds the release of the pages that is to run: what it answers is whole, signed and not outdated. */
+export function createPageReleases(surroundings: Surroundings) {
+  const { directory, keys, folder, patienceMs = PATIENCE_MS } = surroundings;
+  const files = keptFiles(join(folder, 'files'));
+  const downloads = new Map<string, Promise<void>>();
+  let newest: string | undefined;
+
+  const request = async (address: string, signal: AbortSignal): Promise<Response> =>
+    surroundings.fetch(address, {
+      credentials: 'omit',
+      cache: 'no-store',
+      redirect: 'error',
+      signal,
+      bypassCustomProtocolHandlers: true,
+    });
+
+  async function readKept(name: string): Promise<Release | undefined> {
+    const text = await readFile(join(folder, name), 'utf8').catch(() => undefined);
+    return text === undefined ? undefined : readRelease(text, directory, keys);
+  }
+
+  async function keep(name: string, { text }: Release): Promise<void> {
+    await mkdir(folder, { recursive: true });
+    const path = join(folder, name);
+    await replaceFile(path, text, { temporary: `${path}.tmp` });
+  }
+
+  async function refuseOutdated({ publishedAt }: Release): Promise<void> {
+    const started = await readKept(STARTED).catch(() => undefined);
+    if (publishedAt < Math.max(surroundings.localPagesBuiltAt, started?.publishedAt ?? 0)) {
+      throw new Error('网页发布比已有的页面旧');
+    }
+  }
+
+  async function fetchManifest(signal: AbortSignal): Promise<string> {
+    const response = await request(new URL('manifest.json', directory).href, signal);
+    if (!response.ok) throw new Error('无法取得网页版本信息');
+    const text = await response.text();
+    if (text.length > MAX_MANIFEST_LENGTH) throw new Error('网页版本信息过大');
+    return text;
+  }
+
+  async function fetchFile(release: Release, path: string, digest: string): Promise<void> {
+    if (await files.read(digest)) return;
+    const address = new URL(encodeURI(path), release.directory).href;
+    const response = await request(address, AbortSignal.timeout(FILE_TIMEOUT_MS));
+    if (!response.ok) throw new Error(`无法取得网页文件 ${path}（${response.status}）`);
+    const bytes = new Uint8Array(await response.arrayBuffer());
+    if (digestOf(bytes) !== digest) throw new Error(`网页文件 ${path} 与发布清单不符`);
+    await files.write(digest, bytes);
+  }
+
+  /** Goes on when nobody waits for it any longer, and then serves the next start. */
+  function download(release: Release): Promise<void> {
+    const running = downloads.get(release.text);
+    if (running) return running;
+    const started = mapWithConcurrency([...release.files], AT_ONCE, ([path, digest]) =>
+      fetchFile(release, path, digest),
+    )
+      .then(() => keep(FETCHED, release))
+      .finally(() => downloads.delete(release.text));
+    downloads.set(release.text, started);
+    return started;
+  }
+
+  async function fetchLatest(): Promise<Release> {
+    const signal = AbortSignal.timeout(patienceMs);
+    const tooLate = new Promise<never>((_, reject) => {
+      signal.addEventListener('abort', () => reject(new Error('网页未能及时下载')));
+    });
+    const find = async () => {
+      const release = readRelease(await fetchManifest(signal), directory, keys);
+      await refuseOutdated(release);
+      newest = release.text;
+      await download(release);
+      return release;
+    };
+    return Promise.race([find(), tooLate]);
+  }
+
+  async function findKept(name: string): Promise<Release | undefined> {
+    const release = await readKept(name);
+    if (!release) return undefined;
+    await refuseOutdated(release);
+    const isThere = await mapWithConcurrency(
+      [...release.files.values()],
+      AT_ONCE,
+      async (digest) => (await files.read(digest)) !== undefined,
+    );
+    if (isThere.includes(false)) throw new Error('保存的网页文件不完整');
+    return release;
+  }
+
+  const ways = [fetchLatest, () => findKept(FETCHED), () => findKept(STARTED)];
+
+  return {
+    /** The releases that can run, the best one first. */
+    async *find(): AsyncGenerator<Release> {
+      const found = new Set<string>();
+      for (const look of ways) {
+        const release = await look().catch((error) => {
+          surroundings.tellFailure(error);
+          return undefined;
+        });
+        if (!release || found.has(release.text)) continue;
+        found.add(release.text);
+        yield release;
+      }
+    },
+    readFile: files.read,
+    /** From now on no older release is opened. */
+    noteStarted: async (release: Release): Promise<void> => {
+      await keep(STARTED, release);
+      // A newer one may lie here in part.
+      if (release.text === newest) await files.removeOthers(new Set(release.files.values()));
+    },
+  };
+}
