@@ -136,7 +136,9 @@ async function attach(portFile: string): Promise<Pick<Workbench, 'browser' | 'pa
       .contexts()[0]
       ?.pages()
       .find((candidate) =>
-        /^(http:\/\/127\.0\.0\.1:5178|file:)(?!.*\/pet\.html)/.test(candidate.url()),
+        /^(http:\/\/127\.0\.0\.1:5178|file:|https:.*\/releases\/)(?!.*\/pet\.html)/.test(
+          candidate.url(),
+        ),
       ),
   );
   page.context().setDefaultTimeout(PATIENCE);
