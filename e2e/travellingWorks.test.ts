@@ -16,14 +16,12 @@ const SECRETS = new RegExp(`${RUN_TOKEN_PREFIX}|iks_[0-9a-f]|Bearer [\\w-]{20}`)
 test('works from the browser come down to an empty machine, and leave it as a package for a helper', async () => {
   workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
   const { page, userData } = workbench;
-  const service = await page.evaluate(() => window.quenda?.siteBaseUrl);
-  await fetch(`${service}/__control/works`, { method: 'POST' });
   await teachModel(workbench, '接着写', [
     { tools: [runCommand('env; echo 雾 > 第三章.md')] },
     { text: '第三章有了。' },
   ]);
 
-  await signIn(workbench);
+  await signIn(workbench, '用样例账号登录');
   const notice = page.getByRole('dialog', { name: '云端作品' });
   await notice.getByText('《渡口伞匠》、《半夜来电》已复制到这台电脑。').waitFor();
   await notice.getByRole('button', { name: '知道了' }).click();

@@ -8,11 +8,8 @@ import type { News } from './feeds/news';
 import { practiceReleases } from './feeds/practiceNews';
 import { refuse } from './refusal';
 import { fillWithSamples } from './sampleAccount';
-import { accountOf } from './sessions';
 import type { SignInDesk } from './signIn';
 import type { Store } from './store';
-import { practiceWorks } from './writing/practiceWorks';
-import type { Works } from './writing/works';
 
 /** What shall go wrong with the next requests to a path. */
 export interface Fault {
@@ -71,7 +68,6 @@ export const injectFaults = (faults: Fault[]) =>
 /** Lets tests approve a sign-in, break routes, publish a version, and say what the test model does. */
 export const controlRoutes = (
   store: Store,
-  works: Works,
   news: News,
   desk: SignInDesk,
   faults: Fault[],
@@ -96,13 +92,6 @@ export const controlRoutes = (
     // Everything that can happen to an account has happened to this one.
     .post('/sample', (c) => {
       fillWithSamples(store);
-      return c.body(null, 204);
-    })
-    // The author began in the browser.
-    .post('/works', (c) => {
-      works.shelf.works.push(...practiceWorks(accountOf(store, '').user.id));
-      works.save();
-      store.save();
       return c.body(null, 204);
     })
     .post('/news', async (c) => {

@@ -32,6 +32,7 @@ import { signInPageRoutes } from './signInPage';
 import { openStore } from './store';
 import { updateRoutes } from './updates';
 import { projectPackageRoutes } from './writing/packageRoutes';
+import { openSampleAccount } from './writing/practiceWorks';
 import { writingRoutes } from './writing/routes';
 import { createRunner } from './writing/runner';
 import { openWorks } from './writing/works';
@@ -86,11 +87,14 @@ export function createListener(options: ServiceOptions): RequestListener {
     });
   if (isControllable) {
     service
-      .route('/__control', controlRoutes(store, works, news, desk, faults, scripts, latest))
+      .route('/__control', controlRoutes(store, news, desk, faults, scripts, latest))
       .use(injectFaults(faults));
   }
   service
-    .route('/desktop-auth', signInPageRoutes(desk, address, styles))
+    .route(
+      '/desktop-auth',
+      signInPageRoutes(desk, address, styles, () => openSampleAccount(store, works)),
+    )
     .route('/api/desktop-auth', signInRoutes(store, desk, options))
     .route('/api/account', accountRoutes(store))
     .route('/api/feature-updates', releaseRoutes(store, news))

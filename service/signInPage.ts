@@ -19,7 +19,12 @@ const expiredPage = htmlPage(
 );
 
 /** The pages that the author sees in the browser. */
-export const signInPageRoutes = (desk: SignInDesk, address: string, styles: string) =>
+export const signInPageRoutes = (
+  desk: SignInDesk,
+  address: string,
+  styles: string,
+  openSampleAccount: () => string,
+) =>
   new Hono()
     .use(async (c, next) => {
       await next();
@@ -40,15 +45,18 @@ export const signInPageRoutes = (desk: SignInDesk, address: string, styles: stri
             <form method="post" action="/desktop-auth/approve">
               <input type="hidden" name="state" value="${state}" />
               ${methodButtons(loginMethods(Number(login_methods)), method)}
+              <p class="muted">想先看看写在云端的作品，可以用样例账号。</p>
+              <button class="btn btn-wide btn-quiet" name="account" value="sample">用样例账号登录</button>
             </form>`,
         ),
       );
     })
     .post('/approve', async (c) => {
       if (c.req.header('Origin') !== address) throw refuse(403, '请在登录页里确认登录。');
-      const state = String((await c.req.parseBody()).state);
+      const { state: given, account } = await c.req.parseBody();
+      const state = String(given);
       if (!desk.isOpen(state)) return c.html(expiredPage, 410);
-      const link = desk.approve(state);
+      const link = desk.approve(state, account === 'sample' ? openSampleAccount() : '');
       return c.html(
         htmlPage(
           '已登录',

@@ -2,6 +2,7 @@ import { cp, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, extname, join, resolve } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
+import { imageMimeTypeFromPath } from '../../shared/imageTypes';
 import type { CopyExternalFilesResult } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
@@ -10,7 +11,6 @@ import { requireProject, touchProject } from '../projects/projectStore';
 import { asAuthor } from './authorChanges';
 import { copyingFiles } from './documents';
 import { stageImageAttachment } from './images';
-import { imageMimeTypeFromPath } from './imageTypes';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
 import { explained } from './refusals';
 

@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { posix } from 'node:path';
+import { imageMimeType } from '../../shared/imageTypes';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { GeneratedImageFile } from '../../shared/records/runEvent';
-import { imageMimeType } from './imageTypes';
 import { resolveProjectPath } from './projectPaths';
 
 /** The pictures among the files that a run made or changed. One that has gone has no size. */

@@ -1,12 +1,12 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
+import { imageMimeType } from '../../shared/imageTypes';
 import { normalizeRelativePath } from '../../shared/paths';
 import { fileExists } from '../jsonFiles';
 import { appRootPath } from '../paths';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
-import { imageMimeType } from './imageTypes';
 import { isInside, resolveProjectPath } from './projectPaths';
 
 const realPathOf = (path: string) => realpath(path).catch(() => path);

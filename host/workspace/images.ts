@@ -4,6 +4,7 @@ import { isAbsolute, join } from 'node:path';
 import type { imageAttachmentChannels } from '../../bridge/channels/agent';
 import type { Served } from '../../bridge/contract';
 import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
+import { IMAGE_EXTENSIONS } from '../../shared/imageTypes';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunReference, StagedImageInput } from '../../shared/records/run';
 import type { Page } from '../channels';
@@ -11,7 +12,6 @@ import { isPathSegment } from '../projects/projectId';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
 import { type CheckedImage, checkImage, fitImage } from './imageBytes';
-import { IMAGE_EXTENSIONS } from './imageTypes';
 import { resolveProjectPath } from './projectPaths';
 
 const MAX_IMAGE_COUNT = 5;

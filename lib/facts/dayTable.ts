@@ -1,6 +1,7 @@
 import { listHeatmapDates } from '../../shared/calendar';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import type { HeatmapDay } from '../../shared/records/facts';
+import { byCodeUnits } from '../../shared/sorting';
 import {
   countsAsDocumentWords,
   countsAsManuscriptWords,
@@ -18,6 +19,11 @@ export interface DailyEntry {
   readonly runs: number;
   readonly wordsDelta?: number;
 }
+
+export const upsertDailyEntry = (days: readonly DailyEntry[], entry: DailyEntry): DailyEntry[] =>
+  [...days.filter(({ date }) => date !== entry.date), entry].sort((a, b) =>
+    byCodeUnits(a.date, b.date),
+  );
 
 interface ManuscriptCount {
   readonly wordsByFile: ReadonlyMap<CountedFile, number>;

@@ -1,6 +1,7 @@
 import { beijingDateOf, listBeijingMonthDates } from '../../shared/calendar';
 import type { FactsChange, ProjectFacts } from '../../shared/records/facts';
 import { newestFirst } from '../../shared/sorting';
+import type { DailyEntry } from './dayTable';
 import type { ProjectOverview } from './overview';
 
 export const FACTS_SCHEMA_VERSION = 5;
@@ -26,10 +27,20 @@ function buildChanges({ recentRuns, recent }: ProjectOverview): FactsChange[] {
 }
 
 /** The words of the day on which the work was counted. */
-export function todaysWords({ heatmap, countedAt }: ProjectOverview): number {
+function todaysWords({ heatmap, countedAt }: ProjectOverview): number {
   const today = beijingDateOf(countedAt);
   return Math.max(0, heatmap.find(({ date }) => date === today)?.words ?? 0);
 }
+
+/** What the history of the work keeps of that day. */
+export const dailyEntryOf = (overview: ProjectOverview, changedFiles: number): DailyEntry => ({
+  date: beijingDateOf(overview.countedAt),
+  words: todaysWords(overview),
+  chapters: overview.progress.chapters,
+  changedFiles,
+  runs: overview.today.runs,
+  wordsDelta: overview.today.wordsDelta,
+});
 
 export function buildProjectFacts(overview: ProjectOverview, template: string): ProjectFacts {
   const { progress, recent, stats, phase, cycle, readiness, recentOutputs } = overview;

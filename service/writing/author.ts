@@ -36,6 +36,11 @@ const TOOLS = [
     question: text,
     options: { type: 'array', items: text },
   }),
+  tool('report_goal', '推进长期目标时，汇报完成了多少、一共多少、是否全部完成', {
+    done: { type: 'number' },
+    total: { type: 'number' },
+    reached: { type: 'boolean' },
+  }),
 ];
 
 function toThought(answer: JsonRecord): Thought {

@@ -6,7 +6,7 @@ import { refuse } from '../refusal';
 import { readRecord } from '../requestRecord';
 import { requireSession, type SignedIn } from '../sessions';
 import type { Store } from '../store';
-import type { CloudWork, StoredRun, Works } from './works';
+import { bytesOf, type CloudFile, type CloudWork, type StoredRun, type Works } from './works';
 
 /** What was said in a run, as a conversation on the author's machine keeps it. */
 const messagesOf = ({ run }: StoredRun): readonly ConversationMessage[] => [
@@ -53,12 +53,12 @@ function stateOf({ id, name, scene, conversations, runs }: CloudWork) {
 
 async function packWork(work: CloudWork): Promise<Buffer> {
   const zip = new ZipFile();
-  const add = (path: string, text: string) => zip.addBuffer(Buffer.from(text), path);
+  const add = (path: string, file: CloudFile) => zip.addBuffer(bytesOf(file), path);
   add(
     'manifest.json',
     JSON.stringify({ format: 'inkloom-project', origin: { projectName: work.name } }),
   );
-  for (const [path, text] of Object.entries(work.revision.files)) add(`files/${path}`, text);
+  for (const [path, file] of Object.entries(work.revision.files)) add(`files/${path}`, file);
   for (const [path, text] of Object.entries(stateOf(work))) add(`state/${path}`, text);
   zip.end();
   const parts: Buffer[] = [];

@@ -1,12 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
+import { imageMimeType } from '../../shared/imageTypes';
 import { textOf, textsOf } from '../../shared/jsonValues';
 import { refuse } from '../refusal';
 import { readRecord } from '../requestRecord';
 import { requireSession, type SignedIn } from '../sessions';
 import type { Store } from '../store';
+import { activeGoalOf, hearGoal, settleGoal } from './goals';
+import { publishRecords } from './records';
 import type { Runner } from './runner';
-import type { CloudWork, Works } from './works';
+import { bytesOf, type CloudWork, type Works } from './works';
 
 const nameOf = (value: unknown): string => {
   const name = textOf(value)?.trim().slice(0, 200);
@@ -17,13 +20,15 @@ const nameOf = (value: unknown): string => {
 const describe = ({ id, name, scene, createdAt }: CloudWork) => ({ id, name, scene, createdAt });
 
 /** The work with the runs of one conversation. */
-function snapshotOf(work: CloudWork, conversationId: string | undefined, runner: Runner) {
-  const { name, scene, revision } = work;
+async function snapshotOf(work: CloudWork, conversationId: string | undefined, runner: Runner) {
+  const records = await publishRecords(work);
+  const { name, scene, revision, conversations } = work;
   const shown = work.runs.filter((stored) => stored.conversationId === conversationId);
   const active = work.runs.find(({ run }) => run.status === 'running');
-  const artifacts = Object.entries(revision.files).map(([path, text]) => ({
+  const conversation = conversations.find(({ id }) => id === conversationId);
+  const artifacts = Object.entries({ ...revision.files, ...records }).map(([path, file]) => ({
     path,
-    bytes: Buffer.byteLength(text),
+    bytes: bytesOf(file).length,
   }));
   return {
     project: { name, scene, revision: { id: revision.id, artifacts } },
@@ -31,13 +36,11 @@ function snapshotOf(work: CloudWork, conversationId: string | undefined, runner:
     events: shown.flatMap(({ events }) => events),
     eventsTruncated: false,
     pendingAsk: active ? runner.questionOf(active.run.id) : null,
-    goal: null,
+    goal: (conversation && activeGoalOf(conversation)) ?? null,
     usage: shown.map(({ run, points }) => ({ run_id: run.id, charged_points: points })),
     projectActiveRun: active ? { id: active.run.id, conversation_id: active.conversationId } : null,
   };
 }
-
-const CONTENT_TYPES: Readonly<Record<string, string>> = { svg: 'image/svg+xml' };
 
 /** Works that live on the service, and the runs that write in them. */
 export function writingRoutes(store: Store, works: Works, runner: Runner) {
@@ -87,7 +90,9 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
       works.save();
       return c.json(describe(work));
     })
-    .get('/projects/:id', (c) => c.json(snapshotOf(workOf(c), c.req.query('conversation'), runner)))
+    .get('/projects/:id', async (c) =>
+      c.json(await snapshotOf(workOf(c), c.req.query('conversation'), runner)),
+    )
     .patch('/projects/:id', async (c) => {
       workOf(c).name = nameOf((await readRecord(c)).name);
       return done(c);
@@ -104,7 +109,10 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
       const statusOf = (id: string) =>
         runs.findLast(({ conversationId }) => conversationId === id)?.run.status;
       return c.json({
-        conversations: conversations.map((each) => ({ ...each, status: statusOf(each.id) })),
+        conversations: conversations.map(({ goal: _, ...each }) => ({
+          ...each,
+          status: statusOf(each.id),
+        })),
       });
     })
     .post('/projects/:id/conversations', async (c) => {
@@ -133,29 +141,42 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
       return done(c);
     })
 
-    .get('/artifacts', (c) => {
+    .get('/artifacts', async (c) => {
       const { projectId, path = '', image, download } = c.req.query();
-      const { files } = workOf(c, projectId).revision;
-      const content = Object.hasOwn(files, path) ? files[path] : undefined;
-      if (content === undefined) throw refuse(404, '云端没有这个文件，可能刚被改名或删除。');
-      if (!image && !download) return c.json({ content });
-      const type = CONTENT_TYPES[path.split('.').at(-1) ?? ''] ?? 'text/plain; charset=utf-8';
-      return c.body(content, 200, { 'Content-Type': type });
+      const work = workOf(c, projectId);
+      const files = { ...work.revision.files, ...(await publishRecords(work)) };
+      const file = Object.hasOwn(files, path) ? files[path] : undefined;
+      if (file === undefined) throw refuse(404, '云端没有这个文件，可能刚被改名或删除。');
+      const isText = typeof file === 'string';
+      if (!image && !download) return c.json({ content: isText ? file : null });
+      const usualType = isText ? 'text/plain; charset=utf-8' : 'application/octet-stream';
+      return c.body(new Uint8Array(bytesOf(file)), 200, {
+        'Content-Type': imageMimeType(path) ?? usualType,
+      });
     })
 
     .post('/runs', async (c) => {
-      const { projectId, conversationId, key, prompt, expertId } = await readRecord(c);
+      const { projectId, conversationId, key, prompt, expertId, agentAlias } = await readRecord(c);
       const work = workOf(c, String(projectId));
       const conversation = conversationOf(work, conversationId);
       if (!textOf(key) || !textOf(prompt)) throw refuse(422, '任务没有内容。');
-      const active = work.runs.find(({ run }) => run.status === 'running');
-      if (active && active.run.key !== key) throw refuse(409, '这个云项目正在执行另一个任务。');
+      // The same key again is the same run.
+      const known = work.runs.find(({ run }) => run.key === key);
+      if (known) return c.json({ id: known.run.id });
+      if (work.runs.some(({ run }) => run.status === 'running')) {
+        throw refuse(409, '这个云项目正在执行另一个任务。');
+      }
       conversation.updatedAt = new Date().toISOString();
-      const { id } = runner.start(c.var.account, work, {
-        conversationId: conversation.id,
+      const update = hearGoal(conversation, String(prompt), String(key));
+      if (update) {
+        works.save();
+        return c.json(update);
+      }
+      const { id } = runner.start(c.var.account, work, conversation, {
         key: String(key),
         prompt: String(prompt),
         expertName: expertId === 'expert-writer' ? '写作专家' : null,
+        model: textOf(agentAlias),
       });
       return c.json({ id });
     })
@@ -166,5 +187,14 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
     .post('/runs/:id/answer', async (c) => {
       const { requestId, answers } = await readRecord(c);
       return c.json({ accepted: runner.answer(runOf(c), String(requestId), answers) });
+    })
+    .post('/goals/:id/action', async (c) => {
+      const conversation = ownWorks(c)
+        .flatMap(({ conversations }) => conversations)
+        .find(({ goal }) => goal?.id === c.req.param('id'));
+      if (!conversation) throw refuse(404, '目标不存在，可能已被删除。');
+      const status = settleGoal(conversation, (await readRecord(c)).action);
+      works.save();
+      return c.json({ status });
     });
 }

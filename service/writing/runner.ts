@@ -3,20 +3,31 @@ import { type JsonRecord, textOf, textsOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import type { AskUserQuestion } from '../../shared/records/runEvent';
 import { countTokens } from '../../shared/tokenCounts';
+import { manuscriptWordsDelta } from '../../shared/wordCounts';
 import { openRun } from '../aiRuns';
 import { chargeRun, pointsOf } from '../ledger';
 import type { Account, Store } from '../store';
 import { chooseAuthor, type Thought } from './author';
-import type { CloudRun, CloudWork, StoredRun, Works } from './works';
+import { briefing, NEXT_ROUND } from './briefing';
+import { goesOn, pauseGoal, reportGoal } from './goals';
+import { publishRecords } from './records';
+import type {
+  CloudConversation,
+  CloudFile,
+  CloudRevision,
+  CloudRun,
+  CloudWork,
+  StoredRun,
+  Works,
+} from './works';
 
-const VOICE =
-  '你是写作助手，在作者的作品里工作。先读需要的文件，再直接写进文件，最后用几句话说明改了什么。';
 const MAX_ROUNDS = 40;
 
 const INTENTS: Readonly<Record<string, string>> = {
   read_file: '读取文件',
   write_file: '写入文件',
   ask_author: '向作者提问',
+  report_goal: '汇报目标进度',
 };
 
 interface Question {
@@ -32,10 +43,31 @@ interface AtWork {
 }
 
 export interface RunRequest {
-  readonly conversationId: string;
   readonly key: string;
   readonly prompt: string;
   readonly expertName: string | null;
+  readonly model?: string;
+}
+
+/** What a run did to the work, by its documents before and after. */
+function summarize(
+  { created_at, completed_at }: CloudRun,
+  before: CloudRevision['files'],
+  after: CloudRevision['files'],
+): StoredRun['summary'] {
+  const changed = Object.entries(after).filter(([path, file]) => before[path] !== file);
+  const textOfFile = (file?: CloudFile) => (typeof file === 'string' ? file : '');
+  return {
+    durationMs: Math.max(0, Date.parse(completed_at ?? created_at) - Date.parse(created_at)),
+    changedFiles: changed.length,
+    wordsDelta: manuscriptWordsDelta(
+      changed.map(([path, file]) => ({
+        path,
+        previousContent: textOfFile(before[path]),
+        nextContent: textOfFile(file),
+      })),
+    ),
+  };
 }
 
 const isPlace = (path: string) => !/^\/|\\|(?:^|\/)\.\.?(?:\/|$)/.test(path);
@@ -52,14 +84,6 @@ export function createRunner(
     Object.assign(run, rest, { status, completed_at: new Date().toISOString() });
     atWork.delete(run.id);
   };
-
-  // Nobody is left who could end what an earlier service began.
-  for (const { runs } of works.shelf.works) {
-    for (const { run } of runs) {
-      if (run.status !== 'running') continue;
-      finish(run, 'failed', { failure_message: '云端服务重新启动，任务没有完成，请重新发送。' });
-    }
-  }
 
   const ask = (run: CloudRun, { question, options }: JsonRecord) => {
     const choices = textsOf(options).map((label, index) => ({ id: `${index + 1}`, label }));
@@ -79,46 +103,71 @@ export function createRunner(
     });
   };
 
-  const use = async (work: CloudWork, run: CloudRun, { name, input }: Thought['calls'][number]) => {
-    const path = textOf(input.path) ?? '';
-    const { files } = work.revision;
+  const use = async (
+    work: CloudWork,
+    conversation: CloudConversation,
+    run: CloudRun,
+    { name, input }: Thought['calls'][number],
+  ) => {
     if (name === 'ask_author') return JSON.stringify(await ask(run, input));
-    if (name === 'read_file') return files[path] ?? '没有这个文件。';
+    if (name === 'report_goal') {
+      reportGoal(conversation, input);
+      return '记下了。';
+    }
+    const path = textOf(input.path) ?? '';
+    const { files, changedAt } = work.revision;
+    const file = Object.hasOwn(files, path) ? files[path] : undefined;
+    if (name === 'read_file') {
+      if (file === undefined) return '没有这个文件。';
+      return typeof file === 'string' ? file : '这不是文本文件。';
+    }
     if (name !== 'write_file' || !path || !isPlace(path)) return '做不到。';
-    const content = String(input.content ?? '');
-    work.revision = { id: randomUUID(), files: { ...files, [path]: content } };
+    work.revision = {
+      id: randomUUID(),
+      files: { ...files, [path]: String(input.content ?? '') },
+      changedAt: { ...changedAt, [path]: new Date().toISOString() },
+    };
     return '写好了。';
   };
 
-  const carryOut = async (account: Account, work: CloudWork, stored: StoredRun) => {
-    const { run, events, conversationId } = stored;
+  const carryOut = async (
+    account: Account,
+    work: CloudWork,
+    conversation: CloudConversation,
+    stored: StoredRun,
+  ) => {
+    const { run, events } = stored;
     const stop = new AbortController();
     atWork.set(run.id, { stop });
     const { signal } = stop;
-    const usage = openRun(account, run.id, { userMessage: run.prompt });
+    const usage =
+      account.runs.find(({ runId }) => runId === run.id) ??
+      openRun(account, run.id, { userMessage: run.prompt });
     const think = chooseAuthor(run.prompt, minds);
     const tell = (type: 'progress' | 'message', payload: JsonRecord) => {
       events.push({ run_id: run.id, sequence: events.length + 1, type, payload });
     };
-    const earlier = work.runs
-      .filter((other) => other !== stored && other.conversationId === conversationId)
-      .flatMap(({ run: { prompt, final_answer: answer } }) => [
-        { role: 'user', content: prompt },
-        { role: 'assistant', content: answer ?? '' },
-      ]);
-    const files = Object.keys(work.revision.files).join('\n');
-    const messages: JsonRecord[] = [
-      { role: 'system', content: `${VOICE}\n\n作品里的文件：\n${files}` },
-      ...earlier,
-      { role: 'user', content: run.prompt },
-    ];
+    const { files: filesBefore } = work.revision;
+    let roundBegan = work.revision;
+    const messages = briefing(work, conversation, stored);
     try {
       for (let round = 0; round < MAX_ROUNDS; round += 1) {
         const { text, calls } = await think(messages, signal);
         signal.throwIfAborted();
         usage.tokens += countTokens(JSON.stringify(messages)) + countTokens(text);
-        if (calls.length === 0) return finish(run, 'succeeded', { final_answer: text });
-        if (text) tell('message', { itemId: `${round}`, text });
+        const isOver = calls.length === 0;
+        if (isOver && !goesOn(conversation, work.revision !== roundBegan)) {
+          return finish(run, 'succeeded', { final_answer: text });
+        }
+        if (text) tell('message', { itemId: `${events.length}`, text });
+        if (isOver) {
+          roundBegan = work.revision;
+          messages.push(
+            { role: 'assistant', content: text },
+            { role: 'user', content: NEXT_ROUND },
+          );
+          continue;
+        }
         messages.push({
           role: 'assistant',
           content: text,
@@ -134,7 +183,7 @@ export function createRunner(
           const targets = textsOf([input.path]);
           const activity = { action: 'activity', intent, operation, targets, activityId };
           tell('progress', { ...activity, status: 'running' });
-          const content = await use(work, run, call);
+          const content = await use(work, conversation, run, call);
           signal.throwIfAborted();
           tell('progress', { ...activity, status: 'done' });
           messages.push({ role: 'tool', tool_call_id: activityId, content });
@@ -146,19 +195,44 @@ export function createRunner(
       if (signal.aborted) finish(run, 'cancelled');
       else finish(run, 'failed', { failure_message: messageOf(error) });
     } finally {
+      pauseGoal(conversation);
       stored.points = pointsOf(usage);
+      stored.summary = summarize(run, filesBefore, work.revision.files);
       chargeRun(account, usage);
       store.save();
+      await publishRecords(work);
       works.save();
     }
   };
 
+  /** Nobody waits for the end. When the disk takes nothing more, the work shows it at the next request. */
+  const begin = (...run: Parameters<typeof carryOut>) => {
+    carryOut(...run).catch((error) => console.error(error));
+  };
+
+  /** A run goes on where an ended service left it; one that got nowhere since then is given up. */
+  const resume = (work: CloudWork, stored: StoredRun) => {
+    const account = store.state.accounts.find(({ user }) => user.id === work.owner);
+    const conversation = work.conversations.find(({ id }) => id === stored.conversationId);
+    if (!account || !conversation || stored.resumedAfter === stored.events.length) {
+      finish(stored.run, 'failed', { failure_message: '任务几次中断，没有完成，请重新发送。' });
+      return;
+    }
+    stored.resumedAfter = stored.events.length;
+    begin(account, work, conversation, stored);
+  };
+  for (const work of works.shelf.works) {
+    for (const stored of work.runs) if (stored.run.status === 'running') resume(work, stored);
+  }
+  works.save();
+
   return {
-    /** The same key again is the same run. */
-    start(account: Account, work: CloudWork, request: RunRequest): CloudRun {
-      const { conversationId, key, prompt, expertName } = request;
-      const known = work.runs.find(({ run }) => run.key === key);
-      if (known) return known.run;
+    start(
+      account: Account,
+      work: CloudWork,
+      conversation: CloudConversation,
+      { key, prompt, expertName, model }: RunRequest,
+    ): CloudRun {
       const run: CloudRun = {
         id: randomUUID(),
         key,
@@ -170,10 +244,16 @@ export function createRunner(
         failure_message: null,
         expert_name: expertName,
       };
-      const stored: StoredRun = { conversationId, run, events: [], points: 0 };
+      const stored: StoredRun = {
+        conversationId: conversation.id,
+        run,
+        events: [],
+        points: 0,
+        ...(model && { model }),
+      };
       work.runs.push(stored);
       works.save();
-      void carryOut(account, work, stored);
+      begin(account, work, conversation, stored);
       return run;
     },
     stop: (runId: string) => atWork.get(runId)?.stop.abort(),

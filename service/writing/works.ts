@@ -1,13 +1,30 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { DailyEntry } from '../../lib/facts/dayTable';
 import type { JsonRecord } from '../../shared/jsonValues';
+import type { Milestone } from '../../shared/milestones';
+import type { GoalSummary } from '../../shared/records/goal';
 import type { ProjectScene } from '../../shared/records/project';
+import type { RunSummary } from '../../shared/records/run';
+
+/** A text as it stands, and whatever else there is in base64. */
+export type CloudFile = string | { readonly base64: string };
+
+export const bytesOf = (file: CloudFile): Buffer =>
+  typeof file === 'string' ? Buffer.from(file) : Buffer.from(file.base64, 'base64');
+
+/** The goal of a conversation: it has one at a time. */
+export interface CloudGoal extends GoalSummary {
+  /** The message that ended it: should its answer get lost, it comes again. */
+  readonly endedBy?: string;
+}
 
 export interface CloudConversation {
   readonly id: string;
   name: string;
   readonly createdAt: string;
   updatedAt: string;
+  goal?: CloudGoal;
 }
 
 export interface RunEntry {
@@ -36,6 +53,27 @@ export interface StoredRun {
   readonly run: CloudRun;
   readonly events: RunEntry[];
   points: number;
+  readonly model?: string;
+  /** What it did to the work; absent while nobody knows. */
+  summary?: Pick<RunSummary, 'durationMs' | 'changedFiles' | 'wordsDelta'>;
+  /** How many steps it had done when an ended service left it to this one. */
+  resumedAfter?: number;
+}
+
+export interface CloudRevision {
+  readonly id: string;
+  readonly files: Readonly<Record<string, CloudFile>>;
+  /** When each was last written; the others are as old as the work. */
+  readonly changedAt?: Readonly<Record<string, string>>;
+}
+
+/** What the documents of a work tell about it. */
+export interface PublishedRecords {
+  /** Changes with everything that they are made of. */
+  readonly stamp: string;
+  readonly files: Readonly<Record<string, string>>;
+  readonly days: readonly DailyEntry[];
+  readonly milestones: readonly Milestone[];
 }
 
 /** A work that lives here, and not on the author's machine. */
@@ -47,7 +85,8 @@ export interface CloudWork {
   name: string;
   readonly scene: ProjectScene;
   readonly createdAt: string;
-  revision: { readonly id: string; readonly files: Readonly<Record<string, string>> };
+  revision: CloudRevision;
+  published?: PublishedRecords;
   readonly conversations: CloudConversation[];
   readonly runs: StoredRun[];
 }

@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import type { DailyEntry } from '../../../lib/facts/dayTable';
 import { isRecord } from '../../../shared/jsonValues';
 import type { Milestone } from '../../../shared/milestones';
-import { byCodeUnits } from '../../../shared/sorting';
 import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
 import { projectStateRoot } from '../stateRoots';
 
@@ -40,11 +39,6 @@ export async function readDailySnapshot(projectId: string): Promise<DailySnapsho
   const stored = await readJsonToChange(dailySnapshotPath(projectId), readSnapshot);
   return { projectId, days: [], ...stored };
 }
-
-export const upsertDailyEntry = (days: readonly DailyEntry[], entry: DailyEntry): DailyEntry[] =>
-  [...days.filter(({ date }) => date !== entry.date), entry].sort((a, b) =>
-    byCodeUnits(a.date, b.date),
-  );
 
 /** A write that fails leaves the file as it was; the next count writes again. */
 export const writeDailySnapshot = (snapshot: DailySnapshot): Promise<void> =>

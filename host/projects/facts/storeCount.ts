@@ -1,8 +1,8 @@
-import { todaysWords } from '../../../lib/facts/factsRecord';
+import { upsertDailyEntry } from '../../../lib/facts/dayTable';
+import { dailyEntryOf } from '../../../lib/facts/factsRecord';
 import type { ProjectOverview } from '../../../lib/facts/overview';
-import { beijingDateOf } from '../../../shared/calendar';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { type DailySnapshot, upsertDailyEntry, writeDailySnapshot } from './dailySnapshot';
+import { type DailySnapshot, writeDailySnapshot } from './dailySnapshot';
 import { writeProjectFacts } from './factsFile';
 
 /** Writes what a count of a novel found: the day's entry, then what every overview screen reads. */
@@ -12,15 +12,7 @@ export async function storeCount(
   changedFiles: number,
   { days, milestones }: Pick<DailySnapshot, 'days' | 'milestones'>,
 ): Promise<void> {
-  const { runs, wordsDelta } = overview.today;
-  const entry = {
-    date: beijingDateOf(overview.countedAt),
-    words: todaysWords(overview),
-    chapters: overview.progress.chapters,
-    changedFiles,
-    runs,
-    wordsDelta,
-  };
+  const entry = dailyEntryOf(overview, changedFiles);
   await writeDailySnapshot({ projectId: id, days: upsertDailyEntry(days, entry), milestones });
   await writeProjectFacts(overview, scene);
 }

@@ -1,0 +1,38 @@
+import type { JsonRecord } from '../../shared/jsonValues';
+import { pursuedGoalOf } from './goals';
+import type { CloudConversation, CloudWork, StoredRun } from './works';
+
+const VOICE =
+  '你是写作助手，在作者的作品里工作。先读需要的文件，再直接写进文件，最后用几句话说明改了什么。';
+const GOAL_RULES =
+  '作者交给你一个长期目标，要一轮轮推进到完成。每轮都直接写进文件，结束前用 report_goal 汇报进度；只有全部完成时才把 reached 设为 true，是否真的完成由作者确认。';
+const INTERRUPTED = '（这个任务中途断开过。先看看作品里已经写了什么，再接着做完，不要重复。）';
+
+/** What takes the place of the author's words when the next round of a goal begins. */
+export const NEXT_ROUND = '继续推进当前目标，直接动手，不要提问。';
+
+/** Everything that the model is told before it begins with a run. */
+export function briefing(
+  { revision, runs }: CloudWork,
+  conversation: CloudConversation,
+  { run, resumedAfter }: StoredRun,
+): JsonRecord[] {
+  const earlier = runs
+    .filter((other) => other.run !== run && other.conversationId === conversation.id)
+    .flatMap(({ run: { prompt, final_answer: answer } }) => [
+      { role: 'user', content: prompt },
+      { role: 'assistant', content: answer ?? '' },
+    ]);
+  const goal = pursuedGoalOf(conversation);
+  const system = [
+    VOICE,
+    ...(goal ? [`${GOAL_RULES}\n目标：${goal.objective}`] : []),
+    `作品里的文件：\n${Object.keys(revision.files).join('\n')}`,
+  ];
+  const request = [run.prompt, ...(resumedAfter === undefined ? [] : [INTERRUPTED])];
+  return [
+    { role: 'system', content: system.join('\n\n') },
+    ...earlier,
+    { role: 'user', content: request.join('\n\n') },
+  ];
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import type { JsonRecord } from '../../shared/jsonValues';
+import type { GoalStatus } from '../../shared/records/goal';
+import { refuse } from '../refusal';
+import type { CloudConversation, CloudGoal } from './works';
+
+const COMMAND = /^\/goal(?!\S)([\s\S]*)$/;
+const LONGEST_OBJECTIVE = 10_000;
+
+export const activeGoalOf = ({ goal }: CloudConversation): CloudGoal | undefined =>
+  goal && !['completed', 'cancelled'].includes(goal.status) ? goal : undefined;
+
+/** The goal that the next round is to bring nearer. */
+export function pursuedGoalOf(conversation: CloudConversation): CloudGoal | undefined {
+  const goal = activeGoalOf(conversation);
+  return goal?.status === 'executing' ? goal : undefined;
+}
+
+/**
+ * Takes a message for what it means to the goal of its conversation. Where it only ends the goal, the
+ * answer says so, and nothing is left to run.
+ */
+export function hearGoal(
+  conversation: CloudConversation,
+  prompt: string,
+  key: string,
+): { readonly status: GoalStatus } | undefined {
+  const objective = COMMAND.exec(prompt)?.[1]?.trim();
+  const goal = activeGoalOf(conversation);
+  const goOn = () => {
+    if (goal) conversation.goal = { ...goal, status: 'executing', completionPending: false };
+  };
+  if (objective === undefined) {
+    // Whatever else the author says goes on with a goal that waits.
+    if (goal?.status === 'awaiting_confirmation') goOn();
+    return undefined;
+  }
+  if (objective) {
+    if (goal) throw refuse(409, '这个对话已有进行中的目标，请先确认完成或终止它。');
+    conversation.goal = {
+      id: randomUUID(),
+      status: 'executing',
+      objective: objective.slice(0, LONGEST_OBJECTIVE),
+      metrics: null,
+      completionPending: false,
+    };
+    return undefined;
+  }
+  if (conversation.goal?.endedBy === key) return { status: conversation.goal.status };
+  if (!goal) throw refuse(409, '这个对话没有等待确认的目标，/goal 未生效。');
+  if (!goal.completionPending) {
+    goOn();
+    return undefined;
+  }
+  conversation.goal = { ...goal, status: 'completed', completionPending: false, endedBy: key };
+  return { status: 'completed' };
+}
+
+/** What the agent says of its progress. Only the author can say that the goal is reached. */
+export function reportGoal(conversation: CloudConversation, report: JsonRecord): void {
+  const goal = pursuedGoalOf(conversation);
+  if (!goal) return;
+  const { done, total, reached } = report;
+  conversation.goal = {
+    ...goal,
+    metrics: { chapters: done, total },
+    completionPending: reached === true,
+  };
+}
+
+/** After a round: whether the next one begins, or the author has the word. */
+export function goesOn(conversation: CloudConversation, hasChangedWork: boolean): boolean {
+  const goal = pursuedGoalOf(conversation);
+  if (!goal) return false;
+  if (hasChangedWork && !goal.completionPending) return true;
+  conversation.goal = { ...goal, status: 'awaiting_confirmation' };
+  return false;
+}
+
+/** A run that came to no good end leaves its goal to the author. */
+export function pauseGoal(conversation: CloudConversation): void {
+  const goal = pursuedGoalOf(conversation);
+  if (goal) conversation.goal = { ...goal, status: 'paused' };
+}
+
+/** The author ends a goal by a click. */
+export function settleGoal(conversation: CloudConversation, action: unknown): GoalStatus {
+  const goal = activeGoalOf(conversation);
+  const isDue = action === 'cancel' || (action === 'complete' && goal?.completionPending);
+  if (!goal || !isDue) throw refuse(409, '目标状态已变化，请刷新后重试。');
+  const status = action === 'cancel' ? 'cancelled' : 'completed';
+  conversation.goal = { ...goal, status, completionPending: false };
+  return status;
+}

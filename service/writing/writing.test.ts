@@ -1,0 +1,173 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test, vi } from 'vitest';
+import type { ModelStep } from '../testModel';
+import {
+  address,
+  CHALLENGE,
+  call,
+  codeOf,
+  listen,
+  signIn,
+  startService,
+  VERIFIER,
+} from '../testService';
+
+/** Signs in as an author does who has works here already. */
+async function signInWithWorks(): Promise<string> {
+  const state = 'w'.repeat(43);
+  await call('/api/desktop-auth/start', { body: { state, codeChallenge: CHALLENGE } });
+  const approved = await fetch(`${address}/desktop-auth/approve`, {
+    method: 'POST',
+    headers: { Origin: address },
+    body: new URLSearchParams({ state, account: 'sample' }),
+  });
+  const link = /inkloom:[^"]+/.exec(await approved.text())?.[0].replaceAll('&amp;', '&') ?? '';
+  const exchange = { state, code: codeOf(link), codeVerifier: VERIFIER };
+  return (await call('/api/desktop-auth/exchange', { body: exchange })).body.token;
+}
+
+const teach = (when: string, steps: readonly ModelStep[]) =>
+  call('/__control/script', { body: { when, steps } });
+
+const writeChapter = (path: string, content: string) => ({
+  name: 'write_file',
+  arguments: { path, content },
+});
+
+/** A conversation in a work of the author's, and how it stands. */
+async function openWork(token: string, named?: string) {
+  const { projects } = (await call('/api/writing/projects', { token })).body;
+  const { id: projectId } =
+    projects.find(({ name }: { name: string }) => name === named) ??
+    (await call('/api/writing/projects', { token, body: { name: '雾渡', scene: 'novel' } })).body;
+  const path = `/api/writing/projects/${projectId}`;
+  const conversation = { name: '开篇', key: randomUUID() };
+  const { id: conversationId } = (
+    await call(`${path}/conversations`, { token, body: conversation })
+  ).body;
+  const read = async () => (await call(`${path}?conversation=${conversationId}`, { token })).body;
+  return {
+    read,
+    send: (prompt: string, key = randomUUID()) =>
+      call('/api/writing/runs', { token, body: { projectId, conversationId, key, prompt } }),
+    /** The last run, once it has ended. */
+    ended: () =>
+      vi.waitFor(async () => {
+        const run = (await read()).runs.at(-1);
+        expect(run.status).not.toBe('running');
+        return run;
+      }, 10_000),
+    readFile: (file: string, query = '') =>
+      call(`/api/writing/artifacts?${new URLSearchParams({ projectId, path: file })}${query}`, {
+        token,
+      }),
+  };
+}
+
+const FACTS = '.inkloom/metrics/facts.json';
+const DOMAIN = '.inkloom/metrics/domain.json';
+
+test('everybody may see the beginnings, and only an author works', async () => {
+  expect((await call('/api/writing/zero-state')).status).toBe(200);
+  expect((await call('/api/writing/projects')).status).toBe(401);
+});
+
+test('an author who began in the browser finds two works, with pictures, numbers and people', async () => {
+  const token = await signInWithWorks();
+  expect(await signInWithWorks()).not.toBe(token);
+  expect((await call('/api/writing/projects', { token })).body.projects).toHaveLength(2);
+  expect((await call('/api/writing/projects', { token: await signIn() })).body.projects).toEqual(
+    [],
+  );
+
+  const work = await openWork(token, '渡口伞匠');
+  expect((await work.readFile('封面.png')).body).toEqual({ content: null });
+  for (const query of ['&image=1', '&download=1']) {
+    const { headers, body } = await work.readFile('封面.png', query);
+    expect([headers.get('Content-Type'), body.slice(1, 4)]).toEqual(['image/png', 'PNG']);
+  }
+
+  const readRecord = async (path: string) => JSON.parse((await work.readFile(path)).body.content);
+  expect(await readRecord(FACTS)).toMatchObject({ chapters: { count: 2 }, runs: { count: 1 } });
+  expect(await readRecord(DOMAIN)).toMatchObject({
+    pages: { characters: { roles: [{ name: '闻苇' }] }, manuscript: { chapter: { number: 2 } } },
+  });
+  await teach('写第三章', [
+    { tools: [writeChapter('正文/第003章 过河.md', '# 第003章 过河\n\n船来了。\n')] },
+    { text: '写好了。' },
+  ]);
+  await work.send('写第三章');
+  await work.ended();
+  const facts = await readRecord(FACTS);
+  expect(facts).toMatchObject({ chapters: { count: 3 }, today: { runs: 2 } });
+  expect(facts.changes[0]).toMatchObject({ text: '写第三章' });
+
+  const drama = await openWork(token, '半夜来电');
+  const { body } = await drama.readFile(FACTS);
+  expect(JSON.parse(body.content)).toMatchObject({ drama: { scripted: 1 } });
+});
+
+test('a goal is pursued round after round, until its author says that it is reached', async () => {
+  const report = (done: number, reached: boolean) => ({
+    name: 'report_goal',
+    arguments: { done, total: 2, reached },
+  });
+  await teach('两章', [
+    { tools: [writeChapter('1.md', '一'), report(1, false)] },
+    { text: '第一章好了。' },
+    { tools: [writeChapter('2.md', '二'), report(2, true)] },
+    { text: '两章都好了。' },
+  ]);
+  const work = await openWork(await signIn());
+  expect((await work.send('/goal')).status).toBe(409);
+  expect((await work.send('/goal 写两章')).body).toEqual({ id: expect.any(String) });
+  expect(await work.ended()).toMatchObject({ final_answer: '两章都好了。' });
+  expect((await work.read()).goal).toMatchObject({
+    objective: '写两章',
+    status: 'awaiting_confirmation',
+    completionPending: true,
+    metrics: { chapters: 2, total: 2 },
+  });
+  expect((await work.send('/goal 另一个')).status).toBe(409);
+  const key = randomUUID();
+  for (let time = 0; time < 2; time += 1) {
+    expect((await work.send('/goal', key)).body).toEqual({ status: 'completed' });
+  }
+  expect(await work.read()).toMatchObject({ goal: null, runs: [{ prompt: '/goal 写两章' }] });
+});
+
+test('a goal that gets no further waits for its author, who can end it', async () => {
+  const token = await signIn();
+  await teach('写书', [{ text: '先想想。' }]);
+  const work = await openWork(token);
+  await work.send('/goal 写书');
+  await work.ended();
+  const { goal } = await work.read();
+  expect(goal).toMatchObject({ status: 'awaiting_confirmation', completionPending: false });
+  const settle = (action: string) =>
+    call(`/api/writing/goals/${goal.id}/action`, { token, body: { action } });
+  expect((await settle('complete')).status).toBe(409);
+  expect((await settle('cancel')).body).toEqual({ status: 'cancelled' });
+  expect((await work.read()).goal).toBeNull();
+});
+
+test('a run that the end of the service cut off goes on with the next one, and is given up when it gets nowhere', async () => {
+  const token = await signIn();
+  const slowly = [{ text: '写完了。', delayMs: 600_000 }];
+  await teach('慢慢写', [{ tools: [writeChapter('1.md', '一')] }, ...slowly]);
+  const work = await openWork(token);
+  const { id } = (await work.send('慢慢写')).body;
+  await vi.waitFor(async () => expect((await work.read()).events).toHaveLength(2));
+  await startService();
+  expect(await work.ended()).toMatchObject({ id, status: 'succeeded' });
+  expect((await work.read()).runs).toHaveLength(1);
+
+  const url = await listen(() => {});
+  const model = { url, key: '', name: 'silent', seesImages: false };
+  await startService({ model });
+  await work.send('再写一章');
+  await startService({ model });
+  expect((await work.read()).runs.at(-1).status).toBe('running');
+  await startService({ model });
+  expect(await work.ended()).toMatchObject({ status: 'failed' });
+});
