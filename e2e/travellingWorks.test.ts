@@ -21,7 +21,7 @@ test('works from the browser come down to an empty machine, and leave it as a pa
     { text: '第三章有了。' },
   ]);
 
-  await signIn(workbench, '用样例账号登录');
+  await signIn(workbench, '用样例账号看看云端作品');
   const notice = page.getByRole('dialog', { name: '云端作品' });
   await notice.getByText('《渡口伞匠》、《半夜来电》已复制到这台电脑。').waitFor();
   await notice.getByRole('button', { name: '知道了' }).click();

@@ -45,8 +45,7 @@ export const signInPageRoutes = (
             <form method="post" action="/desktop-auth/approve">
               <input type="hidden" name="state" value="${state}" />
               ${methodButtons(loginMethods(Number(login_methods)), method)}
-              <p class="muted">想先看看写在云端的作品，可以用样例账号。</p>
-              <button class="btn btn-wide btn-quiet" name="account" value="sample">用样例账号登录</button>
+              <button class="btn btn-wide btn-quiet" name="account" value="sample">用样例账号看看云端作品</button>
             </form>`,
         ),
       );

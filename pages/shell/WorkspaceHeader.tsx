@@ -86,13 +86,11 @@ function ConversationMenu({ project }: { readonly project: ListedProject }) {
       conversation && void action(project, conversation);
   return (
     <Menu trigger={<IconButton icon={Ellipsis} title="对话菜单" disabled={!conversation} />}>
-      <MenuItem
-        icon={isPinned ? PinOff : Pin}
-        disabled={!projectCapabilities(project.id).pinConversations}
-        onSelect={withConversation(toggleConversationPin)}
-      >
-        {isPinned ? '取消置顶对话' : '置顶对话'}
-      </MenuItem>
+      {projectCapabilities(project.id).pinConversations && (
+        <MenuItem icon={isPinned ? PinOff : Pin} onSelect={withConversation(toggleConversationPin)}>
+          {isPinned ? '取消置顶对话' : '置顶对话'}
+        </MenuItem>
+      )}
       <MenuItem icon={Pencil} onSelect={withConversation(renameConversation)}>
         重命名对话
       </MenuItem>

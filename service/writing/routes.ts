@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import { imageMimeType } from '../../shared/imageTypes';
 import { textOf, textsOf } from '../../shared/jsonValues';
+import { inNameOrder } from '../../shared/sorting';
 import { refuse } from '../refusal';
 import { readRecord } from '../requestRecord';
 import { requireSession, type SignedIn } from '../sessions';
@@ -19,6 +20,10 @@ const nameOf = (value: unknown): string => {
 
 const describe = ({ id, name, scene, createdAt }: CloudWork) => ({ id, name, scene, createdAt });
 
+/** In each folder the folders first, and then by name: the workbench shows files as they come. */
+const placeOf = (path: string) =>
+  path.replace(/([^/]+)(\/?)/g, (_, name, end) => `${end ? 'a' : 'b'}${name}${end}`);
+
 /** The work with the runs of one conversation. */
 async function snapshotOf(work: CloudWork, conversationId: string | undefined, runner: Runner) {
   const records = await publishRecords(work);
@@ -26,10 +31,9 @@ async function snapshotOf(work: CloudWork, conversationId: string | undefined, r
   const shown = work.runs.filter((stored) => stored.conversationId === conversationId);
   const active = work.runs.find(({ run }) => run.status === 'running');
   const conversation = conversations.find(({ id }) => id === conversationId);
-  const artifacts = Object.entries({ ...revision.files, ...records }).map(([path, file]) => ({
-    path,
-    bytes: bytesOf(file).length,
-  }));
+  const artifacts = inNameOrder(Object.entries({ ...revision.files, ...records }), ([path]) =>
+    placeOf(path),
+  ).map(([path, file]) => ({ path, bytes: bytesOf(file).length }));
   return {
     project: { name, scene, revision: { id: revision.id, artifacts } },
     runs: shown.map(({ run }) => run),

@@ -87,6 +87,17 @@ test('an author who began in the browser finds two works, with pictures, numbers
     expect([headers.get('Content-Type'), body.slice(1, 4)]).toEqual(['image/png', 'PNG']);
   }
 
+  const { revision } = (await work.read()).project;
+  expect(revision.artifacts.map(({ path }: { path: string }) => path)).toEqual([
+    DOMAIN,
+    FACTS,
+    '人物库/人物.md',
+    '正文/第001章 旧伞.md',
+    '正文/第002章 来客.md',
+    '封面.png',
+    'README.md',
+  ]);
+
   const readRecord = async (path: string) => JSON.parse((await work.readFile(path)).body.content);
   expect(await readRecord(FACTS)).toMatchObject({ chapters: { count: 2 }, runs: { count: 1 } });
   expect(await readRecord(DOMAIN)).toMatchObject({

@@ -39,7 +39,7 @@ function useUsableSkills() {
   }, [skills, experts, mode]);
 }
 
-function SendButtons() {
+function SendButtons({ canQueue }: { readonly canQueue: boolean }) {
   const isGenerating = useConversationStore((store) => store.isGenerating);
   const cancelGeneration = useConversationStore((store) => store.cancelGeneration);
   const hasText = useWorkspaceStore(({ instruction }) => instruction.trim() !== '');
@@ -59,11 +59,13 @@ function SendButtons() {
           </button>
         </Tooltip>
       )}
-      <Tooltip text={send} side="top">
-        <button type="submit" className="composer-send" aria-label={send} disabled={!hasText}>
-          <Icon of={ArrowUp} />
-        </button>
-      </Tooltip>
+      {(canQueue || !isGenerating) && (
+        <Tooltip text={send} side="top">
+          <button type="submit" className="composer-send" aria-label={send} disabled={!hasText}>
+            <Icon of={ArrowUp} />
+          </button>
+        </Tooltip>
+      )}
     </>
   );
 }
@@ -87,7 +89,7 @@ export function Composer({
   const skills = useUsableSkills();
   const field = useRef<ComposerFieldHandle>(null);
   const { popup, close, onTrigger, onPopupKey } = useMentionPopup({ field, files, skills });
-  const { attachLocalFiles } = projectCapabilities(projectId);
+  const { attachLocalFiles, messageQueue } = projectCapabilities(projectId);
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -128,12 +130,13 @@ export function Composer({
       />
       <ReferenceChips projectId={projectId} />
       <div className="composer-bar">
-        <IconButton
-          icon={Paperclip}
-          title="添加外部附件"
-          disabled={!attachLocalFiles}
-          onClick={() => void chooseAttachments(projectId)}
-        />
+        {attachLocalFiles && (
+          <IconButton
+            icon={Paperclip}
+            title="添加外部附件"
+            onClick={() => void chooseAttachments(projectId)}
+          />
+        )}
         <IconButton
           icon={Package}
           title="打开 Skill 面板"
@@ -147,7 +150,7 @@ export function Composer({
         <ModeMenu projectId={projectId} />
         <span className="grow" />
         {hasModelMenu && <ModelMenu />}
-        <SendButtons />
+        <SendButtons canQueue={messageQueue} />
       </div>
     </form>
   );
