@@ -53,7 +53,7 @@ describe('who serves a call', () => {
 
 describe('without a host', () => {
   test('the sample work can be changed, and what needs a machine says so', async () => {
-    const [project] = await bridge.listProjects(() => {});
+    const [project] = await bridge.listProjects();
     if (!project) throw new Error('There is no sample work.');
     expect(await bridge.renameProject(project.id, '  ')).toMatchObject({ name: project.name });
     const first = await bridge.createConversation(project.id, { title: '开篇' });

@@ -21,24 +21,17 @@ const inLocation =
   (location: ProjectLocation) =>
   (project: ProjectRecord): ListedProject => ({ ...project, location });
 
-/**
- * The author's works on this machine, followed by those in the cloud. Where the cloud does not
- * answer, the others are listed all the same.
- */
-async function listProjects(
-  onCloudFailure: (error: unknown) => void,
-): Promise<readonly ListedProject[]> {
+/** The author's works on this machine, which wait for no network. */
+async function listProjects(): Promise<readonly ListedProject[]> {
   const found = await (resolveDesktopBridge()?.listProjects?.() ?? previewProjects.list());
-  const local = found.map(inLocation('local'));
+  return found.map(inLocation('local'));
+}
+
+async function listCloudProjects(): Promise<readonly ListedProject[]> {
   const account = await pageAccountClient()?.getDesktopAuthState();
-  if (account?.status !== 'signed-in') return local;
-  try {
-    const cloud = (await cloudProjectBridge.listProjects?.()) ?? [];
-    return [...local, ...cloud.map(inLocation('cloud'))];
-  } catch (error) {
-    onCloudFailure(error);
-    return local;
-  }
+  if (account?.status !== 'signed-in') return [];
+  const found = (await cloudProjectBridge.listProjects?.()) ?? [];
+  return found.map(inLocation('cloud'));
 }
 
 async function createProject({
@@ -80,6 +73,7 @@ async function listFolders(
 /** Works, their conversations, their files and what is known about them. */
 export const projectOperations = {
   listProjects,
+  listCloudProjects,
   createProject,
   deleteConversationBatch,
   listFolders,

@@ -4,7 +4,10 @@ import type { ConversationRecord } from '../../shared/records/conversation';
 const host = vi.hoisted(() => ({
   /** Answers the lists that were asked for, in their order. */
   lists: [] as ((ids: readonly string[]) => void)[],
+  answerCloud: (_works: readonly object[]) => {},
 }));
+const here = { id: 'here', location: 'local' };
+const inCloud = { id: 'there', location: 'cloud' };
 const record = (id: string) => ({ id, title: id, updatedAt: '2026-05-03' }) as ConversationRecord;
 
 vi.mock('../bridge/bridge', () => ({
@@ -12,6 +15,11 @@ vi.mock('../bridge/bridge', () => ({
     {
       listConversations: () =>
         new Promise((resolve) => host.lists.push((ids) => resolve(ids.map(record)))),
+      listProjects: async () => [here],
+      listCloudProjects: () =>
+        new Promise((resolve) => {
+          host.answerCloud = resolve;
+        }),
     },
     { get: (known, name) => Reflect.get(known, name) ?? (async () => []) },
   ),
@@ -44,4 +52,19 @@ test('a conversation that begins while lists are read stays in them, and selecte
   for (const answer of host.lists) answer(['old']);
   await again;
   expect(store().projectConversations.b).toBe(before);
+});
+
+test('the works on this machine are there while the cloud is silent', async () => {
+  const store = useConversationStore.getState;
+  useConversationStore.setState({ projects: [], projectConversations: {} });
+  const settled = (works: readonly object[]) =>
+    vi.waitFor(() => {
+      for (const answer of host.lists) answer([]);
+      expect(store()).toMatchObject({ isLoadingProjects: false, projects: works });
+    });
+  const reading = store().refreshProjects();
+  await settled([here]);
+  host.answerCloud([inCloud]);
+  await settled([here, inCloud]);
+  await reading;
 });

@@ -104,31 +104,40 @@ export function projectActions(
     writeState({ projectConversations, ...(selected && { conversations: selected }) });
   };
 
+  const knownIn = (location: ProjectLocation) =>
+    get().projects.filter((project) => project.location === location);
+
+  const showProjects = async (projects: readonly ListedProject[]) => {
+    writeState({ projects: keepUnchanged(get().projects, projects) });
+    const ids = projects.map(({ id }) => id);
+    await moveOlderDrafts(ids);
+    const isSelected = projects.some(({ id }) => id === workspace().selectedProjectId);
+    if (projects[0] && !isSelected) {
+      // The author waits for this one, and for the others only when looking through the list.
+      const first = [projects[0].id];
+      await Promise.all([refreshConversations(first), recallComposers(first)]);
+      selectFirstConversation(projects[0].id);
+    }
+    await recallComposers(ids);
+    await get().refreshAllConversations();
+  };
+
   return {
     async refreshProjects() {
       set({ isLoadingProjects: true });
       try {
-        let known: readonly ListedProject[] = [];
-        const found = await bridge.listProjects((error) => {
-          toast.error(`云项目加载失败：${errorText(error)}`);
-          // The author may be in the middle of one.
-          known = get().projects.filter(({ location }) => location === 'cloud');
-        });
-        const projects = [...found, ...known];
-        writeState({ projects: keepUnchanged(get().projects, projects) });
-        const ids = projects.map(({ id }) => id);
-        await moveOlderDrafts(ids);
-        const isSelected = projects.some(({ id }) => id === workspace().selectedProjectId);
-        if (projects[0] && !isSelected) {
-          // The author waits for this one, and for the others only when looking through the list.
-          const first = [projects[0].id];
-          await Promise.all([refreshConversations(first), recallComposers(first)]);
-          selectFirstConversation(projects[0].id);
-        }
-        await recallComposers(ids);
-        await get().refreshAllConversations();
+        await showProjects([...(await bridge.listProjects()), ...knownIn('cloud')]);
       } finally {
         set({ isLoadingProjects: false });
+      }
+      // The service may take its time, or never answer: nobody's own works wait for that.
+      const cloud = await bridge.listCloudProjects().catch((error) => {
+        toast.error(`云项目加载失败：${errorText(error)}`);
+        // The author may be in the middle of one.
+        return knownIn('cloud');
+      });
+      if (cloud.length > 0 || knownIn('cloud').length > 0) {
+        await showProjects([...knownIn('local'), ...cloud]);
       }
     },
 
