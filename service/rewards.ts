@@ -131,12 +131,11 @@ function readTasks(store: Store, account: Account, isPractice: boolean): readonl
   return rules.map(({ count, target = 0, status, ...task }) => {
     const current = count?.(account, store);
     if (current !== undefined && current >= target) grantTask(account, task.key);
+    if (hasEarned(account, task.key)) return { ...task, status: 'claimed' };
     return {
       ...task,
-      status: hasEarned(account, task.key)
-        ? 'claimed'
-        : (status?.(account, isPractice) ?? 'available'),
-      ...(current !== undefined && { progress: { current: Math.min(current, target), target } }),
+      status: status?.(account, isPractice) ?? 'available',
+      ...(current !== undefined && { progress: { current, target } }),
     };
   });
 }

@@ -13,7 +13,7 @@ import { ReleaseNotesDialog } from './releases/ReleaseNotesDialog';
 function useNews(userId: string | undefined): void {
   useEffect(() => {
     if (!userId) return;
-    const { setInvitationBadgeShown } = useSettingsStore.getState();
+    const { setInvitationBadgeShown, showAccountDialog } = useSettingsStore.getState();
     void useFeatureReleases.getState().refresh();
     bridge.getInvitationStatus().then(
       ({ campaign, bubble }) => {
@@ -22,7 +22,11 @@ function useNews(userId: string | undefined): void {
       },
       () => {},
     );
-    return () => setInvitationBadgeShown(false);
+    return () => {
+      setInvitationBadgeShown(false);
+      // Else it would greet whoever signs in next.
+      showAccountDialog(null);
+    };
   }, [userId]);
 }
 

@@ -10,6 +10,8 @@ export interface DialogProps {
   readonly onOpenChange: (open: boolean) => void;
   readonly title: ReactNode;
   readonly description?: ReactNode;
+  /** What a screen reader says of it in place of the description. */
+  readonly spokenDescription?: string;
   /** A picture before the title. */
   readonly badge?: ReactNode;
   readonly children?: ReactNode;
@@ -38,6 +40,7 @@ export function Dialog({
   onOpenChange,
   title,
   description,
+  spokenDescription,
   badge,
   children,
   footer,
@@ -57,7 +60,8 @@ export function Dialog({
           <Radix.Content
             className={classes('dialog', className)}
             style={width ? ({ '--dialog-w': `${width}px` } as CSSProperties) : undefined}
-            {...(description ? {} : { 'aria-describedby': undefined })}
+            aria-description={spokenDescription}
+            {...(description && !spokenDescription ? {} : { 'aria-describedby': undefined })}
             onCloseAutoFocus={returnFocus}
             onEscapeKeyDown={keepOpen}
             onInteractOutside={isBlocking ? keepOpen : keepOpenUnderToasts}

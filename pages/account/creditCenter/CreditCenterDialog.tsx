@@ -35,8 +35,11 @@ export function CreditCenterDialog() {
   );
   const { reload, ...account } = useCreditAccount(userId);
   const isOpen = shown !== null;
+  const [attempt, setAttempt] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: who signs in meanwhile sees their own credits
-  useEffect(() => (isOpen ? reload() : undefined), [isOpen, userId, reload]);
+  useEffect(() => (isOpen ? reload() : undefined), [isOpen, userId, attempt, reload]);
+  /** What the service could not do for the balance it mostly could not do for the tasks either. */
+  const retry = () => setAttempt(attempt + 1);
   const { other, ...head } = views[view];
   return (
     <Dialog
@@ -63,13 +66,17 @@ export function CreditCenterDialog() {
             <p className="notice notice-danger" role="alert">
               <Icon of={CircleAlert} />
               <span className="grow">{account.error}</span>
-              <button type="button" className="more" onClick={reload}>
+              <button type="button" className="more" onClick={retry}>
                 重试
               </button>
             </p>
           )}
           <CreditBalanceCheckin {...account} />
-          <RewardTasksPanel key={userId} onBalanceChanged={reload} />
+          <RewardTasksPanel
+            key={`${userId} ${attempt}`}
+            onBalanceChanged={reload}
+            onRetry={retry}
+          />
         </>
       )}
     </Dialog>

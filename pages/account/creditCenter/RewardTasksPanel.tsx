@@ -57,7 +57,14 @@ function useRewardTasks(onBalanceChanged: () => void) {
 }
 
 /** What an author can do for more credits. The service checks it, and grants them by itself. */
-export function RewardTasksPanel({ onBalanceChanged }: { readonly onBalanceChanged: () => void }) {
+export function RewardTasksPanel({
+  onBalanceChanged,
+  onRetry,
+}: {
+  readonly onBalanceChanged: () => void;
+  /** Reads everything anew. */
+  readonly onRetry: () => void;
+}) {
   const { list, error, reading, read } = useRewardTasks(onBalanceChanged);
   const [busyKey, setBusyKey] = useState<string>();
   const [isJoining, setIsJoining] = useState(false);
@@ -95,7 +102,7 @@ export function RewardTasksPanel({ onBalanceChanged }: { readonly onBalanceChang
     return (
       <div className="empty">
         <p role="alert">{error}</p>
-        <Button isSmall onClick={() => void read('full')}>
+        <Button isSmall onClick={onRetry}>
           重试
         </Button>
       </div>

@@ -40,11 +40,12 @@ export function AnnouncementDialog() {
       onOpenChange={(open) => !open && close()}
       badge={
         <p className={styles.kind}>
-          <Icon of={icon} />
+          <Icon of={icon} size={14} />
           {label}
         </p>
       }
       title={shown.title}
+      spokenDescription="运营公告"
       footer={
         <>
           {buttonText && buttonUrl && (
@@ -55,10 +56,11 @@ export function AnnouncementDialog() {
               }}
             >
               {buttonText}
-              <Icon of={ArrowUpRight} />
+              <Icon of={ArrowUpRight} size={14} />
             </Button>
           )}
-          <Button tone="primary" onClick={close}>
+          {/* Enter puts the news away, and never leads out of the workbench. */}
+          <Button tone="primary" autoFocus onClick={close}>
             知道了
           </Button>
         </>

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { FeatureRelease } from '../../../shared/records/account';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
+import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
 import { Icon, Spinner } from '../../kit/Icon';
 import { Tabs } from '../../kit/Tabs';
@@ -95,13 +96,15 @@ export function ReleaseNotesDialog({
 }) {
   const [platform, setPlatform] = useState<ReleasePlatform>('web');
   const { answer, retry } = useReleases(open);
+  const hasReleases = typeof answer === 'object' && answer.length > 0;
   return (
     <Dialog
       open={open}
       onOpenChange={(isOpen) => !isOpen && onClose()}
       title="版本更新"
       description="产品近期的新功能与改进"
-      className={`dialog-tall ${styles.dialog}`}
+      spokenDescription="按网页端与客户端分页展示版本记录"
+      className={classes('dialog-tall', styles.dialog, hasReleases && styles.isFilled)}
       width={800}
     >
       <Tabs
