@@ -134,7 +134,7 @@ test('a download that takes too long goes on and serves the next start', async (
   site.set('/releases/2/index.html', (answer) => {
     finish = () => answer.end('page 2');
   });
-  expect(await start({ patienceMs: 300 })).toEqual({
+  expect(await start({ patienceMs: 1500 })).toEqual({
     page: undefined,
     failures: ['网页未能及时下载'],
   });
@@ -169,7 +169,6 @@ test('what lies on the disk is checked at each start, and only what is missing i
 test('pages that came with the program later than a release take its place', async () => {
   publish('2');
   await start();
-  const { page, failures } = await start({ builtOn: 3 });
-  expect(page).toBeUndefined();
-  expect(new Set(failures)).toEqual(new Set(['网页发布比已有的页面旧']));
+  const failures = ['网页发布比已有的页面旧'];
+  expect(await start({ builtOn: 3 })).toEqual({ page: undefined, failures });
 });

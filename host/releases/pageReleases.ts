@@ -57,11 +57,9 @@ export function createPageReleases(surroundings: Surroundings) {
     await replaceFile(path, text, { temporary: `${path}.tmp` });
   }
 
-  async function refuseOutdated({ publishedAt }: Release): Promise<void> {
+  async function isOutdated({ publishedAt }: Release): Promise<boolean> {
     const started = await readKept(STARTED).catch(() => undefined);
-    if (publishedAt < Math.max(surroundings.localPagesBuiltAt, started?.publishedAt ?? 0)) {
-      throw new Error('网页发布比已有的页面旧');
-    }
+    return publishedAt < Math.max(surroundings.localPagesBuiltAt, started?.publishedAt ?? 0);
   }
 
   async function fetchManifest(signal: AbortSignal): Promise<string> {
@@ -102,7 +100,7 @@ export function createPageReleases(surroundings: Surroundings) {
     });
     const find = async () => {
       const release = readRelease(await fetchManifest(signal), directory, keys);
-      await refuseOutdated(release);
+      if (await isOutdated(release)) throw new Error('网页发布比已有的页面旧');
       newest = release.text;
       await download(release);
       return release;
@@ -112,8 +110,7 @@ export function createPageReleases(surroundings: Surroundings) {
 
   async function findKept(name: string): Promise<Release | undefined> {
     const release = await readKept(name);
-    if (!release) return undefined;
-    await refuseOutdated(release);
+    if (!release || (await isOutdated(release))) return undefined;
     const isThere = await mapWithConcurrency(
       [...release.files.values()],
       AT_ONCE,

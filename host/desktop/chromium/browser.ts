@@ -92,6 +92,8 @@ export class Browser {
   }
 
   async #createPage(params: Protocol.Target.CreateTargetRequest): Promise<PageTarget> {
+    // Whoever comes before the first page would be taken for it.
+    await this.#firstPage;
     const { targetId } = await this.connection.browser.send('Target.createTarget', params);
     // The browser attaches us to the pages of its windows alone.
     if (params.hidden) {
