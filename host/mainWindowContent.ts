@@ -33,7 +33,9 @@ const releases =
     : undefined;
 
 function tellFailure(error: unknown): void {
-  log('load.remote-error', { url: remoteDirectory, error: messageOf(error) }, 'warn');
+  // Why a request has failed stands behind the error alone.
+  const cause = error instanceof Error ? messageOf(error.cause) || undefined : undefined;
+  log('load.remote-error', { url: remoteDirectory, error: messageOf(error), cause }, 'warn');
 }
 
 /** Every page of the main window is opened here. */
