@@ -1,7 +1,8 @@
 import { escapePattern } from '../shared/escapePattern';
 
-const SCAFFOLDING = '[\\s*_`"\'“”‘’]+';
-const ENDS = new RegExp(`^${SCAFFOLDING}|${SCAFFOLDING}$`, 'g');
+const SCAFFOLDING = '[\\s*_`"\'“”‘’]';
+// Where a run of marks does not end the text, none of its parts does.
+const ENDS = new RegExp(`^${SCAFFOLDING}+|(?<!${SCAFFOLDING})${SCAFFOLDING}+$`, 'g');
 
 /** A value without the marks that dress it up in Markdown. */
 export const stripFieldScaffolding = (raw: string): string => raw.replace(ENDS, '');
@@ -15,7 +16,9 @@ const LINE_START = '^[ \\t\\uFEFF>*-]*';
  */
 export function readStateField(text: string, key: string): string | undefined {
   const name = escapePattern(key);
-  const row = new RegExp(`^\\s*\\|\\s*${name}\\s*\\|([^|]*)\\|`, 'im').exec(text);
+  const row = new RegExp(`^[^\\S\\r\\n\\u2028\\u2029]*\\|\\s*${name}\\s*\\|([^|]*)\\|`, 'im').exec(
+    text,
+  );
   const line = new RegExp(`${LINE_START}${name}[ \\t]*[:：][ \\t]*([^\\r\\n]+)`, 'im').exec(text);
   return (
     stripFieldScaffolding(row?.[1] ?? '') || stripFieldScaffolding(line?.[1] ?? '') || undefined

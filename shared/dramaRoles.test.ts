@@ -41,6 +41,8 @@ test.each([
   ['a/**/b.md', ['a/x/b.md', 'a/x/y/b.md'], ['a/b.md']],
   ['EP?.md', ['ep1.md'], ['EP10.md']],
   ['{a,b}.md', ['{a,b}.md'], ['a.md']],
+  // Tried one way after the other, it would still be at work tomorrow.
+  [`${'**a'.repeat(40)}**b.md`, [`${'a'.repeat(40)}b.md`], [`${'a'.repeat(200)}.md`]],
 ])('the pattern %s', (pattern, inside, outside) => {
   const groups = resolveDramaRoles(entries(...inside, ...outside), { script: [pattern] });
   expect(pathsOf(groups).script).toEqual(inside);

@@ -66,14 +66,39 @@ export function detectDramaRole(filePath: string): DramaRole | undefined {
  * Deliberately not a glob library's rules: "**" needs its slashes, braces are plain characters and
  * letter case does not count.
  */
-function globToRegExp(glob: string): RegExp {
-  const pattern = normalizeRelativePath(glob).replace(/\/$/, '/**');
-  const body = pattern.replace(/\*\*|[\\^$.*+?()[\]{}|]/g, (part) => {
-    if (part === '**') return '.*';
-    if (part === '*') return '[^/]*';
-    return part === '?' ? '[^/]' : `\\${part}`;
-  });
-  return new RegExp(`^${body}$`, 'isu');
+const globParts = (glob: string): readonly string[] =>
+  normalizeRelativePath(glob)
+    .replace(/\/$/, '/**')
+    .replace(/\*{2,}/g, '**')
+    .toLowerCase()
+    .match(/\*\*|./gsu) ?? [];
+
+function standsFor(part: string, character: string | undefined): boolean {
+  if (part === '**') return true;
+  return part === '*' || part === '?' ? character !== '/' : part === character;
+}
+
+/**
+ * Goes along the path once for each part of the pattern. A regular expression could take for ever, and
+ * patterns come with the works of strangers.
+ */
+function matchesGlob(parts: readonly string[], path: string): boolean {
+  const characters = [...path.toLowerCase()];
+  // Which beginnings of the path, by their length, the pattern fits so far.
+  let fitting = [true, ...characters.map(() => false)];
+  for (const part of parts) {
+    const before = fitting;
+    let isFitting = false;
+    fitting = before.map((wasFitting, length) => {
+      const goesOn = length > 0 && standsFor(part, characters[length - 1]);
+      isFitting = part.startsWith('*')
+        ? wasFitting || (isFitting && goesOn)
+        : goesOn && before[length - 1] === true;
+      return isFitting;
+    });
+    if (!fitting.includes(true)) return false;
+  }
+  return fitting.at(-1) === true;
 }
 
 function groupFiles(
@@ -106,10 +131,10 @@ export function resolveDramaRoles(
   config?: DramaRoleConfig,
 ): DramaRoleGroups {
   const matchers = DRAMA_ROLE_ORDER.flatMap((role) =>
-    (config?.[role] ?? []).map((glob) => ({ role, pattern: globToRegExp(glob) })),
+    (config?.[role] ?? []).map((glob) => ({ role, parts: globParts(glob) })),
   );
   return groupFiles(entries, (path) => {
-    const pinned = matchers.find(({ pattern }) => pattern.test(path));
+    const pinned = matchers.find(({ parts }) => matchesGlob(parts, path));
     if (pinned) return pinned.role;
     const role = detectDramaRole(path);
     return role && !isConfigured(config, role) ? role : undefined;

@@ -42,6 +42,14 @@ test('headings form a tree; a note is the first line that tells something', () =
   expect(rule?.subrules?.[0]).not.toHaveProperty('detail');
 });
 
+test.each(['[', '#', '# ', '（', '\t', '*'])(
+  'a heading with a million times %j holds nobody up',
+  (mark) => {
+    const text = `# 人物库\n## 陈默\n身份：快递员\n## ${mark.repeat(1_000_000 / mark.length)}x`;
+    expect(parseCharacters(text, '人物库/索引.md')[0]?.name).toBe('陈默');
+  },
+);
+
 test.each([
   ['设计库/宏观地理格局.md', true],
   ['设计库/地图/北境.md', true],

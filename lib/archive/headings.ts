@@ -47,8 +47,8 @@ export function parseByHeading(text: string, file: string): HeadingNode[] {
   const top: OpenNode[] = [];
   let open: OpenNode[] = [];
   for (const line of text.split(/\r?\n/)) {
-    const [, marks = '', rest = ''] = /^(#{1,6})\s+(.+)$/.exec(line.trim()) ?? [];
-    const title = rest.replace(/[\s#]+$/, '');
+    const [, marks = '', rest = ''] = /^(#{1,6})\s+(\S.*)$/.exec(line.trim()) ?? [];
+    const title = rest.replace(/(?<![\s#])[\s#]+$/, '');
     if (!title) {
       open.at(-1)?.lines.push(line);
       continue;

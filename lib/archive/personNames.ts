@@ -65,10 +65,14 @@ export const isPersonName = (text: string): boolean =>
 const HEADING_NUMBER =
   /^(?:[（(]?(?:[一二三四五六七八九十百]+|[0-9]+(?:\.[0-9]+)*)\s*[、.．)）]|[0-9]+(?:\.[0-9]+)*(?=[\s_-])|[①-⑳])[\s_-]*/;
 
+/** Nobody's name stands behind so much text. */
+const LONGEST_HEADING = 200;
+
 /** A heading without its number and without marks of Markdown. */
 export const plainTitle = (title: string): string =>
   title
-    .replace(/\[\[([^\]|]*)[^\]]*\]\]/g, '$1')
+    .slice(0, LONGEST_HEADING)
+    .replace(/\[\[([^[\]|]*)(?:\|[^[\]]*)?\]\]/g, '$1')
     .replace(/[*`~]+/g, '')
     .replace(/^\s*【([^】]*)】/, '$1：')
     .replace(/【([^】]*)】/g, '（$1）')

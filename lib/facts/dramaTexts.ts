@@ -4,7 +4,7 @@ export const countTextWords = (text: string): number => text.replace(/\s/g, '').
 /** The events of a storyline, written as a list or as "事件 1：". */
 export const countStorylineEvents = (text: string): number =>
   Math.max(
-    text.match(/^\s*[-*]\s+\S/gm)?.length ?? 0,
+    text.split('\n').filter((line) => /^\s*[-*]\s+\S/.test(line)).length,
     text.match(/事件\s*\d+\s*[:：]/g)?.length ?? 0,
   );
 

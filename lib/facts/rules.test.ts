@@ -51,6 +51,14 @@ test('readiness and recent outputs stand below their headings', () => {
   expect(readRecentOutputs(text)).toEqual(['第一章初稿', '---']);
 });
 
+test.each([' ', '\n', '*', '|', '长'])('a million times %j in it hold nobody up', (mark) => {
+  const text = `genre: 都市${mark.repeat(1_000_000)}x\n# 就绪态\n设定：世界观${mark.repeat(1_000_000)}x`;
+  expect(readStateField(text, 'book_name')).toBe(undefined);
+  expect(readStateField(text, 'genre')).toMatch(/^都市/);
+  expect(readReadinessSection(text)).toEqual([]);
+  expect(countStorylineEvents(text)).toBe(0);
+});
+
 test('storyline events and dialogue', () => {
   expect(countStorylineEvents('事件 1：相遇\n事件2: 分开\n- 一条')).toBe(2);
   expect(estimateDialogueChars('△ 门开了：吱呀\n字幕：三年后\n林夏：你来了。\n无声')).toBe(4);

@@ -67,7 +67,7 @@ function linesUnder(text: string, opens: (heading: string) => boolean): string[]
 
 /** A name between the marks of lists, quotes and tables. */
 const nameIn = (text: string): string =>
-  stripFieldScaffolding(text.replace(/^[\s|>*_-]+|[\s|]+$/g, ''));
+  stripFieldScaffolding(text.replace(/^[\s|>*_-]+|(?<![\s|])[\s|]+$/g, ''));
 
 /** Lines such as "- 设定：世界观[x] 地图[ ]". */
 export function readReadinessSection(text: string): ReadinessItem[] {
@@ -75,13 +75,16 @@ export function readReadinessSection(text: string): ReadinessItem[] {
     const colon = line.search(/[:：]/);
     const group = colon > 0 ? nameIn(line.slice(0, colon)) : '';
     if (!group) return [];
-    return [...line.slice(colon + 1).matchAll(/([^[\]]+?) *\[([^\]]*)\]/g)].flatMap(
-      ([, name = '', mark = '']) => {
-        const label = nameIn(name);
-        const done = mark.trim().toLowerCase() === 'x';
-        return label ? [{ group, label, done, source: 'state' as const }] : [];
-      },
-    );
+    const items = line
+      .slice(colon + 1)
+      .split(']')
+      .slice(0, -1);
+    return items.flatMap((item) => {
+      const [name = '', mark] = item.split('[');
+      const label = mark === undefined ? '' : nameIn(name);
+      const done = mark?.trim().toLowerCase() === 'x';
+      return label ? [{ group, label, done, source: 'state' as const }] : [];
+    });
   });
 }
 

@@ -36,8 +36,9 @@ export function createRuleShortener(): (message: string) => string {
       const [heading = ''] = piece.split('\n', 1);
       // Two skills may both bring a piece with this heading.
       const siblings = said.get(heading) ?? [];
-      said.set(heading, [...siblings, piece]);
-      return shorten(`${heading} `, piece, lastSaid.get(heading)?.[siblings.length]);
+      said.set(heading, siblings);
+      const place = siblings.push(piece) - 1;
+      return shorten(`${heading} `, piece, lastSaid.get(heading)?.[place]);
     });
     const whole = shorten('', rules, lastRules);
     for (const [heading, texts] of said) lastSaid.set(heading, texts);

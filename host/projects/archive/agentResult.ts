@@ -151,7 +151,7 @@ function normalizeDomainProfile(value: unknown): DomainProfile | undefined {
 
 /** The report's record. Its texts may quote code fences, so the whole text is tried first. */
 export function parseProjectSitePayload(text: string): JsonRecord | undefined {
-  const fenced = /```(?:json)?\s*(.*?)```/is.exec(text)?.[1] ?? '';
+  const fenced = /```(?:json)?(.*?)```/is.exec(text)?.[1] ?? '';
   return [parseJson(text), parseJson(fenced)].find(isRecord);
 }
 
