@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { gather } from '../scripts/gather.mjs';
 import { startService } from '../scripts/service.mjs';
-import { openConversation, runCommand } from './conversation';
-import { runStart, startWorkbench, until, type Workbench } from './workbench';
+import { openConversation, runCommand, teachModel } from './conversation';
+import { signInByLink } from './signIn';
+import { startWorkbench, type Workbench } from './workbench';
 
 let folder: string;
 let service: Awaited<ReturnType<typeof startService>>;
@@ -22,9 +23,6 @@ afterAll(async () => {
   service?.stop();
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
-
-const tell = (what: string, body: unknown = {}) =>
-  fetch(`${service.address}/__control/${what}`, { method: 'POST', body: JSON.stringify(body) });
 
 test('the gathered program holds no source, signs in and completes a run', async () => {
   const app = join(folder, 'program', 'app');
@@ -45,19 +43,10 @@ test('the gathered program holds no source, signs in and completes a run', async
     },
   };
   workbench = await startWorkbench(start);
-  const { page } = workbench;
-  await page.getByRole('button', { name: '手机号登录' }).first().click();
-  const approved = await until('the sign-in', async () => {
-    const answer = await tell('approve');
-    return answer.ok ? answer : undefined;
-  });
-  // The system starts the program with the link.
-  const { url } = (await approved.json()) as { url: string };
-  await runStart({ ...start, args: [url] }).exited;
-  await page.locator('.side-account').waitFor();
+  await signInByLink(workbench, service.address, start);
 
   const steps = [{ tools: [runCommand('echo 雾很大 > 开头.md')] }, { text: '写好了。' }];
-  await tell('script', { steps });
+  await teachModel(workbench, '写开头', steps);
   const conversation = await openConversation(workbench, '雾渡');
   expect(await conversation.run(await conversation.queue('写开头'))).toBe('写好了。');
   const chapter = join(conversation.project.folderPath, '开头.md');

@@ -8,6 +8,7 @@ import { publicText } from '../scripts/releaseKeys.mjs';
 import { startService } from '../scripts/service.mjs';
 import { signRelease } from '../scripts/signRelease';
 import { DESKTOP_UI_URL } from '../shared/addresses';
+import { signInByLink } from './signIn';
 import { startWorkbench, type Workbench } from './workbench';
 
 const { privateKey } = generateKeyPairSync('ed25519');
@@ -20,7 +21,8 @@ const publish = (version: string) => signRelease(process.cwd(), published(), ver
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'inkloom-signed-'));
-  service = await startService(process.cwd(), join(folder, 'service'));
+  const env = { ...process.env, INKLOOM_SERVICE_CONTROL: '1' };
+  service = await startService(process.cwd(), join(folder, 'service'), env);
   await gather(process.cwd(), join(folder, 'program'), { releaseKeys: [publicText(privateKey)] });
   await publish('1.0.0');
 });
@@ -30,12 +32,17 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-const start = () =>
-  startWorkbench({
-    entry: join(folder, 'program', 'app', 'out', 'host', 'index.mjs'),
-    userData: join(folder, 'data'),
-    env: { INKLOOM_PACKAGED: '1', INKLOOM_ACCOUNT_BASE_URL: service.address },
-  });
+const program = (data = 'data') => ({
+  entry: join(folder, 'program', 'app', 'out', 'host', 'index.mjs'),
+  userData: join(folder, data),
+  env: {
+    INKLOOM_PACKAGED: '1',
+    INKLOOM_ACCOUNT_BASE_URL: service.address,
+    INKLOOM_AUTHORIZATION_BASE_URL: 'https://account.inkloom.example',
+    INKLOOM_SERVICE_KEY: service.key,
+  },
+});
+const start = (data?: string) => startWorkbench(program(data));
 
 const addressOf = (version: string) => `${DESKTOP_UI_URL}releases/${version}/index.html?desktop`;
 
@@ -92,4 +99,94 @@ test('pages of a signed release run as the program’s own, and a spoilt one lea
   workbench = await start();
   expect(workbench.page.url()).toBe(addressOf('2.0.0'));
   expect(failures().slice(1)).toEqual(['无法取得网页版本信息']);
+});
+
+const CHAPTER = '第一章.md';
+const CHANGED_ON_DISK = '磁盘文件已更新';
+
+async function openChapter(): Promise<void> {
+  const { page } = workbench;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.locator('.side-account').waitFor();
+  if (await button('展开右侧面板').isVisible()) await button('展开右侧面板').click();
+  if (await button('显示文件列表').isVisible()) await button('显示文件列表').click();
+  await page.locator(`.tree-row[title="${CHAPTER}"]`).click();
+  await page.getByRole('button', { name: /阅读视图$/ }).waitFor();
+  if (await button('退出阅读视图').isVisible()) await button('退出阅读视图').click();
+  await page.locator('.ProseMirror p').waitFor();
+}
+
+const otherWork = () => workbench.page.getByRole('button', { name: '归舟', exact: true });
+const composer = () => workbench.page.getByRole('textbox', { name: '任务指令' });
+
+/** Answers which pages the settings name. */
+async function chooseAppearance(name: '深色' | '浅色'): Promise<string> {
+  await workbench.page.keyboard.press('Control+Comma');
+  const dialog = workbench.page.getByRole('dialog', { name: '设置' });
+  await dialog.getByRole('radio', { name }).click();
+  await dialog.getByRole('tab', { name: '应用更新' }).click();
+  const pages = await dialog.locator('.setting-what', { hasText: '界面版本' }).innerText();
+  await dialog.getByRole('button', { name: '完成' }).click();
+  return pages;
+}
+
+/** What the author has chosen and typed, as it stands in the window. */
+async function look() {
+  const { page } = workbench;
+  await openChapter();
+  await page.locator('.file-chip', { hasText: CHANGED_ON_DISK }).waitFor();
+  return {
+    isDark: await page.evaluate(() => document.documentElement.classList.contains('dark')),
+    isUnfolded: await otherWork().getAttribute('aria-expanded'),
+    message: await composer().innerText(),
+    chapter: await page.locator('.ProseMirror').innerText(),
+  };
+}
+
+test('an author finds everything again when other pages open, and when the first ones return', async () => {
+  await workbench?.stop();
+  rmSync(published(), { recursive: true, force: true });
+  workbench = await start('author');
+  expect(workbench.page.url()).toMatch(/^file:/);
+  await signInByLink(workbench, service.address, program('author'));
+  const file = await workbench.page.evaluate(async (name) => {
+    await window.quenda?.createProject({ name: '归舟' });
+    const project = await window.quenda?.createProject({ name: '雾渡' });
+    if (!project) throw new Error('no bridge');
+    await window.quenda?.writeFile(project.id, name, '雾。');
+    await window.quenda?.createConversation(project.id, { title: '开篇' });
+    return `${project.folderPath}/${name}`;
+  }, CHAPTER);
+  await workbench.page.reload();
+  await openChapter();
+  await workbench.page.locator('.ProseMirror p').click();
+  await workbench.page.keyboard.press('End');
+  await workbench.page.keyboard.insertText('他说。');
+  // Now the words wait until their author has settled which text counts.
+  writeFileSync(file, '雾浓。');
+  await composer().fill('写到渡口');
+  await otherWork().click();
+  expect(await chooseAppearance('深色')).toContain('内置页面');
+  const before = await look();
+  expect(before).toEqual({
+    isDark: true,
+    isUnfolded: 'false',
+    message: '写到渡口',
+    chapter: '雾。他说。',
+  });
+
+  await publish('3.0.0');
+  await workbench.stop();
+  workbench = await start('author');
+  expect(workbench.page.url()).toBe(addressOf('3.0.0'));
+  expect(await look()).toEqual(before);
+  await composer().fill('写过渡口');
+  expect(await chooseAppearance('浅色')).toContain('3.0.0');
+
+  rmSync(published(), { recursive: true });
+  rmSync(join(folder, 'author', 'page-releases'), { recursive: true });
+  await workbench.stop();
+  workbench = await start('author');
+  expect(workbench.page.url()).toMatch(/^file:/);
+  expect(await look()).toEqual({ ...before, isDark: false, message: '写过渡口' });
 });

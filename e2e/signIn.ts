@@ -1,4 +1,4 @@
-import { until, type Workbench } from './workbench';
+import { runStart, until, type Workbench } from './workbench';
 
 /** Signs in as an author does: a click in the workbench, another in the page that the browser opens. */
 export async function signIn({ page, browser }: Workbench, method = '手机号登录'): Promise<void> {
@@ -12,4 +12,23 @@ export async function signIn({ page, browser }: Workbench, method = '手机号�
   await signInPage.getByRole('button', { name: method }).click();
   await page.locator('.side-account').waitFor();
   await signInPage.close();
+}
+
+/**
+ * The same in an installed program, which opens an https page only: the service at this address takes
+ * the click for granted, and the system starts the program again with the link back.
+ */
+export async function signInByLink(
+  { page }: Workbench,
+  service: string,
+  start: Parameters<typeof runStart>[0],
+): Promise<void> {
+  await page.getByRole('button', { name: '手机号登录' }).first().click();
+  const approved = await until('the sign-in', async () => {
+    const answer = await fetch(`${service}/__control/approve`, { method: 'POST', body: '{}' });
+    return answer.ok ? answer : undefined;
+  });
+  const { url } = (await approved.json()) as { url: string };
+  await runStart({ ...start, args: [url] }).exited;
+  await page.locator('.side-account').waitFor();
 }

@@ -10,6 +10,7 @@ import { isDev, localPageAddress, localPageFile } from './paths';
 import { localPagesBuiltAt, releaseKeys } from './releases/keys';
 import type { Release } from './releases/manifest';
 import { createPageReleases } from './releases/pageReleases';
+import { bringPageStorage } from './releases/pageStorage';
 import { serveRelease } from './releases/servedReleases';
 
 const START_TIMEOUT_MS = 15_000;
@@ -38,6 +39,11 @@ function tellFailure(error: unknown): void {
   log('load.remote-error', { url: remoteDirectory, error: messageOf(error), cause }, 'warn');
 }
 
+/** Without what the last pages kept, the author can still write. */
+function tellStorageFailure(error: unknown): void {
+  log('load.storage-error', { error: messageOf(error) }, 'warn');
+}
+
 /** Every page of the main window is opened here. */
 const open = (window: Window, address: string): Promise<void> =>
   window.loadURL(address + HOST_MARK);
@@ -61,6 +67,7 @@ async function startRelease(window: Window, release: Release): Promise<boolean> 
   if (!releases) return false;
   serveRelease(release, releases.readFile);
   try {
+    await bringPageStorage(window, remoteDirectory);
     await loadReadyDesktopUi(window, release.entry);
   } catch (error) {
     tellFailure(error);
@@ -74,6 +81,7 @@ async function startRelease(window: Window, release: Release): Promise<boolean> 
 
 /** A page that does not say that it is ready has no way to its host, and is loaded again. */
 async function loadOwnPages(window: Window, tries = 3): Promise<void> {
+  if (!isDev) await bringPageStorage(window, undefined).catch(tellStorageFailure);
   const isReady = nextReadyPage();
   const mode = isDev ? 'dev-server' : 'local';
   const place = isDev ? { url: DEVELOPMENT_ORIGIN } : { path: localPageFile() };

@@ -34,7 +34,7 @@ export type Frame = Pick<Electron.WebFrameMain, 'url'>;
 /** Where pages of one kind keep their storage and their permissions. */
 export type PageStorage = Pick<
   Electron.Session,
-  'setPermissionCheckHandler' | 'setPermissionRequestHandler'
+  'flushStorageData' | 'setPermissionCheckHandler' | 'setPermissionRequestHandler'
 >;
 
 export type Window = Emits &

@@ -95,14 +95,18 @@ export class Browser {
     // Whoever comes before the first page would be taken for it.
     await this.#firstPage;
     const { targetId } = await this.connection.browser.send('Target.createTarget', params);
-    // The browser attaches us to the pages of its windows alone.
-    if (params.hidden) {
-      await this.connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
-    }
-    const session = this.#pages.get(targetId);
     const info = { targetId, url: params.url } as TargetInfo;
+    if (params.hidden) this.#pages.set(targetId, await this.#attach(targetId));
+    const session = this.#pages.get(targetId);
     if (session) return { info, session };
     return new Promise((resolve) => this.#expected.set(targetId, resolve));
+  }
+
+  /** For a page without a window, of which the browser does not tell as it does of the others. */
+  async #attach(targetId: string): Promise<DevToolsSession> {
+    const { browser } = this.connection;
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.connection.session(sessionId);
   }
 
   #attachToPages(): void {

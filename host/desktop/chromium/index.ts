@@ -29,6 +29,8 @@ const isGathered = !existsSync(startCommand);
 const storage: PageStorage = {
   setPermissionCheckHandler: () => {},
   setPermissionRequestHandler: () => {},
+  // This browser writes by itself when the last page of a site closes, and cannot be asked to.
+  flushStorageData: () => {},
 };
 
 const site = new PageSite(process.env);
@@ -48,7 +50,7 @@ function startBrowser(): Browser {
     ],
   });
   // Our own pages get a microphone for dictation, and may copy: whatever is not named is refused.
-  for (const origin of [isPackaged ? 'file:///' : DEVELOPMENT_ORIGIN, ...site.origins]) {
+  for (const origin of [isPackaged ? 'file:///' : DEVELOPMENT_ORIGIN, site.origin]) {
     browser.connection.browser.tell('Browser.grantPermissions', {
       origin,
       permissions: ['audioCapture', 'clipboardSanitizedWrite'],

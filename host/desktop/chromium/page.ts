@@ -165,7 +165,7 @@ export class ChromiumPage extends EventEmitter implements Page {
         patterns: [
           { urlPattern: this.#secrets.syncAddress },
           { urlPattern: '*', resourceType: 'Document' },
-          ...this.options.site.patterns,
+          this.options.site.pattern,
         ],
       }),
       ...(script

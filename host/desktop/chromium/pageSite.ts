@@ -1,15 +1,17 @@
 import type Protocol from 'devtools-protocol';
+import { DESKTOP_UI_URL } from '../../../shared/addresses';
 import { desktopUiUrl } from '../../pageAddresses';
 import type { Desktop } from '../port';
 import type { DevToolsSession } from './devtools';
 
 type Handler = Parameters<Desktop['protocol']['handle']>[1];
 
-function readDirectory(configured: string | undefined): string | undefined {
+/** Also where the local pages are chosen: what those of the site have kept must be within reach. */
+function readDirectory(configured: string | undefined): string {
   try {
-    return desktopUiUrl(configured);
+    return desktopUiUrl(configured) ?? DESKTOP_UI_URL;
   } catch {
-    return undefined;
+    return DESKTOP_UI_URL;
   }
 }
 
@@ -18,7 +20,7 @@ function readDirectory(configured: string | undefined): string | undefined {
  * service that runs beside the workbench stands in for the maker's site.
  */
 export class PageSite {
-  readonly #directory: string | undefined;
+  readonly #directory: string;
   readonly #service: string | undefined;
   #handler: Handler | undefined;
 
@@ -28,18 +30,18 @@ export class PageSite {
     this.#service = /^http:\/\/127\.0\.0\.1:\d+$/.test(account) ? `${account}/desktop/` : undefined;
   }
 
-  get origins(): string[] {
-    return this.#directory ? [new URL(this.#directory).origin] : [];
+  get origin(): string {
+    return new URL(this.#directory).origin;
   }
 
   /** What the browser holds back until it has been answered here. */
-  get patterns(): Protocol.Fetch.RequestPattern[] {
-    return this.#directory ? [{ urlPattern: `${this.#directory}*` }] : [];
+  get pattern(): Protocol.Fetch.RequestPattern {
+    return { urlPattern: `${this.#directory}*` };
   }
 
   fetch: Desktop['net']['fetch'] = (request, options) => {
     const address = typeof request === 'string' ? request : request.url;
-    const isOnSite = this.#directory !== undefined && address.startsWith(this.#directory);
+    const isOnSite = address.startsWith(this.#directory);
     return isOnSite && this.#service
       ? fetch(this.#service + address.slice(this.#directory.length), options)
       : fetch(request, options);
@@ -51,7 +53,7 @@ export class PageSite {
 
   /** Whether the request is for this directory, and so has been dealt with. */
   answer(session: DevToolsSession, { requestId, request }: Protocol.Fetch.RequestPausedEvent) {
-    const isOnSite = this.#directory !== undefined && request.url.startsWith(this.#directory);
+    const isOnSite = request.url.startsWith(this.#directory);
     if (!isOnSite || !this.#handler) return false;
     void this.#handler(new Request(request.url))
       .then(async (response) => {
