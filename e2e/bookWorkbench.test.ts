@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { runCommand, teachModel } from './conversation';
 import { signIn } from './signIn';
-import { startWorkbench, type Workbench } from './workbench';
+import { startWorkbench, until, type Workbench } from './workbench';
 
 const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
 let workbench: Workbench;
@@ -25,6 +25,22 @@ function prepare(name: string, files: Readonly<Record<string, string>>): string 
   }
   const library = join(userData, 'quenda-workspace', 'book-deconstruction', '北岭旧案');
   return `cp -r '${join(userData, 'written', name)}' '${library}/'`;
+}
+
+/** Goes to a control with the Tab key and presses it. Whatever came before has left the focus somewhere. */
+async function enter(name: string, key = 'Enter'): Promise<void> {
+  const { page } = workbench;
+  const focused = () =>
+    page.evaluate(() => {
+      const { activeElement: control, body } = document;
+      return control === body ? '' : control?.ariaLabel || control?.textContent || '?';
+    });
+  await expect.poll(focused, { message: `before ${name}` }).not.toBe('');
+  await until(name, async () => {
+    if ((await focused()).startsWith(name)) return true;
+    await page.keyboard.press('Tab');
+  });
+  await page.keyboard.press(key);
 }
 
 const batches = (...starts: readonly number[]) =>
@@ -63,26 +79,30 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
   await press('创建拆书项目');
   await page.getByLabel('参考书名称').fill('北岭旧案');
   await page.keyboard.press('Enter');
-  await press('上传新的 TXT');
-  await press(/选择本地 TXT 文件/);
+  await enter('上传新的 TXT');
+  await enter('选择本地 TXT 文件');
   await page.getByText('已选 3 个 TXT').waitFor();
-  await page.getByRole('dialog').getByRole('button', { name: '添加 TXT' }).click();
-  await press('全部 120 章');
-  await press('世界观');
+  await enter('添加 TXT');
+  await enter('世界观', 'Space');
+  await enter('全部 120 章');
 
   const first = prepare('V1-ch001-120', batches(1, 31));
   await teachModel(workbench, '根据拆书配置', [
     { tools: [runCommand(first)] },
-    { tools: [runCommand('sleep 600')] },
+    // The agent looks after each of them for a few seconds.
+    ...[601, 602, 603, 604, 605, 606].map((seconds) => ({
+      tools: [runCommand(`sleep ${seconds}`)],
+    })),
   ]);
-  await press('开始拆解 · 第 1–120 章');
+  await enter('开始拆解 · 第 1–120 章');
   const progress = page.getByRole('progressbar', { name: '拆解进度' });
   await expect.poll(() => progress.getAttribute('aria-valuenow')).toBe('50');
   await press('自动化');
   await openBooks();
   expect(await progress.getAttribute('aria-valuenow')).toBe('50');
-  await press('停止任务');
-  await page.getByRole('dialog').getByRole('button', { name: '停止' }).click();
+  await enter('停止任务');
+  await page.getByRole('dialog').waitFor();
+  await enter('停止');
   await page.getByText('批次 2/4').waitFor();
 
   const files = modules.flatMap((module) => [1, 2, 3, 4, 5].map((n) => `${module}/第${n}篇.md`));
@@ -101,24 +121,22 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
     { tools: [runCommand(second)] },
     { text: '拆完了。' },
   ]);
-  await press('继续拆剩余章节');
-  await press('开始拆解 · 第 61–120 章');
+  await enter('继续拆剩余章节');
+  await enter('开始拆解 · 第 61–120 章');
   await page.getByRole('heading', { name: '《北岭旧案》拆解报告' }).waitFor();
   await page.getByText('本次成品 · 40').waitFor();
   await page.getByRole('region', { name: '拆解完成度' }).waitFor();
 
-  await press('查看成品文件');
-  await press('打开《北岭旧案》的完整浏览');
+  await enter('查看成品文件');
+  await enter('打开《北岭旧案》的完整浏览');
   await page.getByRole('heading', { name: '索引.md' }).waitFor();
-  await page.getByRole('article').getByRole('button', { name: '剧情' }).click();
+  await enter('剧情');
   await page.getByText('V2-ch061-120/剧情库/第2篇.md').waitFor();
 
-  await press('导入写作项目');
-  await press('剧情库 · 选择本组');
-  for (const name of ['索引.md', '爽点.md', '_log/运行日志.md']) {
-    await page.getByRole('checkbox', { name, exact: true }).click();
-  }
-  await press('导入所选');
+  await enter('导入写作项目');
+  await enter('剧情库 · 选择本组');
+  for (const name of ['_log/运行日志.md', '爽点.md', '索引.md']) await enter(name, 'Space');
+  await enter('导入所选');
   await page.getByText(/已导入 8 份到/).waitFor();
   const folder = await page.evaluate(
     async () => (await window.quenda?.listProjects())?.[0]?.folderPath,

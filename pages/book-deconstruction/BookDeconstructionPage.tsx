@@ -4,6 +4,7 @@ import { ResizeHandle } from '../kit/ResizeHandle';
 import { WorkspacePageLayout } from '../shell/WorkspacePageLayout';
 import type { SidePageProps } from '../stores/sidePages';
 import { resizeColumn } from './columnWidths';
+import { useKeptFocus } from './keptFocus';
 import { backToSetup } from './state/results';
 import { useWorkbenchLife } from './state/useWorkbenchLife';
 import { shownBook, useParts, useWorkbench, type WorkbenchView } from './state/workbench';
@@ -74,7 +75,7 @@ function Bench() {
   if (view === 'report') return <ReportView />;
   if (view === 'running' || view === 'stopped') {
     return (
-      <div className={classes(style.scroll, style.isRun)}>
+      <div key={view} className={classes(style.scroll, style.isRun)}>
         <PageError text={error} />
         {view === 'running' ? <RunningView /> : <StoppedView />}
       </div>
@@ -138,6 +139,7 @@ function Shop() {
 /** Reference books, what the agent finds in them, and the way of it into the author's own works. */
 export function BookDeconstructionPage({ projectId, projectName }: SidePageProps) {
   useWorkbenchLife();
+  useKeptFocus();
   const { books, view, records, selectedRecordId, isSampleOpen } = useParts(
     'books',
     'view',

@@ -1,13 +1,8 @@
 import { ChevronDown, ChevronRight, FileText } from 'lucide-react';
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
+import { moveByKey } from '../../files/tree/moveByKey';
 import { Icon } from '../../kit/Icon';
+import { useOneStop } from '../../kit/oneStop';
 import { type ArtifactFile, type ArtifactTreeNode, buildArtifactTree } from '../model/artifacts';
 import style from './tree.module.css';
 
@@ -30,23 +25,10 @@ interface TreeProps {
   readonly onSelect: (path: string) => void;
   /** Keeps the selected file in view, wherever the author comes upon it. */
   readonly isFollowing?: boolean;
+  readonly 'data-landing'?: string;
 }
 
-const STEPS = new Map([
-  ['ArrowUp', -1],
-  ['ArrowDown', 1],
-]);
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = STEPS.get(event.key);
-  if (!step) return;
-  event.preventDefault();
-  const rows = Array.from(event.currentTarget.querySelectorAll('button'));
-  const next = rows.indexOf(document.activeElement as HTMLButtonElement) + step;
-  rows[next]?.focus();
-}
-
-/** Files in their folders. The arrow keys go from row to row. */
+/** Files in their folders: one stop for the Tab key, in which the arrow keys go from row to row. */
 export function ArtifactTree({
   folding: { closed, toggle },
   label,
@@ -54,9 +36,13 @@ export function ArtifactTree({
   selectedPath,
   onSelect,
   isFollowing,
+  ...rest
 }: TreeProps) {
   const nodes = useMemo(() => buildArtifactTree(files), [files]);
   const tree = useRef<HTMLElement>(null);
+  const { leaveBackwards, ...stop } = useOneStop(
+    (rows) => rows.querySelector<HTMLElement>('[aria-current]') ?? rows.querySelector('button'),
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file is somewhere else.
   useEffect(() => {
     if (!isFollowing) return;
@@ -71,6 +57,7 @@ export function ArtifactTree({
         <button
           key={path}
           type="button"
+          tabIndex={-1}
           className="tree-row"
           style={place}
           title={path}
@@ -86,6 +73,7 @@ export function ArtifactTree({
       <button
         key={path}
         type="button"
+        tabIndex={-1}
         className="tree-row"
         style={place}
         title={path}
@@ -99,7 +87,17 @@ export function ArtifactTree({
     ];
   };
   return (
-    <nav ref={tree} className={style.tree} aria-label={label} onKeyDown={moveFocus}>
+    <nav
+      ref={tree}
+      className={style.tree}
+      aria-label={label}
+      {...rest}
+      {...stop}
+      onKeyDown={(event) => {
+        leaveBackwards(event);
+        moveByKey(event);
+      }}
+    >
       {nodes.map((node) => rowsOf(node, 0))}
     </nav>
   );

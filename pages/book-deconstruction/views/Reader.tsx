@@ -4,6 +4,7 @@ import { parentPath } from '../../../shared/paths';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
+import { LANDING } from '../keptFocus';
 import { type ArtifactFile, recordVersionDir, resolveFile } from '../model/artifacts';
 import { chapterAnchorText } from '../model/chapters';
 import type { DeconstructionRecord } from '../model/records';
@@ -71,6 +72,7 @@ function Columns({
         <h2>拆解内容 · {files.length}</h2>
         {files.length === 0 && <p className="faint">还没有成品文件。</p>}
         <ArtifactTree
+          {...LANDING}
           folding={folding}
           label="拆解内容文件"
           files={files}
@@ -79,7 +81,12 @@ function Columns({
           onSelect={showFile}
         />
       </div>
-      <div className={style.text}>
+      <section
+        className={style.text}
+        aria-label="正文"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the text is scrolled by keys.
+        tabIndex={0}
+      >
         {file ? (
           <ArtifactText key={file.path} bookId={record.bookId} file={file} onOpen={showFile} />
         ) : (
@@ -88,7 +95,7 @@ function Columns({
         {record.sample && (
           <p className={classes('is-warning', style.sample)}>样板内容，不是真实拆解产物。</p>
         )}
-      </div>
+      </section>
       <Facts record={record} />
     </div>
   );

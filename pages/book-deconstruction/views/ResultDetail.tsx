@@ -1,5 +1,6 @@
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
+import { LANDING } from '../keptFocus';
 import {
   filesOfVersion,
   isForcedRecord,
@@ -89,6 +90,7 @@ export function ResultDetail({
       {versionDir && <AuditSection bookId={bookId} versionDir={versionDir} isNarrow />}
       <Button
         isWide
+        {...LANDING}
         aria-label={`打开《${bookTitle}》的完整浏览`}
         onClick={() => openReader(record)}
       >

@@ -1,5 +1,7 @@
+import { useRef } from 'react';
 import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
 import { classes } from '../../kit/classes';
+import { LANDING } from '../keptFocus';
 import {
   filesOfVersion,
   isForcedRecord,
@@ -45,9 +47,11 @@ function ResultRow({
   record,
   records,
   activeRuns,
+  isLastRead,
 }: {
   readonly record: DeconstructionRecord;
   readonly records: readonly DeconstructionRecord[];
+  readonly isLastRead: boolean;
   readonly activeRuns: readonly ActiveDeconstruction[];
 }) {
   const { ledger, files } = useParts('ledger', 'files');
@@ -61,6 +65,7 @@ function ResultRow({
         type="button"
         className={style.row}
         title="查看这次拆解的详情"
+        {...(isLastRead && LANDING)}
         onClick={() => selectRecord(record.id)}
       >
         <b className="num">{versionLabel(record, records, ledger)}</b>
@@ -88,7 +93,13 @@ function ResultRow({
   );
 }
 
-function ResultsList({ records }: { readonly records: readonly DeconstructionRecord[] }) {
+function ResultsList({
+  records,
+  lastReadId,
+}: {
+  readonly records: readonly DeconstructionRecord[];
+  readonly lastReadId: string | null;
+}) {
   const ledger = useWorkbench((state) => state.ledger);
   const activeRuns = useActiveRuns();
   const coverage = ledger && coverageOf(ledger);
@@ -110,7 +121,13 @@ function ResultsList({ records }: { readonly records: readonly DeconstructionRec
       {ended.length > 0 && (
         <ul aria-label="拆解成果列表">
           {ended.map((record) => (
-            <ResultRow key={record.id} record={record} records={records} activeRuns={activeRuns} />
+            <ResultRow
+              key={record.id}
+              record={record}
+              records={records}
+              activeRuns={activeRuns}
+              isLastRead={record.id === lastReadId}
+            />
           ))}
         </ul>
       )}
@@ -132,6 +149,8 @@ export function ResultsPanel() {
   const folding = useClosedFolders();
   const records = all.filter(({ bookId }) => bookId === book?.id);
   const selected = records.find(({ id }) => id === selectedId);
+  const lastReadId = useRef(selectedId);
+  lastReadId.current = selectedId ?? lastReadId.current;
   return (
     <aside className={style.outcome} aria-label={`${book?.title ?? '参考书'}的拆解成果`}>
       <div className={style.head}>
@@ -152,7 +171,7 @@ export function ResultsPanel() {
       {selected ? (
         <ResultDetail key={selected.id} record={selected} folding={folding} />
       ) : (
-        <ResultsList records={records} />
+        <ResultsList records={records} lastReadId={lastReadId.current} />
       )}
     </aside>
   );

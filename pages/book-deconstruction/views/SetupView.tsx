@@ -1,7 +1,8 @@
-import { useId } from 'react';
+import { useEffect, useId, useRef } from 'react';
 import { FOCUS_DIMENSION_LABELS } from '../../../shared/records/deconstruction';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
+import { LANDING } from '../keptFocus';
 import { versionLabel } from '../model/artifacts';
 import { isBookAnalysing, isSplitDoubtful } from '../model/bookState';
 import { buildBookIssues } from '../model/issues';
@@ -51,14 +52,23 @@ function Continuation({ book }: { readonly book: ReferenceBook }) {
 }
 
 function TaskName({ book }: { readonly book: ReferenceBook }) {
-  const { taskName } = useDraft('taskName');
+  const { taskName, baseRecordId } = useDraft('taskName', 'baseRecordId');
   const nameId = useId();
+  const field = useRef<HTMLInputElement>(null);
+  const lastBaseId = useRef(baseRecordId);
+  // A result is taken further in another column than that in which it is shown.
+  useEffect(() => {
+    if (baseRecordId && baseRecordId !== lastBaseId.current) field.current?.focus();
+    lastBaseId.current = baseRecordId;
+  }, [baseRecordId]);
   return (
     <div className={style.line}>
       <label htmlFor={nameId}>拆解名</label>
       <input
+        ref={field}
         id={nameId}
         className="input"
+        {...(book.assets.length > 0 && LANDING)}
         maxLength={80}
         placeholder={defaultTaskName(book)}
         value={taskName}
@@ -100,7 +110,7 @@ export function SetupView({ book }: { readonly book: ReferenceBook }) {
               这本书还没有 TXT 资产：拆解名、拆书重点与处理档位可以先填，上传 TXT
               后章节范围会自动恢复。
             </p>
-            <Button isSmall onClick={() => openDialog({ kind: 'add-txt', book })}>
+            <Button isSmall {...LANDING} onClick={() => openDialog({ kind: 'add-txt', book })}>
               上传新的 TXT
             </Button>
           </div>

@@ -28,6 +28,8 @@ export function Shelf() {
           const { id, title, assets, agentArbitrationRequired } = book;
           const { isDragged, dragging, onKeyDown } = orderingOf(id);
           const runs = records.filter(({ bookId }) => bookId === id).length;
+          // The Tab key stops at the shown book alone.
+          const tabIndex = id === shownId ? 0 : -1;
           return (
             <div
               key={id}
@@ -35,7 +37,12 @@ export function Shelf() {
               aria-current={id === shownId ? 'page' : undefined}
               {...dragging}
             >
-              <button type="button" onClick={() => selectBook(book)} onKeyDown={onKeyDown}>
+              <button
+                type="button"
+                tabIndex={tabIndex}
+                onClick={() => selectBook(book)}
+                onKeyDown={onKeyDown}
+              >
                 <i className={style.bound} />
                 <span className="grow">
                   <b title={title}>{title}</b>
@@ -48,6 +55,7 @@ export function Shelf() {
               <IconButton
                 icon={Trash2}
                 isSmall
+                tabIndex={tabIndex}
                 title="删除这本参考书"
                 aria-label={`删除参考书《${title}》`}
                 onClick={() => openDialog({ kind: 'delete-book', book })}

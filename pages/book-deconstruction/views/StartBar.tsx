@@ -1,4 +1,5 @@
 import { Button } from '../../kit/Button';
+import { LANDING } from '../keptFocus';
 import { grouped, sumOf } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { reuseFromLedger } from '../model/reuse';
@@ -25,7 +26,11 @@ export function StartBar({ book }: { readonly book: ReferenceBook }) {
       {step === 'running' ? (
         <>
           <span className="num">运行中 · {progress}%</span>
-          <Button tone="primary" onClick={() => useWorkbench.setState({ view: 'running' })}>
+          <Button
+            tone="primary"
+            {...LANDING}
+            onClick={() => useWorkbench.setState({ view: 'running' })}
+          >
             查看进度
           </Button>
         </>

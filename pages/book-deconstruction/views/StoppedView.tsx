@@ -2,6 +2,7 @@ import { CircleAlert } from 'lucide-react';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
+import { LANDING } from '../keptFocus';
 import { stopStateOf } from '../model/outcome';
 import { backToSetup, continueUncovered, openRunLog, restart } from '../state/results';
 import { useWorkbench } from '../state/workbench';
@@ -80,11 +81,19 @@ export function StoppedView() {
         )}
         <div className={style.foot}>
           {stop.kind === 'stopped' && (
-            <Button tone="primary" onClick={() => continueUncovered(record?.id ?? null)}>
+            <Button
+              tone="primary"
+              {...LANDING}
+              onClick={() => continueUncovered(record?.id ?? null)}
+            >
               继续拆剩余章节
             </Button>
           )}
-          <Button tone={isFailed ? 'primary' : 'plain'} onClick={restart}>
+          <Button
+            tone={isFailed ? 'primary' : 'plain'}
+            {...(stop.kind !== 'stopped' && LANDING)}
+            onClick={restart}
+          >
             {isFailed ? '重新配置范围重跑' : '重新开始'}
           </Button>
           <Button

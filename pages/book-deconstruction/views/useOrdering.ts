@@ -5,7 +5,16 @@ const STEPS = new Map([
   ['ArrowDown', 1],
 ]);
 
-/** Lets the author put the rows of a list in order: with the pointer, or with Alt and the arrow keys. */
+/** The row before or behind the one in which a control stands. */
+function neighbourOf(control: Element, step: number): Element | null | undefined {
+  const row = control.closest('[draggable]');
+  return step < 0 ? row?.previousElementSibling : row?.nextElementSibling;
+}
+
+/**
+ * Lets the author put the rows of a list in order: with the pointer, or with Alt and the arrow keys. The
+ * arrow keys alone go from row to row.
+ */
 export function useOrdering(
   ids: readonly string[],
   onMove: (moved: string, target: string) => void,
@@ -33,11 +42,13 @@ export function useOrdering(
       onDragEnd: () => setDragged(null),
     },
     onKeyDown(event: KeyboardEvent) {
-      const step = event.altKey && STEPS.get(event.key);
+      const step = STEPS.get(event.key);
       if (!step) return;
       event.preventDefault();
       const target = ids[ids.indexOf(id) + step];
-      if (target !== undefined) onMove(id, target);
+      if (target === undefined) return;
+      if (event.altKey) onMove(id, target);
+      else neighbourOf(event.currentTarget, step)?.querySelector('button')?.focus();
     },
   });
 }
