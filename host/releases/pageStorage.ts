@@ -16,11 +16,15 @@ async function lastDirectory(): Promise<string | undefined> {
   return isRecord(note) && typeof note.directory === 'string' ? note.directory : undefined;
 }
 
+/** It asks the network for nothing, not even for an icon. */
+const EMPTY_PAGE =
+  '<!doctype html><html style="color-scheme: light dark"><link rel="icon" href="data:,">';
+
 /** An address with the storage of these pages, at which nothing of them runs. */
 function emptyPageOf(directory: string | undefined): string {
   if (!directory) return `${localPageAddress()}#account-migration`;
   const storage = new URL('storage/', directory).href;
-  const page = new TextEncoder().encode('<!doctype html>');
+  const page = new TextEncoder().encode(EMPTY_PAGE);
   serveRelease({ directory: storage, files: new Map([['index.html', 'empty']]) }, async () => page);
   return `${storage}index.html`;
 }
