@@ -3,7 +3,7 @@ import type { ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, enforceArchiveEnums, reportedPages } from './agentResult';
 import { ARCHIVE_BLOCKS } from './archiveBlocks';
 import { ARRAY_IDENTITY, type ProjectSiteEditError, resolveProjectSitePath } from './archivePaths';
-import { applyArchiveUpdate, readSiteCall, wordPathOf } from './archiveUpdate';
+import { type ArchiveUpdate, applyArchiveUpdate, readSiteCall, wordPathOf } from './archiveUpdate';
 import { AGENT_FIRST_KEYS, findLeftOut } from './merge';
 
 const MAX_NAMED_ROWS = 10;
@@ -23,6 +23,18 @@ function findWrongWords(call: JsonRecord): ProjectSiteEditError[] {
   }
   return errors;
 }
+
+const ROOTS = new Set(['binding', ...ARCHIVE_BLOCKS.map(({ path }) => path.split('/')[1])]);
+
+/** Edits beside the archive, mostly for want of a "/archive": what they write is never read. */
+const findStrayEdits = (call: JsonRecord): ProjectSiteEditError[] =>
+  listOf(call.edits)
+    .filter(isRecord)
+    .flatMap(({ path }) => {
+      const root = /^\/+([^/[]+)/.exec(String(path))?.[1];
+      const error = '总档里没有这个位置，四个页面和头卡都在 /archive 下';
+      return root && !ROOTS.has(root) ? { path: String(path), error } : [];
+    });
 
 const keyOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
@@ -93,6 +105,18 @@ function findIgnored(said: unknown, value: unknown, path: string): string[] {
   );
 }
 
+const saysNothing = (value: unknown) =>
+  !value || (typeof value === 'object' && Object.keys(value).length === 0);
+
+/** Members of a call that nobody reads: of another name, at another place or in another form. */
+function findUnread(call: JsonRecord, { result, drama }: ArchiveUpdate): string[] {
+  const { archive: _, pages: __, ...members } = call;
+  const given: JsonRecord = { ...members, ...reportedPages(call) };
+  const edits = Array.isArray(call.edits);
+  const read: JsonRecord = { ...result, ...result?.archive, drama, edits };
+  return Object.keys(given).filter((key) => !saysNothing(given[key]) && !read[key]);
+}
+
 export interface SiteCallReview {
   readonly errors: readonly ProjectSiteEditError[];
   readonly ignored: readonly string[];
@@ -107,11 +131,12 @@ export function reviewSiteCall(before: ProjectDomain, call: JsonRecord): SiteCal
   return {
     errors: [
       ...errors,
+      ...findStrayEdits(call),
       ...findWrongWords(call),
       ...findUnnamedRows(after).filter(({ path, error }) => !known.includes(path + error)),
       ...findHomelessLines(reportedPages(call)),
       ...findForgottenRows(before, reported, after),
     ],
-    ignored: findIgnored(reported, after.archive, ''),
+    ignored: [...findUnread(call, update), ...findIgnored(reported, after.archive, '')],
   };
 }

@@ -62,6 +62,10 @@ test('a list drops nobody by itself, and what has no effect is said', async () =
   );
   const rename = { path: `${ROLES}[薇拉]/name`, value: '洛恩' };
   await expect(call(edits(rename))).rejects.toThrow(`${ROLES}：name 重复：洛恩`);
+  const stray = edits({ path: '/characters/roles[薇拉]/arc', value: '找到渡口' });
+  await expect(call(stray)).rejects.toThrow('/characters/roles[薇拉]/arc：总档里没有这个位置');
+  const misplaced = { archive: { profile: { name: '过河' } }, todos: [{ note: '没有名称' }] };
+  expect((await call(misplaced)).message).toContain('这些部分没有生效：todos、profile。');
   await call(drop('卡恩'));
   await call({ ...people('陆崇山', '洛恩', '新郎中'), ...drop('薇拉') });
   const line = (summary: string) => ({
