@@ -89,6 +89,24 @@ test('a list drops nobody by itself, and what has no effect is said', async () =
   expect(archive?.manuscript?.chapterIndex).toMatchObject([{ number: 1, status: 'done' }]);
 });
 
+test('a chapter that was just written counts before the round ends', async () => {
+  const { id, folderPath } = await createProject({ name: '分卷' });
+  await writeDocuments(folderPath, { '正文/卷一/第1章.md': '一' });
+  await refreshProjectDomain(id);
+  await writeDocuments(folderPath, { '正文/卷二/第1章.md': '二' });
+  const runId = randomUUID();
+  const titled = (chapter: string) =>
+    updateProjectSite(id, runId, {
+      edits: [{ path: `/archive/manuscript/chapterIndex[${chapter}]/title`, value: '渡口' }],
+    });
+  await expect(titled('1')).rejects.toThrow('编号 1 不止一行');
+  expect(await readProjectSite(id, { mode: 'sitemap' })).toContain('chapterIndex[卷二/1]');
+  await titled('卷二/1');
+  await applyPendingProjectSiteUpdate(id, runId, '');
+  const { archive } = (await readProjectDomain(id)).domain ?? {};
+  expect(archive?.manuscript?.chapterIndex?.map(({ title }) => title)).toEqual(['', '渡口']);
+});
+
 test('the agent reads the archive whole, by path and as a map', async () => {
   const read = (args: Record<string, unknown>) => readProjectSite(project.id, args);
   expect(await read({})).toEqual((await readProjectDomain(project.id)).domain);

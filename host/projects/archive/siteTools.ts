@@ -1,13 +1,16 @@
 import { DOMAIN_SCHEMA_VERSION } from '../../../lib/archive/skeleton';
 import { isFilledText, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectDomain } from '../../../shared/records/archive';
+import { readProject } from '../projectStore';
 import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from './archive';
 import { readProjectDomain } from './archiveFile';
 import { resolveProjectSitePath, wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readSiteCall } from './archiveUpdate';
+import { withChapters } from './merge';
 import { reviewSiteCall } from './siteCallReview';
 import { readProjectSiteInboxPayload, recordSiteCall, siteInboxFolder } from './siteInbox';
 import { projectSiteSitemapText } from './sitemap';
+import { readChapters } from './skeleton';
 
 const MAX_EDITS = 200;
 const MAX_SHOWN_ERRORS = 10;
@@ -20,6 +23,20 @@ const EMPTY_DOMAIN: ProjectDomain = {
   archive: {},
   binding: { pages: {} },
 };
+
+/**
+ * The archive as the end of the round will find it: with the chapters that the agent has just written,
+ * which may share their numbers with others.
+ */
+async function readArchive(projectId: string): Promise<ProjectDomain | null> {
+  const [project, { domain }] = await Promise.all([
+    readProject(projectId),
+    readProjectDomain(projectId),
+  ]);
+  if (!domain || project?.scene !== 'novel') return domain;
+  const chapters = await readChapters(project.folderPath);
+  return { ...domain, archive: withChapters(domain.archive, chapters) };
+}
 
 const RECORDED = '已记录，本轮结束时会写入项目总档。';
 
@@ -34,7 +51,7 @@ export async function updateProjectSite(
 ): Promise<{ readonly accepted: true; readonly message: string }> {
   if (listOf(call.edits).length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
   const ignored = await recordSiteCall(runId, call, async (earlier) => {
-    const { domain } = await readProjectDomain(projectId);
+    const domain = await readArchive(projectId);
     const before = earlier.reduce(
       (archive: ProjectDomain, waiting) =>
         applyArchiveUpdate(archive, readSiteCall(waiting)).domain,
@@ -56,7 +73,7 @@ export async function readProjectSite(
   projectId: string,
   { path, mode }: JsonRecord,
 ): Promise<unknown> {
-  const domain = (await readProjectDomain(projectId)).domain ?? {};
+  const domain = (await readArchive(projectId)) ?? {};
   if (mode === 'sitemap') return projectSiteSitemapText(domain);
   if (!isFilledText(path)) return domain;
   const value = resolveProjectSitePath(domain, path);
