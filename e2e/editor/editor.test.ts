@@ -191,6 +191,20 @@ test('half-typed pinyin is never reported', async () => {
   expect(await text()).toBe('他说你好。\n');
 });
 
+test('who looks at another page in between can still undo', async () => {
+  const own = '旧的一章。\n\n\n\n+ 甲\n';
+  await open(own);
+  await placeCaret('last');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.insertText('误');
+  expect(await text()).toBe('误\n');
+  await page.evaluate(() => editorPage.comeBack());
+  expect(await text()).toBe('误\n');
+  await placeCaret('last');
+  await page.keyboard.press('Control+z');
+  expect(await text()).toBe(own);
+});
+
 test('a text from outside takes the place of all, and undo brings back the words and their bytes', async () => {
   const own = '* 旧的一章。\n\n\n\n+ 甲\n';
   await open(own);

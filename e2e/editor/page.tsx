@@ -7,6 +7,8 @@ import { collectTyping } from '../../pages/stores/documents/typing';
 /** What the test calls in the page: one document in the editor, whose text its owner keeps. */
 export interface EditorPage {
   open(text: string): Promise<void>;
+  /** Looks at another page, and comes back to the same document. */
+  comeBack(): Promise<void>;
   /** Another text from outside, such as the file's on disk. */
   give(text: string): void;
   /** The text as the owner has it, with what the editor still held. */
@@ -34,18 +36,26 @@ function Owner({ first, id }: { first: string; id: number }) {
   return createElement(DraftMarkdownEditor, { content, editorKey: String(id), onContentChange });
 }
 
+async function draw(): Promise<void> {
+  const owner = createElement(Owner, { first: text, id: documents, key: documents });
+  flushSync(() => root.render(createElement(StrictMode, null, owner)));
+  const isOpen = () => document.querySelectorAll('.ProseMirror').length === 1;
+  await new Promise<void>((resolve) => {
+    const look = () => (isOpen() ? setTimeout(resolve) : requestAnimationFrame(look));
+    setTimeout(look);
+  });
+}
+
 const page: EditorPage = {
-  async open(first) {
+  open(first) {
     text = first;
     reports = 0;
     documents += 1;
-    const owner = createElement(Owner, { first, id: documents, key: documents });
-    flushSync(() => root.render(createElement(StrictMode, null, owner)));
-    const isOpen = () => document.querySelectorAll('.ProseMirror').length === 1;
-    await new Promise<void>((resolve) => {
-      const look = () => (isOpen() ? setTimeout(resolve) : requestAnimationFrame(look));
-      setTimeout(look);
-    });
+    return draw();
+  },
+  comeBack() {
+    flushSync(() => root.render(null));
+    return draw();
   },
   give: (next) => flushSync(() => give(next)),
   text: () => {

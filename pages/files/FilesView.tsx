@@ -74,7 +74,7 @@ export function FilesView({
   const [mode, chooseMode] = useViewMode(file?.path ?? '', isReadOnly);
   const isChangedOnDisk = file !== null && pendingPath === file.path;
   const status = useAutosave(file, draft, isEditable, isChangedOnDisk);
-  useKeptPlace(viewer, file?.path ?? '', mode);
+  useKeptPlace(viewer, `${project.id}:${file?.path}`, mode);
 
   // The tab that was left has its text saved. The one that is shown kept its document meanwhile, and
   // the agent may have written to that.

@@ -8,19 +8,22 @@ const scrollerIn = (viewer: HTMLElement) =>
 
 const roomOf = (scroller: HTMLElement) => scroller.scrollHeight - scroller.clientHeight;
 
-/** Whoever turns from reading a page to writing on it finds the same passage before them. */
+/** How far down each document was when it was last looked at, as a share of its height. */
+const places = new Map<string, number>();
+
+/** Whoever turns from reading a page to writing on it, or comes back to it, finds the same passage. */
 export function useKeptPlace(
   viewer: RefObject<HTMLElement | null>,
-  path: string,
+  document: string,
   mode: ViewMode,
 ): void {
-  const place = useRef({ path, share: 0 });
+  const shown = useRef(document);
 
   useEffect(() => {
     const element = viewer.current;
     const note = ({ target }: Event) => {
       if (!element || target !== scrollerIn(element) || !(target instanceof HTMLElement)) return;
-      place.current.share = target.scrollTop / Math.max(1, roomOf(target));
+      places.set(shown.current, target.scrollTop / Math.max(1, roomOf(target)));
     };
     element?.addEventListener('scroll', note, { capture: true, passive: true });
     return () => element?.removeEventListener('scroll', note, { capture: true });
@@ -29,10 +32,9 @@ export function useKeptPlace(
   // biome-ignore lint/correctness/useExhaustiveDependencies: each mode is another page to scroll.
   useEffect(() => {
     const element = viewer.current;
-    const { share } = place.current;
-    const isSameFile = place.current.path === path;
-    place.current = { path, share: isSameFile ? share : 0 };
-    if (!element || !isSameFile || share === 0) return;
+    shown.current = document;
+    const share = places.get(document) ?? 0;
+    if (!element || share === 0) return;
     // The page may still be growing, until the author takes over.
     const end = performance.now() + SETTLING_MS;
     let room = 0;
@@ -51,5 +53,5 @@ export function useKeptPlace(
       stop();
       for (const event of takeovers) element.removeEventListener(event, stop);
     };
-  }, [viewer, path, mode]);
+  }, [viewer, document, mode]);
 }

@@ -1,8 +1,9 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { reportsTyping } from '../../stores/documents/typing';
 import './editor.css';
+import { leaveDesk, takeDesk } from './desks';
 import type { EditorLook } from './features';
-import { openRichEditor, type RichEditor } from './richEditor';
+import type { RichEditor } from './richEditor';
 
 export interface DraftMarkdownEditorProps extends Partial<EditorLook> {
   readonly content: string;
@@ -17,6 +18,7 @@ export function DraftMarkdownEditor(props: DraftMarkdownEditorProps) {
 }
 
 function DraftEditorBody({
+  editorKey,
   className = 'prose',
   content,
   onContentChange,
@@ -27,40 +29,8 @@ function DraftEditorBody({
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<RichEditor>(undefined);
   const [hasFailed, setHasFailed] = useState(false);
-  const current = useRef({ content, onContentChange });
-  current.current = { content, onContentChange };
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: how an editor looks is settled with its key.
-  useEffect(() => {
-    // Each has a place of its own: the one before may still be on its way out.
-    const place = host.current?.appendChild(document.createElement('div'));
-    if (!place) return;
-    let isGone = false;
-    const opening = openRichEditor(place, {
-      text: () => current.current.content,
-      onChange: (text) => current.current.onContentChange(text),
-      className,
-      placeholder,
-      readOnly,
-      imageUrl,
-    });
-    opening.then(
-      (opened) => {
-        if (isGone) return;
-        editor.current = opened;
-      },
-      (error) => {
-        console.error(error);
-        setHasFailed(true);
-      },
-    );
-    return () => {
-      isGone = true;
-      editor.current = undefined;
-      place.remove();
-      opening.then((opened) => opened.destroy()).catch(() => {});
-    };
-  }, []);
+  const current = useRef({ content, className, onContentChange });
+  current.current = { content, className, onContentChange };
 
   // The last letters are asked for before the page around the editor is taken down.
   useLayoutEffect(() => {
@@ -72,8 +42,35 @@ function DraftEditorBody({
     };
   }, []);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: all else is settled with the key.
+  useLayoutEffect(() => {
+    if (!host.current) return;
+    const look = { className, placeholder, readOnly, imageUrl };
+    const desk = takeDesk(editorKey, current, look);
+    host.current.append(desk.place);
+    let isGone = false;
+    desk.opening.then(
+      (opened) => {
+        if (isGone) return;
+        editor.current = opened;
+        opened.dress(current.current.className);
+        opened.show(current.current.content);
+      },
+      (error) => {
+        console.error(error);
+        setHasFailed(true);
+      },
+    );
+    return () => {
+      isGone = true;
+      editor.current = undefined;
+      leaveDesk(editorKey, desk);
+    };
+  }, []);
+
   // At once: by a later effect the author may have typed on, and this would be an older text.
   useLayoutEffect(() => editor.current?.show(content), [content]);
+  useLayoutEffect(() => editor.current?.dress(className), [className]);
 
   return (
     <div className="rich-editor" ref={host}>

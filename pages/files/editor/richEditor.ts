@@ -30,6 +30,8 @@ import { insertText, pressKey } from './typing';
 export interface RichEditor {
   /** Puts another text in the place of the whole document. The editor's own last text is no other. */
   readonly show: (text: string) => void;
+  /** Sets the page that is written on like one of its kind. */
+  readonly dress: (className: string) => void;
   /** Reports at once what was typed since the last report; answers whether a word is half typed. */
   readonly report: () => boolean;
   readonly destroy: () => void;
@@ -68,6 +70,8 @@ const watchTyping = ({ onDocument, onPause }: Typing) =>
         },
       }),
   );
+
+const attributesOf = (className: string) => ({ class: className, spellcheck: 'false' });
 
 function configure(ctx: Ctx): void {
   ctx.set(remarkGFMPlugin.options.key, { singleTilde: false, tablePipeAlign: false });
@@ -110,7 +114,7 @@ export async function openRichEditor(
     .config((ctx) =>
       ctx.update(editorViewOptionsCtx, (options) => ({
         ...options,
-        attributes: { class: look.className, spellcheck: 'false' },
+        attributes: attributesOf(look.className),
         handleTextInput: insertText,
         handleKeyDown: pressKey(ctx),
         handlePaste: paste,
@@ -177,5 +181,10 @@ export async function openRichEditor(
     return true;
   }
 
-  return { report, show: (next) => show(next), destroy: () => void editor.destroy() };
+  return {
+    report,
+    show: (next) => show(next),
+    dress: (className) => view.setProps({ attributes: attributesOf(className) }),
+    destroy: () => void editor.destroy(),
+  };
 }
