@@ -99,6 +99,10 @@ export function cloudRunContent(snapshot: CloudProjectSnapshot, run: CloudRun): 
   return isTerminalCloudRunStatus(status) ? '任务已结束' : '正在云端执行…';
 }
 
+/** When the reply stood, as that of a run on this machine tells it. */
+export const repliedAt = ({ created_at, completed_at }: CloudRun): string =>
+  completed_at ?? created_at;
+
 const phaseOf = ({ status }: CloudRun) => {
   if (!isTerminalCloudRunStatus(status)) return 'processing';
   return status === 'failed' ? 'failed' : 'completed';
@@ -111,14 +115,15 @@ export const cloudConversationMessages = (
 ): readonly CloudMessage[] =>
   snapshot.runs.flatMap((run): CloudMessage[] => {
     const id = cloudId(owner, run.id);
-    const common = { type: 'message', createdAt: run.created_at } as const;
+    const common = { type: 'message' } as const;
     return [
-      { ...common, id: `${id}-user`, role: 'user', content: run.prompt },
+      { ...common, id: `${id}-user`, role: 'user', createdAt: run.created_at, content: run.prompt },
       {
         ...common,
         id,
         runId: id,
         role: 'assistant',
+        createdAt: repliedAt(run),
         content: cloudRunContent(snapshot, run),
         ...(run.expert_name && { expertName: run.expert_name }),
         presentationPhase: phaseOf(run),

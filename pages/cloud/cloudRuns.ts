@@ -7,7 +7,7 @@ import type {
 } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { cloudId, isCloudId, parseCloudId } from './cloudIds';
-import { cloudRunContent, cloudRunEvents } from './cloudMessages';
+import { cloudRunContent, cloudRunEvents, repliedAt } from './cloudMessages';
 import { cloudRequest } from './cloudRequests';
 import { CloudRunError, publishCloudRunEvent } from './cloudRunState';
 import { readSnapshot, resolveCloudId } from './cloudSnapshots';
@@ -152,7 +152,11 @@ async function follow(input: AgentRunInput, owner: string, id: string): Promise<
     contentBefore = content;
     if (run.status === 'failed') throw new Error(run.failure_message || '云任务执行失败');
     if (isTerminalCloudRunStatus(run.status)) {
-      return artifactOf(cloudId(owner, id), run.prompt, { content, createdAt: at, events });
+      return artifactOf(cloudId(owner, id), run.prompt, {
+        content,
+        createdAt: repliedAt(run),
+        events,
+      });
     }
     await new Promise((resolve) => setTimeout(resolve, POLL_MS));
   }

@@ -180,9 +180,10 @@ export function createRunner(
         for (const call of calls) {
           const { id: activityId, name: operation, input } = call;
           const intent = INTENTS[operation];
-          const targets = textsOf([input.path]);
+          const targets = textsOf([input.path ?? input.question]);
           const activity = { action: 'activity', intent, operation, targets, activityId };
-          tell('progress', { ...activity, status: 'running' });
+          // A question shows by itself while it is open.
+          if (operation !== 'ask_author') tell('progress', { ...activity, status: 'running' });
           const content = await use(work, conversation, run, call);
           signal.throwIfAborted();
           tell('progress', { ...activity, status: 'done' });

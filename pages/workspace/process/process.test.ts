@@ -42,6 +42,8 @@ const call = (toolName: string, input: unknown, status: ModelTraceItem['status']
     status,
     input: typeof input === 'string' ? input : JSON.stringify(input),
   }) as const;
+const inWords = (title: string, text: string) =>
+  ({ id: '1', kind: 'tool-result', title, text, status: 'success' }) as const;
 const patch = (...kinds: string[]) => ({
   changes: kinds.map((kind, i) => ({ path: `/home/x/${i + 1}.md`, kind })),
 });
@@ -59,6 +61,7 @@ describe('a step with a tool', () => {
     [call('mcp__inkloom__ask_user', '', 'success'), '已向你提问'],
     [call('inkloom-write-body', {}, 'success'), '写正文完成'],
     [call('unheard_of', {}, 'success'), '调用工具完成'],
+    [inWords('写入文件', '正文/1.md\n正文/2.md'), '已写入文件 正文/1.md、正文/2.md'],
   ])('%o', (item, label) => {
     expect(describeToolActivity(item, true).label).toBe(label);
   });

@@ -73,6 +73,14 @@ function actionOf(name: string, input = ''): Action {
   return (kind === 'file' ? fileAction(name, values) : undefined) ?? { verb, target: '', kind };
 }
 
+/** Steps in the cloud come in words already: what is done, and to what. */
+function saidAction({ toolName, title, text = '' }: ModelTraceItem): Action | undefined {
+  if (toolName || !title || toolLabel(knownToolName(title))) return undefined;
+  const targets = text.split('\n').filter(isFilledText);
+  const kind = targets.length > 0 ? 'file' : 'tool';
+  return { verb: title, target: summarizePaths(targets), kind };
+}
+
 const withTarget = (verb: string, target: string) => (target ? `${verb} ${target}` : verb);
 
 function doneLabel(name: string, { verb, target, kind }: Action): string {
@@ -94,7 +102,7 @@ function labelOf(name: string, action: Action, status: ToolActivity['status']): 
 /** One step of the agent with a tool, in words that an author understands. */
 export function describeToolActivity(item: ModelTraceItem, isRunning: boolean): ToolActivity {
   const name = knownToolName(item.toolName ?? item.title ?? '');
-  const action = actionOf(name, item.input);
+  const action = saidAction(item) ?? actionOf(name, item.input);
   const status = statusOf(item, isRunning);
   const input = item.input?.trim() && truncateToolText(item.input);
   const output = item.output?.trim() && truncateToolText(item.output);
