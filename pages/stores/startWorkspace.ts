@@ -88,12 +88,16 @@ const withoutCloud = <T>(byKey: Readonly<Record<string, T>>): Readonly<Record<st
   Object.fromEntries(Object.entries(byKey).filter(([key]) => !isCloudId(key)));
 
 /** They belong to whoever was signed in before. */
-function forgetCloudWorks({ get, writeState }: MessageRoad): void {
+function forgetCloudWorks({ get, writeState, presentation }: MessageRoad): void {
   const state = get();
   useCloudErrorStore.setState({ error: null });
   if (isCloudId(useWorkspaceStore.getState().selectedProjectId ?? '')) {
     useWorkspaceStore.getState().setSelection(null, null);
     useProjectSiteStore.getState().resetProjectSite();
+  }
+  // Their runs go on, but nothing of them arrives here any more.
+  for (const key of Object.keys(state.runningRunTokens).filter(isCloudId)) {
+    presentation.clearRunStreamState(key);
   }
   writeState({
     projects: state.projects.filter(({ id }) => !isCloudId(id)),

@@ -26,7 +26,7 @@ const MAX_ROUNDS = 40;
 const INTENTS: Readonly<Record<string, string>> = {
   read_file: '读取文件',
   write_file: '写入文件',
-  ask_author: '向作者提问',
+  ask_author: '向你提问',
   report_goal: '汇报目标进度',
 };
 

@@ -7,17 +7,10 @@ import { useProjectSiteStore } from '../projectSiteStore';
 import { useWorkspaceStore } from '../workspaceStore';
 import { takeFoundMessage } from './lostMessages';
 import type { MessageRoad } from './messageActions';
-import { PLACEHOLDER_ID, type ThreadMessage } from './threadMessage';
 
 const POLL_MS = 3000;
 /** Between two looks while nothing is at work. */
 const REST_MS = 12_000;
-
-/** A reply in progress stands where those of this page's own runs do. */
-const toThread = (snapshot: CloudProjectSnapshot, owner: string): readonly ThreadMessage[] =>
-  cloudConversationMessages(snapshot, owner).map((message) =>
-    message.presentationPhase === 'processing' ? { ...message, id: PLACEHOLDER_ID } : message,
-  );
 
 /**
  * Keeps the open conversation of a cloud project as the service has it: its runs go on without this
@@ -28,7 +21,6 @@ export function followCloudConversation({ get, threads, presentation }: MessageR
   let keyBefore = '';
   let restsUntil = 0;
   let revisionBefore: string | undefined;
-  let shownBefore = '';
   /** The run that was found at work, and where. */
   let found: { readonly key: string; readonly runId: string } | undefined;
 
@@ -44,11 +36,11 @@ export function followCloudConversation({ get, threads, presentation }: MessageR
     const { owner, id } = parseCloudId(projectId);
     const { projectActiveRun: active, pendingAsk, runs } = snapshot;
     const activeId = runs.some((run) => run.id === active?.id) ? active?.id : undefined;
-    const messages = toThread(snapshot, owner);
+    const messages = cloudConversationMessages(snapshot, owner);
     takeFoundMessage(key, runs);
-    const text = JSON.stringify(messages);
-    if (text !== shownBefore) threads.setMessages(key, messages);
-    shownBefore = text;
+    if (JSON.stringify(messages) !== JSON.stringify(threads.messagesOf(key))) {
+      threads.setMessages(key, messages);
+    }
     const hasEnded = found !== undefined && !activeId;
     followRun(key, activeId && cloudId(owner, activeId));
     threads.setAskUserPending(key, activeId !== undefined && pendingAsk?.runId === activeId);
@@ -69,7 +61,6 @@ export function followCloudConversation({ get, threads, presentation }: MessageR
     const key = conversationKey(projectId, id);
     if (key !== keyBefore) {
       restsUntil = 0;
-      shownBefore = '';
       revisionBefore = undefined;
     }
     keyBefore = key;

@@ -2,6 +2,7 @@ import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { track } from '../analytics';
 import { errorText } from '../errorText';
+import { toast } from '../toastStore';
 import { type MessageQueue, messageKey } from './messageQueue';
 import type { RunFlow } from './runFlow';
 import { isPlaceholder } from './threadMessage';
@@ -22,9 +23,12 @@ export function runStopping(flow: RunFlow, queue: MessageQueue) {
     if (!runId) return;
     if (!projectCapabilities(project.id).localExecution) {
       // The run goes on until the service has stopped it, and the thread follows it until then.
-      bridge.cancelAgentRun(runId).catch((error) => {
-        get().showNotice('停止云任务失败', errorText(error));
-      });
+      bridge.cancelAgentRun(runId).then(
+        ({ cancelled, reason }) => {
+          if (!cancelled && reason) toast.warning(reason);
+        },
+        (error) => get().showNotice('停止云任务失败', errorText(error)),
+      );
       return;
     }
     threads.setRunToken(key);

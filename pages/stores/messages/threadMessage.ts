@@ -15,7 +15,9 @@ export interface ThreadMessage extends ConversationMessage {
 export const PLACEHOLDER_ID = 'thinking';
 export const PLACEHOLDER_TEXT = '正在思考...';
 
-export const isPlaceholder = ({ id }: ThreadMessage): boolean => id === PLACEHOLDER_ID;
+/** That of a run in the cloud has its own name from the beginning. */
+export const isPlaceholder = ({ id, presentationPhase }: ThreadMessage): boolean =>
+  id === PLACEHOLDER_ID || presentationPhase === 'processing';
 
 /** A reply that has yet to come. */
 export function placeholderOf(
