@@ -51,7 +51,7 @@ import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
 import { exportProjectLog } from './projects/transfer/exportProjectLog';
 import { syncCloudProjects } from './projects/transfer/syncCloudProjects';
-import { clearUnfinishedImport } from './projects/transfer/unfinishedImport';
+import { settleImport } from './projects/transfer/unfinishedImport';
 import { shellHandlers } from './shellHandlers';
 import { communitySkillHandlers } from './skills/community/handlers';
 import { skillHandlers } from './skills/handlers';
@@ -147,7 +147,7 @@ function startBackgroundWork(): void {
     work.catch((error) => note({ scope, message: String(error), level: 'error' }));
   void begin('agent.leftovers', endLeftoverAgents());
   // Whatever runs by itself at set times asks where the works lie.
-  void begin('projects.import', clearUnfinishedImport());
+  void begin('projects.import', settleImport());
   void begin('book-deconstruction', recoverBooks());
   void begin('analytics', initializeAnalytics());
   void begin('skills.cleanup', cleanupUserSkillStorage());

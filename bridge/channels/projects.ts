@@ -128,7 +128,9 @@ export const draftChannels = {
 /** What goes out of a project for the maker to look into, and what comes in from the cloud. */
 export const projectTransferChannels = {
   exportProjectLog: request<(projectId: string) => ProjectLogExportResult>('projects:exportLog'),
-  syncCloudProjects: request<() => CloudProjectSyncResult>('projects:syncCloud'),
+  /** Only the rest of one that was cut off, where nobody has just signed in. */
+  syncCloudProjects:
+    request<(onlyUnfinished?: boolean) => CloudProjectSyncResult>('projects:syncCloud'),
 };
 
 /** The structured picture of a work, built from its documents. */

@@ -8,11 +8,14 @@ import { toast } from './toastStore';
  * Brings the author's works from the cloud to a machine that has none; the host knows whether that is
  * so. Says what came and what did not, and that the works here are copies.
  */
-export async function bringCloudWorks({ get }: MessageRoad): Promise<void> {
+export async function bringCloudWorks(
+  { get }: MessageRoad,
+  onlyUnfinished: boolean,
+): Promise<void> {
   const countLocal = () => get().projects.filter(({ id }) => !isCloudId(id)).length;
   const before = countLocal();
   try {
-    const { triggered, synced, skipped, failed } = await bridge.syncCloudProjects();
+    const { triggered, synced, skipped, failed } = await bridge.syncCloudProjects(onlyUnfinished);
     if (!triggered) return;
     await get().refreshProjects();
     const cloud = get().projects.filter(({ id }) => isCloudId(id));

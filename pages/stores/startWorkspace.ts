@@ -75,9 +75,10 @@ function followAccount(
       forgetCloudWorks(road);
       refreshProjects();
     }
-    // Only after a real sign-in: whoever was signed in at the start has chosen where to work.
-    if (before.state.status === 'signing-in' && state.status === 'signed-in') {
-      void import('./cloudImport').then(({ bringCloudWorks }) => bringCloudWorks(road));
+    if (before.state.status !== 'signed-in' && state.status === 'signed-in') {
+      // Whoever was signed in at the start has chosen where to work: only what was cut off comes then.
+      const isAtStart = before.state.status !== 'signing-in';
+      void import('./cloudImport').then(({ bringCloudWorks }) => bringCloudWorks(road, isAtStart));
     }
     refreshQueue();
     void get().refreshExpertPins();

@@ -11,7 +11,7 @@ import { requirePathSegment } from '../projectId';
 import { deleteProject } from '../projectStore';
 import { projectStateRoot } from '../stateRoots';
 import { type CloudPackage, unpackCloudPackage } from './cloudPackage';
-import { clearUnfinishedImport, noteImport } from './unfinishedImport';
+import { noteImport, noteStaging } from './unfinishedImport';
 
 const FILES_AT_ONCE = 16;
 
@@ -39,9 +39,9 @@ const adoptConversations = (projectId: string) =>
   );
 
 /** Makes a local project of what was unpacked: whole, or not at all. */
-export async function commitProject(
+async function commitProject(
   unpacked: CloudPackage,
-  { name }: CloudProject,
+  { id: cloudId, name }: CloudProject,
 ): Promise<ProjectRecord> {
   const input = {
     name: unpacked.name ?? name,
@@ -52,7 +52,7 @@ export async function commitProject(
   try {
     return await createProject(input, async (project) => {
       id = project.id;
-      await noteImport(project);
+      await noteImport(cloudId, project);
       await copyInto(project.folderPath, unpacked, 'files/');
       await copyInto(projectStateRoot(project.id), unpacked, 'state/');
       await adoptConversations(project.id);
@@ -60,16 +60,15 @@ export async function commitProject(
   } catch (error) {
     if (id) await deleteProject(id);
     throw error;
-  } finally {
-    await clearUnfinishedImport();
   }
 }
 
-/** Brings one project of the account down to this machine. */
+/** Brings one project of the account down to this machine. Whoever asks for it settles it afterwards. */
 export async function importCloudProject(project: CloudProject): Promise<ProjectRecord> {
   const id = requirePathSegment(project.id);
   const staging = await mkdtemp(join(tmpdir(), 'inkloom-project-import-'));
   try {
+    await noteStaging(staging);
     const archive = join(staging, 'package.inkloom-project');
     await writeFile(archive, await fetchDesktopProjectPackage(id));
     return await commitProject(

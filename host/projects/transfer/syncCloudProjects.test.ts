@@ -132,6 +132,21 @@ test('what an import left that was cut off is gone before the next one', async (
   expect(await readdir(join(projectsPath, '雾'))).toEqual(['README.md']);
 });
 
+test('an import that was cut off goes on with the next start, and brings nothing twice', async () => {
+  const { workspacePath } = await ensureUserWorkspace();
+  const whole = { 'manifest.json': manifest() };
+  offer({ 雾: whole, 伞匠: whole });
+  const begun = await createProject({ name: '雾' });
+  const place = (name: string) => join(workspacePath, name);
+  await writeJsonFile(place('project-sync-progress.json'), { userId: '', synced: [] });
+  const folders = [begun.folderPath, projectStateRoot('雾')];
+  await writeJsonFile(place('project-import.json'), { id: '雾', cloudId: '雾', folders });
+
+  expect(await syncCloudProjects(true)).toMatchObject({ synced: ['雾', '伞匠'], failed: [] });
+  expect((await listProjects()).map(({ id }) => id)).toEqual(['伞匠', '雾']);
+  expect(await syncCloudProjects(true)).toMatchObject({ triggered: false });
+});
+
 test('a machine that has a work asks nobody', async () => {
   await createProject({ name: '旧书' });
   expect((await syncCloudProjects()).reason).toBe('本机已有项目，不同步');

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { CloudProjectSyncResult } from '../../../shared/records/projectTransfer';
 import { confirmDesktopProjectSync, listDesktopCloudProjects } from '../../auth/accountWork';
+import { getDesktopAuthState } from '../../auth/authService';
 import { note } from '../../devLog';
 import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
 import { workspaceFolder } from '../dataRoots';
@@ -9,7 +10,7 @@ import { initializeProjectIndex, readProjectIndex } from '../projectIndex';
 import { readProjectOf } from '../projectStore';
 import { PackageLimitError } from './cloudPackage';
 import { type CloudProject, importCloudProject } from './importCloudProject';
-import { clearUnfinishedImport } from './unfinishedImport';
+import { forgetProgress, readProgress, settleImport, writeProgress } from './unfinishedImport';
 
 const markerPath = () => join(workspaceFolder(), 'project-sync.json');
 
@@ -47,22 +48,29 @@ async function tryImport(project: CloudProject): Promise<'synced' | 'skipped' | 
   }
 }
 
-async function sync(): Promise<CloudProjectSyncResult> {
-  await clearUnfinishedImport();
-  if (await hasUserProjects()) return notTriggered('本机已有项目，不同步');
-  if (await readJsonFile(markerPath())) return notTriggered('本机已用掉这次同步机会');
+/** Why there is nothing to begin with; an import that was cut off has begun already. */
+async function findObstacle(onlyUnfinished: boolean): Promise<string | undefined> {
+  if (onlyUnfinished) return '没有中断的同步';
+  if (await hasUserProjects()) return '本机已有项目，不同步';
+  return (await readJsonFile(markerPath())) ? '本机已用掉这次同步机会' : undefined;
+}
+
+async function bringAll(synced: readonly string[]): Promise<CloudProjectSyncResult> {
   const { syncEnabled, alreadySynced, projects } = await listDesktopCloudProjects();
   if (!syncEnabled) return notTriggered('服务端未开启云端项目同步');
   if (alreadySynced) return notTriggered('该账号已用过这次同步机会');
   if (projects.length === 0) return notTriggered('云端没有可同步的项目');
 
   const ids = {
-    synced: [] as string[],
+    synced: [...synced],
     skipped: projects.filter(({ syncable }) => !syncable).map(({ id }) => id),
     failed: [] as string[],
   };
-  for (const project of projects.filter(({ syncable }) => syncable)) {
+  const isLeft = ({ id, syncable }: (typeof projects)[number]) =>
+    syncable && !ids.synced.includes(id);
+  for (const project of projects.filter(isLeft)) {
     ids[await tryImport(project)].push(project.id);
+    await settleImport();
   }
   if (ids.failed.length === 0 && ids.synced.length > 0) {
     await confirmDesktopProjectSync(ids.synced);
@@ -71,11 +79,26 @@ async function sync(): Promise<CloudProjectSyncResult> {
   return { triggered: true, ...ids };
 }
 
+async function sync(onlyUnfinished: boolean): Promise<CloudProjectSyncResult> {
+  await settleImport();
+  const account = await getDesktopAuthState();
+  const userId = account.status === 'signed-in' ? account.user.id : '';
+  const progress = await readProgress(userId);
+  const obstacle = progress ? undefined : await findObstacle(onlyUnfinished);
+  if (obstacle) return notTriggered(obstacle);
+  const { synced } = progress ?? { synced: [] };
+  await writeProgress({ userId, synced });
+  return bringAll(synced).finally(forgetProgress);
+}
+
 let running: Promise<CloudProjectSyncResult> | undefined;
 
-/** Brings the account's cloud projects down to a machine that has none, once. */
-export function syncCloudProjects(): Promise<CloudProjectSyncResult> {
-  running ??= sync().finally(() => {
+/**
+ * Brings the account's cloud projects down to a machine that has none, once. Whoever merely starts the
+ * program gets what is left of an import that was cut off.
+ */
+export function syncCloudProjects(onlyUnfinished = false): Promise<CloudProjectSyncResult> {
+  running ??= sync(onlyUnfinished).finally(() => {
     running = undefined;
   });
   return running;
