@@ -142,6 +142,7 @@ async function attach(portFile: string): Promise<Pick<Workbench, 'browser' | 'pa
       ),
   );
   page.context().setDefaultTimeout(PATIENCE);
-  await page.waitForFunction(() => !document.getElementById('boot'));
+  // An empty page may stand in the window for a moment, before the pages themselves.
+  await page.waitForFunction(() => document.querySelector('#root:not(:has(~ #boot))'));
   return { browser, page };
 }

@@ -5,8 +5,8 @@ import { messageOf } from '../shared/messageOf';
 import { desktop, type Window } from './desktop/port';
 import { nextReadyPage } from './desktopUi';
 import { note, originAndPath } from './devLog';
-import { remoteDirectory } from './pageDirectory';
-import { isDev, localPageAddress, localPageFile } from './paths';
+import { isTrustedPage, remoteDirectory } from './pageDirectory';
+import { idlePageAddress, isDev, localPageAddress, localPageFile } from './paths';
 import { localPagesBuiltAt, releaseKeys } from './releases/keys';
 import type { Release } from './releases/manifest';
 import { createPageReleases } from './releases/pageReleases';
@@ -17,6 +17,9 @@ const START_TIMEOUT_MS = 15_000;
 
 /** Far longer than a local page takes. */
 const SILENT_AFTER_MS = 10_000;
+
+/** So long an empty window looks as if it were just opening. */
+const UNSEEN_MS = 1500;
 
 const log = (message: string, data: object, level?: 'info' | 'warn') =>
   note({ scope: 'app.window', message, level, data });
@@ -63,6 +66,19 @@ export async function loadReadyDesktopUi(
   });
 }
 
+/** The network may be slow: a window without a page shows meanwhile that the workbench is opening. */
+async function showSignDuring<T>(window: Window, search: Promise<T>): Promise<T> {
+  if (isTrustedPage(window.webContents.getURL())) return search;
+  let shown = Promise.resolve();
+  const timer = setTimeout(() => {
+    shown = window.loadURL(idlePageAddress('waiting')).catch(() => {});
+  }, UNSEEN_MS);
+  await search.finally(() => clearTimeout(timer));
+  // Whoever loads the next page must not take this one's end for its own.
+  await shown;
+  return search;
+}
+
 async function startRelease(window: Window, release: Release): Promise<boolean> {
   if (!releases) return false;
   serveRelease(release, releases.readFile);
@@ -104,7 +120,7 @@ export async function loadMainWindowContent(window: Window, mayReplace = () => {
     log(releases ? 'load.request' : 'load.without-keys', { mode: 'remote', url: remoteDirectory });
   }
   const found = releases?.find();
-  let next = await found?.next();
+  let next = found && (await showSignDuring(window, found.next()));
   mayReplace();
   while (next && !next.done) {
     if (await startRelease(window, next.value)) return;

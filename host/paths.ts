@@ -20,3 +20,6 @@ const localPage = (name: string) => join(desktop.app.getAppPath(), 'dist', name)
 export const localPageFile = (): string => localPage('index.html');
 export const localPetPage = (): string => localPage('pet.html');
 export const localPageAddress = (): string => pathToFileURL(localPageFile()).href;
+/** The same page, in which nothing starts: it goes on showing that the workbench is opening. */
+export const idlePageAddress = (reason: 'storage' | 'waiting'): string =>
+  `${localPageAddress()}?${reason}#account-migration`;

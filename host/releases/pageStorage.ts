@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isRecord } from '../../shared/jsonValues';
 import { desktop, type Window } from '../desktop/port';
 import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
-import { localPageAddress } from '../paths';
+import { idlePageAddress } from '../paths';
 import { serveRelease } from './servedReleases';
 
 /** Far longer than it takes. */
@@ -22,7 +22,7 @@ const EMPTY_PAGE =
 
 /** An address with the storage of these pages, at which nothing of them runs. */
 function emptyPageOf(directory: string | undefined): string {
-  if (!directory) return `${localPageAddress()}#account-migration`;
+  if (!directory) return idlePageAddress('storage');
   const storage = new URL('storage/', directory).href;
   const page = new TextEncoder().encode(EMPTY_PAGE);
   serveRelease({ directory: storage, files: new Map([['index.html', 'empty']]) }, async () => page);
