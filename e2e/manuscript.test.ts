@@ -104,6 +104,21 @@ test('the agent writes to the chapter that the author is typing into', async () 
   await chip('已自动保存').waitFor();
 });
 
+test('a chapter that was emptied and saved comes back by undo, also after another one was open', async () => {
+  const { page } = workbench;
+  const text = '雾从河面上漫过来。\r\n\r\n洛恩数到第七个，灯灭了。\r\n';
+  agentWrites(text);
+  const area = await write();
+  await expect.poll(() => area.inputValue()).toContain('灯灭了');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.insertText('误');
+  await saved('误');
+  await open(OTHER);
+  await write();
+  await area.press('Control+z');
+  await saved(text);
+});
+
 test('a selected passage goes to the message, with its place in the file', async () => {
   const { page } = workbench;
   agentWrites('# 第一章\n\n雾起。\n\n**船来**了。\n', OTHER);

@@ -111,6 +111,7 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
         </div>
       ) : (
         <SourceEditor
+          document={`${projectId}:${path}`}
           text={draft}
           label={path}
           readOnly={!isEditable}

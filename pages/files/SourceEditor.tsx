@@ -1,10 +1,13 @@
 import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { reportsTyping, typingPause } from '../stores/documents/typing';
 import { editableText, inSourceForm } from './editor/sourceForm';
+import { noteStep, recallSteps } from './plainTextSteps';
 import { replaceText } from './replaceText';
 import style from './SourceEditor.module.css';
 
 export interface SourceEditorProps {
+  /** Tells it from all others, those of other works too. */
+  readonly document: string;
   readonly text: string;
   readonly label: string;
   readonly readOnly: boolean;
@@ -17,6 +20,7 @@ export interface SourceEditorProps {
  * keystroke: a whole book can be typed into like a note.
  */
 export const SourceEditor = memo(function SourceEditor({
+  document,
   text,
   label,
   readOnly,
@@ -33,6 +37,7 @@ export const SourceEditor = memo(function SourceEditor({
   change.current = onChange;
   const hasTyped = useRef(false);
   const isComposing = useRef(false);
+  const hasRecalled = useRef(false);
 
   const report = (): boolean => {
     if (!area.current || !hasTyped.current) return isComposing.current;
@@ -40,6 +45,7 @@ export const SourceEditor = memo(function SourceEditor({
     const { value } = area.current;
     const now = replaced.current.get(value) ?? inSourceForm(source.current, value);
     if (now !== last.current) {
+      noteStep(document, last.current, now);
       last.current = now;
       change.current(now);
     }
@@ -92,6 +98,13 @@ export const SourceEditor = memo(function SourceEditor({
         wait();
       }}
       onSelect={(event) => onSelect?.(event.currentTarget)}
+      onFocus={({ currentTarget }) => {
+        if (hasRecalled.current || readOnly) return;
+        hasRecalled.current = true;
+        for (const step of recallSteps(document, currentTarget)) {
+          replaced.current.set(editableText(step), step);
+        }
+      }}
     />
   );
 });
