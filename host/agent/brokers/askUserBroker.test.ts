@@ -86,6 +86,17 @@ test.concurrent('a question that could not be recorded is asked again', async ()
   await run.broker.stop();
 });
 
+test.concurrent('an answer that could not be recorded reaches the agent all the same', async () => {
+  const answers = [{ questionId: 'q1', answer: { via: 'freeform' as const, text: '周浔' } }];
+  const run = startRun('answered-full', ({ type, requestId }) => {
+    if (type === 'ask-user-answer') throw new Error('磁盘已满');
+    run.broker.answer(requestId, answers);
+  });
+  expect(await run.ask(TEXT)).toMatchObject({ status: 'answered', answers });
+  expect(run.events.map(({ type }) => type)).toEqual(['ask-user', 'ask-user-answer']);
+  await run.broker.stop();
+});
+
 test.concurrent('a run that stops takes its question back', async () => {
   const run = startRun('stopped');
   const question = run.ask(TEXT);

@@ -74,6 +74,8 @@ export function startAskUserToolBroker(input: AskUserBrokerInput): AskUserBroker
   const handled = new Set<string>();
   const foreign = new Set<string>();
   const atWork = new Map<string, Promise<void>>();
+  /** How each wait ended. On a full disk the agent hears of it later, but nobody is asked twice. */
+  const outcomes = new Map<string, Outcome>();
   let waiting: { readonly requestId: string; end(outcome: Outcome): void } | undefined;
 
   const log = (message: string, data: object) =>
@@ -138,11 +140,14 @@ export function startAskUserToolBroker(input: AskUserBrokerInput): AskUserBroker
   }
 
   async function replyTo(requestId: string, request: JsonRecord): Promise<void> {
+    const known = outcomes.get(requestId);
+    if (known) return respond(requestId, known);
     if (waiting) return respond(requestId, BUSY);
     const questions = cleanQuestions(request);
     const message = problemWith(questions);
     if (message) return respond(requestId, { status: 'error', error: 'invalid_options', message });
     const outcome = await askAuthor(requestId, questions, request);
+    outcomes.set(requestId, outcome);
     await recordOutcome(requestId, questions, outcome);
     if (!ending.signal.aborted) await respond(requestId, outcome);
   }

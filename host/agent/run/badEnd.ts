@@ -59,11 +59,13 @@ async function leaveMessage(run: AgentRun, failure: RunFailureRecord, content: s
   );
 }
 
-/** What the agent had said so far, as the author was reading it. */
-const saidSoFar = async ({ project, id, active }: AgentRun): Promise<string> =>
-  stripProjectSiteFragment(
-    await applyPendingProjectSiteUpdate(project.id, id, active.streamedAssistantText),
+/** What the agent had said so far, as the author was reading it. A branch reports on no archive. */
+async function saidSoFar({ project, id, active, branch }: AgentRun): Promise<string> {
+  const text = active.streamedAssistantText;
+  return stripProjectSiteFragment(
+    branch ? text : await applyPendingProjectSiteUpdate(project.id, id, text),
   );
+}
 
 async function recordStop(run: AgentRun): Promise<void> {
   const warning = run.events

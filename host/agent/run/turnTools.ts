@@ -31,6 +31,7 @@ export async function openTurnTools(
   const brokerRoot = join(brokerFolder(run.id), 'ask');
   const caller = { runId: run.id, parentRunToken: randomUUID() };
   const subagentRoot = join(brokerFolder(run.id), 'subagent');
+  const hasAuthor = !isHiddenBranch(input) && !isBookContainer(run.project);
   const tools = createBusinessCodexTools({
     access,
     input,
@@ -40,21 +41,18 @@ export async function openTurnTools(
     ...(!isHiddenBranch(input) && {
       subagent: (args) => brokerCall(subagentRoot, caller, args, signal),
     }),
-    ...(!isHiddenBranch(input) &&
-      !isBookContainer(run.project) && {
-        ask: (args) => brokerCall(brokerRoot, caller, args, signal),
-        site: (args) => updateProjectSite(projectId, run.id, args),
-        siteRead: (args) => readProjectSite(projectId, args),
-        goal: ({ objective }) => openGoal(projectId, run.conversationId, objective),
-      }),
+    ...(hasAuthor && {
+      ask: (args) => brokerCall(brokerRoot, caller, args, signal),
+      site: (args) => updateProjectSite(projectId, run.id, args),
+      siteRead: (args) => readProjectSite(projectId, args),
+      goal: ({ objective }) => openGoal(projectId, run.conversationId, objective),
+    }),
     onImages: (files) => run.record({ type: 'generated-image', files }),
   });
   const endpoint = await startCodexTools(tools, signal);
-  const questions = startAskUserToolBroker({
-    brokerRoot,
-    runId: run.id,
-    recordParentEvent: run.record,
-  });
+  const questions = hasAuthor
+    ? startAskUserToolBroker({ brokerRoot, runId: run.id, recordParentEvent: run.record })
+    : undefined;
   run.active.questions = questions;
   const { parentRunToken } = caller;
   const subagents =
@@ -65,7 +63,7 @@ export async function openTurnTools(
     endpoint,
     close: async () => {
       run.active.questions = undefined;
-      await Promise.all([questions.stop(), subagents?.stop()]);
+      await Promise.all([questions?.stop(), subagents?.stop()]);
       await endpoint.stop();
     },
   };

@@ -25,6 +25,7 @@ test.each([
   ['a bare object', `前 {a}\n\n${named('甲')}\n`, '前 {a}', named('甲')],
   ['a bare object behind a block', `${block(named('甲'))}${named('乙')}`, '', named('乙')],
   ['JSON that is the answer itself', '前\n{"answer": 1}', undefined, null],
+  ['an answer about the people', '人物如下：\n{"characters": ["洛恩"]}', undefined, null],
   ['a lone brace before the object', `前 }\n${named('甲')}`, undefined, null],
 ])('%s', (_what, reply, content, payload) => {
   const found = extractProjectSiteBlock(reply);

@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '../../../shared/jsonValues';
-import { ARCHIVE_PAGE_KEYS } from './agentResult';
+import { ARCHIVE_PAGE_KEYS, parseDomainAgentResult } from './agentResult';
 
 /** What marks the fenced block in which the agent reports on the archive. */
 export const PROJECT_SITE_BLOCK_INFO = 'inkloom-project-site';
@@ -95,12 +95,15 @@ function outerObjects(text: string): { readonly start: number; readonly end?: nu
   return objects;
 }
 
-/** An object that ends the reply without any fence around it. Other JSON is the author's to read. */
+/**
+ * An object that ends the reply without any fence around it. JSON that tells the archive nothing is the
+ * author's to read: "characters" may also be the answer to a question.
+ */
 function takeBareObject(reply: string): Found | undefined {
   const text = reply.trimEnd();
   const last = text.endsWith('}') ? outerObjects(text).at(-1) : undefined;
   const payload = text.slice(last?.start);
-  if (last?.end !== text.length - 1 || !isProjectSitePayloadText(payload)) return undefined;
+  if (last?.end !== text.length - 1 || !parseDomainAgentResult(payload)) return undefined;
   return { rest: text.slice(0, last.start).trimEnd(), payload };
 }
 
