@@ -13,7 +13,11 @@ interface ProjectPaths {
   readonly isComplete: boolean;
 }
 
-const MAX_DOMAIN_SCAN_FILES = 4000;
+/**
+ * Far more than a work has, outlines for each of some thousand chapters included. Somebody may open a
+ * whole disk as one.
+ */
+const MAX_DOMAIN_SCAN_FILES = 40_000;
 
 /** The files of a project by their paths alone, which is all that most readers need. */
 export async function listProjectPaths(root: string): Promise<ProjectPaths> {
