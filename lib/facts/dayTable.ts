@@ -32,27 +32,40 @@ interface ManuscriptCount {
   readonly truncated: boolean;
 }
 
-/** Counts until a limit is met; reads that are under way by then still count. */
+/** Whoever writes for a lifetime does not come so far. */
+const LONGEST_MANUSCRIPT = { maxFiles: 50_000, maxCharacters: 50_000_000 };
+
+/**
+ * Counts the manuscript, and of everything else as much as its limit allows: the books that an author
+ * keeps for reference may be longer than the work. Reads that are under way at a limit still count.
+ */
 export async function countManuscriptFiles(
   files: readonly CountedFile[],
   read: ReadText,
 ): Promise<ManuscriptCount> {
   const wordsByFile = new Map<CountedFile, number>();
-  const manuscript = createWordCounter();
-  const documents = createWordCounter();
-  let hasRoom = true;
+  const manuscript = createWordCounter(LONGEST_MANUSCRIPT);
+  const others = createWordCounter();
+  const full = new Set<typeof others>();
+  let chapterWords = 0;
   await mapWithConcurrency(files, MAX_READ_CONCURRENCY, async (file) => {
-    const text = hasRoom ? await read(file.relativePath) : null;
+    const isWritten = countsAsManuscriptWords(file.kind);
+    const counter = isWritten ? manuscript : others;
+    const text = full.has(counter) ? null : await read(file.relativePath);
     if (text === null) return;
     const words = countWords(text);
-    if (countsAsDocumentWords(file.kind) && !documents.addWords(words)) hasRoom = false;
-    if (!countsAsManuscriptWords(file.kind)) return;
-    wordsByFile.set(file, words);
-    if (!manuscript.addWords(words)) hasRoom = false;
+    if (!counter.addWords(words)) full.add(counter);
+    if (isWritten) wordsByFile.set(file, words);
+    if (isWritten && countsAsDocumentWords(file.kind)) chapterWords += words;
   });
   const { counted, truncated } = manuscript.result();
-  const { words: documentWords, truncated: isPartial } = documents.result();
-  return { wordsByFile, documentWords, counted, truncated: truncated || isPartial };
+  const { words: otherWords, truncated: isPartial } = others.result();
+  return {
+    wordsByFile,
+    documentWords: chapterWords + otherWords,
+    counted,
+    truncated: truncated || isPartial,
+  };
 }
 
 type Day = Omit<HeatmapDay, 'runs'>;

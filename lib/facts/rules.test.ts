@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { classifyProjectFile } from '../../shared/wordCounts';
 import { readStateField } from '../stateFields';
+import { countManuscriptFiles } from './dayTable';
 import { countStorylineEvents, estimateDialogueChars } from './dramaTexts';
 import { toPromptLine } from './runActivity';
 import { extractDate, readReadinessSection, readRecentOutputs } from './stateFile';
@@ -57,6 +59,22 @@ test.each([' ', '\n', '*', '|', '长'])('a million times %j in it hold nobody up
   expect(readStateField(text, 'genre')).toMatch(/^都市/);
   expect(readReadinessSection(text)).toEqual([]);
   expect(countStorylineEvents(text)).toBe(0);
+});
+
+test('long books that are kept for reference do not take the place of the manuscript', async () => {
+  const chapters = Array.from({ length: 20 }, (_, index) => `正文/第${index + 1}章.md`);
+  const books = ['参考/甲.txt', '参考/乙.txt', '参考/丙.txt'];
+  const files = [...books, ...chapters].map((relativePath) => ({
+    relativePath,
+    name: relativePath,
+    kind: classifyProjectFile(relativePath),
+    modifiedAt: 0,
+    date: '2026-05-01',
+  }));
+  const book = '别'.repeat(3_000_000);
+  const read = async (path: string) => (path.startsWith('参考') ? book : '雾散了。');
+  const count = await countManuscriptFiles(files, read);
+  expect(count).toMatchObject({ counted: 20, documentWords: 6_000_080, truncated: true });
 });
 
 test('storyline events and dialogue', () => {
