@@ -2,7 +2,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { conversationKey, conversationOfKey } from '../../shared/conversationKey';
 import type { RunEventPayload } from '../../shared/records/run';
 import { listRevision } from './cloudFiles';
-import { cloudConversationMessages, cloudRunContent, cloudRunEvents } from './cloudMessages';
+import {
+  cloudConversationMessages,
+  cloudRunContent,
+  cloudRunEvents,
+  withReferences,
+} from './cloudMessages';
 import { cloudProjectBridge } from './cloudProjects';
 import { provideRequestForAuthor } from './cloudRequests';
 import { type CloudRunError, cloudRunCharges, onCloudRunEvent } from './cloudRunState';
@@ -82,7 +87,8 @@ test('the steps of a run read as those of one on this machine', () => {
     { type: 'ask-user', requestId: 'q' },
     { type: 'warning', code: 'run_cancelled_by_user', at: '2030-01-02' },
   ]);
-  expect(cloudConversationMessages(snapshot([stopped]), 'u1')).toMatchObject([
+  const asked = { ...stopped, prompt: withReferences('继续', ['正文/1.md']) };
+  expect(cloudConversationMessages(snapshot([asked]), 'u1')).toMatchObject([
     { id: 'cloud:u1:r1-user', role: 'user', content: '继续' },
     { id: 'cloud:u1:r1', runId: 'cloud:u1:r1', presentationPhase: 'completed' },
   ]);

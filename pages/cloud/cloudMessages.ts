@@ -108,6 +108,14 @@ const phaseOf = ({ status }: CloudRun) => {
   return status === 'failed' ? 'failed' : 'completed';
 };
 
+const REFERENCES = '\n\n引用项目文件：\n';
+
+/** What the author wrote, followed by the files that it names. */
+export const withReferences = (text: string, paths: readonly string[]): string =>
+  paths.length > 0 ? text + REFERENCES + paths.join('\n') : text;
+
+const withoutReferences = (prompt: string) => prompt.split(REFERENCES)[0] ?? '';
+
 /** The conversation that a snapshot holds: each run is a message and its reply. */
 export const cloudConversationMessages = (
   snapshot: CloudProjectSnapshot,
@@ -117,7 +125,13 @@ export const cloudConversationMessages = (
     const id = cloudId(owner, run.id);
     const common = { type: 'message' } as const;
     return [
-      { ...common, id: `${id}-user`, role: 'user', createdAt: run.created_at, content: run.prompt },
+      {
+        ...common,
+        id: `${id}-user`,
+        role: 'user',
+        createdAt: run.created_at,
+        content: withoutReferences(run.prompt),
+      },
       {
         ...common,
         id,

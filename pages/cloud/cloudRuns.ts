@@ -7,7 +7,7 @@ import type {
 } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { cloudId, isCloudId, parseCloudId } from './cloudIds';
-import { cloudRunContent, cloudRunEvents, repliedAt } from './cloudMessages';
+import { cloudRunContent, cloudRunEvents, repliedAt, withReferences } from './cloudMessages';
 import { cloudRequest } from './cloudRequests';
 import { CloudRunError, publishCloudRunEvent } from './cloudRunState';
 import { readSnapshot, resolveCloudId } from './cloudSnapshots';
@@ -52,7 +52,7 @@ async function promptOf({ projectId, conversationId, instruction, references }: 
   const known = new Set(revision?.artifacts.map(({ path }) => path));
   const paths = references.map(({ path = '' }) => path);
   if (!paths.every((path) => known.has(path))) throw new Error('引用必须是当前云项目内的文件');
-  return [instruction, '', '引用项目文件：', ...paths].join('\n');
+  return withReferences(instruction, paths);
 }
 
 async function submissionOf(input: AgentRunInput): Promise<CloudRunSubmission> {

@@ -230,6 +230,8 @@ export function projectActions(
     openProjectDirectory: ({ id }) => bridge.openProjectDirectory(id),
 
     async exportProjectLog({ id }) {
+      // A work of years takes a while.
+      const begun = toast.success('已开始打包项目日志，完成后会告诉你。', 0);
       try {
         const { filePath } = await bridge.exportProjectLog(id);
         toast.success(`项目日志已打包：${baseName(filePath)}`, LONG_TOAST);
@@ -237,6 +239,8 @@ export function projectActions(
         const reason = errorText(error);
         const text = reason ? `打包项目日志失败：${reason}` : '打包项目日志失败，请稍后重试。';
         toast.error(text, LONG_TOAST);
+      } finally {
+        toast.dismiss(begun);
       }
     },
 

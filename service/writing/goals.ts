@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import type { JsonRecord } from '../../shared/jsonValues';
-import type { GoalStatus } from '../../shared/records/goal';
+import type { GoalStatus, GoalSummary } from '../../shared/records/goal';
 import { refuse } from '../refusal';
-import type { CloudConversation, CloudGoal } from './works';
+import type { CloudConversation } from './works';
 
 const COMMAND = /^\/goal(?!\S)([\s\S]*)$/;
 const LONGEST_OBJECTIVE = 10_000;
 
-export const activeGoalOf = ({ goal }: CloudConversation): CloudGoal | undefined =>
+export const activeGoalOf = ({ goal }: CloudConversation): GoalSummary | undefined =>
   goal && !['completed', 'cancelled'].includes(goal.status) ? goal : undefined;
 
 /** The goal that the next round is to bring nearer. */
-export function pursuedGoalOf(conversation: CloudConversation): CloudGoal | undefined {
+export function pursuedGoalOf(conversation: CloudConversation): GoalSummary | undefined {
   const goal = activeGoalOf(conversation);
   return goal?.status === 'executing' ? goal : undefined;
 }
@@ -23,7 +23,6 @@ export function pursuedGoalOf(conversation: CloudConversation): CloudGoal | unde
 export function hearGoal(
   conversation: CloudConversation,
   prompt: string,
-  key: string,
 ): { readonly status: GoalStatus } | undefined {
   const objective = COMMAND.exec(prompt)?.[1]?.trim();
   const goal = activeGoalOf(conversation);
@@ -46,13 +45,12 @@ export function hearGoal(
     };
     return undefined;
   }
-  if (conversation.goal?.endedBy === key) return { status: conversation.goal.status };
   if (!goal) throw refuse(409, '这个对话没有等待确认的目标，/goal 未生效。');
   if (!goal.completionPending) {
     goOn();
     return undefined;
   }
-  conversation.goal = { ...goal, status: 'completed', completionPending: false, endedBy: key };
+  conversation.goal = { ...goal, status: 'completed', completionPending: false };
   return { status: 'completed' };
 }
 

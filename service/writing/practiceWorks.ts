@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { accountOf } from '../sessions';
 import type { Store } from '../store';
-import type { CloudWork, StoredRun, Works } from './works';
+import { type CloudWork, finishedRun, type Works } from './works';
 
 /** A small picture of an umbrella. */
 const cover = {
@@ -27,18 +27,6 @@ const drama = {
   '05-剧本/EP001.md': '# EP001\n\n【内 值班室 夜】\n\n电话响了三声。\n\n沈禾：喂？\n',
 };
 
-const said = (prompt: string, answer: string): StoredRun['run'] => ({
-  id: randomUUID(),
-  key: randomUUID(),
-  prompt,
-  status: 'succeeded',
-  created_at: new Date().toISOString(),
-  completed_at: new Date().toISOString(),
-  final_answer: answer,
-  failure_message: null,
-  expert_name: '写作专家',
-});
-
 /** Two works such as an author has who began in the browser. */
 function practiceWorks(owner: string): readonly CloudWork[] {
   const createdAt = new Date().toISOString();
@@ -55,7 +43,7 @@ function practiceWorks(owner: string): readonly CloudWork[] {
       runs: [
         {
           conversationId: conversation.id,
-          run: said('先写两章试试', '前两章写好了，在「正文」里。'),
+          run: finishedRun(randomUUID(), '先写两章试试', '前两章写好了，在「正文」里。'),
           events: [],
           points: 3,
         },

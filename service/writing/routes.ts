@@ -10,7 +10,7 @@ import type { Store } from '../store';
 import { activeGoalOf, hearGoal, settleGoal } from './goals';
 import { publishRecords } from './records';
 import type { Runner } from './runner';
-import { bytesOf, type CloudWork, type Works } from './works';
+import { bytesOf, type CloudWork, finishedRun, type Works } from './works';
 
 const nameOf = (value: unknown): string => {
   const name = textOf(value)?.trim().slice(0, 200);
@@ -171,8 +171,10 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
         throw refuse(409, '这个云项目正在执行另一个任务。');
       }
       conversation.updatedAt = new Date().toISOString();
-      const update = hearGoal(conversation, String(prompt), String(key));
+      const update = hearGoal(conversation, String(prompt));
       if (update) {
+        const run = finishedRun(String(key), String(prompt), '目标已完成。');
+        work.runs.push({ conversationId: conversation.id, run, events: [], points: 0 });
         works.save();
         return c.json(update);
       }

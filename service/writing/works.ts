@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DailyEntry } from '../../lib/facts/dayTable';
@@ -13,18 +14,13 @@ export type CloudFile = string | { readonly base64: string };
 export const bytesOf = (file: CloudFile): Buffer =>
   typeof file === 'string' ? Buffer.from(file) : Buffer.from(file.base64, 'base64');
 
-/** The goal of a conversation: it has one at a time. */
-export interface CloudGoal extends GoalSummary {
-  /** The message that ended it: should its answer get lost, it comes again. */
-  readonly endedBy?: string;
-}
-
 export interface CloudConversation {
   readonly id: string;
   name: string;
   readonly createdAt: string;
   updatedAt: string;
-  goal?: CloudGoal;
+  /** It has one at a time. */
+  goal?: GoalSummary;
 }
 
 export interface RunEntry {
@@ -46,6 +42,22 @@ export interface CloudRun {
   final_answer: string | null;
   failure_message: string | null;
   readonly expert_name: string | null;
+}
+
+/** One that was over as soon as it was asked for. */
+export function finishedRun(key: string, prompt: string, answer: string): CloudRun {
+  const now = new Date().toISOString();
+  return {
+    id: randomUUID(),
+    key,
+    prompt,
+    status: 'succeeded',
+    created_at: now,
+    completed_at: now,
+    final_answer: answer,
+    failure_message: null,
+    expert_name: '写作专家',
+  };
 }
 
 export interface StoredRun {

@@ -141,10 +141,10 @@ test('a goal is pursued round after round, until its author says that it is reac
   });
   expect((await work.send('/goal 另一个')).status).toBe(409);
   const key = randomUUID();
-  for (let time = 0; time < 2; time += 1) {
-    expect((await work.send('/goal', key)).body).toEqual({ status: 'completed' });
-  }
-  expect(await work.read()).toMatchObject({ goal: null, runs: [{ prompt: '/goal 写两章' }] });
+  expect((await work.send('/goal', key)).body).toEqual({ status: 'completed' });
+  const { goal, runs } = await work.read();
+  expect([goal, runs.at(-1).final_answer]).toEqual([null, '目标已完成。']);
+  expect((await work.send('/goal', key)).body).toEqual({ id: runs.at(-1).id });
 });
 
 test('a goal that gets no further waits for its author, who can end it', async () => {

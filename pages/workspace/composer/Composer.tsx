@@ -88,8 +88,12 @@ export function Composer({
   const hasModelMenu = !useHasOwnModel() && wantsModelMenu;
   const skills = useUsableSkills();
   const field = useRef<ComposerFieldHandle>(null);
-  const { popup, close, onTrigger, onPopupKey } = useMentionPopup({ field, files, skills });
-  const { attachLocalFiles, messageQueue } = projectCapabilities(projectId);
+  const { attachLocalFiles, localSkills, messageQueue } = projectCapabilities(projectId);
+  const { popup, close, onTrigger, onPopupKey } = useMentionPopup({
+    field,
+    files,
+    skills: localSkills ? skills : undefined,
+  });
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -137,11 +141,13 @@ export function Composer({
             onClick={() => void chooseAttachments(projectId)}
           />
         )}
-        <IconButton
-          icon={Package}
-          title="打开 Skill 面板"
-          onClick={() => field.current?.insertAtCaret(' /')}
-        />
+        {localSkills && (
+          <IconButton
+            icon={Package}
+            title="打开 Skill 面板"
+            onClick={() => field.current?.insertAtCaret(' /')}
+          />
+        )}
         <IconButton
           icon={AtSign}
           title="插入文件引用"

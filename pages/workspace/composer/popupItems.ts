@@ -116,6 +116,15 @@ async function openPet(): Promise<void> {
   }
 }
 
+const showSkills: ComposerMenuItem = {
+  key: 'open-skills',
+  group: 'hidden',
+  label: '查看 Skills',
+  description: '查看当前项目可用技能',
+  icon: Package,
+  choose: () => useConversationStore.getState().openSkillsPage(),
+};
+
 const commands: readonly ComposerMenuItem[] = [
   {
     key: 'goal-mode',
@@ -134,14 +143,7 @@ const commands: readonly ComposerMenuItem[] = [
     icon: Folder,
     choose: openFiles,
   },
-  {
-    key: 'open-skills',
-    group: 'hidden',
-    label: '查看 Skills',
-    description: '查看当前项目可用技能',
-    icon: Package,
-    choose: () => useConversationStore.getState().openSkillsPage(),
-  },
+  showSkills,
   {
     key: 'open-pet',
     group: 'hidden',
@@ -162,13 +164,14 @@ const skillItem = (skill: ComposerSkill): ComposerMenuItem => ({
   choose: { insert: `/${skillDirectiveKey(skill)} ` },
 });
 
-/** What the word behind a "/" can become. The skills are those that may be used. */
+/** What the word behind a "/" can become. The skills are those that may be used, where there are any. */
 export function slashItems(
-  skills: readonly ComposerSkill[],
+  skills: readonly ComposerSkill[] | undefined,
   query: string,
 ): readonly ComposerMenuItem[] {
   const words = query.toLowerCase();
-  return [...commands, ...skills.map(skillItem)].filter(({ label, description = '' }) =>
+  const offered = skills ? commands : commands.filter((command) => command !== showSkills);
+  return [...offered, ...(skills ?? []).map(skillItem)].filter(({ label, description = '' }) =>
     `${label} ${description}`.toLowerCase().includes(words),
   );
 }

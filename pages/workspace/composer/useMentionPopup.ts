@@ -38,7 +38,7 @@ export function useMentionPopup({
 }: {
   readonly field: RefObject<ComposerFieldHandle | null>;
   readonly files: readonly ProjectFileEntry[];
-  readonly skills: readonly ComposerSkill[];
+  readonly skills: readonly ComposerSkill[] | undefined;
 }) {
   const [state, setState] = useState<PopupState>();
   const refreshReferenceFiles = useConversationStore((store) => store.refreshReferenceFiles);
