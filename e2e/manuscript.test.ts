@@ -141,6 +141,8 @@ test('a file deleted from the tree is gone from the disk and from its tab', asyn
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
   await page.getByText('已删除文件「废稿.md」').waitFor();
   expect(existsSync(join(folder, '正文/废稿.md'))).toBe(false);
+  // The keyboard goes on with what stands beside it.
+  await page.locator('.tree-row:focus').waitFor();
   await page.getByText('选择一个文件进行预览或编辑。').waitFor();
 });
 

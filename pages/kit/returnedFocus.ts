@@ -2,17 +2,40 @@ import { useRef } from 'react';
 
 interface Place {
   readonly element: Element | null;
+  /** What stands around it, nearest first: the element may be what the dialog deletes. */
+  readonly around: readonly Element[];
   /** Where the caret stood. Fields remember that themselves, editable documents do not. */
   readonly range: Range | undefined;
+}
+
+const FOCUSABLE = 'button:enabled, input:enabled, textarea:enabled, [href], [tabindex]';
+
+function elementsAround(element: Element | null): readonly Element[] {
+  const around: Element[] = [];
+  for (let at = element; at && at !== document.body; at = at.parentElement) {
+    for (const one of [at.nextElementSibling, at.previousElementSibling]) if (one) around.push(one);
+  }
+  return around;
 }
 
 function currentPlace(): Place {
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
-  return { element: document.activeElement, range };
+  const element = document.activeElement;
+  return { element, around: elementsAround(element), range };
 }
 
-function returnTo({ element, range }: Place): void {
+function returnNear(around: readonly Element[]): void {
+  for (const one of around) {
+    const next = one.matches(FOCUSABLE) ? one : one.querySelector(FOCUSABLE);
+    if (!one.isConnected || !(next instanceof HTMLElement)) continue;
+    next.focus();
+    if (document.activeElement === next) return;
+  }
+}
+
+function returnTo({ element, around, range }: Place): void {
+  if (element && !element.isConnected) returnNear(around);
   if (element instanceof SVGElement) element.focus();
   if (!(element instanceof HTMLElement)) return;
   element.focus();

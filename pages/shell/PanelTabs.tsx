@@ -64,6 +64,10 @@ export function PanelTabs() {
     reorder,
   );
 
+  /** Whoever closes a tab by key goes on with the next one. */
+  const focusActiveTab = () =>
+    strip.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
+
   const onKeyDown = (tab: RightPanelTab) => (event: KeyboardEvent) => {
     if (sorting.sortedId === undefined) {
       const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
@@ -73,7 +77,7 @@ export function PanelTabs() {
         return;
       }
       if (event.key === 'Delete') {
-        void closeTab(tab.id);
+        void closeTab(tab.id).then(() => setTimeout(focusActiveTab));
         return;
       }
     }

@@ -54,6 +54,7 @@ export function NewProjectScreen() {
   const [scene, setScene] = useState<ProjectScene>('novel');
   const [location, setLocation] = useState(readLocation);
   const [prompt, setPrompt] = useState('');
+  const [example, setExample] = useState('');
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
   const isCreating = useRef(false);
@@ -74,6 +75,14 @@ export function NewProjectScreen() {
       isCreating.current = false;
       setIsBusy(false);
     }
+  };
+
+  /** An example takes the place of the one before it, and never that of the author's own words. */
+  const chooseExample = (next: string) => {
+    const isLast = example !== '' && prompt.endsWith(example);
+    const own = (isLast ? prompt.slice(0, -example.length) : prompt).trimEnd();
+    setPrompt(own ? `${own}\n${next}` : next);
+    setExample(next);
   };
 
   const start = () => {
@@ -136,7 +145,7 @@ export function NewProjectScreen() {
             </p>
           )}
           <p className={styles.cost}>发送后创建项目并开始 AI 创作，将按所选模型消耗算力。</p>
-          <Examples scene={scene} onChoose={setPrompt} />
+          <Examples scene={scene} onChoose={chooseExample} />
           <EmptyProjectForm isBusy={isBusy} onCreate={(name) => void create(name, close)} />
         </div>
       </main>

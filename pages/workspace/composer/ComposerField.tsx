@@ -87,7 +87,10 @@ export function ComposerField({
   const detect = useCallback(() => {
     const field = element.current;
     if (!field || document.activeElement !== field) return;
-    onTrigger(detectMentionTrigger(readComposerText(field), getComposerCaretOffset(field)));
+    const caret = getComposerCaretOffset(field);
+    // Behind a finished token there is nothing to complete, and Enter sends.
+    const isFinished = listComposerTokenSpans(field).some(({ end }) => end === caret);
+    onTrigger(isFinished ? undefined : detectMentionTrigger(readComposerText(field), caret));
   }, [onTrigger]);
   /** At once: a letter that comes before the caret stands in its place lands in another. */
   const placeCaret = useCallback(
