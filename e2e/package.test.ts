@@ -6,7 +6,7 @@ import { gather } from '../scripts/gather.mjs';
 import { startService } from '../scripts/service.mjs';
 import { openConversation, runCommand, teachModel } from './conversation';
 import { signInByLink } from './signIn';
-import { startWorkbench, type Workbench } from './workbench';
+import { runStart, startWorkbench, type Workbench } from './workbench';
 
 let folder: string;
 let service: Awaited<ReturnType<typeof startService>>;
@@ -43,7 +43,11 @@ test('the gathered program holds no source, signs in and completes a run', async
     },
   };
   workbench = await startWorkbench(start);
-  await signInByLink(workbench, service.address, start);
+  await signInByLink(
+    workbench,
+    service.address,
+    (link) => runStart({ ...start, args: [link] }).exited,
+  );
 
   const steps = [{ tools: [runCommand('echo 雾很大 > 开头.md')] }, { text: '写好了。' }];
   await teachModel(workbench, '写开头', steps);

@@ -3,13 +3,14 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { handOver } from '../host/desktop/chromium/singleInstance.mjs';
 import { gather } from '../scripts/gather.mjs';
 import { publicText } from '../scripts/releaseKeys.mjs';
 import { startService } from '../scripts/service.mjs';
 import { signRelease } from '../scripts/signRelease';
 import { DESKTOP_UI_URL } from '../shared/addresses';
 import { signInByLink } from './signIn';
-import { startWorkbench, type Workbench } from './workbench';
+import { startWorkbench, until, type Workbench } from './workbench';
 
 const { privateKey } = generateKeyPairSync('ed25519');
 let folder: string;
@@ -32,17 +33,17 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-const program = (data = 'data') => ({
-  entry: join(folder, 'program', 'app', 'out', 'host', 'index.mjs'),
-  userData: join(folder, data),
-  env: {
-    INKLOOM_PACKAGED: '1',
-    INKLOOM_ACCOUNT_BASE_URL: service.address,
-    INKLOOM_AUTHORIZATION_BASE_URL: 'https://account.inkloom.example',
-    INKLOOM_SERVICE_KEY: service.key,
-  },
-});
-const start = (data?: string) => startWorkbench(program(data));
+const start = (data = 'data') =>
+  startWorkbench({
+    entry: join(folder, 'program', 'app', 'out', 'host', 'index.mjs'),
+    userData: join(folder, data),
+    env: {
+      INKLOOM_PACKAGED: '1',
+      INKLOOM_ACCOUNT_BASE_URL: service.address,
+      INKLOOM_AUTHORIZATION_BASE_URL: 'https://account.inkloom.example',
+      INKLOOM_SERVICE_KEY: service.key,
+    },
+  });
 
 const addressOf = (version: string) => `${DESKTOP_UI_URL}releases/${version}/index.html?desktop`;
 
@@ -130,6 +131,9 @@ async function chooseAppearance(name: '深色' | '浅色'): Promise<string> {
   return pages;
 }
 
+const setPet = (enabled: boolean) =>
+  workbench.page.evaluate((on) => window.quenda?.setPetEnabled(on), enabled);
+
 /** What the author has chosen and typed, as it stands in the window. */
 async function look() {
   const { page } = workbench;
@@ -143,12 +147,15 @@ async function look() {
   };
 }
 
-test('an author finds everything again when other pages open, and when the first ones return', async () => {
+let before: Awaited<ReturnType<typeof look>>;
+
+test('an author finds everything again when other pages open', async () => {
   await workbench?.stop();
   rmSync(published(), { recursive: true, force: true });
   workbench = await start('author');
   expect(workbench.page.url()).toMatch(/^file:/);
-  await signInByLink(workbench, service.address, program('author'));
+  const { userData } = workbench;
+  await signInByLink(workbench, service.address, (link) => handOver(userData, [link]));
   const file = await workbench.page.evaluate(async (name) => {
     await window.quenda?.createProject({ name: '归舟' });
     const project = await window.quenda?.createProject({ name: '雾渡' });
@@ -167,7 +174,7 @@ test('an author finds everything again when other pages open, and when the first
   await composer().fill('写到渡口');
   await otherWork().click();
   expect(await chooseAppearance('深色')).toContain('内置页面');
-  const before = await look();
+  before = await look();
   expect(before).toEqual({
     isDark: true,
     isUnfolded: 'false',
@@ -180,8 +187,21 @@ test('an author finds everything again when other pages open, and when the first
   workbench = await start('author');
   expect(workbench.page.url()).toBe(addressOf('3.0.0'));
   expect(await look()).toEqual(before);
+});
+
+test('and again when the first ones return, with what has changed meanwhile', async () => {
   await composer().fill('写过渡口');
+  await setPet(true);
+  const pet = await until('the pet', () =>
+    workbench.page
+      .context()
+      .pages()
+      .find((page) => page.url().endsWith('/pet.html')),
+  );
+  await pet.locator('html.dark').waitFor({ state: 'attached' });
   expect(await chooseAppearance('浅色')).toContain('3.0.0');
+  await pet.locator('html:not(.dark)').waitFor({ state: 'attached' });
+  await setPet(false);
 
   rmSync(published(), { recursive: true });
   rmSync(join(folder, 'author', 'page-releases'), { recursive: true });

@@ -1,4 +1,4 @@
-import { runStart, until, type Workbench } from './workbench';
+import { until, type Workbench } from './workbench';
 
 /** Signs in as an author does: a click in the workbench, another in the page that the browser opens. */
 export async function signIn({ page, browser }: Workbench, method = '手机号登录'): Promise<void> {
@@ -16,12 +16,12 @@ export async function signIn({ page, browser }: Workbench, method = '手机号�
 
 /**
  * The same in an installed program, which opens an https page only: the service at this address takes
- * the click for granted, and the system starts the program again with the link back.
+ * the click for granted, and the link back is opened as the system would.
  */
 export async function signInByLink(
   { page }: Workbench,
   service: string,
-  start: Parameters<typeof runStart>[0],
+  openLink: (link: string) => Promise<unknown>,
 ): Promise<void> {
   await page.getByRole('button', { name: '手机号登录' }).first().click();
   const approved = await until('the sign-in', async () => {
@@ -29,6 +29,6 @@ export async function signInByLink(
     return answer.ok ? answer : undefined;
   });
   const { url } = (await approved.json()) as { url: string };
-  await runStart({ ...start, args: [url] }).exited;
+  await openLink(url);
   await page.locator('.side-account').waitFor();
 }

@@ -2,6 +2,13 @@ import { useEffect, useState } from 'react';
 import type { PetState } from '../../shared/records/pet';
 import type { Size } from './petGeometry';
 
+/** Puts the look where this page reads it, as if it had been chosen in pages with the same storage. */
+function wear(look: PetState['look']): void {
+  if (!look) return;
+  for (const [name, value] of Object.entries(look)) localStorage.setItem(`quenda:${name}`, value);
+  dispatchEvent(new Event('storage'));
+}
+
 /** What the main window last said of its runs. */
 export function usePetState(): PetState {
   const [state, setState] = useState<PetState>({
@@ -11,9 +18,13 @@ export function usePetState(): PetState {
   });
   useEffect(() => {
     let isShown = true;
-    const unsubscribe = window.quenda?.onPetStateChange?.(setState);
+    const take = (next: PetState) => {
+      wear(next.look);
+      setState(next);
+    };
+    const unsubscribe = window.quenda?.onPetStateChange?.(take);
     window.quenda?.getPetState?.().then(
-      (held) => isShown && setState(held),
+      (held) => isShown && take(held),
       () => {},
     );
     return () => {

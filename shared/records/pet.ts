@@ -29,4 +29,6 @@ export interface PetState {
   readonly reason: string;
   readonly updatedAt: string;
   readonly run?: PetRunContext;
+  /** The author's look, where the pet cannot read it itself, under the names of the settings. */
+  readonly look?: Readonly<Record<string, string>>;
 }

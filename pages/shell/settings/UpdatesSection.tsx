@@ -2,6 +2,7 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { SettingRow } from '../../kit/SettingRow';
 import { useAppUpdateStore } from '../../stores/appUpdateStore';
+import { pagesRelease } from '../../stores/pagesRelease';
 import { interfaceReloadGuard } from '../interfaceReloadGuard';
 import styles from '../updates/updates.module.css';
 import {
@@ -11,10 +12,6 @@ import {
   releaseDay,
 } from '../updates/updateTexts';
 
-/** The pages of a release run at its own address, the others from a file. */
-const releaseOf = ({ protocol, pathname }: Location) =>
-  protocol === 'https:' ? /\/releases\/([^/]+)\//.exec(pathname)?.[1] : undefined;
-
 export function UpdatesSection() {
   const status = useAppUpdateStore((updates) => updates.status);
   const { check, install } = useAppUpdateStore.getState();
@@ -23,7 +20,7 @@ export function UpdatesSection() {
   const canInstall = status?.canInstall === true;
   return (
     <>
-      <SettingRow label="界面版本" note={releaseOf(location) ?? '内置页面'}>
+      <SettingRow label="界面版本" note={pagesRelease() ?? '内置页面'}>
         <Button isSmall onClick={() => void interfaceReloadGuard()}>
           刷新界面
         </Button>

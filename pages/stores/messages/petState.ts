@@ -2,6 +2,8 @@ import type { PetAnimation, PetRunContext } from '../../../shared/records/pet';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
 import type { ConversationStoreAccess } from '../conversationState';
+import { pagesRelease } from '../pagesRelease';
+import { useSettingsStore } from '../settingsStore';
 
 const JOY_MS = 1200;
 
@@ -17,6 +19,13 @@ export const buildPetRunContext = (
   runKey,
   title: title.trim() || '当前 run',
 });
+
+/** The pet's page came with the program: it has no part in the storage of a release's pages. */
+function lookForPet() {
+  if (!pagesRelease()) return undefined;
+  const { appearanceMode, accentColor, appFont } = useSettingsStore.getState();
+  return { appearanceMode, accentColor, appFont };
+}
 
 /** Lets the pet on the desktop mirror the run that matters most. */
 export function petState({ get, writeState }: ConversationStoreAccess) {
@@ -34,13 +43,15 @@ export function petState({ get, writeState }: ConversationStoreAccess) {
   };
   const publish = (next = shown) => {
     shown = next;
-    const state = { ...shown, run: currentRun() };
+    const state = { ...shown, run: currentRun(), look: lookForPet() };
     const text = JSON.stringify(state);
     if (text === lastSent) return;
     lastSent = text;
     // There may be no pet; nobody misses it then.
     bridge.setPetState({ ...state, updatedAt: new Date().toISOString() }).catch(() => {});
   };
+
+  useSettingsStore.subscribe(() => publish());
 
   return {
     publish: () => publish(),
