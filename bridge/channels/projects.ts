@@ -10,6 +10,7 @@ import type {
   CopyExternalFilesResult,
   FileChangeApplyResult,
   FileChangeRevertResult,
+  FileNews,
   FolderListings,
   ProjectFileChange,
   ProjectFileContent,
@@ -75,7 +76,10 @@ export const projectChannels = {
       recursive?: boolean,
     ) => ProjectFileEntry[]
   >('files:list', { defaults: [undefined, '', false, false] }),
-  /** Several folders in one question. Fails where `files:list` finds nothing because the whole work is away. */
+  /**
+   * Several folders in one question. Fails where `files:list` finds nothing because the whole work is away.
+   * With `knownStamp` the answer waits for something new, for half a minute at most.
+   */
   listFolders:
     request<
       (
@@ -86,6 +90,11 @@ export const projectChannels = {
       ) => FolderListings
     >('files:listFolders'),
   readFile: request<(projectId: string, filePath: string) => ProjectFileContent>('files:read'),
+  /** One file, as it is now and then as soon as it is other than `knownStamp` tells, like the folders. */
+  awaitFileNews:
+    request<(projectId: string, filePath: string, knownStamp?: string) => FileNews>(
+      'files:awaitNews',
+    ),
   /** False when the document no longer holds `startedFrom`; it is then left alone. */
   writeFile:
     request<

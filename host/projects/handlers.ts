@@ -3,6 +3,7 @@ import type { Served } from '../../bridge/contract';
 import type { Page } from '../channels';
 import { chooseExternalFiles, copyExternalFiles } from '../workspace/externalFiles';
 import { listFiles, listFolders } from '../workspace/fileListing';
+import { awaitFileNews } from '../workspace/fileNews';
 import { readImageDataUrl } from '../workspace/imagePreviews';
 import { deleteProjectFile, readProjectFile, writeProjectFile } from '../workspace/projectFiles';
 import { searchProjectFiles } from '../workspace/projectSearch';
@@ -50,6 +51,7 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   listFiles,
   listFolders,
   readFile: readProjectFile,
+  awaitFileNews,
   writeFile: writeProjectFile,
   deleteProjectFile,
   chooseExternalFiles,

@@ -4,6 +4,7 @@ import { isMissing } from '../jsonFiles';
 import { requireProject } from '../projects/projectStore';
 import { folderPrefix, resolveProjectPath } from './projectPaths';
 import { inThread } from './threads/inThread';
+import { untilNew } from './untilNew';
 
 /** The author's files and folders: one level, or all of them in the order of their paths. */
 export async function listFiles(
@@ -32,7 +33,10 @@ export async function listFolders(
   includeHidden: boolean,
   knownStamp?: string,
 ): Promise<FolderListings> {
-  const root = await resolveProjectPath(await requireProject(projectId));
-  const prefixes = folders.map((folder) => folderPrefix(root, folder));
-  return inThread('listFolders', root, prefixes, includeHidden, knownStamp);
+  const project = await requireProject(projectId);
+  return untilNew('folders', knownStamp, async () => {
+    const root = await resolveProjectPath(project);
+    const prefixes = folders.map((folder) => folderPrefix(root, folder));
+    return inThread('listFolders', root, prefixes, includeHidden, knownStamp);
+  });
 }

@@ -1,5 +1,5 @@
 import { baseName } from '../../shared/paths';
-import type { FolderListings } from '../../shared/records/file';
+import type { FolderListings, ProjectFileContent } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { defaultSceneDefinition } from '../../shared/scenes';
 import { isCloudId } from '../cloud/cloudIds';
@@ -16,6 +16,12 @@ export interface ListedProject extends ProjectRecord {
 }
 
 const now = () => new Date().toISOString();
+
+const previewFile = (path: string): ProjectFileContent => ({
+  path,
+  content: '# 浏览器预览\n\n浏览器预览不会读取真实文件。',
+  updatedAt: now(),
+});
 
 const inLocation =
   (location: ProjectLocation) =>
@@ -113,11 +119,8 @@ export const projectOperations = {
       copyExternalFiles: refuses('浏览器预览模式不支持复制本地文件。'),
       deleteProjectFile: refuses('浏览器预览模式不支持删除本地文件。'),
       chooseExternalFiles: () => [],
-      readFile: (_projectId, path) => ({
-        path,
-        content: '# 浏览器预览\n\n浏览器预览不会读取真实文件。',
-        updatedAt: now(),
-      }),
+      readFile: (_projectId, path) => previewFile(path),
+      awaitFileNews: (_projectId, path) => ({ stamp: '', file: previewFile(path) }),
       readImageDataUrl: (projectId, path) =>
         refuses(`浏览器预览模式不支持读取本地图片：${projectId}/${path}`)(),
       listRevertedFiles: () => [],

@@ -7,6 +7,7 @@ import { IconButton } from '../kit/Button';
 import { FileKindIcon } from '../kit/FileKindIcon';
 import { PathName } from '../kit/PathName';
 import { isHtmlPath } from '../reading/document/addresses';
+import { keepFollowing } from '../stores/documents/keepFollowing';
 import { flushEdits, followDisk } from '../stores/documents/openDocument';
 import { canBeSaved, readOnlyReason } from '../stores/documents/saveDraft';
 import type { OpenFile } from '../stores/rightPanelTabs';
@@ -20,9 +21,6 @@ import { FileTree } from './tree/FileTree';
 import { useAutosave } from './useAutosave';
 import { useKeptPlace } from './useKeptPlace';
 import { type ViewMode, viewModeOf } from './viewMode';
-
-/** How often the open document is compared with the disk. */
-const LOOK_MS = 2000;
 
 /** The way in which the author looks at a file, until another one is opened. */
 function useViewMode(path: string, isReadOnly: boolean) {
@@ -82,14 +80,8 @@ export function FilesView({
   useEffect(() => {
     void flushEdits().then(() => (isActive ? followDisk().catch(() => {}) : undefined));
   }, [tabId, isActive]);
-  // So may any other program, at any time.
-  useEffect(() => {
-    const look = () => {
-      if (!document.hidden) followDisk().catch(() => {});
-    };
-    const timer = isActive ? setInterval(look, LOOK_MS) : undefined;
-    return () => clearInterval(timer);
-  }, [isActive]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another document is followed anew.
+  useEffect(() => (isActive ? keepFollowing() : undefined), [isActive, file?.path]);
   // Another page may take the place of the workspace before the next timed save.
   useEffect(() => () => void flushEdits(), []);
 

@@ -14,6 +14,12 @@ export interface FolderListings {
   readonly lists?: readonly (readonly ProjectFileEntry[])[];
 }
 
+/** A file that somebody follows: it comes only when it says something else than they know. */
+export interface FileNews {
+  readonly stamp: string;
+  readonly file?: ProjectFileContent;
+}
+
 export interface ProjectFileContent {
   readonly path: string;
   readonly content: string;

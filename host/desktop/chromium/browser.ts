@@ -161,7 +161,8 @@ function browserArguments(options: BrowserOptions, firstAddress: string): string
     '--disable-sync',
     '--disable-quic',
     // Pages of a site may not ask this machine's own addresses, where the service stands.
-    '--disable-features=Translate,MediaRouter,LocalNetworkAccessChecks',
+    // Nor does anybody here want a study of how the browser is used, which takes time from its pages.
+    '--disable-features=Translate,MediaRouter,LocalNetworkAccessChecks,SegmentationPlatform',
     // No bar in the window that comments on the arguments above and below.
     '--test-type',
     '--password-store=basic',

@@ -20,7 +20,7 @@ import { markdownKit } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
 import { soundHandlers } from './markdownWriting';
 import { isEmptyParagraph } from './meaning';
-import { beginText, openedText, openedTexts } from './openedTexts';
+import { beginText, type Opened, openedText, openedTexts } from './openedTexts';
 import { pastePlainText } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts } from './sceneStarts';
@@ -103,6 +103,7 @@ export async function openRichEditor(
   const kit = markdownKit();
   let last = first;
   let settled: Node;
+  let reported: { readonly opened: Opened; readonly doc: Node; readonly text: string } | undefined;
 
   const crepe = new CrepeBuilder({ root: host, defaultValue: editableText(first) });
   const { editor } = crepe;
@@ -160,11 +161,20 @@ export async function openRichEditor(
     begin(next);
   }
 
+  /** Kept until the next edit: an author who only thinks is asked for the text every second too. */
+  function textOf(opened: Opened, doc: Node): string {
+    if (reported?.opened !== opened || reported.doc !== doc) {
+      const text = inSourceForm(opened.source, keepSource(opened, doc.children, kit));
+      reported = { opened, doc, text };
+    }
+    return reported.text;
+  }
+
   function report(): boolean {
     if (!view.composing) settled = view.state.doc;
     const opened = openedText(view.state);
     if (!opened || look.readOnly) return false;
-    const now = inSourceForm(opened.source, keepSource(opened, settled.children, kit));
+    const now = textOf(opened, settled);
     if (now !== last) {
       last = now;
       onChange(now);

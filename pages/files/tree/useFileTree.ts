@@ -4,6 +4,7 @@ import { withMember } from '../../../shared/withMember';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { errorText } from '../../stores/errorText';
+import { keepAsking } from '../../stores/keepAsking';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { isSameListing, type Listings, type Tree } from './treeRows';
@@ -68,9 +69,9 @@ export function useFileTree(projectId: string, openPath?: string): FileTree {
   /** The stamp of what was listed last. */
   const last = useRef<{ readonly subject: string; readonly stamp: string }>(undefined);
   const look = useCallback(
-    async (folders: readonly string[]) => {
+    async (folders: readonly string[], waitsForNews = false) => {
       const before = last.current;
-      const known = before?.subject === subject ? before.stamp : undefined;
+      const known = waitsForNews && before?.subject === subject ? before.stamp : undefined;
       const { stamp, lists } = await bridge.listFolders(projectId, folders, showHidden, known);
       // Of two answers that crossed, neither tells what the tree shows now.
       last.current = last.current === before ? { subject, stamp } : undefined;
@@ -126,7 +127,10 @@ export function useFileTree(projectId: string, openPath?: string): FileTree {
   }, [openPath, reveal]);
 
   /** All open folders at once, or none: a half-read tree would make chapters vanish. */
-  const refreshAll = useCallback(() => look(['', ...latest.current.expanded]), [look]);
+  const refreshAll = useCallback(
+    (waitsForNews?: boolean) => look(['', ...latest.current.expanded], waitsForNews),
+    [look],
+  );
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new token asks for a look at the disk.
   useEffect(() => {
@@ -134,26 +138,12 @@ export function useFileTree(projectId: string, openPath?: string): FileTree {
   }, [refreshToken]);
 
   const { editFiles } = projectCapabilities(projectId);
-  useEffect(() => {
-    let timer: number | undefined;
-    let isOver = false;
-    // Only after an answer comes the next question: the disk may be slow, or silent.
-    const wait = () => {
-      if (!isOver) timer = window.setTimeout(askAgain, editFiles ? POLL_MS : CLOUD_POLL_MS);
-    };
-    const askAgain = () => {
-      if (document.hidden) wait();
-      else
-        refreshAll()
-          .catch(() => {})
-          .finally(wait);
-    };
-    wait();
-    return () => {
-      isOver = true;
-      clearTimeout(timer);
-    };
-  }, [refreshAll, editFiles]);
+  const { expanded } = current;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other folders are another question.
+  useEffect(
+    () => keepAsking(() => refreshAll(true), editFiles ? POLL_MS : CLOUD_POLL_MS),
+    [refreshAll, editFiles, expanded],
+  );
 
   return useMemo(
     () => ({

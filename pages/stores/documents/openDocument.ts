@@ -57,10 +57,10 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
 }
 
 /** The open document may have changed on disk: it follows, unless the author has typed into it. */
-export async function followDisk(): Promise<void> {
+export async function followDisk(read = bridge.readFile): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
   if (!projectId || !opened || !canBeSaved(projectId, opened)) return;
-  const file = await bridge.readFile(projectId, opened.path);
+  const file = await read(projectId, opened.path);
   const isComposing = collectTyping();
   if (!isShown(projectId, opened.path)) return;
   // Saved meanwhile: what was read is not the news.

@@ -1,0 +1,27 @@
+import { hash } from 'node:crypto';
+import { normalizeRelativePath } from '../../shared/paths';
+import type { FileNews } from '../../shared/records/file';
+import { requireProject } from '../projects/projectStore';
+import { readProjectFile } from './projectFiles';
+import { resolveProjectPath } from './projectPaths';
+import { inThread } from './threads/inThread';
+import { untilNew } from './untilNew';
+
+/** The open document, once it says something else than the window knows. */
+export async function awaitFileNews(
+  projectId: string,
+  filePath: string,
+  knownStamp?: string,
+): Promise<FileNews> {
+  const project = await requireProject(projectId);
+  const path = normalizeRelativePath(filePath);
+  return untilNew('document', knownStamp, async () => {
+    if (knownStamp !== undefined) {
+      await resolveProjectPath(project, path);
+      const [digest] = await inThread('digestFiles', project.folderPath, [path], [knownStamp]);
+      if (digest?.hash === knownStamp) return { stamp: knownStamp };
+    }
+    const file = await readProjectFile(projectId, path);
+    return { stamp: hash('sha256', file.content), file };
+  });
+}
