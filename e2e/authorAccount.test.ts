@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
-import { signIn } from './signIn';
-import { killHost, startWorkbench, until, type Workbench } from './workbench';
+import { openSignInPage, signIn } from './signIn';
+import { killHost, runStart, startWorkbench, until, type Workbench } from './workbench';
 
 const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
 const options = { userData, env: { INKLOOM_SERVICE_CONTROL: '1' } };
@@ -15,13 +15,22 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
 });
 
-async function control(page: Page, path: string, body: object = {}): Promise<void> {
+async function tell(page: Page, path: string, body: object = {}): Promise<Response> {
   const address = await page.evaluate(() => window.quenda?.siteBaseUrl);
-  const { status } = await fetch(`${address}/__control/${path}`, {
-    method: 'POST',
-    body: JSON.stringify(body),
-  });
-  expect(status).toBe(204);
+  return fetch(`${address}/__control/${path}`, { method: 'POST', body: JSON.stringify(body) });
+}
+
+const control = async (page: Page, path: string, body?: object) =>
+  expect((await tell(page, path, body)).status).toBe(204);
+
+/** Signs in as one of the sample's friends. */
+async function signInAs(account: string): Promise<void> {
+  const { page } = workbench;
+  const signInPage = await openSignInPage(workbench);
+  const { url } = (await (await tell(page, 'approve', { account })).json()) as { url: string };
+  await runStart({ ...options, args: [url] }).exited;
+  await page.getByRole('button', { name: account }).waitFor();
+  await signInPage.close();
 }
 
 const choose = async (page: Page, entry: string) => {
@@ -29,6 +38,19 @@ const choose = async (page: Page, entry: string) => {
   await page.getByRole('menuitem', { name: entry }).click();
 };
 const close = (page: Page) => page.keyboard.press('Escape');
+const saying = (page: Page, text: string) => page.locator('.toast', { hasText: text });
+
+/** What the service answers to a friend's code, and what it means. */
+const refusals = {
+  invite_code_invalid: '邀请码无效，请检查后重试',
+  invite_code_self: '不能填写自己的邀请码',
+  invite_already_redeemed: '你已经填写过邀请码',
+  invite_new_user_only: '仅限活动开始后注册的新用户参与',
+  invite_window_expired: '邀请码填写已过期',
+  invite_campaign_disabled: '活动暂未开放',
+  invite_device_limited: '该设备邀请次数已达上限，请联系客服',
+  invite_code_required: '请输入邀请码',
+};
 
 test('an author checks in, earns, reads the account book and invites friends', async () => {
   workbench = await startWorkbench(options);
@@ -36,7 +58,13 @@ test('an author checks in, earns, reads the account book and invites friends', a
   await signIn(workbench);
   await control(page, 'sample');
   await page.getByRole('img', { name: '今天还没签到' }).waitFor();
-  await page.getByRole('button', { name: '算力加油站' }).click();
+  const frozen = { status: 402, error: '算力账户已冻结', times: 2 };
+  await control(page, 'fault', { path: '/api/credits/balance', ...frozen });
+  await control(page, 'fault', { path: '/api/rewards', ...frozen, times: 1 });
+  await choose(page, '算力加油站');
+  await page.getByText('算力账户已冻结').waitFor();
+  await page.getByRole('button', { name: '重试' }).last().click();
+  await page.getByText('新手任务').waitFor();
   await page.getByRole('button', { name: '签到 +20' }).waitFor();
   await control(page, 'fault', { path: '/api/daily-checkin', status: 500, error: '稍后再来' });
   await page.getByRole('button', { name: '签到 +20' }).click();
@@ -61,17 +89,38 @@ test('an author checks in, earns, reads the account book and invites friends', a
   await page.getByRole('img', { name: '邀请二维码' }).waitFor();
   await page.getByText('我有好友的邀请码').click();
   await page.getByRole('textbox', { name: '8 位邀请码' }).fill(' AB12-CD34');
-  const refusals = {
-    invite_device_limited: '该设备邀请次数已达上限',
-    invite_window_expired: '已过期',
-  };
   for (const [error, text] of Object.entries(refusals)) {
     await control(page, 'fault', { path: '/api/invitations/redeem', status: 403, error });
     await page.getByRole('button', { name: '提交' }).click();
-    await page.getByText(text).waitFor();
+    await saying(page, text).waitFor();
   }
   await page.getByRole('button', { name: '不再提醒我' }).click();
 });
+
+test("a friend's code counts, and a sign-in that has ended says so", async () => {
+  const { page } = workbench;
+  await choose(page, '退出登录');
+  await signInAs('老渡口');
+  await choose(page, '邀请好友');
+  await page.getByRole('button', { name: '二维码' }).click();
+  const code = await page.locator('strong', { hasText: /^[A-Z0-9]{8}$/ }).innerText();
+  await close(page);
+  await control(page, 'fault', { path: '/api/feature-updates', status: 401, error: '请重新登录' });
+  await choose(page, '版本更新');
+  await page.getByRole('dialog').getByText('请重新登录').waitFor();
+  await close(page);
+
+  await signIn(workbench);
+  await choose(page, '邀请好友');
+  await page.getByText('我有好友的邀请码').click();
+  await page.getByRole('textbox', { name: '8 位邀请码' }).fill(` ${code.toLowerCase()}`);
+  await page.keyboard.press('Enter');
+  await saying(page, '邀请码提交成功，已获得 200 算力').waitFor();
+  await page.getByText('你已绑定好友，产生算力消耗后生效。').waitFor();
+  await close(page);
+});
+
+const hasFocus = (element: Element) => element === document.activeElement;
 
 test('an author changes name and picture, and sees what is new until it is read', async () => {
   const { page } = workbench;
@@ -85,11 +134,20 @@ test('an author changes name and picture, and sees what is new until it is read'
   await page.getByRole('button', { name: '保存' }).click();
   await page.locator('.side-account img[src^="data:image/jpeg"]').waitFor();
 
-  const announcement = { id: 'a', title: '周日维护', content: '两小时', targetPlatform: 'all' };
+  const announcement = {
+    id: 'a',
+    title: '周日维护',
+    content: '两小时',
+    buttonText: '详情',
+    buttonUrl: 'https://example.com',
+    targetPlatform: 'all',
+  };
   await control(page, 'news', { announcements: [announcement] });
   await page.reload();
   await page.getByRole('dialog', { name: '周日维护' }).waitFor();
-  await page.getByRole('button', { name: '知道了' }).click();
+  // Enter means that it has been read, not that its link is wanted.
+  expect(await page.getByRole('button', { name: '知道了' }).evaluate(hasFocus)).toBe(true);
+  await page.keyboard.press('Enter');
   await choose(page, '版本更新 1');
   await page.getByRole('heading', { name: '人物关系可以手动改了' }).waitFor();
   await close(page);
@@ -100,7 +158,7 @@ test('an author changes name and picture, and sees what is new until it is read'
 const eventIds = (path: string, list: (value: never) => readonly string[]): readonly string[] =>
   existsSync(path) ? list(JSON.parse(readFileSync(path, 'utf8')) as never) : [];
 
-test('usage events that were queued when the host was killed arrive once', async () => {
+test('usage events of a host that was killed arrive once, after a time without a network', async () => {
   const queue = join(userData, 'analytics', 'queue.json');
   const queued = () =>
     eventIds(queue, (events: readonly { eventId: string }[]) => events.map((e) => e.eventId));
@@ -112,10 +170,13 @@ test('usage events that were queued when the host was killed arrive once', async
   workbench = await startWorkbench(options);
   const { page } = workbench;
   await page.locator('.side-account').waitFor();
-  // The service has them, and the answer gets lost: they are sent again.
-  await control(page, 'fault', { path: '/api/analytics', dropAfter: 0 });
   await page.evaluate(() => window.quenda?.setAnalyticsSendInDev(true));
   const flush = () => page.evaluate(() => window.quenda?.analyticsFlush());
+  await page.context().setOffline(true);
+  expect(await flush()).toMatchObject({ accepted: 0, remaining: queued().length });
+  await page.context().setOffline(false);
+  // The service has them, and the answer gets lost: they are sent again.
+  await control(page, 'fault', { path: '/api/analytics', dropAfter: 0 });
   let duplicated = 0;
   await until('the last event', async () => {
     const answer = await flush();
@@ -124,4 +185,9 @@ test('usage events that were queued when the host was killed arrive once', async
   });
   expect(duplicated).toBeGreaterThan(0);
   expect(queued()).toEqual([]);
+  const arrived = eventIds(
+    join(userData, 'service', 'state.json'),
+    (state: { readonly eventIds: readonly string[] }) => state.eventIds,
+  );
+  expect(arrived.filter((id) => before.includes(id))).toEqual(before);
 });

@@ -1,16 +1,22 @@
+import type { Page } from 'playwright-core';
 import { until, type Workbench } from './workbench';
 
-/** Signs in as an author does: a click in the workbench, another in the page that the browser opens. */
-export async function signIn({ page, browser }: Workbench, method = '手机号登录'): Promise<void> {
+/** Begins to sign in, and answers the page that the browser opens for it. */
+export async function openSignInPage({ page, browser }: Workbench): Promise<Page> {
   await page.getByRole('button', { name: '手机号登录' }).first().click();
-  const signInPage = await until('the sign-in page', () =>
+  return until('the sign-in page', () =>
     browser
       .contexts()[0]
       ?.pages()
       .find((candidate) => candidate.url().includes('/desktop-auth')),
   );
+}
+
+/** Signs in as an author does: a click in the workbench, another in the page that the browser opens. */
+export async function signIn(workbench: Workbench, method = '手机号登录'): Promise<void> {
+  const signInPage = await openSignInPage(workbench);
   await signInPage.getByRole('button', { name: method }).click();
-  await page.locator('.side-account').waitFor();
+  await workbench.page.locator('.side-account').waitFor();
   await signInPage.close();
 }
 

@@ -74,6 +74,7 @@ export function CreditCenterDialog() {
           <CreditBalanceCheckin {...account} />
           <RewardTasksPanel
             key={`${userId} ${attempt}`}
+            failureAbove={account.error}
             onBalanceChanged={reload}
             onRetry={retry}
           />

@@ -154,8 +154,9 @@ export function CreditLedgerPanel() {
           isSmall
           className={styles.more}
           isBusy={isReading}
-          disabled={isReading}
-          onClick={readMore}
+          // Not disabled, which would cost it the focus: whoever reads by keyboard presses it again.
+          aria-disabled={isReading}
+          onClick={() => !isReading && readMore()}
         >
           加载更多
         </Button>

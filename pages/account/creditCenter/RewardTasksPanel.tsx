@@ -14,6 +14,8 @@ import { featuredNote, featuredTasks, groupedTasks } from './rewardTasks';
 import styles from './tasks.module.css';
 import { WecomJoinDialog } from './WecomJoinDialog';
 
+const UNREADABLE = '无法读取任务状态';
+
 function useRewardTasks(onBalanceChanged: () => void) {
   const [list, setList] = useState<RewardTaskList>();
   const [error, setError] = useState('');
@@ -29,7 +31,7 @@ function useRewardTasks(onBalanceChanged: () => void) {
       setReading((current) => (current === 'full' ? current : kind));
       const answer = await bridge
         .getRewardTasks()
-        .catch((failure) => errorText(failure, '无法读取任务状态'));
+        .catch((failure) => errorText(failure, UNREADABLE));
       if (reading !== lastReading.current) return;
       setReading(null);
       if (typeof answer === 'string') return setError(answer);
@@ -58,9 +60,12 @@ function useRewardTasks(onBalanceChanged: () => void) {
 
 /** What an author can do for more credits. The service checks it, and grants them by itself. */
 export function RewardTasksPanel({
+  failureAbove,
   onBalanceChanged,
   onRetry,
 }: {
+  /** What the dialog says already; it need not be said twice. */
+  readonly failureAbove: string;
   readonly onBalanceChanged: () => void;
   /** Reads everything anew. */
   readonly onRetry: () => void;
@@ -101,7 +106,7 @@ export function RewardTasksPanel({
   if (error) {
     return (
       <div className="empty">
-        <p role="alert">{error}</p>
+        <p role="alert">{error === failureAbove ? UNREADABLE : error}</p>
         <Button isSmall onClick={onRetry}>
           重试
         </Button>

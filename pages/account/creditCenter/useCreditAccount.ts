@@ -54,6 +54,8 @@ export function useCreditAccount(userId: string | undefined) {
       toast.success(`签到成功，获得 ${formatPoints(points)} 算力`);
     } catch (failure) {
       toast.error(errorText(failure, '签到失败'));
+      // Today may be claimed already: on the web, or by a first try whose answer got lost.
+      reload();
     } finally {
       setCheckingIn(false);
     }

@@ -32,7 +32,12 @@ export function RedeemForm({
       setCode('');
       onRedeemed(status ?? (await bridge.getInvitationStatus()));
     } catch (failure) {
-      toast.error(refusalText(errorText(failure, '邀请码提交失败')));
+      const refusal = errorText(failure, '邀请码提交失败');
+      toast.error(refusalText(refusal));
+      // Perhaps by a first try whose answer got lost: then there is nothing more to enter.
+      if (refusal === 'invite_already_redeemed') {
+        bridge.getInvitationStatus().then(onRedeemed, () => {});
+      }
     } finally {
       setIsSubmitting(false);
     }
