@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import type { ConversationStoreState } from '../stores/conversationState';
 import { useConversationStore } from '../stores/conversationStore';
 import { AppRoot } from './AppRoot';
+import { BrokenInterface } from './BrokenInterface';
 
 const FADE_MS = 160;
 
@@ -10,12 +11,15 @@ const FADE_MS = 160;
 export function mountDesktopUi(): void {
   let hasFailed = false;
   const element = document.getElementById('root') as HTMLElement;
-  createRoot(element, {
+  const root = createRoot(element, {
     onUncaughtError: (error) => {
+      console.error('Desktop UI failed', error);
+      // Whatever was drawn is gone. Outside of this call there can be something new.
+      if (!hasFailed) setTimeout(() => root.render(<BrokenInterface />));
       hasFailed = true;
-      console.error('Desktop UI startup failed', error);
     },
-  }).render(
+  });
+  root.render(
     <StrictMode>
       <AppRoot />
     </StrictMode>,

@@ -15,5 +15,7 @@ export function keepWordsWhileTyping(): () => void {
   return () => {
     clearInterval(timer);
     window.removeEventListener('pagehide', keep);
+    // Also when the pages break down: their last words are in the stores still.
+    keep();
   };
 }
