@@ -259,6 +259,7 @@ describe('a request', () => {
   test.each<[Answer, string]>([
     [{ status: 500 }, '账号服务请求失败（500）'],
     [{ status: 409, body: { error: '今天已经签到' } }, '今天已经签到'],
+    [{ body: { page: '请先登录无线网络' } }, '账号服务的回答不完整，请稍后重试'],
     [new DOMException('', 'TimeoutError'), '账号服务请求超时（30秒），请检查网络或稍后重试'],
     [new TypeError('fetch failed'), '无法连接账号服务（service.test）'],
   ])('that fails with %j says so in Chinese', async (answer, message) => {

@@ -2,10 +2,10 @@ import type { AccountUser } from '../../shared/records/account';
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import type { ServiceRequest } from './serviceRequest';
 import { applyAccountUser } from './session';
-import { sessionRequest, withJson } from './sessionRequest';
+import { sessionRecord, sessionRequest, withJson } from './sessionRequest';
 
 async function changeUser(path: string, request: ServiceRequest): Promise<AccountUser> {
-  const { user } = await sessionRequest<{ readonly user: AccountUser }>(path, request);
+  const { user } = await sessionRecord<{ readonly user: AccountUser }>(['user'], path, request);
   return applyAccountUser(user);
 }
 
