@@ -86,6 +86,8 @@ export function AgentInstructionsEditor({
       title="Codex AGENTS.md"
       description="保存为本机指令，下一次 Codex 运行时生效。"
       width={640}
+      // A slip of the mouse must not cost what was written.
+      isBlocking={record !== undefined && text !== record.content}
       footer={
         <>
           <Button disabled={isBusy} onClick={() => onOpenChange(false)}>

@@ -96,7 +96,8 @@ export function ScheduleForm({
     <Dialog
       open
       onOpenChange={(isOpen) => !isOpen && onClose()}
-      isBlocking={isSaving}
+      // A slip of the mouse must not cost what was written.
+      isBlocking={isSaving || given !== initial}
       width={480}
       title={draft.id ? '编辑自动化' : '新建自动化'}
       description="到点后，这段指令会作为一条消息发进所选对话，并开始一轮写作任务。"
