@@ -3,13 +3,13 @@ import { useMemo, useState } from 'react';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
 import { Segmented, Select } from '../kit/Choice';
-import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
 import { errorText } from '../stores/errorText';
 import { type SkillLibrarySource, useSettingsStore } from '../stores/settingsStore';
 import { PageTitle } from './PageTitle';
 import { ShelfSearch } from './ShelfSearch';
+import { ShelfSection } from './ShelfSection';
 import { SkillCard } from './SkillCard';
 import { SkillMakers } from './SkillMakers';
 import style from './skills.module.css';
@@ -151,30 +151,18 @@ export function SkillShelf({
         </p>
       )}
       {featured.length > 0 && (
-        <>
-          <div className="section-head">
-            <h2>精选</h2>
-            <p>按使用场景挑的三个入口</p>
-          </div>
-          <div className={classes(style.goods, style.featured)}>
-            {featured.map((skill) => (
-              <SkillCard key={skillIdentity(skill)} skill={skill} isFeatured onOpen={onOpen} />
-            ))}
-          </div>
-        </>
+        <ShelfSection title="精选" telling="按使用场景挑的三个入口" isFeatured>
+          {featured.map((skill) => (
+            <SkillCard key={skillIdentity(skill)} skill={skill} isFeatured onOpen={onOpen} />
+          ))}
+        </ShelfSection>
       )}
       {others.length > 0 && (
-        <>
-          <div className="section-head">
-            <h2>全部技能</h2>
-            <p>{others.length} 个</p>
-          </div>
-          <div className={style.goods}>
-            {others.map((skill) => (
-              <SkillCard key={skillIdentity(skill)} skill={skill} onOpen={onOpen} />
-            ))}
-          </div>
-        </>
+        <ShelfSection title="全部技能" telling={`${others.length} 个`}>
+          {others.map((skill) => (
+            <SkillCard key={skillIdentity(skill)} skill={skill} onOpen={onOpen} />
+          ))}
+        </ShelfSection>
       )}
       {listed.length === 0 && isFiltered && (
         <div className="empty page-empty">

@@ -1,10 +1,10 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../../kit/Button';
-import { classes } from '../../kit/classes';
 import { useConversationStore } from '../../stores/conversationStore';
 import { PageTitle } from '../PageTitle';
 import { ShelfSearch } from '../ShelfSearch';
+import { ShelfSection } from '../ShelfSection';
 import style from '../skills.module.css';
 import { ExpertCard } from './ExpertCard';
 import { officialExperts } from './expertTexts';
@@ -50,30 +50,18 @@ export function ExpertShelf({ onCreate, onOpen }: ExpertTabProps) {
         </span>
       </div>
       {featured.length > 0 && (
-        <>
-          <div className="section-head">
-            <h2>精选</h2>
-            <p>按官方顺序推荐的创作搭档</p>
-          </div>
-          <div className={classes(style.goods, style.featured)}>
-            {featured.map((expert) => (
-              <ExpertCard key={expert.id} expert={expert} isFeatured onOpen={onOpen} />
-            ))}
-          </div>
-        </>
+        <ShelfSection title="精选" telling="按官方顺序推荐的创作搭档" isFeatured>
+          {featured.map((expert) => (
+            <ExpertCard key={expert.id} expert={expert} isFeatured onOpen={onOpen} />
+          ))}
+        </ShelfSection>
       )}
       {others.length > 0 && (
-        <>
-          <div className="section-head">
-            <h2>全部专家</h2>
-            <p>{others.length} 个</p>
-          </div>
-          <div className={style.goods}>
-            {others.map((expert) => (
-              <ExpertCard key={expert.id} expert={expert} onOpen={onOpen} />
-            ))}
-          </div>
-        </>
+        <ShelfSection title="全部专家" telling={`${others.length} 个`}>
+          {others.map((expert) => (
+            <ExpertCard key={expert.id} expert={expert} onOpen={onOpen} />
+          ))}
+        </ShelfSection>
       )}
       {found.length === 0 && (
         <div className="empty page-empty">

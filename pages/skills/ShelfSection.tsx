@@ -1,0 +1,26 @@
+import type { ReactNode } from 'react';
+import { classes } from '../kit/classes';
+import style from './skills.module.css';
+
+/** A part of a shelf, under its own head. */
+export function ShelfSection({
+  title,
+  telling,
+  isFeatured = false,
+  children,
+}: {
+  readonly title: string;
+  readonly telling: string;
+  readonly isFeatured?: boolean;
+  readonly children: ReactNode;
+}) {
+  return (
+    <>
+      <div className="section-head">
+        <h2>{title}</h2>
+        <p>{telling}</p>
+      </div>
+      <div className={classes(style.goods, isFeatured && style.featured)}>{children}</div>
+    </>
+  );
+}
