@@ -47,6 +47,8 @@ test('runs overlap when they share a moment and a project', () => {
   beginRootRunWindow('p', 'first');
   vi.advanceTimersByTime(1000);
   endRootRunWindow('first');
+  // The clock was wrong, and is set back.
+  vi.setSystemTime(Date.now() - 60_000);
   beginRootRunWindow('p', 'second');
   beginRootRunWindow('other', 'third');
   expect(hasOverlappingRootRunWindow('p', 'second')).toBe(false);

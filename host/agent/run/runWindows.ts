@@ -7,11 +7,14 @@ interface RunWindow {
   readonly endedAt?: number;
 }
 
-/** When each run that an author or a schedule started was at work, by run id. */
+/**
+ * When each run that an author or a schedule started was at work, by run id. Not by the clock of the day:
+ * once that is set back, a run would seem to begin before the last one had ended.
+ */
 const windows = new Map<string, RunWindow>();
 
 export function beginRootRunWindow(projectId: string, runId: string): void {
-  const now = Date.now();
+  const now = performance.now();
   for (const [id, { endedAt }] of windows) {
     if (endedAt !== undefined && now - endedAt > FORGOTTEN_AFTER_MS) windows.delete(id);
   }
@@ -20,7 +23,7 @@ export function beginRootRunWindow(projectId: string, runId: string): void {
 
 export function endRootRunWindow(runId: string): void {
   const window = windows.get(runId);
-  if (window) windows.set(runId, { ...window, endedAt: Date.now() });
+  if (window) windows.set(runId, { ...window, endedAt: performance.now() });
 }
 
 /** Whether another run of the same project was at work at the same time. */
@@ -29,7 +32,8 @@ export function hasOverlappingRootRunWindow(projectId: string, runId: string): b
   if (!own) return false;
   return [...windows].some(([id, other]) => {
     if (id === runId || other.projectId !== projectId) return false;
-    if (other.endedAt === undefined) return Date.now() - other.startedAt <= FORGOTTEN_AFTER_MS;
+    if (other.endedAt === undefined)
+      return performance.now() - other.startedAt <= FORGOTTEN_AFTER_MS;
     return other.endedAt > own.startedAt;
   });
 }

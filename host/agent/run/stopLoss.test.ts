@@ -1,6 +1,9 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { ModelTraceItem, RunEvent } from '../../../shared/records/runEvent';
+import { registerRun } from '../activeRuns';
+import type { AgentRun } from './agentRun';
 import { describeRunStopLossBreach, detectRunStopLoss, resolveRunStopLossLimits } from './stopLoss';
+import { watchStopLoss } from './stopLossWatch';
 
 const START = Date.parse('2026-01-01T00:00:00Z');
 const atMinute = (minute: number) => new Date(START + minute * 60_000).toISOString();
@@ -76,4 +79,19 @@ test.each([
 ])('a limit set to %j becomes %j', (value, expected) => {
   const limits = resolveRunStopLossLimits({ run_stop_loss_tool_calls: value });
   expect(limits.toolCalls).toBe(expected);
+});
+
+test('the hours in which the machine slept are none of the run', () => {
+  vi.useFakeTimers();
+  const active = registerRun({ runId: 'run', projectId: 'work' });
+  const record = () => Promise.resolve();
+  const end = watchStopLoss({ active, events: [], record } as Partial<AgentRun> as AgentRun, {});
+  vi.advanceTimersByTime(5 * 60_000);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  vi.advanceTimersByTime(4 * 60_000);
+  expect(active.stop.signal.aborted).toBe(false);
+  vi.advanceTimersByTime(2 * 60_000);
+  expect(active.stop.signal.aborted).toBe(true);
+  end();
+  vi.useRealTimers();
 });
