@@ -10,9 +10,12 @@ const FORM = /^\.inkloom-[0-9a-f-]{36}\.tmp$/;
 /** Whether a name belongs to a document that is just being written, or that a crash left behind. */
 export const isUnfinishedDocument = (name: string): boolean => FORM.test(name);
 
+/** By so many bytes a document is told from a film. */
+export const HEAD_BYTES = 8000;
+
 /** Whether bytes are text that can be read and written back without loss; pictures hold zeros. */
 export const isText = (bytes: Uint8Array): boolean =>
-  !bytes.subarray(0, 8000).includes(0) && isUtf8(bytes);
+  !bytes.subarray(0, HEAD_BYTES).includes(0) && isUtf8(bytes);
 
 /** Tells UTF-8 with a few broken bytes, whose Chinese can still be read, from another encoding. */
 function isMostlyReadable(text: string): boolean {
@@ -21,12 +24,22 @@ function isMostlyReadable(text: string): boolean {
   return (beginning.match(/[^\0-\x7f]/g) ?? []).length > broken * 2;
 }
 
+/** The marks by which old editors of Windows begin what they call Unicode. */
+function utf16Of(bytes: Uint8Array): 'utf-16le' | 'utf-16be' | undefined {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
+  return bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : undefined;
+}
+
+/** Whether a file that begins so says anything, in whichever encoding. */
+export const isReadable = (head: Uint8Array): boolean =>
+  !head.subarray(0, HEAD_BYTES).includes(0) || utf16Of(head) !== undefined;
+
 /** What a document says. Old manuscripts come from editors that wrote Chinese in the system's own encoding. */
 export function decodeDocument(bytes: Buffer): string {
   const text = bytes.toString();
   if (isUtf8(bytes)) return text;
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
+  const utf16 = utf16Of(bytes);
+  if (utf16) return new TextDecoder(utf16).decode(bytes);
   return isMostlyReadable(text) ? text : new TextDecoder('gb18030').decode(bytes);
 }
 

@@ -4,7 +4,9 @@ import {
   type ReadText,
   toCountedFile,
 } from '../../../lib/facts/countedFiles';
-import { decodeDocument } from '../../workspace/documents';
+import { isTextChapterFileName } from '../../../lib/manuscript';
+import { baseName } from '../../../shared/paths';
+import { decodeDocument, HEAD_BYTES, isReadable } from '../../workspace/documents';
 import { describeWorkFiles, listWorkFiles, readWorkFile } from '../../workspace/workFiles';
 
 /** Every document of the project, depth first. What cannot be read is passed by. */
@@ -22,8 +24,11 @@ export const textsOf =
   (folder: string): ReadText =>
   async (path, maxBytes) => {
     try {
+      // A film of some gigabytes would fill the memory before it turns out to be none.
+      const isSurelyText = isTextChapterFileName(baseName(path));
+      if (!isSurelyText && !isReadable(await readWorkFile(folder, path, HEAD_BYTES))) return null;
       const bytes = await readWorkFile(folder, path, maxBytes);
-      return bytes.subarray(0, 8000).includes(0) ? null : decodeDocument(bytes);
+      return isReadable(bytes) ? decodeDocument(bytes) : null;
     } catch {
       return null;
     }

@@ -69,12 +69,14 @@ test.each(['novel', 'short-drama'] as const)(
   },
 );
 
-test('a manuscript in the encoding of old editors is counted by its characters', async () => {
+test('a manuscript in the encodings of old editors is counted by its characters', async () => {
   const project = await writeWork({});
   const gbk = Buffer.from([0xce, 0xed, 0xb6, 0xc9, 0xa1, 0xa3]);
+  const utf16 = Buffer.from('\uFEFF雾散了。\r\n', 'utf16le');
   await writeFile(join(project.folderPath, '第1章.txt'), gbk);
+  await writeFile(join(project.folderPath, '第2章.txt'), utf16);
   await recountProject(project.id);
-  expect((await readProjectFacts(project.id))?.words.total).toBe(3);
+  expect((await readProjectFacts(project.id))?.words.total).toBe(7);
 });
 
 test('a novel is counted by its documents, its state and its runs', async () => {
