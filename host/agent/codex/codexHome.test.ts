@@ -6,7 +6,14 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { binaryIn } from './binaryPath';
 import { modelCatalogue } from './codexConfig';
-import { codexHome, deleteThreads, nodeShim, readSavedThread, saveThread } from './codexHome';
+import {
+  codexHome,
+  deleteThreads,
+  isThreadLost,
+  nodeShim,
+  readSavedThread,
+  saveThread,
+} from './codexHome';
 
 let folder: string;
 beforeAll(async () => {
@@ -81,6 +88,21 @@ test.each([
       },
     ],
   });
+});
+
+test.each([
+  ['unexpected status 413 Payload Too Large: request_too_large, url: http://127.0.0.1:1', true],
+  ["语言模型返回错误（400）：This model's maximum context length is 65536 tokens.", true],
+  ['Your input exceeds the context window of this model.', true],
+  ['prompt is too long: 210000 tokens > 200000 maximum', true],
+  ['Range of input length should be [1, 129024]', true],
+  ['Your request exceeded model token limit: 131072', true],
+  ['Prompt exceeds max length', true],
+  ['thread/resume failed: no rollout found', true],
+  ['Rate limit exceeded, at most 60 requests', false],
+  ['算力不足', false],
+])('%s: a new thread is needed: %s', (message, expected) => {
+  expect(isThreadLost(new Error(message))).toBe(expected);
 });
 
 test.each([

@@ -52,12 +52,24 @@ export async function readSavedThread(home: string): Promise<string | undefined>
   return files.some((file) => file.endsWith(`-${threadId}.jsonl`)) ? threadId : undefined;
 }
 
+/** What services say of a request that is too long, among them our own relay. */
+const TOO_LONG = [
+  'request_too_large',
+  'context_length_exceeded',
+  'context (?:window|length|size)',
+  '(?:prompt|input) is too long',
+  'range of input length',
+  'model token limit',
+  'exceeds (?:the )?max',
+];
+const THREAD_LOST = new RegExp(`\\bthread/resume failed\\b|${TOO_LONG.join('|')}`, 'i');
+
 /**
- * Whether the agent program could not read its own records of a thread, as after a power cut. It ends
- * before it has asked the model, and would do so at every further message.
+ * Whether a thread cannot go on: the agent program could not read its own records of it, as after a
+ * power cut, or all that was said and shown in it is more than the model takes. So would end every
+ * further message.
  */
-export const isThreadLost = (error: unknown): boolean =>
-  /\bthread\/resume failed\b/.test(String(error));
+export const isThreadLost = (error: unknown): boolean => THREAD_LOST.test(String(error));
 
 /** The `node` of the agent's commands: the program that runs the workbench, in its script mode. */
 export const nodeShim = (program: string, platform = process.platform): string =>

@@ -182,8 +182,11 @@ export async function runCodex(
 
     const turn = { home, access, appConfig, goalDirective, tools, model, signal };
     const threadId = await readSavedThread(home);
+    const { length: begin } = run.events;
     const content = await askAgent(run, input, turn, threadId).catch((error) => {
-      if (!threadId || !isThreadLost(error)) throw error;
+      // What the agent has done in this turn it would do again.
+      const hasWorked = run.events.slice(begin).some(({ type }) => type === 'model-trace');
+      if (!threadId || hasWorked || !isThreadLost(error)) throw error;
       return askAgent(run, input, turn);
     });
     await writeFile(join(runDir(run.project, run.id), 'response.md'), content);

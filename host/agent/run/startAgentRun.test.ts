@@ -179,6 +179,14 @@ describe('a run that ends well', () => {
       return text?.type === 'text' && text.text.includes('Assistant: 在。') ? '记得。' : '';
     };
     expect((await start('记得吗')).content).toBe('记得。');
+
+    // Half of the work is done: from the beginning it would be done twice.
+    work = async (turn) => {
+      await keepThread(turn.home);
+      await say(turn, '写了一半。');
+      throw new Error("This model's maximum context length is 65536 tokens.");
+    };
+    await expect(start('写完')).rejects.toThrow('maximum context length');
   });
 
   test('a conversation that is gone gives way to another one, and says so', async () => {
