@@ -53,7 +53,10 @@ test('an author sets a goal, agrees to it, and says when it is reached', async (
     '第2章写好了。',
     '第3章写好了。',
   ]);
-  expect(thread).not.toContain('inkloom-goal-round');
+  // Neither does an author read it who looks at how the reply came about.
+  await page.getByRole('region', { name: 'AI 过程' }).last().getByRole('button').first().click();
+  await page.getByText('第1章写好了。').nth(1).waitFor();
+  expect(await page.locator('.thread').innerText()).not.toContain('inkloom-goal-round');
 
   await page.getByRole('button', { name: '确认完成' }).click();
   await card('目标已判定完成').waitFor({ state: 'hidden' });

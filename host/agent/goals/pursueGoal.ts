@@ -94,6 +94,8 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
 
     // A goal may take days: what stops a single run that got lost counts within each round.
     run.active.countedSince = Date.now();
+    // This round's reply is a message by now, and no part of one that breaks off later.
+    run.active.streamedAssistantText = '';
     turn = await takeTurn(buildGoalContinuationInstruction(goal), buildExecutingDirective(goal));
     throwIfCancelled(run.active);
   }
@@ -147,8 +149,14 @@ export async function followGoal(
 }
 
 /** After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. */
-export async function pauseGoal(goal: GoalRecord | null): Promise<void> {
+export async function pauseGoal(run: AgentRun, goal: GoalRecord | null): Promise<void> {
   const stored = goal && (await readGoal(goal.project_id, goal.id));
   if (stored?.status !== 'executing') return;
   await updateGoal(stored, { status: 'paused', completion_pending: false });
+  await run.record({
+    type: 'tool',
+    name: 'goal.status',
+    inputSummary: '本轮失败或中止，目标置为暂停',
+    outputSummary: `第 ${stored.round_count} 轮未跑完，已停止自动续跑；回 \`/goal\` 继续。`,
+  });
 }

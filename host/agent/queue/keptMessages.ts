@@ -8,6 +8,7 @@ import { RunCancelledError } from '../activeRuns';
 import { describeFailure } from '../run/badEnd';
 import { readSpokenReply } from '../run/spokenReply';
 import { buildAbortFailureContent } from '../run/stoppedReply';
+import { textForAuthor } from '../textForAuthor';
 
 /**
  * A run writes its message and its reply into the conversation. Where it never began, or was killed,
@@ -39,7 +40,8 @@ export async function keepInConversation(
     runId,
     stopped ? { ...stopped, stage: 'runtime' } : describeFailure(project, error),
   );
-  const unfinishedReply = stripProjectSiteFragment(await readSpokenReply(project, runId));
+  const said = textForAuthor(await readSpokenReply(project, runId));
+  const unfinishedReply = stripProjectSiteFragment(said);
   await appendConversationMessage(project, conversationId, {
     type: 'message',
     id: randomUUID(),

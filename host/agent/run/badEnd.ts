@@ -22,6 +22,7 @@ import { runDir } from '../../projects/runRecords';
 import { projectStateRoot } from '../../projects/stateRoots';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import { RunCancelledError } from '../activeRuns';
+import { textForAuthor } from '../textForAuthor';
 import type { AgentRun } from './agentRun';
 import { findChanges, recordFileChange } from './runChanges';
 import { buildRunSummary } from './runSummary';
@@ -121,7 +122,7 @@ async function recordFailure(
   );
   // What a run that failed had to say of the archive is not stored.
   const { content } = extractProjectSiteBlock(run.active.streamedAssistantText);
-  const unfinishedReply = stripProjectSiteFragment(content);
+  const unfinishedReply = stripProjectSiteFragment(textForAuthor(content));
   await leaveMessage(
     run,
     failure,

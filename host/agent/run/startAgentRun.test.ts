@@ -280,11 +280,24 @@ describe('a run that ends well', () => {
     work = async () => block;
     await start('/goal 写');
     const runId = randomUUID();
+    let round = 0;
     work = async (turn) => {
-      void cancelAgentRun(runId);
-      return untilStopped(turn);
+      round += 1;
+      if (round === 2) {
+        void cancelAgentRun(runId);
+        return untilStopped(turn);
+      }
+      const reply = '第一轮写好了。\n```inkloom-goal-round\n{"action":"advance"}\n```';
+      await say(turn, reply);
+      return reply;
     };
     await expect(start('/goal', runId)).rejects.toThrow('Run cancelled');
+    const replies = (await readConversation(project.id, conversationId)).slice(-2);
+    expect(replies[0]?.content).toBe('第一轮写好了。');
+    expect(replies[1]?.content).not.toContain('第一轮');
+    const told = JSON.stringify(replies[1]?.events);
+    expect(told).toContain('第 1 轮未跑完，已停止自动续跑；回 `/goal` 继续。');
+    expect(told).not.toContain('inkloom-goal-round');
     const { getActiveGoal, cancelGoal } = goalHandlers;
     expect(await getActiveGoal(project.id, conversationId)).toMatchObject({ status: 'paused' });
     expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });

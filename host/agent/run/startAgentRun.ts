@@ -64,6 +64,8 @@ async function takeTurn(
   throwIfCancelled(run.active);
   if (run.branch) return turn;
   const content = await applyPendingProjectSiteUpdate(run.project.id, run.id, turn.content);
+  // Whatever ends the run before the next turn speaks must not store the report once more.
+  run.active.streamedAssistantText = content;
   return { ...turn, content };
 }
 
@@ -122,7 +124,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     });
     return artifact;
   } catch (error) {
-    await pauseGoal(goalTurn.goal).catch(() => {});
+    await pauseGoal(run, goalTurn.goal).catch(() => {});
     await recordBadEnd(run, error, files);
     throw error;
   } finally {

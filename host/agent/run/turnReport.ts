@@ -1,6 +1,7 @@
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import type { ReasoningHooks } from '../relay/localAiBridge';
+import { textForAuthor } from '../textForAuthor';
 import type { AgentRun } from './agentRun';
 import { existingProjectReadPaths, readCommandPaths } from './readPaths';
 import { unwrapShellCommand } from './shellCommand';
@@ -56,6 +57,8 @@ const hasFailed = (item: ToolItem) =>
  */
 export function createTurnReport(run: AgentRun, mark: string) {
   const texts = new Map<string, string>();
+  /** The same as far as the author was told of it. */
+  const told = new Map<string, string>();
   /** The answers that the relay has heard, before the agent program tells them whole. */
   const heard = new Set<string>();
   let sequence = 0;
@@ -78,9 +81,11 @@ export function createTurnReport(run: AgentRun, mark: string) {
 
   /** What a text has gained since it was last told; undefined when it begins differently now. */
   function gainOf(id: string, text: string): string | undefined {
-    const before = texts.get(id) ?? '';
+    const before = told.get(id) ?? '';
+    const now = textForAuthor(text);
     texts.set(id, text);
-    return text.startsWith(before) ? text.slice(before.length) : undefined;
+    told.set(id, now);
+    return now.startsWith(before) ? now.slice(before.length) : undefined;
   }
 
   async function reportAnswer(item: ItemOf<'agent_message'>, phase: Phase) {
@@ -89,10 +94,11 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const id = [...heard].findLast((answer) => texts.get(answer) === text) ?? mark + item.id;
     const gain = gainOf(id, text);
     run.active.streamedAssistantText = text;
-    if (gain === undefined) run.push({ type: 'assistant-snapshot', messageId: id, content: text });
+    const content = textForAuthor(text);
+    if (gain === undefined) run.push({ type: 'assistant-snapshot', messageId: id, content });
     else if (gain) sayMore(id, gain);
-    if (phase === 'completed' && text.trim()) {
-      await trace(id, { kind: 'text', title: '回复', text });
+    if (phase === 'completed' && content.trim()) {
+      await trace(id, { kind: 'text', title: '回复', text: content });
     }
   }
 
@@ -179,9 +185,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
       const id = mark + answerId;
       const text = (texts.get(id) ?? '') + delta;
       heard.add(id);
-      texts.set(id, text);
       run.active.streamedAssistantText = text;
-      sayMore(id, delta);
+      const gain = gainOf(id, text);
+      if (gain) sayMore(id, gain);
     },
   };
 

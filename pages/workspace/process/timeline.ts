@@ -108,7 +108,9 @@ function placeAnswer(
   const said = entries.findLastIndex(
     (entry) =>
       entry.kind === 'message' &&
-      (entry.text === answer || (isRunning && entry.text.startsWith(answer))),
+      (entry.text === answer ||
+        // The workbench may have added something below it.
+        (isRunning ? entry.text.startsWith(answer) : answer.startsWith(`${entry.text}\n\n`))),
   );
   if (!isRunning) return entries.filter((_, index) => index !== said);
   return said >= 0 ? entries : [...entries, { kind: 'message', id: 'live-answer', text: answer }];
