@@ -28,6 +28,8 @@ export interface Account {
   invitation?: { readonly inviterId: string; readonly boundAt: string; isCompleted: boolean };
   /** The author wants no more reminders to invite friends. */
   isInvitationMuted?: boolean;
+  /** To a machine that had none; it happens once. */
+  hasTakenWorks?: boolean;
   companion?: CompanionChat;
 }
 

@@ -54,6 +54,12 @@ test.each<[string, Partial<CloudRun>, readonly CloudRunEvent[], string]>([
     [said(1, 'a', 'x'), said(2, 'b'), said(3, 'c', 'x')],
     'c\n\nb',
   ],
+  [
+    'what was said before it failed, and why it did',
+    { status: 'failed', failure_message: '断了' },
+    [said(1, '先写一点。')],
+    '先写一点。\n\n断了',
+  ],
   ['the failure alone', { status: 'failed', failure_message: '断了' }, [], '断了'],
   ['its end', { status: 'cancelled' }, [], '任务已停止'],
   ['that it goes on', {}, [], '正在云端执行…'],

@@ -92,9 +92,10 @@ function spokenText({ events }: CloudProjectSnapshot, runId: string): string {
 
 export function cloudRunContent(snapshot: CloudProjectSnapshot, run: CloudRun): string {
   const { status, final_answer: answer, failure_message: failure } = run;
-  if (answer) return status === 'failed' && failure ? `${answer}\n\n${failure}` : answer;
-  const spoken = spokenText(snapshot, run.id) || failure;
-  if (spoken) return spoken;
+  const said = answer || spokenText(snapshot, run.id);
+  // Whatever was said before, the author must read that it came to no good end.
+  if (said) return status === 'failed' && failure ? `${said}\n\n${failure}` : said;
+  if (failure) return failure;
   if (status === 'cancelled') return '任务已停止';
   return isTerminalCloudRunStatus(status) ? '任务已结束' : '正在云端执行…';
 }

@@ -71,9 +71,8 @@ export const projectPackageRoutes = (store: Store, works: Works) =>
   new Hono<SignedIn>()
     .use(requireSession(store))
     .get('/cloud-projects', (c) => {
-      const { id: owner } = c.var.account.user;
-      const projects = works.worksOf(owner).map(({ id, name }) => ({ id, name, syncable: true }));
-      const alreadySynced = works.shelf.synced.includes(owner);
+      const { user, hasTakenWorks: alreadySynced = false } = c.var.account;
+      const projects = works.worksOf(user.id).map(({ id, name }) => ({ id, name, syncable: true }));
       return c.json({ syncEnabled: true, alreadySynced, projects });
     })
     .post('/project-package', async (c) => {
@@ -88,7 +87,7 @@ export const projectPackageRoutes = (store: Store, works: Works) =>
       const ids = textsOf((await readRecord(c)).projectIds);
       if (!works.worksOf(owner).some(({ id }) => ids.includes(id)))
         throw refuse(404, '没有这个项目。');
-      if (!works.shelf.synced.includes(owner)) works.shelf.synced.push(owner);
-      works.save();
+      c.var.account.hasTakenWorks = true;
+      store.save();
       return c.body(null, 204);
     });

@@ -27,36 +27,33 @@ const drama = {
   '05-剧本/EP001.md': '# EP001\n\n【内 值班室 夜】\n\n电话响了三声。\n\n沈禾：喂？\n',
 };
 
-/** Two works such as an author has who began in the browser. */
+const DAY_MS = 86_400_000;
+
+/** Two works such as an author has who began in the browser, the older first. */
 function practiceWorks(owner: string): readonly CloudWork[] {
   const createdAt = new Date().toISOString();
   const conversation = { id: randomUUID(), name: '开篇', createdAt, updatedAt: createdAt };
-  const common = { owner, createdAt };
+  const run = finishedRun(randomUUID(), '先写两章试试', '前两章写好了，在「正文」里。');
   return [
     {
-      ...common,
       id: randomUUID(),
-      name: '渡口伞匠',
-      scene: 'novel',
-      revision: { id: randomUUID(), files: novel },
-      conversations: [conversation],
-      runs: [
-        {
-          conversationId: conversation.id,
-          run: finishedRun(randomUUID(), '先写两章试试', '前两章写好了，在「正文」里。'),
-          events: [],
-          points: 3,
-        },
-      ],
-    },
-    {
-      ...common,
-      id: randomUUID(),
+      owner,
       name: '半夜来电',
       scene: 'short-drama',
+      createdAt: new Date(Date.now() - DAY_MS).toISOString(),
       revision: { id: randomUUID(), files: drama },
       conversations: [],
       runs: [],
+    },
+    {
+      id: randomUUID(),
+      owner,
+      name: '渡口伞匠',
+      scene: 'novel',
+      createdAt,
+      revision: { id: randomUUID(), files: novel },
+      conversations: [conversation],
+      runs: [{ conversationId: conversation.id, run, events: [], points: 3 }],
     },
   ];
 }
@@ -66,8 +63,7 @@ const SAMPLE_ACCOUNT = '样例作者';
 /** Answers the name of an account that has them. What becomes of them there is its author's affair. */
 export function openSampleAccount(store: Store, works: Works): string {
   if (store.state.accounts.every(({ name }) => name !== SAMPLE_ACCOUNT)) {
-    works.shelf.works.push(...practiceWorks(accountOf(store, SAMPLE_ACCOUNT).user.id));
-    works.save();
+    practiceWorks(accountOf(store, SAMPLE_ACCOUNT).user.id).forEach(works.add);
     store.save();
   }
   return SAMPLE_ACCOUNT;

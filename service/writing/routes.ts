@@ -67,8 +67,8 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
     if (!conversation) throw refuse(404, '云端对话不存在，可能已被删除。');
     return conversation;
   };
-  const done = (c: Asked) => {
-    works.save();
+  const saved = (c: Asked, work: CloudWork) => {
+    works.save(work);
     return c.body(null, 204);
   };
 
@@ -90,22 +90,22 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
         conversations: [],
         runs: [],
       };
-      works.shelf.works.unshift(work);
-      works.save();
+      works.add(work);
       return c.json(describe(work));
     })
     .get('/projects/:id', async (c) =>
       c.json(await snapshotOf(workOf(c), c.req.query('conversation'), runner)),
     )
     .patch('/projects/:id', async (c) => {
-      workOf(c).name = nameOf((await readRecord(c)).name);
-      return done(c);
+      const work = workOf(c);
+      work.name = nameOf((await readRecord(c)).name);
+      return saved(c, work);
     })
     .delete('/projects/:id', (c) => {
       const work = workOf(c);
       for (const { run } of work.runs) runner.stop(run.id);
-      works.shelf.works = works.shelf.works.filter((other) => other !== work);
-      return done(c);
+      works.remove(work);
+      return c.body(null, 204);
     })
 
     .get('/projects/:id/conversations', (c) => {
@@ -121,28 +121,31 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
     })
     .post('/projects/:id/conversations', async (c) => {
       const { name, key } = await readRecord(c);
-      const { conversations } = workOf(c);
+      const work = workOf(c);
+      const { conversations } = work;
       const id = textOf(key) ?? randomUUID();
       if (!conversations.some((each) => each.id === id)) {
         const createdAt = new Date().toISOString();
         conversations.unshift({ id, name: nameOf(name), createdAt, updatedAt: createdAt });
-        works.save();
+        works.save(work);
       }
       return c.json({ id });
     })
     .patch('/projects/:id/conversations', async (c) => {
       const { conversationId, name } = await readRecord(c);
-      conversationOf(workOf(c), conversationId).name = nameOf(name);
-      return done(c);
+      const work = workOf(c);
+      conversationOf(work, conversationId).name = nameOf(name);
+      return saved(c, work);
     })
     .delete('/projects/:id/conversations', async (c) => {
       const { conversationId, conversationIds } = await readRecord(c);
       const ids = new Set([...textsOf(conversationIds), ...textsOf([conversationId])]);
-      const { conversations, runs } = workOf(c);
+      const work = workOf(c);
+      const { conversations, runs } = work;
       for (const { conversationId: id, run } of runs) if (ids.has(id)) runner.stop(run.id);
       const left = conversations.filter(({ id }) => !ids.has(id));
       conversations.splice(0, conversations.length, ...left);
-      return done(c);
+      return saved(c, work);
     })
 
     .get('/artifacts', async (c) => {
@@ -175,7 +178,7 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
       if (update) {
         const run = finishedRun(String(key), String(prompt), '目标已完成。');
         work.runs.push({ conversationId: conversation.id, run, events: [], points: 0 });
-        works.save();
+        works.save(work);
         return c.json(update);
       }
       const { id } = runner.start(c.var.account, work, conversation, {
@@ -195,12 +198,14 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
       return c.json({ accepted: runner.answer(runOf(c), String(requestId), answers) });
     })
     .post('/goals/:id/action', async (c) => {
-      const conversation = ownWorks(c)
-        .flatMap(({ conversations }) => conversations)
-        .find(({ goal }) => goal?.id === c.req.param('id'));
-      if (!conversation) throw refuse(404, '目标不存在，可能已被删除。');
-      const status = settleGoal(conversation, (await readRecord(c)).action);
-      works.save();
-      return c.json({ status });
+      const { action } = await readRecord(c);
+      for (const work of ownWorks(c)) {
+        const pursuer = work.conversations.find(({ goal }) => goal?.id === c.req.param('id'));
+        if (!pursuer) continue;
+        const status = settleGoal(pursuer, action);
+        works.save(work);
+        return c.json({ status });
+      }
+      throw refuse(404, '目标不存在，可能已被删除。');
     });
 }

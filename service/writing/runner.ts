@@ -189,7 +189,7 @@ export function createRunner(
           tell('progress', { ...activity, status: 'done' });
           messages.push({ role: 'tool', tool_call_id: activityId, content });
         }
-        works.save();
+        works.save(work);
       }
       finish(run, 'failed', { failure_message: '任务步骤太多，已停下。' });
     } catch (error) {
@@ -202,7 +202,7 @@ export function createRunner(
       chargeRun(account, usage);
       store.save();
       await publishRecords(work);
-      works.save();
+      works.save(work);
     }
   };
 
@@ -222,10 +222,11 @@ export function createRunner(
     stored.resumedAfter = stored.events.length;
     begin(account, work, conversation, stored);
   };
-  for (const work of works.shelf.works) {
-    for (const stored of work.runs) if (stored.run.status === 'running') resume(work, stored);
+  for (const work of works.all()) {
+    const left = work.runs.filter(({ run }) => run.status === 'running');
+    for (const stored of left) resume(work, stored);
+    if (left.length > 0) works.save(work);
   }
-  works.save();
 
   return {
     start(
@@ -253,7 +254,7 @@ export function createRunner(
         ...(model && { model }),
       };
       work.runs.push(stored);
-      works.save();
+      works.save(work);
       begin(account, work, conversation, stored);
       return run;
     },

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DailyEntry } from '../../lib/facts/dayTable';
 import type { JsonRecord } from '../../shared/jsonValues';
@@ -7,6 +7,7 @@ import type { Milestone } from '../../shared/milestones';
 import type { GoalSummary } from '../../shared/records/goal';
 import type { ProjectScene } from '../../shared/records/project';
 import type { RunSummary } from '../../shared/records/run';
+import { newestFirst } from '../../shared/sorting';
 
 /** A text as it stands, and whatever else there is in base64. */
 export type CloudFile = string | { readonly base64: string };
@@ -103,32 +104,41 @@ export interface CloudWork {
   readonly runs: StoredRun[];
 }
 
-interface Shelf {
-  works: CloudWork[];
-  /** Who has taken their works to a machine. */
-  readonly synced: string[];
-}
-
-function readShelf(path: string): Shelf {
+function readWork(path: string): CloudWork[] {
   try {
-    return JSON.parse(readFileSync(path, 'utf8'));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') renameSync(path, `${path}.damaged`);
-    return { works: [], synced: [] };
+    return [JSON.parse(readFileSync(path, 'utf8'))];
+  } catch {
+    renameSync(path, `${path}.damaged`);
+    return [];
   }
 }
 
-/** The works of all accounts, apart from what changes with every request. */
+/** The works of all accounts, each in a file of its own: a long one is written after every step of a run. */
 export function openWorks(folder: string) {
-  const path = join(folder, 'works.json');
-  const shelf = readShelf(path);
+  const place = join(folder, 'writing');
+  mkdirSync(place, { recursive: true });
+  const pathOf = ({ id }: CloudWork) => join(place, `${id}.json`);
+  let works = readdirSync(place)
+    .filter((name) => name.endsWith('.json'))
+    .flatMap((name) => readWork(join(place, name)))
+    .sort((a, b) => newestFirst(a.createdAt, b.createdAt));
+  const save = (work: CloudWork) => {
+    // A run may end after its work was deleted.
+    if (!works.includes(work)) return;
+    writeFileSync(`${pathOf(work)}.tmp`, JSON.stringify(work), { mode: 0o600 });
+    renameSync(`${pathOf(work)}.tmp`, pathOf(work));
+  };
   return {
-    shelf,
-    worksOf: (owner: string) => shelf.works.filter((work) => work.owner === owner),
-    save() {
-      mkdirSync(folder, { recursive: true });
-      writeFileSync(`${path}.tmp`, JSON.stringify(shelf), { mode: 0o600 });
-      renameSync(`${path}.tmp`, path);
+    all: (): readonly CloudWork[] => works,
+    worksOf: (owner: string) => works.filter((work) => work.owner === owner),
+    save,
+    add(work: CloudWork) {
+      works = [work, ...works];
+      save(work);
+    },
+    remove(work: CloudWork) {
+      works = works.filter((other) => other !== work);
+      rmSync(pathOf(work), { force: true });
     },
   };
 }
