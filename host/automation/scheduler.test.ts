@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
 import { activeAgentRuns, registerRun } from '../agent/activeRuns';
+import { endRunsWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
 import { createConversation } from '../projects/conversations';
 import { createProject } from '../projects/newProject';
@@ -89,4 +90,17 @@ test('a rule whose run fails or whose conversation is gone is switched off with 
   await goTo('2026-03-05T09:00:00');
   await vi.waitFor(async () => expect((await only())?.disabledReason).toBe('未登录'));
   await expect(make({ conversationId: 'gone' })).rejects.toThrow('对话不存在');
+});
+
+test('a conversation that is deleted ends what a rule has begun in it', async () => {
+  vi.mocked(startAgentRun).mockImplementationOnce(async (_input, _page, options) => {
+    await vi.waitFor(() => expect(options?.isCancelled?.()).toBe(true));
+    throw new Error('用户已终止本次运行。');
+  });
+  await make();
+  await goTo('2026-03-05T09:00:00');
+  await endRunsWithoutPage(project.id, 'other');
+  expect(await only()).toMatchObject({ enabled: true });
+  await endRunsWithoutPage(project.id, conversationId);
+  await vi.waitFor(async () => expect(await only()).toMatchObject({ enabled: false }));
 });

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { automationChannels } from '../../bridge/channels/agent';
-import { conversationQueueChannels } from '../../bridge/channels/agent';
 import type { Served } from '../../bridge/contract';
 import { inTurn } from '../../shared/inTurn';
 import { isRecord, listOf } from '../../shared/jsonValues';
@@ -9,10 +8,10 @@ import { messageOf } from '../../shared/messageOf';
 import type { AutomationSchedule } from '../../shared/records/automation';
 import type { RunFailureRecord } from '../../shared/records/run';
 import { activeAgentRuns } from '../agent/activeRuns';
-import { runsWithoutPage } from '../agent/run/runsWithoutPage';
+import { runsWithoutPage, runWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
 import { firstDesktopAuthState } from '../auth/authService';
-import { type Page, pushToAll } from '../channels';
+import type { Page } from '../channels';
 import { DEFAULT_OUTPUT_LANGUAGE } from '../constants';
 import { note } from '../devLog';
 import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
@@ -120,40 +119,37 @@ async function reasonOf(schedule: AutomationSchedule, runId: string, error: unkn
   const message = messageOf(error);
   if (message.includes('登录')) return '未登录';
   const project = await readProject(schedule.projectId).catch(() => undefined);
-  const failure =
-    project && (await readJsonFile<RunFailureRecord>(join(runDir(project, runId), 'failure.json')));
+  if (!project) return '项目不存在';
+  const failure = await readJsonFile<RunFailureRecord>(
+    join(runDir(project, runId), 'failure.json'),
+  );
   return failure?.failureReason || message || '任务执行失败';
 }
 
 async function carryOut(schedule: AutomationSchedule, runId: string): Promise<void> {
   const { projectId, conversationId, instruction } = schedule;
-  const changed = () => pushToAll(conversationQueueChannels.onConversationQueueChange, undefined);
-  runsWithoutPage.set(runId, { runId, projectId, conversationId });
-  changed();
+  const input = {
+    projectId,
+    conversationId,
+    clientRunId: runId,
+    instruction,
+    language: DEFAULT_OUTPUT_LANGUAGE,
+    skillNames: [],
+    references: [],
+    outputKind: 'assistant-response',
+  };
   try {
-    await startAgentRun({
-      projectId,
-      conversationId,
-      clientRunId: runId,
-      instruction,
-      language: DEFAULT_OUTPUT_LANGUAGE,
-      skillNames: [],
-      references: [],
-      outputKind: 'assistant-response',
-    });
+    await runWithoutPage({ runId, projectId, conversationId }, (isCancelled) =>
+      startAgentRun(input, undefined, { isCancelled }),
+    );
   } catch (error) {
     // The workbench ends its runs when it is closed: the rule goes on tomorrow.
     if (!isQuitting) await disable(schedule.id, await reasonOf(schedule, runId, error));
-  } finally {
-    runsWithoutPage.delete(runId);
-    changed();
   }
 }
 
 const isBusy = (projectId: string) =>
-  [...activeAgentRuns.values(), ...runsWithoutPage.values()].some(
-    (run) => run.projectId === projectId,
-  );
+  [...activeAgentRuns.values(), ...runsWithoutPage()].some((run) => run.projectId === projectId);
 
 /** Starts what is due, and answers the rule as it stands afterwards. */
 async function fire(schedule: AutomationSchedule): Promise<AutomationSchedule> {

@@ -20,7 +20,7 @@ import { listFiles } from '../../workspace/fileListing';
 import { reachFolder } from '../../workspace/reachFolder';
 import { cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { endLeftoverAgents } from '../run/leftoverAgents';
-import { runsWithoutPage } from '../run/runsWithoutPage';
+import { endRunsWithoutPage, runsWithoutPage } from '../run/runsWithoutPage';
 import { startAgentRun } from '../run/startAgentRun';
 import { ConversationQueue } from './conversationQueue';
 import { keepInConversation } from './keptMessages';
@@ -92,7 +92,7 @@ async function conversationQueueCommand(
   if (command.type === 'remove') await keepInterrupted(owner, command.id);
   const paths = command.type === 'edit' ? await pathsForEdit(owner, command.id) : [];
   const snapshot = await conversationQueue.command(owner, command, paths);
-  return { ...snapshot, scheduled: [...runsWithoutPage.values()] };
+  return { ...snapshot, scheduled: runsWithoutPage() };
 }
 
 const ON_DISK: readonly RunReference['kind'][] = ['file', 'directory', 'image', 'external-file'];
@@ -156,10 +156,15 @@ export async function cancelQueuedAgentRun(runId: string): Promise<RunCancellati
 }
 
 /** Comes before the deletion of a conversation or a whole project: none of its runs survives it. */
-export const discardConversationQueue = (
+export async function discardConversationQueue(
   projectId: string,
   conversationId?: string,
-): Promise<void> => conversationQueue.discard(projectId, conversationId, cancelAgentRun);
+): Promise<void> {
+  await Promise.all([
+    conversationQueue.discard(projectId, conversationId, cancelAgentRun),
+    endRunsWithoutPage(projectId, conversationId),
+  ]);
+}
 
 let lastUserId: string | undefined;
 
