@@ -17,8 +17,11 @@ import { createThreadScroll } from './threadScroll';
 
 /** What an author does with messages. */
 export interface MessageActions {
-  /** Sends the composer's text, or another one: the draft in the composer then stays. */
-  handleSubmit(event?: { readonly preventDefault: () => void }, text?: string): Promise<void>;
+  /**
+   * Sends the composer's text, or another one: the draft in the composer then stays. Answers whether it
+   * went out.
+   */
+  handleSubmit(event?: { readonly preventDefault: () => void }, text?: string): Promise<boolean>;
   cancelGeneration(): void;
   updateMessageQueue(command: ConversationQueueCommand): Promise<boolean>;
   /** Lets the messages behind one without a good end go on, and not that one. */

@@ -170,19 +170,20 @@ export function messageSending(
   return async function handleSubmit(
     event?: { readonly preventDefault: () => void },
     givenText?: string,
-  ): Promise<void> {
+  ): Promise<boolean> {
     event?.preventDefault();
     const textNow = () => (givenText ?? workspace().instruction).trim();
     const text = textNow();
     const before = () => sending.get(currentKey() ?? '');
     // A quick author sends the second message before the first one has its conversation.
-    while (before()) if (givenText !== undefined || !(await before())) return;
+    while (before()) if (givenText !== undefined || !(await before())) return false;
     const project = get().selectedProject;
     const key = currentKey();
-    if (!project || !key || !text || !textNow().startsWith(text)) return;
+    if (!project || !key || !text || !textNow().startsWith(text)) return false;
     const submission = submit(project, givenText?.trim());
     sending.set(key, submission);
-    await submission;
+    const isSent = await submission;
     sending.delete(key);
+    return isSent;
   };
 }

@@ -96,9 +96,9 @@ export function GoalStatusCard({
       setIsHidden(false);
     }
   };
-  const goOn = () => {
+  const goOn = async () => {
     setIsHidden(true);
-    void handleSubmit(undefined, '/goal');
+    if (!(await handleSubmit(undefined, '/goal'))) setIsHidden(false);
   };
   const steps: Readonly<Record<Standing['next'], ReactNode>> = {
     start: (

@@ -11,13 +11,14 @@ import {
   SquarePen,
   Toolbox,
 } from 'lucide-react';
-import { Fragment, type ReactNode, useState } from 'react';
+import { Fragment, type ReactNode, useEffect, useState } from 'react';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { withShortcutHint } from '../../kit/shortcuts';
 import { useConversationStore } from '../../stores/conversationStore';
 import { firstRunFocus } from '../../stores/deconstructionRunsStore';
 import { prefetchPage, type SidePageId } from '../../stores/sidePages';
+import { onWindowReturn } from '../../stores/staleness';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { isDailyNoticeUnread, markDailyNoticeSeen } from './dailyNotice';
 import type { AiToolItem, SidebarItemId } from './menuConfig';
@@ -67,8 +68,10 @@ function PageRow({
 
 function DailyRow() {
   const [isUnread, setIsUnread] = useState(isDailyNoticeUnread);
+  // A window may stay open for days.
+  useEffect(() => onWindowReturn(() => setIsUnread(isDailyNoticeUnread()), 0), []);
   const markSeen = () => {
-    if (isUnread) markDailyNoticeSeen();
+    markDailyNoticeSeen();
     setIsUnread(false);
   };
   return (
