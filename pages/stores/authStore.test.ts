@@ -121,6 +121,7 @@ test('the first reward is claimed once, again after a failure, and again after a
 test.each([
   ['账号服务请求失败（401）', true],
   ['错误 4012', false],
+  ['语言模型返回错误（401）：Incorrect API key provided', false],
   ['Invalid_Token', true],
   ['登录状态已经失效了', true],
   ['访问令牌已过期', true],

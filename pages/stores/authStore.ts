@@ -30,8 +30,13 @@ interface AuthStore {
 const AUTHENTICATION_FAILURE =
   /\b401\b|invalid[_\s-]?token|请先登录|登录状态.*失效|登录已失效|访问令牌.*(?:无效|过期)/is;
 
-export const isAuthenticationFailure = (error: unknown): boolean =>
-  AUTHENTICATION_FAILURE.test(errorText(error));
+/** A model of the author's own refuses its own key: that says nothing of the account. */
+const isToldByModel = (text: string) => text.includes('语言模型');
+
+export function isAuthenticationFailure(error: unknown): boolean {
+  const text = errorText(error);
+  return AUTHENTICATION_FAILURE.test(text) && !isToldByModel(text);
+}
 
 export function authStatePatch(state: DesktopAuthState): Partial<AuthStore> {
   if (state.status === 'signed-in') {
