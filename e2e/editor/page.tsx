@@ -33,7 +33,13 @@ function Owner({ first, id }: { first: string; id: number }) {
     reports += 1;
     give(next);
   };
-  return createElement(DraftMarkdownEditor, { content, editorKey: String(id), onContentChange });
+  const key = String(id);
+  return createElement(DraftMarkdownEditor, {
+    content,
+    editorKey: key,
+    deskKey: key,
+    onContentChange,
+  });
 }
 
 async function draw(): Promise<void> {

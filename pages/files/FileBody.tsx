@@ -9,7 +9,7 @@ import { proseClass } from '../reading/document/proseClass';
 import { resolveProjectFileLink } from '../reading/fileLinks';
 import { isShown } from '../stores/documents/openDocument';
 import { openLinkedFile } from '../stores/openProjectFile';
-import type { OpenFile } from '../stores/rightPanelTabs';
+import { type OpenFile, openedAs } from '../stores/rightPanelTabs';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { editableText } from './editor/sourceForm';
 import style from './FileBody.module.css';
@@ -60,7 +60,7 @@ export function FileBody({
       </div>
     );
   }
-  return <OpenDocument key={`${rest.projectId}:${file.path}`} file={file} {...rest} />;
+  return <OpenDocument key={`${rest.projectId}:${openedAs(file)}`} file={file} {...rest} />;
 }
 
 function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: OpenDocumentProps) {
@@ -103,7 +103,8 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
           <LazyDraftMarkdownEditor
             className={proseClass(path, draft)}
             content={draft}
-            editorKey={`${projectId}:${path}:draft`}
+            editorKey={`${projectId}:${openedAs(file)}:draft`}
+            deskKey={`${projectId}:${path}`}
             placeholder="开始编辑 Markdown..."
             onContentChange={edit}
             imageUrl={imageUrl}

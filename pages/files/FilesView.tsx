@@ -10,7 +10,7 @@ import { isHtmlPath } from '../reading/document/addresses';
 import { keepFollowing } from '../stores/documents/keepFollowing';
 import { flushEdits, followDisk } from '../stores/documents/openDocument';
 import { canBeSaved, readOnlyReason } from '../stores/documents/saveDraft';
-import type { OpenFile } from '../stores/rightPanelTabs';
+import { type OpenFile, openedAs } from '../stores/rightPanelTabs';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { downloadCloudFile } from './downloadCloudFile';
@@ -23,9 +23,9 @@ import { useKeptPlace } from './useKeptPlace';
 import { type ViewMode, viewModeOf } from './viewMode';
 
 /** The way in which the author looks at a file, until another one is opened. */
-function useViewMode(path: string, isReadOnly: boolean) {
+function useViewMode(file: OpenFile | null, isReadOnly: boolean) {
   const tabKind = useWorkspaceStore(({ rightPanelTab }) => rightPanelTab);
-  const subject = `${tabKind}:${path}`;
+  const subject = `${tabKind}:${openedAs(file)}`;
   const [chosen, setChosen] = useState<{ readonly subject: string; readonly mode?: ViewMode }>({
     subject,
   });
@@ -33,7 +33,7 @@ function useViewMode(path: string, isReadOnly: boolean) {
   if (chosen.subject !== subject) setChosen({ subject });
   const override = chosen.subject === subject ? chosen.mode : undefined;
   const choose = (mode: ViewMode) => setChosen({ subject, mode });
-  return [viewModeOf(path, isReadOnly, override), choose] as const;
+  return [viewModeOf(file?.path ?? '', isReadOnly, override), choose] as const;
 }
 
 /** The tree shows until the author turns to the document. */
@@ -69,10 +69,10 @@ export function FilesView({
   const isEditable = file !== null && canBeSaved(project.id, file);
   const reason = file ? readOnlyReason(file) : undefined;
   const isReadOnly = !projectCapabilities(project.id).editFiles || reason !== undefined;
-  const [mode, chooseMode] = useViewMode(file?.path ?? '', isReadOnly);
+  const [mode, chooseMode] = useViewMode(file, isReadOnly);
   const isChangedOnDisk = file !== null && pendingPath === file.path;
   const status = useAutosave(file, draft, isEditable, isChangedOnDisk);
-  useKeptPlace(viewer, `${project.id}:${file?.path}`, mode);
+  useKeptPlace(viewer, `${project.id}:${openedAs(file)}`, mode);
 
   // The tab that was left has its text saved. The one that is shown kept its document meanwhile, and
   // the agent may have written to that.

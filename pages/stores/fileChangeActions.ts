@@ -2,6 +2,7 @@ import type { ProjectFileChange, SkippedFileChange } from '../../shared/records/
 import { bridge } from '../bridge/bridge';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationState';
+import { followMoves } from './documents/movedDocuments';
 import { followDisk } from './documents/openDocument';
 import { errorText } from './errorText';
 import { useWorkspaceStore } from './workspaceStore';
@@ -21,6 +22,15 @@ interface ChangeOutcome {
   readonly done: readonly string[];
   readonly skipped: readonly SkippedFileChange[];
 }
+
+const opposite = { create: 'delete', delete: 'create', modify: 'modify' } as const;
+
+const takenBack = ({ previousContent, nextContent, ...change }: ProjectFileChange) => ({
+  ...change,
+  action: opposite[change.action],
+  previousContent: nextContent,
+  nextContent: previousContent,
+});
 
 /** The two ways of one road: what a reply changed is taken back, or put in again. */
 const directions = {
@@ -90,6 +100,8 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     const tell = (title: string, text: string) => setTimeout(() => get().showNotice(title, text));
     try {
       const outcome = await words.run(projectId, changes);
+      const done = changes.filter(({ path }) => outcome.done.includes(path));
+      await followMoves(projectId, direction === 'apply' ? done : done.map(takenBack));
       await followChanges(projectId, outcome.done);
       workspace().bumpFileTreeRefresh();
       const text = outcomeText(words.verb, outcome);

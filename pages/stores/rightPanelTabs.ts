@@ -3,11 +3,15 @@ import { baseName } from '../../shared/paths';
 /** A document as the files view holds it. */
 export interface OpenFile {
   readonly path: string;
+  /** Tells its editor from others, where it is not the path: a document that was moved keeps its own. */
+  readonly openedAs?: string;
   readonly content: string;
   readonly updatedAt?: string;
   readonly isOutside?: boolean;
   readonly isReadOnly?: boolean;
 }
+
+export const openedAs = (file: OpenFile | null): string => file?.openedAs ?? file?.path ?? '';
 
 /** A document with the text that the author has on the screen, saved or not. */
 export interface Draft {

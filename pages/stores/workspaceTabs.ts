@@ -10,6 +10,7 @@ import {
   newFilesTab,
   normalizeRightPanelTabs,
   type OpenFile,
+  openedAs,
   PROJECT_SITE_TAB_ID,
   type RightPanelTab,
   type RightPanelTabKind,
@@ -49,6 +50,8 @@ export interface TabActions {
    * text, that one stands over it unsaved.
    */
   reloadOpenFile(file: OpenFile, text?: string): void;
+  /** The document lies somewhere else now. Nothing else about it changes. */
+  moveDocument(from: string, to: string): void;
   /** Takes files that are gone out of every tab. */
   closeFiles(isGone: (path: string) => boolean): void;
   /** One document has one draft, in however many tabs it is open. */
@@ -126,8 +129,16 @@ export function tabActions(
       }),
     });
 
-  const changeDocument = (path: string, draft: Draft) =>
-    changeViews(({ selectedFile }) => (selectedFile?.path === path ? draft : undefined));
+  const changeDocument = (path: string, change: Partial<Draft>) =>
+    changeViews(({ selectedFile }) => (selectedFile?.path === path ? change : undefined));
+
+  /** The document as the tabs hold it. It is one and the same object in all of them. */
+  const openDocument = (path: string) => {
+    const holder = get().rightPanelTabs.find(
+      (tab) => tab.kind === 'files' && tab.selectedFile?.path === path,
+    );
+    return holder?.kind === 'files' ? holder.selectedFile : null;
+  };
 
   return {
     addRightPanelFileTab({ revealFileTree = true } = {}) {
@@ -182,7 +193,14 @@ export function tabActions(
             : tab,
         ),
       }),
-    setSelectedFile(file) {
+    setSelectedFile(opened) {
+      const isTaken = get().rightPanelTabs.some(
+        (tab) =>
+          tab.kind === 'files' &&
+          tab.selectedFile?.path !== opened?.path &&
+          openedAs(tab.selectedFile) === opened?.path,
+      );
+      const file = opened && isTaken ? { ...opened, openedAs: crypto.randomUUID() } : opened;
       const view = { selectedFile: file, draftFileContent: file?.content ?? '', fileDirectory: '' };
       const { rightPanelTabs, activeRightPanelTabId } = getWithTyping();
       const active = rightPanelTabs.find(({ id }) => id === activeRightPanelTabId);
@@ -197,8 +215,17 @@ export function tabActions(
     },
     followSaves: () =>
       changeViews(({ selectedFile }) => selectedFile && { selectedFile: lastSaved(selectedFile) }),
-    reloadOpenFile: (file, text = file.content) =>
-      changeDocument(file.path, { selectedFile: file, draftFileContent: text }),
+    reloadOpenFile(file, text = file.content) {
+      const openedName = openDocument(file.path)?.openedAs;
+      const selectedFile = openedName ? { ...file, openedAs: openedName } : file;
+      changeDocument(file.path, { selectedFile, draftFileContent: text });
+    },
+    moveDocument(from, to) {
+      collectTyping();
+      const file = openDocument(from);
+      if (file)
+        changeDocument(from, { selectedFile: { ...file, path: to, openedAs: openedAs(file) } });
+    },
     closeFiles: (isGone) =>
       changeViews(({ selectedFile }) =>
         selectedFile && isGone(selectedFile.path)

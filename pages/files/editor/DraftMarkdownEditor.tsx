@@ -9,6 +9,8 @@ export interface DraftMarkdownEditorProps extends Partial<EditorLook> {
   readonly content: string;
   /** One for each document: another key begins with a new editor. */
   readonly editorKey: string;
+  /** Where the editor waits for its author to come back. */
+  readonly deskKey: string;
   readonly onContentChange: (text: string) => void;
 }
 
@@ -18,7 +20,7 @@ export function DraftMarkdownEditor(props: DraftMarkdownEditorProps) {
 }
 
 function DraftEditorBody({
-  editorKey,
+  deskKey,
   className = 'prose',
   content,
   onContentChange,
@@ -29,8 +31,8 @@ function DraftEditorBody({
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<RichEditor>(undefined);
   const [hasFailed, setHasFailed] = useState(false);
-  const current = useRef({ content, className, onContentChange });
-  current.current = { content, className, onContentChange };
+  const current = useRef({ content, className, deskKey, onContentChange });
+  current.current = { content, className, deskKey, onContentChange };
 
   // The last letters are asked for before the page around the editor is taken down.
   useLayoutEffect(() => {
@@ -46,7 +48,7 @@ function DraftEditorBody({
   useLayoutEffect(() => {
     if (!host.current) return;
     const look = { className, placeholder, readOnly, imageUrl };
-    const desk = takeDesk(editorKey, current, look);
+    const desk = takeDesk(deskKey, current, look);
     host.current.append(desk.place);
     let isGone = false;
     desk.opening.then(
@@ -64,7 +66,7 @@ function DraftEditorBody({
     return () => {
       isGone = true;
       editor.current = undefined;
-      leaveDesk(editorKey, desk);
+      leaveDesk(current.current.deskKey, desk);
     };
   }, []);
 

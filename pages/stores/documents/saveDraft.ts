@@ -53,7 +53,7 @@ export async function saveDraft(
     if (!(await bridge.writeFile(projectId, path, content, ...started))) {
       return { kind: 'changed on disk' };
     }
-    const file = { path, content, updatedAt: new Date().toISOString() };
+    const file = { ...before, content, updatedAt: new Date().toISOString() };
     savedAs.set(before, file);
     await noteSave(projectId, path, { startedFrom: before.content, text: content });
     return { kind: 'saved', file };

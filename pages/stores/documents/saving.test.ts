@@ -49,6 +49,7 @@ const {
   whileAgentWorks,
 } = await import('./openDocument');
 const { forgetFiles } = await import('./keptDrafts');
+const { followMoves } = await import('./movedDocuments');
 const { reportsTyping } = await import('./typing');
 
 const CHAPTER = '正文/第一章.md';
@@ -313,6 +314,24 @@ test('a deleted file leaves every tab and is not written again', async () => {
   workspace().setSelection('别的', null);
   await quiet();
   expect(disk.has(CHAPTER)).toBe(false);
+});
+
+test('a chapter that the agent moves takes along what is being written in it', async () => {
+  const [status, text, to] = ['applied', '雾。', '卷一/第一章 雾.md'] as const;
+  type('雾散。');
+  await keepOpenDrafts();
+  disk.delete(CHAPTER);
+  disk.set(to, text);
+  await followMoves('雾渡', [
+    { id: '1', action: 'create', path: '别的.md', nextContent: '别的。', status },
+    { id: '2', action: 'create', path: to, nextContent: text, status },
+    { id: '3', action: 'delete', path: CHAPTER, previousContent: text, status },
+  ]);
+  expect((await saveDocument()).kind).toBe('saved');
+  type('雾散了。');
+  workspace().setSelection('别的', null);
+  await quiet();
+  expect([disk.get(to), disk.has(CHAPTER), kept.size]).toEqual(['雾散了。', false, 0]);
 });
 
 test('whatever the author and the agent do, no word of either is lost', async () => {

@@ -5,8 +5,9 @@ import { bridge } from '../../bridge/bridge';
 import { CloudRunError } from '../../cloud/cloudRunState';
 import { track } from '../analytics';
 import { expertDisplayName } from '../conversationModes';
+import { followMoves } from '../documents/movedDocuments';
 import { flushEdits, whileAgentWorks } from '../documents/openDocument';
-import { changedPathsOf } from '../fileChanges';
+import { changedPathsOf, changesOf } from '../fileChanges';
 import { noteWarning } from '../noteWarning';
 import { useWorkspaceStore } from '../workspaceStore';
 import { forgetLatencyMarks, markRendererLatency } from './latency';
@@ -133,7 +134,11 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
     const work = async () => {
       // A message that has waited finds the documents as the author sees them by now.
       await flushEdits();
-      return whileAgentWorks(input.projectId, () => bridge.runQueuedMessage(id));
+      return whileAgentWorks(input.projectId, async () => {
+        const artifact = await bridge.runQueuedMessage(id);
+        await followMoves(input.projectId, changesOf(artifact.events));
+        return artifact;
+      });
     };
     await carryOut(run, work, fail);
   }
