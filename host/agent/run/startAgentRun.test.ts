@@ -182,7 +182,7 @@ describe('a run that ends well', () => {
 
     // Half of the work is done: from the beginning it would be done twice.
     work = async (turn) => {
-      await keepThread(turn.home);
+      if (!turn.threadId) return '又写了一遍。';
       await say(turn, '写了一半。');
       throw new Error("This model's maximum context length is 65536 tokens.");
     };
