@@ -129,7 +129,7 @@ async function askAgent(
     baseUrl: model.baseUrl,
     token: model.token,
     model: model.model,
-    modelConfig: access.modelConfig,
+    modelConfig: model.modelConfig,
     prompt: [
       { type: 'text', text: prompt },
       ...imagePathsFromReferences(input.references).map((path) => ({

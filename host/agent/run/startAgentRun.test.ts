@@ -189,6 +189,15 @@ describe('a run that ends well', () => {
     await expect(start('写完')).rejects.toThrow('maximum context length');
   });
 
+  test('a model of the author’s own gets no pictures, nor those of earlier messages', async () => {
+    const own = { baseUrl: 'http://127.0.0.1:1/v1', model: 'own', apiKey: 'k' };
+    vi.mocked(resolveModelGatewayConfig).mockResolvedValueOnce({ mode: 'custom', ...own });
+    const modelConfig = { ...grant.modelConfig, input: ['text', 'image'] as const };
+    vi.mocked(createDesktopAiAccess).mockResolvedValueOnce({ ...grant, modelConfig });
+    work = async (turn) => `${turn.model}: ${turn.modelConfig?.input}`;
+    expect((await start('写')).content).toBe('own: text');
+  });
+
   test('a conversation that is gone gives way to another one, and says so', async () => {
     const { events } = await start('写', undefined, { conversationId: randomUUID() });
     expect(events?.[0]).toMatchObject({

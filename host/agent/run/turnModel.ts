@@ -9,6 +9,7 @@ export interface TurnModel {
   readonly baseUrl: string;
   readonly token: string;
   readonly model: string;
+  readonly modelConfig: DesktopAiAccess['modelConfig'];
   readonly relay: LocalAiBridge;
   close(): Promise<void>;
 }
@@ -36,5 +37,7 @@ export async function openTurnModel(
     await relay.close();
     throw error;
   });
-  return { ...local, model: gateway.model, relay, close: () => relay.close() };
+  // It gets no pictures, nor those of earlier messages: many endpoints refuse whoever sends one.
+  const modelConfig = { ...access.modelConfig, input: ['text'] as const };
+  return { ...local, model: gateway.model, modelConfig, relay, close: () => relay.close() };
 }
