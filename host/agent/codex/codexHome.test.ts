@@ -95,12 +95,12 @@ test.each([
   ["语言模型返回错误（400）：This model's maximum context length is 65536 tokens.", true],
   ['Your input exceeds the context window of this model.', true],
   ['prompt is too long: 210000 tokens > 200000 maximum', true],
-  ['Range of input length should be [1, 129024]', true],
-  ['Your request exceeded model token limit: 131072', true],
+  ['语言模型返回错误（400）：Input data may contain inappropriate content.', true],
+  ['unexpected status 400 Bad Request: unsupported_codex_request, url: http://127.0.0.1:1', true],
   ['Prompt exceeds max length', true],
   ['thread/resume failed: no rollout found', true],
   ['Rate limit exceeded, at most 60 requests', false],
-  ['算力不足', false],
+  ['unexpected status 402 Payment Required: 算力不足', false],
 ])('%s: a new thread is needed: %s', (message, expected) => {
   expect(isThreadLost(new Error(message))).toBe(expected);
 });

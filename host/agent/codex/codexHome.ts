@@ -52,22 +52,21 @@ export async function readSavedThread(home: string): Promise<string | undefined>
   return files.some((file) => file.endsWith(`-${threadId}.jsonl`)) ? threadId : undefined;
 }
 
-/** What services say of a request that is too long, among them our own relay. */
-const TOO_LONG = [
-  'request_too_large',
+/** How services refuse a request for what is in it. Every request holds the whole thread. */
+const REFUSED = [
+  'unexpected status (?:400|413|422)\\b',
+  '（(?:400|413|422)）',
   'context_length_exceeded',
   'context (?:window|length|size)',
   '(?:prompt|input) is too long',
-  'range of input length',
-  'model token limit',
   'exceeds (?:the )?max',
 ];
-const THREAD_LOST = new RegExp(`\\bthread/resume failed\\b|${TOO_LONG.join('|')}`, 'i');
+const THREAD_LOST = new RegExp(`\\bthread/resume failed\\b|${REFUSED.join('|')}`, 'i');
 
 /**
  * Whether a thread cannot go on: the agent program could not read its own records of it, as after a
- * power cut, or all that was said and shown in it is more than the model takes. So would end every
- * further message.
+ * power cut, or the model does not take what was said and shown in it, which may be too much. So would
+ * end every further message.
  */
 export const isThreadLost = (error: unknown): boolean => THREAD_LOST.test(String(error));
 
