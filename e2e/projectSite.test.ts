@@ -49,6 +49,11 @@ test('a work opens on its overview, which leads on without taking a word', async
   await page.keyboard.press('Escape');
   await drawer.waitFor({ state: 'detached' });
   await expect.poll(() => details.evaluate((it) => it === document.activeElement)).toBe(true);
+
+  await page.keyboard.press('Control+Shift+F');
+  const filter = page.getByRole('textbox', { name: '筛选文件' });
+  await expect.poll(() => filter.evaluate((it) => it === document.activeElement)).toBe(true);
+  await page.getByRole('tab', { name: '项目总控' }).click();
 });
 
 test('the chapter that is open stays open while the agent writes another', async () => {

@@ -11,6 +11,8 @@ export interface NavigationActions extends Pick<SharedActions, 'showNotice' | 'o
   handleDialogOpenChange(isOpen: boolean): void;
   openSettings(): void;
   toggleRightPanel(): void;
+  /** Turns to the documents, with their tree. */
+  openFiles(): void;
   openFileSearch(): void;
   openSkillsPage(): void;
   openAiImitationPage(): void;
@@ -24,10 +26,13 @@ export function navigationActions({ get, set }: ConversationStoreAccess): Naviga
   const workspace = () => useWorkspaceStore.getState();
   const settings = () => useSettingsStore.getState();
   const open = (page: ActivePage) => () => workspace().setActivePage(page);
-  /** Whoever opens the panel with no document in it wants to choose one. */
-  const offerFiles = () => {
-    const { selectedFile, fileTreeOpenSignal } = workspace();
-    if (!selectedFile) useWorkspaceStore.setState({ fileTreeOpenSignal: fileTreeOpenSignal + 1 });
+  const showFileTree = () =>
+    useWorkspaceStore.setState({ fileTreeOpenSignal: workspace().fileTreeOpenSignal + 1 });
+
+  const openFiles = () => {
+    get().openRightPanel();
+    if (workspace().rightPanelTab !== 'files') workspace().setRightPanelTab('files');
+    showFileTree();
   };
 
   return {
@@ -45,12 +50,14 @@ export function navigationActions({ get, set }: ConversationStoreAccess): Naviga
     toggleRightPanel() {
       if (settings().isRightPanelCollapsed) {
         workspace().ensureDefaultRightPanelTab();
-        offerFiles();
+        // Whoever opens the panel with no document in it wants to choose one.
+        if (!workspace().selectedFile) showFileTree();
       }
       settings().toggleRightPanel();
     },
+    openFiles,
     openFileSearch() {
-      get().openRightPanel();
+      openFiles();
       workspace().incrementSearchFocusSignal();
     },
     openSkillsPage: open('skills'),

@@ -95,7 +95,7 @@ export function FileTree({
         width={width}
         onDrag={() => (distance) => onResize(width - distance)}
       />
-      <Filter />
+      <Filter isVisible={isVisible} />
       <ContextMenu
         target={entries}
         onOpenChange={(isOpen) => {
@@ -116,16 +116,20 @@ export function FileTree({
   );
 }
 
-function Filter() {
+/** The last call for the focus that was followed: whoever comes back to the workspace has not searched. */
+let followedSignal = 0;
+
+function Filter({ isVisible }: { readonly isVisible: boolean }) {
   const filter = useWorkspaceStore(({ searchQuery }) => searchQuery);
   const setFilter = useWorkspaceStore((workspace) => workspace.setSearchQuery);
   const signal = useWorkspaceStore(({ searchFocusSignal }) => searchFocusSignal);
   const field = useRef<HTMLInputElement>(null);
   // The search shortcut leads here.
   useEffect(() => {
-    if (signal === 0) return;
+    if (signal === followedSignal || !isVisible) return;
+    followedSignal = signal;
     const frame = requestAnimationFrame(() => field.current?.focus());
     return () => cancelAnimationFrame(frame);
-  }, [signal]);
+  }, [signal, isVisible]);
   return <TreeFilter field={field} value={filter} onChange={setFilter} clearTitle="清空搜索框" />;
 }

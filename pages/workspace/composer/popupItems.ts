@@ -79,7 +79,7 @@ const noBook: ComposerMenuItem = {
   choose: () => {},
 };
 
-const openFiles = () => useConversationStore.getState().openRightPanel();
+const openFiles = () => useConversationStore.getState().openFiles();
 
 const noFile: ComposerMenuItem = {
   ...noBook,
