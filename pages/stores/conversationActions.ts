@@ -47,9 +47,10 @@ export function conversationActions(
 ): ConversationActions {
   const workspace = () => useWorkspaceStore.getState();
 
-  const replace = (projectId: string, conversation: ConversationRecord) =>
+  /** Starts from the record as it is by now: a run may have begun or ended since it was drawn. */
+  const change = (projectId: string, id: string, changed: Partial<ConversationRecord>) =>
     threads.changeConversations(projectId, (list) =>
-      list.map((old) => (old.id === conversation.id ? conversation : old)),
+      list.map((now) => (now.id === id ? { ...now, ...changed } : now)),
     );
 
   /** Drops deleted conversations from the page; a selected one gives way to the first that is left. */
@@ -126,20 +127,14 @@ export function conversationActions(
       track('conversation_created', { source: 'new_conversation' });
     },
 
-    async toggleConversationPin(project, conversation) {
-      const { pinnedAt, ...unpinned } = conversation;
-      const isPinned = !pinnedAt;
-      replace(
-        project.id,
-        isPinned ? { ...unpinned, pinnedAt: new Date().toISOString() } : unpinned,
-      );
+    async toggleConversationPin(project, { id, pinnedAt: before }) {
+      const show = (pinnedAt: string | undefined) => change(project.id, id, { pinnedAt });
+      show(before ? undefined : new Date().toISOString());
       try {
-        replace(
-          project.id,
-          await bridge.toggleConversationPin(project.id, conversation.id, isPinned),
-        );
+        const { pinnedAt } = await bridge.toggleConversationPin(project.id, id, !before);
+        show(pinnedAt);
       } catch (error) {
-        replace(project.id, conversation);
+        show(before);
         get().showNotice('置顶失败', errorText(error, '未能更新会话置顶状态。'));
       }
     },
@@ -157,11 +152,8 @@ export function conversationActions(
           onConfirm: async (title) => {
             if (title === conversation.title) return;
             await bridge.renameConversation(project.id, conversation.id, title);
-            replace(project.id, {
-              ...conversation,
-              title,
-              updatedAt: new Date().toISOString(),
-            });
+            const updatedAt = new Date().toISOString();
+            change(project.id, conversation.id, { title, updatedAt });
           },
         },
       }),

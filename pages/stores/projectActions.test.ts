@@ -68,3 +68,19 @@ test('the works on this machine are there while the cloud is silent', async () =
   await settled([here, inCloud]);
   await reading;
 });
+
+test('a conversation in which a run works says so also after the lists were read anew', async () => {
+  const store = useConversationStore.getState;
+  useConversationStore.setState({
+    projects: [{ id: 'a' }] as never,
+    projectConversations: { a: [record('chat'), record('other')] },
+    runningRunTokens: { 'a:chat': 'run' },
+  });
+  const reading = store().refreshAllConversations();
+  for (const answer of host.lists) answer(['chat', 'other']);
+  await reading;
+  expect(store().projectConversations.a?.map(({ status }) => status)).toEqual([
+    'running',
+    undefined,
+  ]);
+});

@@ -76,6 +76,19 @@ export function projectActions(
       .listConversations(projectId)
       .then(sortConversations, () => get().projectConversations[projectId] ?? []);
 
+  /** The host's records do not tell of runs in progress. */
+  const withRuns = (projectId: string, read: Conversations): Conversations => {
+    const { runningRunTokens, messageQueue } = get();
+    const scheduled = messageQueue.scheduled?.map((run) =>
+      conversationKey(run.projectId, run.conversationId),
+    );
+    return read.map((conversation) => {
+      const key = conversationKey(projectId, conversation.id);
+      const isAtWork = key in runningRunTokens || scheduled?.includes(key);
+      return isAtWork ? { ...conversation, status: 'running' } : conversation;
+    });
+  };
+
   /**
    * What was read, unless the store knows better by now: a conversation may have begun since, or a run
    * have ended.
@@ -86,7 +99,7 @@ export function projectActions(
     read: Conversations | undefined,
   ): Conversations | undefined => {
     const known = get().projectConversations[projectId];
-    return known === before && read ? keepUnchanged(known, read) : known;
+    return known === before && read ? keepUnchanged(known, withRuns(projectId, read)) : known;
   };
 
   const refreshConversations = async (projectIds: readonly string[]) => {

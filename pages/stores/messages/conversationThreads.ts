@@ -118,6 +118,8 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
     keyOfRun: (runId: string) => keysByRunId.get(runId),
 
     setStatus(projectId: string, conversationId: string, status: ConversationRecord['status']) {
+      // A list that is still being read will tell; an empty one in its place would hide the others.
+      if (!get().projectConversations[projectId]) return;
       const updatedAt = new Date().toISOString();
       changeConversations(projectId, (list) =>
         list.map((conversation) =>

@@ -1,3 +1,4 @@
+import { conversationOfKey } from '../../../shared/conversationKey';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
@@ -23,6 +24,7 @@ export function takingUpRuns({ threads, presentation }: RunFlow) {
     threads.setMessages(key, [...messages, placeholderOf(runId, [])]);
     threads.rememberRun(runId, key, { isNew: true });
     threads.setRunToken(key, runId);
+    threads.setStatus(projectId, conversationId, 'running');
     const stored = await bridge.readRunEvents(projectId, runId);
     if (threads.runTokenOf(key) !== runId) return;
     threads.updateMessages(key, (current) =>
@@ -47,6 +49,8 @@ export function takingUpRuns({ threads, presentation }: RunFlow) {
     letGo(key: string, runId: string): void {
       if (!taken.has(runId) || threads.runTokenOf(key) !== runId) return;
       threads.setRunToken(key);
+      const { projectId, conversationId = '' } = conversationOfKey(key);
+      threads.setStatus(projectId, conversationId, 'idle');
       presentation.clearRunStreamState(key);
     },
   };
