@@ -1,5 +1,5 @@
 import { File, FileQuestionMark } from 'lucide-react';
-import { type RefObject, useCallback } from 'react';
+import { type RefObject, useCallback, useEffect } from 'react';
 import { isEditableTextPath, isImagePath, isMarkdownPath } from '../../shared/fileKinds';
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
@@ -72,6 +72,9 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
     isEditable,
     isRich,
   });
+  const tabId = useWorkspaceStore(({ activeRightPanelTabId }) => activeRightPanelTabId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a selection goes with the view that showed it.
+  useEffect(hide, [hide, mode, tabId]);
   const edit = useCallback(
     (text: string) => {
       hide();

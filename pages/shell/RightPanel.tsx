@@ -1,5 +1,6 @@
 import { lazy, type ReactNode, Suspense } from 'react';
 import { FilesView } from '../files/FilesView';
+import { PanelSkeleton } from '../files/PanelSkeleton';
 import { ReviewChangesView } from '../files/review/ReviewChangesView';
 import { classes } from '../kit/classes';
 import { useConversationStore } from '../stores/conversationStore';
@@ -78,7 +79,7 @@ export function RightPanel({ panelWidth }: { readonly panelWidth: number }) {
       )}
       {kind === 'projectSite' && (
         <Layer isVisible>
-          <Suspense>
+          <Suspense fallback={<PanelSkeleton label="正在打开项目总控" />}>
             <ProjectSitePanel />
           </Suspense>
         </Layer>
