@@ -18,17 +18,14 @@ export function runFeedbackActions(
   { set }: ConversationStoreAccess,
   { threads, currentKey }: MessageRoad,
 ): RunFeedbackActions {
-  const thank = (runId: string, feedbackId: string) => {
-    threads.setFeedbackStatus(runId, 'submitted', feedbackId);
-    toast.success('感谢反馈，我们会尽快排查');
-  };
+  const tellEarlier = () => toast.success('这次失败已经反馈过了');
 
   return {
     async reportRunFailure({ failure }) {
       const { projectId, conversationId } = conversationOfKey(currentKey() ?? '');
       if (!failure || !conversationId || failure.feedbackStatus === 'uploading') return;
       if (failure.feedbackStatus === 'submitted') {
-        toast.success('这次失败已经反馈过了');
+        tellEarlier();
         return;
       }
       const { runId, errorCode, failureStage, failedToolName } = failure;
@@ -45,7 +42,8 @@ export function runFeedbackActions(
         const told = () => ({ errorCode, failureStage, durationMs: Date.now() - startedAt });
         try {
           const result = await bridge.submitRunFeedback(draftId, note);
-          thank(runId, result.feedbackId);
+          threads.setFeedbackStatus(runId, 'submitted', result.feedbackId);
+          toast.success('感谢反馈，我们会尽快排查');
           const outcome = result.alreadySubmitted ? 'already_submitted' : 'success';
           track('run_feedback_submitted', { ...told(), ...sizes, result: outcome }, runId);
         } catch (error) {
@@ -59,7 +57,8 @@ export function runFeedbackActions(
       try {
         const draft = await bridge.prepareRunFeedback(projectId, conversationId, runId);
         if (draft.alreadySubmitted) {
-          thank(runId, draft.feedbackId);
+          threads.setFeedbackStatus(runId, 'submitted', draft.feedbackId);
+          tellEarlier();
           return;
         }
         const { draftId, payloadBytes, messageCount, eventCount } = draft;

@@ -53,7 +53,7 @@ export function ChapterReader({
         {chapter && (
           <span className="num">
             {formatCount(words)}
-            {target && ` / ${formatCount(target)}`} 字
+            {target ? ` / ${formatCount(target)}` : ''} 字
           </span>
         )}
       </header>

@@ -12,6 +12,7 @@ export function useRunUsage(messages: readonly ThreadMessage[]): Readonly<Record
   const [usage, setUsage] = useState<Readonly<Record<string, number>>>({});
   const isGenerating = useConversationStore((store) => store.isGenerating);
   const wasGenerating = useRef(isGenerating);
+  const bookedAt = useRef(0);
   const ids = [
     ...new Set(messages.flatMap(({ role, runId }) => (role === 'assistant' && runId) || [])),
   ].join();
@@ -28,9 +29,9 @@ export function useRunUsage(messages: readonly ThreadMessage[]): Readonly<Record
         noteWarning('run.usage.fetch.failed', error);
       }
     };
-    const hasEnded = wasGenerating.current && !isGenerating;
+    if (wasGenerating.current && !isGenerating) bookedAt.current = Date.now() + BOOKING_MS;
     wasGenerating.current = isGenerating;
-    const timer = setTimeout(fetchUsage, hasEnded ? BOOKING_MS : 0);
+    const timer = setTimeout(fetchUsage, Math.max(0, bookedAt.current - Date.now()));
     return () => {
       isWanted = false;
       clearTimeout(timer);
