@@ -11,6 +11,7 @@ import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
 import { loadModelGateway } from './modelGatewayStore';
 import { useProjectSiteStore } from './projectSiteStore';
+import { readExperts } from './readExperts';
 import { useSettingsStore } from './settingsStore';
 import { onWindowReturn } from './staleness';
 import { useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
@@ -120,7 +121,7 @@ function followCloud(road: MessageRoad): void {
 }
 
 async function loadExperts({ get, set }: MessageRoad): Promise<void> {
-  const experts = await bridge.listExperts();
+  const experts = await readExperts();
   set({ experts });
   void get().refreshExpertPins();
   const { conversationMode: mode, setConversationMode } = useWorkspaceStore.getState();

@@ -9,10 +9,11 @@ import { cloudId, projectCapabilities } from '../../cloud/cloudIds';
 import { CloudRunError } from '../../cloud/cloudRunState';
 import { allAttached } from '../attaching';
 import { signedInUserId, useAuthStore } from '../authStore';
-import { isLocalExpert } from '../conversationModes';
+import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from '../conversationModes';
 import { flushEdits } from '../documents/openDocument';
 import { asSentence, errorText } from '../errorText';
 import { expandLibraryMentions } from '../libraryBooks';
+import { readExperts } from '../readExperts';
 import { useSettingsStore } from '../settingsStore';
 import { useWorkspaceStore, type WorkspaceStore } from '../workspaceStore';
 import { lostRunId } from './lostMessages';
@@ -69,6 +70,13 @@ export function messageSending(
     workspace().setSelectedConversationId(id);
   };
 
+  /** Whoever writes at once after the start may have chosen an expert whom the service has yet to name. */
+  const expertsFor = async (mode: string) => {
+    const { experts } = get();
+    const isKnown = [FREE_MODE, DEFAULT_CONVERSATION_MODE].includes(mode) || isLocalExpert(mode);
+    return experts.length > 0 || isKnown ? experts : readExperts().catch(() => experts);
+  };
+
   /** Answers the conversation, where the message begins one. */
   const send = async (
     project: ListedProject,
@@ -78,6 +86,7 @@ export function messageSending(
   ) => {
     const settings = useSettingsStore.getState();
     const instruction = await expandLibraryMentions(text);
+    const experts = await expertsFor(conversationMode);
     const conversation =
       selectedConversationId === null ? await createConversation(project, text) : undefined;
     // The agent shall read the documents as the author sees them.
@@ -96,7 +105,7 @@ export function messageSending(
         clientRunId: isQueued ? newRunId : cloudRunId(),
         instruction,
         conversationMode,
-        experts: get().experts,
+        experts,
         externalReferences: references,
         projectPaths: get().referenceFiles.map(({ path }) => path),
         model: settings.selectedModel,
@@ -143,7 +152,9 @@ export function messageSending(
   const submit = async (project: ListedProject, givenText?: string): Promise<boolean> => {
     let sheet: Sheet = workspace();
     const { conversationMode: mode } = sheet;
-    if (isLocalExpert(mode) && !get().experts.some(({ id }) => id === mode)) {
+    const { experts } = get();
+    const isDeleted = experts.length > 0 && !experts.some(({ id }) => id === mode);
+    if (isLocalExpert(mode) && isDeleted) {
       get().showNotice('专家已删除', '请重新选择专家后发送。');
       return false;
     }
