@@ -49,11 +49,6 @@ test('a work opens on its overview, which leads on without taking a word', async
   await page.keyboard.press('Escape');
   await drawer.waitFor({ state: 'detached' });
   await expect.poll(() => details.evaluate((it) => it === document.activeElement)).toBe(true);
-
-  await page.keyboard.press('Control+Shift+F');
-  const filter = page.getByRole('textbox', { name: '筛选文件' });
-  await expect.poll(() => filter.evaluate((it) => it === document.activeElement)).toBe(true);
-  await page.getByRole('tab', { name: '项目总控' }).click();
 });
 
 test('the chapter that is open stays open while the agent writes another', async () => {
@@ -149,4 +144,9 @@ test('a short drama shows what is planned and what is made of each episode', asy
   await page.getByText('电梯停在十三层半。').waitFor();
   await page.getByRole('tab', { name: '镜头意图' }).click();
   await page.getByText('先有剧本，再让 Agent 拆 12-13 镜。').waitFor();
+
+  // From the overview the search key leads to the documents.
+  await page.keyboard.press('Control+Shift+F');
+  const filter = page.getByRole('textbox', { name: '筛选文件' });
+  await expect.poll(() => filter.evaluate((it) => it === document.activeElement)).toBe(true);
 });
