@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { teachModel } from './conversation';
 import { signIn } from './signIn';
@@ -12,6 +14,14 @@ const reply = (text: string) => workbench.page.locator('.msg-ai').getByText(text
 async function send(text: string) {
   await workbench.page.getByRole('textbox', { name: '任务指令' }).fill(text);
   await workbench.page.keyboard.press('Enter');
+}
+
+/** What the host keeps of the messages that nobody has sent yet. */
+function keptWords({ userData }: Workbench): string {
+  const folder = join(userData, '.quenda', 'cloud');
+  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  const drafts = names.filter((name) => name.endsWith('.json'));
+  return drafts.map((name) => readFileSync(join(folder, name), 'utf8')).join('');
 }
 
 /** Does the next work at this address, and loses the answer. */
@@ -73,6 +83,7 @@ test('a work in the cloud is written there, beside those of this machine', async
   await reply('正在云端执行…').waitFor();
   const field = page.getByRole('textbox', { name: '任务指令' });
   await field.fill('还没写完的话');
+  await expect.poll(() => keptWords(workbench)).toContain('还没写完的话');
   await page.reload();
   await page.getByRole('button', { name: '写第一章' }).last().click();
   await expect.poll(() => field.textContent()).toContain('还没写完的话');

@@ -39,3 +39,11 @@ test('drafts lie with the records of their work and go with it', async () => {
   await expect(keepDraft(id, message)).rejects.toThrow('not found');
   expect(existsSync(folder)).toBe(false);
 });
+
+test('what was typed for a work in the cloud is kept without any record of it', async () => {
+  const [own, other] = ['cloud:u1:p1', 'cloud:u2:p1'];
+  const message: KeptDraft = { kind: 'composer', name: `${own}:__draft__`, text: '写开头' };
+  await keepDraft(own, message);
+  expect(await readDrafts(own, 'composer')).toEqual([message]);
+  expect(await readDrafts(other, 'composer')).toEqual([]);
+});

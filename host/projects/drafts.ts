@@ -3,8 +3,10 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { inTurn } from '../../shared/inTurn';
+import { isCloudId } from '../../shared/isCloudId';
 import type { DraftKind, KeptDraft } from '../../shared/records/draft';
 import { isMissing, readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { workspaceFolder } from './dataRoots';
 import { requireProject } from './projectStore';
 import { projectStateRoot } from './stateRoots';
 
@@ -16,15 +18,20 @@ const FOLDERS: Readonly<Record<DraftKind, string>> = {
 
 const FILES_AT_ONCE = 16;
 
-/** With the work's records, so that they go where these go, and never among the author's documents. */
-async function folderOf(projectId: string, kind: DraftKind): Promise<string> {
-  const { id } = await requireProject(projectId);
-  return join(projectStateRoot(id), 'drafts', FOLDERS[kind]);
-}
+/** Names are longer than those of files may be, and hold what these may not. */
+const shorten = (name: string) => createHash('sha256').update(name).digest('hex').slice(0, 32);
+const fileOf = (name: string) => `${shorten(name)}.json`;
 
-/** Paths are longer than the names of files may be. */
-const fileOf = (name: string) =>
-  `${createHash('sha256').update(name).digest('hex').slice(0, 32)}.json`;
+/**
+ * With the work's records, so that they go where these go, and never among the author's documents. A
+ * work in the cloud has no records here.
+ */
+async function folderOf(projectId: string, kind: DraftKind): Promise<string> {
+  const root = isCloudId(projectId)
+    ? join(workspaceFolder(), 'cloud', shorten(projectId))
+    : projectStateRoot((await requireProject(projectId)).id);
+  return join(root, 'drafts', FOLDERS[kind]);
+}
 
 /** The last word counts: drafts are kept and forgotten in the order in which the pages say so. */
 const inOrder = <T>(projectId: string, change: () => Promise<T>): Promise<T> =>

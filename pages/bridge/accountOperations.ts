@@ -1,5 +1,5 @@
+import { isCloudId } from '../../shared/isCloudId';
 import type { DesktopAuthState, LoginMethod } from '../../shared/records/account';
-import { isCloudId } from '../cloud/cloudIds';
 import { cloudRunCharges } from '../cloud/cloudRunState';
 import { operations, refuses, subscriptions } from './operations';
 import { bridgeFor, pageAccountClient } from './targets';

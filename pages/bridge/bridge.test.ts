@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { isCloudId, parseCloudId, projectCapabilities } from '../cloud/cloudIds';
+import { isCloudId } from '../../shared/isCloudId';
+import { parseCloudId, projectCapabilities } from '../cloud/cloudIds';
 import { appConfigFrom } from './appConfig';
 import { bridge } from './bridge';
 import { type PageAccountClient, provideAccountClient } from './targets';

@@ -1,8 +1,8 @@
+import { isCloudId } from '../../shared/isCloudId';
 import { baseName } from '../../shared/paths';
 import type { FolderListings, ProjectFileContent } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { defaultSceneDefinition } from '../../shared/scenes';
-import { isCloudId } from '../cloud/cloudIds';
 import { cloudProjectBridge, cloudProjects } from '../cloud/cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
 import { previewConversations, previewProjects } from './preview';
@@ -87,6 +87,10 @@ export const projectOperations = {
   ...operations({
     openProjectFolder: previewProjects.openFolder,
     syncCloudProjects: () => ({ triggered: false, synced: [], skipped: [], failed: [] }),
+    // What was not sent yet lies on this machine, wherever the work does.
+    readDrafts: () => [],
+    keepDraft: refuses('浏览器预览模式不保存草稿。'),
+    forgetDraft: () => undefined,
   }),
   ...operations(
     {
@@ -133,9 +137,6 @@ export const projectOperations = {
         skipped: [],
       }),
       writeFile: () => true,
-      readDrafts: () => [],
-      keepDraft: refuses('浏览器预览模式不保存草稿。'),
-      forgetDraft: () => undefined,
       searchFiles: (_projectId, query) =>
         query ? [{ path: 'README.md', line: 1, preview: '浏览器预览搜索结果' }] : [],
 

@@ -1,7 +1,7 @@
 import type { accountWorkChannels, authChannels } from '../../bridge/channels/account';
 import type { PageObject } from '../../bridge/contract';
 import type { Quenda } from '../../bridge/objects';
-import { isCloudId } from '../cloud/cloudIds';
+import { isCloudId } from '../../shared/isCloudId';
 import { cloudProjectBridge } from '../cloud/cloudProjects';
 
 /** The account's operations under the bridge's names, as the client in these pages serves them. */

@@ -1,7 +1,7 @@
+import { isCloudId } from '../../shared/isCloudId';
+
 /** A project, conversation or run that lives on the service: "cloud:", its owner and its id there. */
 export const cloudId = (owner: string, id: string): string => `cloud:${owner}:${id}`;
-
-export const isCloudId = (id: string): boolean => id.startsWith('cloud:');
 
 export function parseCloudId(cloudId: string): { readonly owner: string; readonly id: string } {
   const [scheme, owner, id, ...rest] = cloudId.split(':');

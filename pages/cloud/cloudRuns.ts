@@ -1,3 +1,4 @@
+import { isCloudId } from '../../shared/isCloudId';
 import { messageOf } from '../../shared/messageOf';
 import type {
   AgentRunInput,
@@ -6,7 +7,7 @@ import type {
   RunCancellation,
 } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
-import { cloudId, isCloudId, parseCloudId } from './cloudIds';
+import { cloudId, parseCloudId } from './cloudIds';
 import { cloudRunContent, cloudRunEvents, repliedAt, withReferences } from './cloudMessages';
 import { cloudRequest } from './cloudRequests';
 import { CloudRunError, publishCloudRunEvent } from './cloudRunState';

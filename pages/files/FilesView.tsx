@@ -1,8 +1,9 @@
 import { BookOpen, CodeXml, Download, Eye, FolderTree } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
 import { isMarkdownPath } from '../../shared/fileKinds';
+import { isCloudId } from '../../shared/isCloudId';
 import type { ListedProject } from '../bridge/projectOperations';
-import { isCloudId, projectCapabilities } from '../cloud/cloudIds';
+import { projectCapabilities } from '../cloud/cloudIds';
 import { IconButton } from '../kit/Button';
 import { FileKindIcon } from '../kit/FileKindIcon';
 import { PathName } from '../kit/PathName';

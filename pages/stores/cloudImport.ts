@@ -1,5 +1,6 @@
+import { isCloudId } from '../../shared/isCloudId';
 import { bridge } from '../bridge/bridge';
-import { isCloudId, parseCloudId } from '../cloud/cloudIds';
+import { parseCloudId } from '../cloud/cloudIds';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
 import { toast } from './toastStore';

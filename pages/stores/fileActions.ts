@@ -1,8 +1,8 @@
 import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
+import { isCloudId } from '../../shared/isCloudId';
 import { normalizeRelativeProjectPathForComparison as comparable } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
-import { isCloudId } from '../cloud/cloudIds';
 import { reportedExtension, track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import {

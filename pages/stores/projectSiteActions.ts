@@ -1,6 +1,6 @@
+import { isCloudId } from '../../shared/isCloudId';
 import type { RecountScope } from '../../shared/records/facts';
 import { bridge } from '../bridge/bridge';
-import { isCloudId } from '../cloud/cloudIds';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { noteWarning } from './noteWarning';
 import { useProjectSiteStore } from './projectSiteStore';

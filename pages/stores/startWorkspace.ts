@@ -1,9 +1,9 @@
 import { conversationKey } from '../../shared/conversationKey';
 import { inTurn } from '../../shared/inTurn';
+import { isCloudId } from '../../shared/isCloudId';
 import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
 import { bridge } from '../bridge/bridge';
 import { useCloudErrorStore } from '../cloud/cloudErrorStore';
-import { isCloudId } from '../cloud/cloudIds';
 import { signedInUserId, useAuthStore } from './authStore';
 import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
 import { offerLeftWords } from './documents/openDocument';

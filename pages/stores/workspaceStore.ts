@@ -4,7 +4,6 @@ import { isRecord } from '../../shared/jsonValues';
 import type { KeptDraft } from '../../shared/records/draft';
 import type { ProjectFileChange, ProjectSearchHit } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
-import { isCloudId } from '../cloud/cloudIds';
 import { DEFAULT_CONVERSATION_MODE } from './conversationModes';
 import { leaveDocument } from './documents/leaveDocument';
 import { OLDER_COMPOSERS } from './documents/olderDrafts';
@@ -99,16 +98,10 @@ function readPersistedState(): PersistedState {
   };
 }
 
-/**
- * The texts are the host's to keep: page storage reaches the disk up to a minute later. It has no place
- * for those that belong to works in the cloud.
- */
+/** The texts are the host's to keep: page storage reaches the disk up to a minute later. */
 const withoutTexts = (states: Readonly<Record<string, ComposerState>>) =>
   Object.fromEntries(
-    Object.entries(states).map(([key, state]) => [
-      key,
-      isCloudId(key) ? state : { ...state, instruction: '' },
-    ]),
+    Object.entries(states).map(([key, state]) => [key, { ...state, instruction: '' }]),
   );
 
 /** What the author looks at and is about to say. Only the composers outlast the page. */

@@ -1,6 +1,6 @@
 import { conversationOfKey, isKeyOfProject } from '../../../shared/conversationKey';
+import { isCloudId } from '../../../shared/isCloudId';
 import { bridge } from '../../bridge/bridge';
-import { isCloudId } from '../../cloud/cloudIds';
 import { useWorkspaceStore } from '../workspaceStore';
 
 /** What the host holds of each composer, by the key of its conversation. */
@@ -10,9 +10,7 @@ const recalled = new Map<string, Promise<void>>();
 /** Keeps what stands in the composers. What was sent or deleted is let go. */
 export async function keepComposers(): Promise<void> {
   const states = Object.entries(useWorkspaceStore.getState().conversationComposerStateByKey);
-  const changed = states.filter(
-    ([key, { instruction }]) => !isCloudId(key) && instruction !== (kept.get(key) ?? ''),
-  );
+  const changed = states.filter(([key, { instruction }]) => instruction !== (kept.get(key) ?? ''));
   await Promise.all(
     changed.map(async ([key, { instruction: text }]) => {
       const { projectId } = conversationOfKey(key);
@@ -35,20 +33,23 @@ async function recall(projectId: string): Promise<void> {
 
 /** Does so once for each project; whoever asks meanwhile waits as well. */
 export async function recallComposers(projectIds: readonly string[]): Promise<void> {
-  const recalls = projectIds
-    .filter((id) => !isCloudId(id))
-    .map((id) => {
-      const recalling = recalled.get(id) ?? recall(id);
-      recalled.set(id, recalling);
-      return recalling.catch(() => recalled.delete(id));
-    });
+  const recalls = projectIds.map((id) => {
+    const recalling = recalled.get(id) ?? recall(id);
+    recalled.set(id, recalling);
+    return recalling.catch(() => recalled.delete(id));
+  });
   await Promise.all(recalls);
 }
 
 /** With a project go the composers of its conversations: another one may get its id. */
 export function forgetComposers(projectId: string): void {
   const isLeft = (key: string) => !isKeyOfProject(key, projectId);
-  for (const key of kept.keys()) if (!isLeft(key)) kept.delete(key);
+  for (const key of kept.keys()) {
+    if (isLeft(key)) continue;
+    kept.delete(key);
+    // A work in the cloud leaves nothing behind that would go with it.
+    if (isCloudId(projectId)) void bridge.forgetDraft(projectId, 'composer', key).catch(() => {});
+  }
   const { conversationComposerStateByKey: states } = useWorkspaceStore.getState();
   const left = Object.entries(states).filter(([key]) => isLeft(key));
   useWorkspaceStore.setState({ conversationComposerStateByKey: Object.fromEntries(left) });

@@ -1,5 +1,6 @@
 import { conversationKey } from '../../../shared/conversationKey';
-import { cloudId, isCloudId, parseCloudId } from '../../cloud/cloudIds';
+import { isCloudId } from '../../../shared/isCloudId';
+import { cloudId, parseCloudId } from '../../cloud/cloudIds';
 import { cloudConversationMessages } from '../../cloud/cloudMessages';
 import { cloudProjects } from '../../cloud/cloudProjects';
 import { type CloudProjectSnapshot, currentRevision } from '../../cloud/snapshot';
