@@ -15,13 +15,13 @@ function useNews(userId: string | undefined): void {
     if (!userId) return;
     const { setInvitationBadgeShown, showAccountDialog } = useSettingsStore.getState();
     void useFeatureReleases.getState().refresh();
-    bridge.getInvitationStatus().then(
-      ({ campaign, bubble }) => {
+    bridge
+      .getInvitationStatus()
+      .then(({ campaign, bubble }) => {
         if (signedInUserId() === userId)
           setInvitationBadgeShown(campaign.enabled && bubble.enabled);
-      },
-      () => {},
-    );
+      })
+      .catch(() => {});
     return () => {
       setInvitationBadgeShown(false);
       // Else it would greet whoever signs in next.

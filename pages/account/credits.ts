@@ -17,7 +17,7 @@ export const creditOperations = {
   getDesktopRewardTasks: () => sessionRecord(['tasks', 'desktop'], '/api/rewards/tasks'),
   getDesktopInvitationStatus: () =>
     sessionRecord(
-      ['campaign', 'bubble', 'progress', 'milestones', 'records', 'prompts', 'copy'],
+      ['campaign', 'progress', 'milestones', 'records', 'prompts', 'copy'],
       '/api/invitations/me',
     ),
   redeemDesktopInvitationCode: (inviteCode) =>

@@ -16,7 +16,11 @@ interface AnalyticsFeed {
 export const useAnalyticsFeed = create<AnalyticsFeed>()((set, get) => ({
   events: [],
   isPanelOpen: false,
-  add: (event) => set({ events: [...get().events, event].slice(-MAX_EVENTS) }),
+  add(event) {
+    const { events } = get();
+    if (events.some(({ eventId }) => eventId === event.eventId)) return;
+    set({ events: [...events, event].slice(-MAX_EVENTS) });
+  },
   clear: () => set({ events: [] }),
   togglePanel: () => set({ isPanelOpen: !get().isPanelOpen }),
 }));
