@@ -26,6 +26,7 @@ import styles from './AccountCorner.module.css';
 import { displayNameOf } from './displayName';
 import { UserAvatar } from './UserAvatar';
 import { useLoginMethods } from './useLoginMethods';
+import { useSignInPage } from './useSignInPage';
 
 const openSettings = () => useSettingsStore.getState().setSettingsPanelOpen(true);
 
@@ -40,7 +41,8 @@ export function AccountCorner() {
 }
 
 function SignInButtons() {
-  const { state, signIn } = useAuthStore();
+  const { state } = useAuthStore();
+  const { opening, open } = useSignInPage();
   const methods = useLoginMethods();
   return (
     <>
@@ -49,7 +51,8 @@ function SignInButtons() {
           <Button
             key={method}
             disabled={state.status === 'loading'}
-            onClick={() => void signIn(method)}
+            isBusy={opening === method}
+            onClick={() => void open(method)}
           >
             {LOGIN_METHOD_LABELS[method]}
           </Button>

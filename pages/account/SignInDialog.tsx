@@ -10,12 +10,14 @@ import { useAuthStore } from '../stores/authStore';
 import { useDialogAnalytics } from '../stores/useDialogAnalytics';
 import styles from './SignInDialog.module.css';
 import { useLoginMethods } from './useLoginMethods';
+import { useSignInPage } from './useSignInPage';
 
 const ICONS = { wechat: MessageCircle, phone: Smartphone, email: Mail };
 
 /** The ways to sign in. They rest while a page of the service waits in the browser. */
 function Methods() {
-  const { state, signIn } = useAuthStore();
+  const { state } = useAuthStore();
+  const { opening, open } = useSignInPage();
   const methods = useLoginMethods();
   const [hasGivenUp, setHasGivenUp] = useState(false);
   const isWaiting = state.status === 'signing-in' && !hasGivenUp;
@@ -26,7 +28,8 @@ function Methods() {
       icon={ICONS[method]}
       isWide
       disabled={isWaiting}
-      onClick={() => void signIn(method)}
+      isBusy={opening === method}
+      onClick={() => void open(method)}
     >
       {LOGIN_METHOD_LABELS[method]}
       {isWaiting ? <Spinner size={16} /> : <Icon of={ArrowRight} />}
