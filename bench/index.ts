@@ -1,5 +1,6 @@
 import { agentTurn } from './agentTurn';
 import { archive } from './archive';
+import { bookSetup } from './bookSetup';
 import { conversationSize } from './conversationSize';
 import { documents } from './documents';
 import { firstCharacter } from './firstCharacter';
@@ -39,6 +40,7 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   conversationSize,
   typing,
   richTyping,
+  bookSetup,
   resting,
   manuscript,
   manuscriptPage,

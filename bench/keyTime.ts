@@ -1,7 +1,10 @@
 import type { Locator } from 'playwright-core';
 
 /** How long a key keeps the page from its next frame: its own work, and that of drawing it. */
-async function keyTimes(field: Locator): Promise<readonly number[]> {
+export async function keyTimes(
+  field: Locator,
+  text = 'The river keeps what it is given.',
+): Promise<readonly number[]> {
   const page = field.page();
   await field.click();
   await page.evaluate(() => {
@@ -32,7 +35,7 @@ async function keyTimes(field: Locator): Promise<readonly number[]> {
       { signal },
     );
   });
-  await page.keyboard.type('The river keeps what it is given.', { delay: 25 });
+  await page.keyboard.type(text, { delay: 25 });
   return page.evaluate(() => {
     const { times, stopListening } = window as unknown as {
       times: number[];
