@@ -48,20 +48,34 @@ export function createBook(title: string): void {
 export const reorderBooks = (moved: string, target: string): void =>
   set({ books: moveBook(get().books, moved, target) });
 
+/**
+ * Whether something has left the library; if not, the author reads why.
+ * @param stuck is said of a folder that stays
+ * @param unexplained is said when nobody knows the reason
+ */
+export async function hasGone(
+  removal: Promise<boolean>,
+  stuck: string,
+  unexplained: string,
+): Promise<boolean> {
+  const failure = await removal.then(
+    (isGone) => (isGone ? '' : stuck),
+    (error) => {
+      const reason = errorText(error);
+      return reason ? `删除失败：${reason}` : unexplained;
+    },
+  );
+  if (failure) toast.error(failure, FAILURE_SHOWN);
+  return !failure;
+}
+
 export async function deleteBook(book: ReferenceBook): Promise<void> {
-  try {
-    if (!(await bridge.deleteBook(libraryNameOf(book)))) {
-      toast.error(
-        `删除失败：《${book.title}》的目录无法移除，它仍然存在。请检查是否有文件被占用。`,
-        FAILURE_SHOWN,
-      );
-      return;
-    }
-  } catch (error) {
-    const reason = errorText(error);
-    toast.error(reason ? `删除失败：${reason}` : '删除失败，参考书仍然存在。', FAILURE_SHOWN);
-    return;
-  }
+  const isGone = await hasGone(
+    bridge.deleteBook(libraryNameOf(book)),
+    `删除失败：《${book.title}》的目录无法移除，它仍然存在。请检查是否有文件被占用。`,
+    '删除失败，参考书仍然存在。',
+  );
+  if (!isGone) return;
   keepAssetOrder(book.id);
   const { books, records, draft } = get();
   const isShown = draft.bookId === book.id;

@@ -8,7 +8,7 @@ import { buildImportRecord } from '../model/imports';
 import type { DeconstructionRecord, RunKind } from '../model/records';
 import { buildRunLogMarkdown, fallbackRunLog } from '../model/runLog';
 import { draftForGap, focusLabels, resetDraftForBook } from '../model/setup';
-import { enterSetup, FAILURE_SHOWN } from './books';
+import { enterSetup, FAILURE_SHOWN, hasGone } from './books';
 import { readResults } from './library';
 import { changeDraft, currentPlan, openDialog, shownBook, useWorkbench } from './workbench';
 
@@ -115,19 +115,12 @@ export async function importIntoProject(
 }
 
 async function deleteRecord({ id, bookId }: DeconstructionRecord): Promise<void> {
-  try {
-    if (!(await bridge.deleteDeconstruction(bookId, id))) {
-      toast.error(
-        '删除失败：这次拆解的目录无法移除，它仍然存在。请检查文件是否被占用。',
-        FAILURE_SHOWN,
-      );
-      return;
-    }
-  } catch (error) {
-    const reason = errorText(error);
-    toast.error(reason ? `删除失败：${reason}` : '删除失败，这次拆解仍然存在。', FAILURE_SHOWN);
-    return;
-  }
+  const isGone = await hasGone(
+    bridge.deleteDeconstruction(bookId, id),
+    '删除失败：这次拆解的目录无法移除，它仍然存在。请检查文件是否被占用。',
+    '删除失败，这次拆解仍然存在。',
+  );
+  if (!isGone) return;
   const { records, draft, selectedRecordId, view } = get();
   set({ records: records.filter((record) => record.id !== id) });
   if (draft.taskId === id) backToSetup();

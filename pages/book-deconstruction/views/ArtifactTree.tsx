@@ -49,39 +49,23 @@ export function ArtifactTree({
     tree.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
   }, [selectedPath, isFollowing]);
   const rowsOf = (node: ArtifactTreeNode, depth: number): React.ReactNode => {
-    const { path, name, file, children } = node;
-    const place = depth > 0 ? ({ '--depth': depth } as CSSProperties) : undefined;
+    const { path, name, label: text = name, file, children } = node;
     const isOpen = !closed.has(path);
-    if (file) {
-      return (
-        <button
-          key={path}
-          type="button"
-          tabIndex={-1}
-          className="tree-row"
-          style={place}
-          title={path}
-          aria-current={path === selectedPath || undefined}
-          onClick={() => onSelect(path)}
-        >
-          <Icon of={FileText} size={15} />
-          <span className="cut">{name}</span>
-        </button>
-      );
-    }
+    const folderIcon = isOpen ? ChevronDown : ChevronRight;
     return [
       <button
         key={path}
         type="button"
         tabIndex={-1}
         className="tree-row"
-        style={place}
+        style={depth > 0 ? ({ '--depth': depth } as CSSProperties) : undefined}
         title={path}
-        aria-expanded={isOpen}
-        onClick={() => toggle(path)}
+        aria-current={(file && path === selectedPath) || undefined}
+        aria-expanded={file ? undefined : isOpen}
+        onClick={() => (file ? onSelect(path) : toggle(path))}
       >
-        <Icon of={isOpen ? ChevronDown : ChevronRight} size={15} />
-        <span className="cut">{node.label ?? name}</span>
+        <Icon of={file ? FileText : folderIcon} size={15} />
+        <span className="cut">{text}</span>
       </button>,
       isOpen && children.map((child) => rowsOf(child, depth + 1)),
     ];

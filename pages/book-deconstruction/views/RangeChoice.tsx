@@ -40,7 +40,7 @@ function NumberField({
 }
 
 /** The chapters that nobody has taken apart yet, and the way to take just those. */
-function UncoveredGap() {
+function UncoveredGap({ isLocked }: { readonly isLocked: boolean }) {
   const ledger = useWorkbench((state) => state.ledger);
   const plan = usePlan();
   const { scope } = plan;
@@ -63,7 +63,7 @@ function UncoveredGap() {
         这本书还有{chapterRangeText(gap.from, gap.to)}没有拆解。
       </span>
       {isInside ? (
-        <Button isSmall onClick={() => changeDraft(draftForGap(gap, plan))}>
+        <Button isSmall disabled={isLocked} onClick={() => changeDraft(draftForGap(gap, plan))}>
           只拆这一段
         </Button>
       ) : (
@@ -144,7 +144,7 @@ export function RangeChoice({ book }: { readonly book: ReferenceBook }) {
           本次范围 {scope.chapterCount} 章，少于 {MIN_RANGE_CHAPTERS} 章，暂时不能开始。
         </NoticeBox>
       )}
-      <UncoveredGap />
+      <UncoveredGap isLocked={isLocked} />
     </div>
   );
 }

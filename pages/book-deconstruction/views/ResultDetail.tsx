@@ -61,8 +61,8 @@ function Summary({
           </>
         )}
         <dt>全书进度</dt>
-        <dd>
-          已拆 {coveredLabel} · 未拆 {uncoveredLabel}
+        <dd className={style.whole}>
+          <span>已拆 {coveredLabel} ·</span> <span>未拆 {uncoveredLabel}</span>
         </dd>
       </dl>
     </>

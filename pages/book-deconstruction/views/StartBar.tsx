@@ -37,9 +37,7 @@ export function StartBar({ book }: { readonly book: ReferenceBook }) {
       ) : (
         <>
           {reason ? (
-            <span className="cut" title={reason}>
-              {reason}
-            </span>
+            <span className={style.reason}>{reason}</span>
           ) : (
             <span className="num">
               {grouped(scope.chapterCount)} 章 · {grouped(batches)} 批
