@@ -260,6 +260,21 @@ test('a novel that is pasted as plain text keeps its indents and blank lines', a
   expect(await text()).toBe(`上文。\n\n${novel.replace('三', '三四')}\n\n下文。\n`);
 });
 
+test('a heading that is copied from a page brings no look along', async () => {
+  await open('上文。\n');
+  await placeCaret('last');
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    const heading = '<h2 style="font-weight: 600">人物<i>表</i></h2><p><b>洛恩</b>，守桥人。</p>';
+    clipboardData.setData('text/html', heading);
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector('.ProseMirror')?.dispatchEvent(event);
+  });
+  expect(await text()).toBe('上文。\n\n## 人物*表*\n\n**洛恩**，守桥人。\n');
+});
+
 test('a text that changes while the editor is being made is the one that it shows', async () => {
   await page.evaluate(async () => {
     const opening = editorPage.open('早的。\n');

@@ -1,4 +1,4 @@
-import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model';
+import { Fragment, type Mark, type Node, Slice } from '@milkdown/kit/prose/model';
 import { Selection } from '@milkdown/kit/prose/state';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import type { MarkdownKit } from './markdownKit';
@@ -37,6 +37,24 @@ export function withPastedText(
   }
   return text;
 }
+
+const isBold = ({ type }: Mark) => type.name === 'strong';
+
+/** A page gives the look of a heading along with it. In a document every heading is bold by itself. */
+export const withPlainHeadings = (slice: Slice): Slice =>
+  new Slice(
+    Fragment.from(
+      slice.content.content.map((block) => {
+        const words = block.children;
+        const isWhollyBold = words.every(({ marks }) => marks.some(isBold));
+        if (block.type.name !== 'heading' || !isWhollyBold) return block;
+        const plain = words.map((word) => word.mark(word.marks.filter((mark) => !isBold(mark))));
+        return block.copy(Fragment.from(plain));
+      }),
+    ),
+    slice.openStart,
+    slice.openEnd,
+  );
 
 /** Plain text goes in block by block, so that each is known again; answers whether it did. */
 export function pastePlainText(view: EditorView, data: DataTransfer | null, kit: MarkdownKit) {

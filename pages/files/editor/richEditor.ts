@@ -1,5 +1,10 @@
 import { CrepeBuilder } from '@milkdown/crepe/builder';
-import { editorViewCtx, editorViewOptionsCtx, remarkStringifyOptionsCtx } from '@milkdown/kit/core';
+import {
+  editorViewCtx,
+  editorViewOptionsCtx,
+  pasteRulesCtx,
+  remarkStringifyOptionsCtx,
+} from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import { historyProviderConfig } from '@milkdown/kit/plugin/history';
 import { listener } from '@milkdown/kit/plugin/listener';
@@ -21,7 +26,7 @@ import { markdownSchema } from './markdownSchema';
 import { soundHandlers } from './markdownWriting';
 import { isEmptyParagraph } from './meaning';
 import { beginText, type Opened, openedText, openedTexts } from './openedTexts';
-import { pastePlainText } from './pastedText';
+import { pastePlainText, withPlainHeadings } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts } from './sceneStarts';
 import { editableText, inSourceForm } from './sourceForm';
@@ -83,6 +88,7 @@ function configure(ctx: Ctx): void {
   }));
   // Each text that stood in the editor is found again by the steps before it: none may be forgotten.
   ctx.set(historyProviderConfig.key, { depth: Number.MAX_SAFE_INTEGER });
+  ctx.update(pasteRulesCtx, (rules) => [...rules, { run: withPlainHeadings }]);
   // A picture from outside has no file yet that a document could name.
   const uploader = async () => {
     toast.warning('图片要先有自己的文件：把它拖进文件列表，再用「/」菜单的「图片」写上路径。');
