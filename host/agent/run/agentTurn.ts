@@ -18,6 +18,7 @@ import { runDir } from '../../projects/runRecords';
 import { imagePathsFromReferences } from '../../workspace/images';
 import { throwIfCancelled } from '../activeRuns';
 import { codexBinaryPath } from '../codex/binaryPath';
+import type { ModelConfig } from '../codex/codexConfig';
 import {
   CODEX_VERSION,
   codexHome,
@@ -82,9 +83,7 @@ async function agentHome({ project, conversationId }: AgentRun): Promise<string>
 }
 
 /** The agent shortens what it remembers before the model's memory is full. */
-const compactionLimit = ({
-  contextTokens = USUAL_CONTEXT_TOKENS,
-}: Partial<DesktopAiAccess['modelConfig']>) =>
+const compactionLimit = ({ contextTokens = USUAL_CONTEXT_TOKENS }: ModelConfig) =>
   Math.min(MOST_CONTEXT_TOKENS, Math.floor(0.8 * contextTokens));
 
 export type TurnResult = Pick<RunArtifact, 'content' | 'diagnostic'>;
@@ -92,7 +91,6 @@ export type TurnResult = Pick<RunArtifact, 'content' | 'diagnostic'>;
 /** What is open while the agent works. */
 interface OpenTurn {
   readonly home: string;
-  readonly access: DesktopAiAccess;
   readonly appConfig: AppConfig;
   readonly goalDirective?: string;
   readonly tools: Awaited<ReturnType<typeof openTurnTools>>;
@@ -104,7 +102,7 @@ interface OpenTurn {
 async function askAgent(
   run: AgentRun,
   input: AgentRunInput,
-  { home, access, appConfig, goalDirective, tools, model, signal }: OpenTurn,
+  { home, appConfig, goalDirective, tools, model, signal }: OpenTurn,
   threadId?: string,
 ): Promise<string> {
   const prompt = await writeTurnPrompt(run, input, {
@@ -141,7 +139,7 @@ async function askAgent(
     signal,
     config: {
       mcp_servers: toolServer(tools.endpoint),
-      model_auto_compact_token_limit: compactionLimit(access.modelConfig),
+      model_auto_compact_token_limit: compactionLimit(model.modelConfig),
     },
     additionalEnv: { INKLOOM_MCP_TOKEN: tools.endpoint.capability },
     onStart: (pid) => rememberAgentProcess(run.id, pid),
@@ -180,7 +178,7 @@ export async function runCodex(
     const model = await openTurnModel(run, access, gateway);
     closings.push(model.close);
 
-    const turn = { home, access, appConfig, goalDirective, tools, model, signal };
+    const turn = { home, appConfig, goalDirective, tools, model, signal };
     const threadId = await readSavedThread(home);
     const { length: begin } = run.events;
     const content = await askAgent(run, input, turn, threadId).catch((error) => {

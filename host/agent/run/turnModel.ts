@@ -1,5 +1,6 @@
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { ModelGatewayConfig } from '../../modelGateway/modelGatewayService';
+import type { ModelConfig } from '../codex/codexConfig';
 import { type BridgeRunRegistration, LocalAiBridge, localAiBridge } from '../relay/localAiBridge';
 import { askOwnEndpoint } from '../relay/ownEndpoint';
 import type { AgentRun } from './agentRun';
@@ -9,7 +10,7 @@ export interface TurnModel {
   readonly baseUrl: string;
   readonly token: string;
   readonly model: string;
-  readonly modelConfig: DesktopAiAccess['modelConfig'];
+  readonly modelConfig: ModelConfig;
   readonly relay: LocalAiBridge;
   close(): Promise<void>;
 }
@@ -37,7 +38,8 @@ export async function openTurnModel(
     await relay.close();
     throw error;
   });
-  // It gets no pictures, nor those of earlier messages: many endpoints refuse whoever sends one.
-  const modelConfig = { ...access.modelConfig, input: ['text'] as const };
+  // What the service tells is true of its own model. This one gets no pictures, nor those of earlier
+  // messages: many endpoints refuse whoever sends one.
+  const modelConfig: ModelConfig = { input: ['text'] };
   return { ...local, model: gateway.model, modelConfig, relay, close: () => relay.close() };
 }
