@@ -12,8 +12,11 @@ import type { FileDigest } from './threads/digests';
 const ACTIONS = ['create', 'modify', 'delete'] as const;
 
 /** The text of one side of a change: empty where there is no file, none for what is no text. */
-const textOf = (digest: FileDigest | undefined): string | undefined =>
-  digest ? digest.text && Buffer.from(digest.text.buffer).toString() : '';
+function textOf(digest: FileDigest | undefined): string | undefined {
+  if (!digest) return '';
+  const { text } = digest;
+  return text && Buffer.from(text.buffer, text.byteOffset, text.byteLength).toString();
+}
 
 /** What became of one file; none when it is as it was. */
 function describeChange(

@@ -4,6 +4,7 @@ import { excludedProjectDirectoryNames } from '../../constants';
 import { isText, isUnfinishedDocument } from '../documents';
 import { readEntriesSync } from '../folderEntries';
 import { readPages } from './readPages';
+import { textKeeper } from './textKeeper';
 
 export interface FileDigest {
   /** SHA-256 of all bytes. */
@@ -48,14 +49,18 @@ export const digestBytes = (bytes: Uint8Array): FileDigest => ({
   text: bytes.length <= MAX_KEPT_BYTES && isText(bytes) ? new Uint8Array(bytes) : undefined,
 });
 
-const digestFile = (path: string, known: string | undefined): FileDigest | undefined =>
+const digestFile = (
+  path: string,
+  known: string | undefined,
+  keep: ReturnType<typeof textKeeper>,
+): FileDigest | undefined =>
   readPages(path, (readOn) => {
     const bytes = readOn();
     if (bytes.length > MAX_KEPT_BYTES) return digestLongFile(bytes, readOn);
     // In one step: for a short text, making ready to go on takes longer than the digest itself.
     const digest = hash('sha256', bytes);
     const isKept = digest !== known && isText(bytes);
-    return { hash: digest, size: bytes.length, text: isKept ? new Uint8Array(bytes) : undefined };
+    return { hash: digest, size: bytes.length, text: isKept ? keep(bytes) : undefined };
   });
 
 function digestLongFile(first: Buffer, readOn: () => Buffer): FileDigest {
@@ -69,9 +74,11 @@ function digestLongFile(first: Buffer, readOn: () => Buffer): FileDigest {
 }
 
 /** A file that still has its `known` digest comes without its text. */
-export const digestFiles = (
+export function digestFiles(
   root: string,
   paths: readonly string[],
   known: readonly (string | undefined)[],
-): (FileDigest | undefined)[] =>
-  paths.map((path, index) => digestFile(join(root, path), known[index]));
+): (FileDigest | undefined)[] {
+  const keep = textKeeper();
+  return paths.map((path, index) => digestFile(join(root, path), known[index], keep));
+}

@@ -9,7 +9,9 @@ import type { Answer, Job, Tasks } from './tasks';
 import { createTurns } from './turns';
 
 const THREADS_A_WORK = Math.max(1, Math.min(4, availableParallelism() - 1));
-const FILES_A_PART = 64;
+/** Many small answers cost more than the reading; few large ones leave threads without work. */
+const filesAPart = (count: number): number =>
+  Math.min(512, Math.max(64, Math.ceil(count / (4 * THREADS_A_WORK))));
 
 /** One thread more than a work may take: whoever asks for another work need not wait for it. */
 const inTurns = createTurns({
@@ -65,8 +67,9 @@ export async function inThreads<T>(
   paths: readonly string[],
   work: (part: readonly string[]) => Promise<readonly T[]>,
 ): Promise<T[]> {
-  const parts = Array.from({ length: Math.ceil(paths.length / FILES_A_PART) }, (_, part) =>
-    paths.slice(part * FILES_A_PART, (part + 1) * FILES_A_PART),
+  const size = filesAPart(paths.length);
+  const parts = Array.from({ length: Math.ceil(paths.length / size) }, (_, part) =>
+    paths.slice(part * size, (part + 1) * size),
   );
   return (await mapWithConcurrency(parts, THREADS_A_WORK, work)).flat();
 }

@@ -8,7 +8,7 @@ const page = Buffer.allocUnsafe(MAX_EDITABLE_BYTES + 1);
 function fillPage(file: number): Buffer {
   let filled = 0;
   for (let read = -1; read !== 0 && filled < page.length; filled += read) {
-    read = readSync(file, page, { offset: filled });
+    read = readSync(file, page, filled, page.length - filled, null);
   }
   return page.subarray(0, filled);
 }

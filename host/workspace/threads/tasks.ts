@@ -2,6 +2,7 @@ import { parentPort } from 'node:worker_threads';
 import { digestFiles, listCompared } from './digests';
 import { listFolder, listFolders, listTree } from './listing';
 import { listSearched, searchFiles } from './search';
+import { handedOver } from './textKeeper';
 import { describeFiles, readBytes, walk } from './walk';
 
 // Runs in threads of its own: thousands of chapters are listed, read and compared here while the host
@@ -40,4 +41,4 @@ function answer({ task, args }: Job): Answer {
   }
 }
 
-parentPort?.on('message', (job: Job) => parentPort?.postMessage(answer(job)));
+parentPort?.on('message', (job: Job) => parentPort?.postMessage(answer(job), handedOver.splice(0)));
