@@ -23,7 +23,9 @@ async function readBeginning({ body }: Response): Promise<string> {
   return text + decoder.decode();
 }
 
-async function readPage(address: string) {
+/** What a page says, for a model that wants to know. */
+export async function readPage(address: string) {
+  if (!/^https?:\/\//i.test(address)) throw refuse(422, '只能读取 http 或 https 网页。');
   const response = await fetch(address, {
     headers: { Accept: 'text/html, text/plain;q=0.9' },
     signal: AbortSignal.timeout(PAGE_TIMEOUT_MS),
@@ -44,7 +46,6 @@ export const aiToolRoutes = (leases: Leases) =>
     })
     .post('/fetch', async (c) => {
       const address = textOf((await readRecord(c)).url) ?? '';
-      if (!/^https?:\/\//i.test(address)) throw refuse(422, '只能读取 http 或 https 网页。');
       return c.json(await readPage(address));
     })
     .on('POST', ['/detect', '/jev'], async (c) => {

@@ -32,6 +32,7 @@ const text = { type: 'string' };
 const TOOLS = [
   tool('read_file', '读取作品里的一个文件', { path: text }),
   tool('write_file', '写入作品里的一个文件，原有内容会被替换', { path: text, content: text }),
+  tool('read_page', '读取一个网页，例如作者提到的参考书', { url: text }),
   tool('ask_author', '只有作者能决定时，向作者提一个问题', {
     question: text,
     options: { type: 'array', items: text },

@@ -5,6 +5,7 @@ import type { AskUserQuestion } from '../../shared/records/runEvent';
 import { countTokens } from '../../shared/tokenCounts';
 import { manuscriptWordsDelta } from '../../shared/wordCounts';
 import { openRun } from '../aiRuns';
+import { readPage } from '../aiTools';
 import { chargeRun, pointsOf } from '../ledger';
 import type { Account, Store } from '../store';
 import { chooseAuthor, type Thought } from './author';
@@ -26,6 +27,7 @@ const MAX_ROUNDS = 40;
 const INTENTS: Readonly<Record<string, string>> = {
   read_file: '读取文件',
   write_file: '写入文件',
+  read_page: '读取网页',
   ask_author: '向你提问',
   report_goal: '汇报目标进度',
 };
@@ -114,6 +116,9 @@ export function createRunner(
       reportGoal(conversation, input);
       return '记下了。';
     }
+    if (name === 'read_page') {
+      return readPage(String(input.url)).then(({ markdown }) => markdown, messageOf);
+    }
     const path = textOf(input.path) ?? '';
     const { files, changedAt } = work.revision;
     const file = Object.hasOwn(files, path) ? files[path] : undefined;
@@ -180,7 +185,7 @@ export function createRunner(
         for (const call of calls) {
           const { id: activityId, name: operation, input } = call;
           const intent = INTENTS[operation];
-          const targets = textsOf([input.path ?? input.question]);
+          const targets = textsOf([input.path ?? input.url ?? input.question]);
           const activity = { action: 'activity', intent, operation, targets, activityId };
           // A question shows by itself while it is open.
           if (operation !== 'ask_author') tell('progress', { ...activity, status: 'running' });

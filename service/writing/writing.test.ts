@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { Readable } from 'node:stream';
 import { expect, test, vi } from 'vitest';
 import type { ModelStep } from '../testModel';
 import {
@@ -116,6 +117,33 @@ test('an author who began in the browser finds two works, with pictures, numbers
   const drama = await openWork(token, '半夜来电');
   const { body } = await drama.readFile(FACTS);
   expect(JSON.parse(body.content)).toMatchObject({ drama: { scripted: 1 } });
+});
+
+test('a language model reads what it needs, and is told what became of each step', async () => {
+  const asked: string[] = [];
+  const calls = [
+    { name: 'read_page', arguments: JSON.stringify({ url: `${address}/library/none/index.md` }) },
+    { name: 'read_file', arguments: '{"path":"README.md"}' },
+    { name: 'write_file', arguments: '{"path":"../外面.md","content":"不"}' },
+  ];
+  const url = await listen(async (request, response) => {
+    asked.push(await new Response(Readable.toWeb(request) as ReadableStream).text());
+    const isFirst = asked.length === 1;
+    const tool_calls = calls.map((called, index) => ({ id: `${index}`, function: called }));
+    const message = isFirst ? { content: '先看看。', tool_calls } : { content: '看完了。' };
+    response.setHeader('Content-Type', 'application/json');
+    response.end(JSON.stringify({ choices: [{ message }] }));
+  });
+  await startService({ model: { url, key: '', name: '写手', seesImages: false } });
+  const work = await openWork(await signIn());
+  await work.send('看看 README');
+  expect(await work.ended()).toMatchObject({ final_answer: '看完了。' });
+  const told = JSON.parse(asked[1] ?? '').messages.slice(-3);
+  expect(told.map(({ content }: { content: string }) => content)).toEqual([
+    '网页返回错误（404）。',
+    '# 雾渡\n',
+    '做不到。',
+  ]);
 });
 
 test('a goal is pursued round after round, until its author says that it is reached', async () => {
