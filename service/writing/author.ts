@@ -58,6 +58,19 @@ function toThought(answer: JsonRecord): Thought {
   };
 }
 
+/** The same as the model finds it in the conversation afterwards. */
+export const toMessage = ({ text: content, calls }: Thought): JsonRecord => ({
+  role: 'assistant',
+  content,
+  ...(calls.length > 0 && {
+    tool_calls: calls.map(({ id, name, input }) => ({
+      id,
+      type: 'function',
+      function: { name, arguments: JSON.stringify(input) },
+    })),
+  }),
+});
+
 const practice = (prompt: string): readonly ModelStep[] => [
   {
     text: '我先新建一个练习章节，把你这句话放进去。',

@@ -3,34 +3,18 @@ import { type JsonRecord, textOf, textsOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import type { AskUserQuestion } from '../../shared/records/runEvent';
 import { countTokens } from '../../shared/tokenCounts';
-import { manuscriptWordsDelta } from '../../shared/wordCounts';
 import { openRun } from '../aiRuns';
-import { readPage } from '../aiTools';
 import { chargeRun, pointsOf } from '../ledger';
 import type { Account, Store } from '../store';
-import { chooseAuthor, type Thought } from './author';
+import { chooseAuthor, toMessage } from './author';
 import { briefing, NEXT_ROUND } from './briefing';
-import { goesOn, pauseGoal, reportGoal } from './goals';
+import { goesOn, pauseGoal } from './goals';
 import { publishRecords } from './records';
-import type {
-  CloudConversation,
-  CloudFile,
-  CloudRevision,
-  CloudRun,
-  CloudWork,
-  StoredRun,
-  Works,
-} from './works';
+import { summarizeRun } from './runSummary';
+import type { CloudConversation, CloudRun, CloudWork, StoredRun, Works } from './works';
+import { callTool, INTENTS } from './workTools';
 
 const MAX_ROUNDS = 40;
-
-const INTENTS: Readonly<Record<string, string>> = {
-  read_file: '读取文件',
-  write_file: '写入文件',
-  read_page: '读取网页',
-  ask_author: '向你提问',
-  report_goal: '汇报目标进度',
-};
 
 interface Question {
   readonly runId: string;
@@ -50,29 +34,6 @@ export interface RunRequest {
   readonly expertName: string | null;
   readonly model?: string;
 }
-
-/** What a run did to the work, by its documents before and after. */
-function summarize(
-  { created_at, completed_at }: CloudRun,
-  before: CloudRevision['files'],
-  after: CloudRevision['files'],
-): StoredRun['summary'] {
-  const changed = Object.entries(after).filter(([path, file]) => before[path] !== file);
-  const textOfFile = (file?: CloudFile) => (typeof file === 'string' ? file : '');
-  return {
-    durationMs: Math.max(0, Date.parse(completed_at ?? created_at) - Date.parse(created_at)),
-    changedFiles: changed.length,
-    wordsDelta: manuscriptWordsDelta(
-      changed.map(([path, file]) => ({
-        path,
-        previousContent: textOfFile(before[path]),
-        nextContent: textOfFile(file),
-      })),
-    ),
-  };
-}
-
-const isPlace = (path: string) => !/^\/|\\|(?:^|\/)\.\.?(?:\/|$)/.test(path);
 
 /** Carries out what authors ask of the works that live here, whether they look on or not. */
 export function createRunner(
@@ -102,37 +63,7 @@ export function createRunner(
       const request = { runId: run.id, requestId: randomUUID(), allowFreeform: true };
       work.question = { ...request, questions: [asked], answer };
       work.stop.signal.addEventListener('abort', () => answer(null));
-    });
-  };
-
-  const use = async (
-    work: CloudWork,
-    conversation: CloudConversation,
-    run: CloudRun,
-    { name, input }: Thought['calls'][number],
-  ) => {
-    if (name === 'ask_author') return JSON.stringify(await ask(run, input));
-    if (name === 'report_goal') {
-      reportGoal(conversation, input);
-      return '记下了。';
-    }
-    if (name === 'read_page') {
-      return readPage(String(input.url)).then(({ markdown }) => markdown, messageOf);
-    }
-    const path = textOf(input.path) ?? '';
-    const { files, changedAt } = work.revision;
-    const file = Object.hasOwn(files, path) ? files[path] : undefined;
-    if (name === 'read_file') {
-      if (file === undefined) return '没有这个文件。';
-      return typeof file === 'string' ? file : '这不是文本文件。';
-    }
-    if (name !== 'write_file' || !path || !isPlace(path)) return '做不到。';
-    work.revision = {
-      id: randomUUID(),
-      files: { ...files, [path]: String(input.content ?? '') },
-      changedAt: { ...changedAt, [path]: new Date().toISOString() },
-    };
-    return '写好了。';
+    }).then((answers) => JSON.stringify(answers));
   };
 
   const carryOut = async (
@@ -157,7 +88,8 @@ export function createRunner(
     const messages = briefing(work, conversation, stored);
     try {
       for (let round = 0; round < MAX_ROUNDS; round += 1) {
-        const { text, calls } = await think(messages, signal);
+        const thought = await think(messages, signal);
+        const { text, calls } = thought;
         signal.throwIfAborted();
         usage.tokens += countTokens(JSON.stringify(messages)) + countTokens(text);
         const isOver = calls.length === 0;
@@ -165,31 +97,20 @@ export function createRunner(
           return finish(run, 'succeeded', { final_answer: text });
         }
         if (text) tell('message', { itemId: `${events.length}`, text });
+        messages.push(toMessage(thought));
         if (isOver) {
           roundBegan = work.revision;
-          messages.push(
-            { role: 'assistant', content: text },
-            { role: 'user', content: NEXT_ROUND },
-          );
-          continue;
+          messages.push({ role: 'user', content: NEXT_ROUND });
         }
-        messages.push({
-          role: 'assistant',
-          content: text,
-          tool_calls: calls.map(({ id, name, input }) => ({
-            id,
-            type: 'function',
-            function: { name, arguments: JSON.stringify(input) },
-          })),
-        });
         for (const call of calls) {
           const { id: activityId, name: operation, input } = call;
           const intent = INTENTS[operation];
           const targets = textsOf([input.path ?? input.url ?? input.question]);
           const activity = { action: 'activity', intent, operation, targets, activityId };
-          // A question shows by itself while it is open.
-          if (operation !== 'ask_author') tell('progress', { ...activity, status: 'running' });
-          const content = await use(work, conversation, run, call);
+          const isQuestion = operation === 'ask_author';
+          // It shows by itself while it is open.
+          if (!isQuestion) tell('progress', { ...activity, status: 'running' });
+          const content = await (isQuestion ? ask(run, input) : callTool(work, conversation, call));
           signal.throwIfAborted();
           tell('progress', { ...activity, status: 'done' });
           messages.push({ role: 'tool', tool_call_id: activityId, content });
@@ -203,7 +124,7 @@ export function createRunner(
     } finally {
       pauseGoal(conversation);
       stored.points = pointsOf(usage);
-      stored.summary = summarize(run, filesBefore, work.revision.files);
+      stored.summary = summarizeRun(run, filesBefore, work.revision.files);
       chargeRun(account, usage);
       store.save();
       await publishRecords(work);

@@ -1,0 +1,57 @@
+import { randomUUID } from 'node:crypto';
+import { textOf } from '../../shared/jsonValues';
+import { messageOf } from '../../shared/messageOf';
+import { readPage } from '../aiTools';
+import type { Thought } from './author';
+import { reportGoal } from './goals';
+import type { CloudConversation, CloudWork } from './works';
+
+/** What each tool does, as its author reads it. */
+export const INTENTS: Readonly<Record<string, string>> = {
+  read_file: '读取文件',
+  write_file: '写入文件',
+  read_page: '读取网页',
+  ask_author: '向你提问',
+  report_goal: '汇报目标进度',
+};
+
+const isPlace = (path: string) => !/^\/|\\|(?:^|\/)\.\.?(?:\/|$)/.test(path);
+
+function writeFile(work: CloudWork, path: string, content: string): void {
+  const { files, changedAt } = work.revision;
+  work.revision = {
+    id: randomUUID(),
+    files: { ...files, [path]: content },
+    changedAt: { ...changedAt, [path]: new Date().toISOString() },
+  };
+}
+
+function readFile({ revision: { files } }: CloudWork, path: string): string {
+  const file = Object.hasOwn(files, path) ? files[path] : undefined;
+  if (file === undefined) return '没有这个文件。';
+  return typeof file === 'string' ? file : '这不是文本文件。';
+}
+
+/** Does what the model wants done, and answers what the model is told of it. */
+export async function callTool(
+  work: CloudWork,
+  conversation: CloudConversation,
+  { name, input }: Thought['calls'][number],
+): Promise<string> {
+  const path = textOf(input.path) ?? '';
+  switch (name) {
+    case 'read_file':
+      return readFile(work, path);
+    case 'write_file':
+      if (!path || !isPlace(path)) return '做不到。';
+      writeFile(work, path, String(input.content ?? ''));
+      return '写好了。';
+    case 'read_page':
+      return readPage(String(input.url)).then(({ markdown }) => markdown, messageOf);
+    case 'report_goal':
+      reportGoal(conversation, input);
+      return '记下了。';
+    default:
+      return '没有这个工具。';
+  }
+}
