@@ -59,7 +59,6 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
       <div className={conversationId ? `dock ${style.dock}` : style.sheet}>
         {conversationId ? (
           <>
-            <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
             {!isGenerating && (
               <Suspense>
                 <PromptShortcutsBar />
@@ -70,6 +69,7 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
                 />
               </Suspense>
             )}
+            <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
           </>
         ) : (
           <>
