@@ -36,16 +36,34 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-test('a reply is followed while the room for it changes, until the author looks back', () => {
+function openThread(isRunning: boolean) {
   const thread = new Thread();
   const scroll = createThreadScroll({
     currentKey: () => 'book:1',
-    isRunning: () => true,
+    isRunning: () => isRunning,
     hasMessages: () => true,
     pendingRestoreKey: () => null,
     clearPendingRestore: () => {},
   });
   scroll.setThreadScrollElement(thread as unknown as HTMLElement);
+  return { thread, scroll };
+}
+
+test('the end stays in view above a composer that grows line by line', () => {
+  const { thread, scroll } = openThread(false);
+  for (const height of [600, 580, 560]) {
+    thread.clientHeight = height;
+    onResize();
+    // The page hears of this scroll when the next line has come.
+    thread.clientHeight = height - 20;
+    scroll.handleThreadScroll();
+  }
+  onResize();
+  expect(thread.scrollTop).toBe(1000 - 540);
+});
+
+test('a reply is followed while the room for it changes, until the author looks back', () => {
+  const { thread, scroll } = openThread(true);
   scroll.follow('book:1');
   scroll.requestThreadScrollToBottom();
   expect(thread.scrollTop).toBe(400);

@@ -139,7 +139,9 @@ export function createThreadScroll(host: ThreadScrollHost) {
       const key = host.currentKey();
       if (!element || !key) return;
       const { scrollTop } = element;
-      isAtEnd = isAtBottom(element);
+      // What a scroll of ours led to is heard late: the composer may have grown once more meanwhile.
+      const isOwn = !isByAuthor && isAtEnd && scrollTop >= ownTop - 1;
+      isAtEnd = isOwn || isAtBottom(element);
       if (isByAuthor) {
         savePlace(key, isAtEnd ? undefined : placeOf(element));
         setFollowing(key, isAtEnd && host.isRunning(key));
