@@ -67,6 +67,8 @@ export function ResizeHandle({
       aria-orientation="vertical"
       aria-label={label}
       aria-valuenow={width}
+      aria-valuemin={width - 16}
+      aria-valuemax={width + 16}
       aria-hidden={isHidden}
       tabIndex={isHidden ? -1 : 0}
       style={offset}

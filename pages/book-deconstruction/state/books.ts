@@ -1,7 +1,9 @@
 import { bridge } from '../../bridge/bridge';
+import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { isNamed, libraryNameOf, moveBook, newLocalBook } from '../model/books';
+import { draftOfRun } from '../model/deconstructions';
 import type { DeconstructionDraft, ReferenceBook } from '../model/records';
 import { draftOnEnterSetup } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
@@ -29,11 +31,18 @@ export function enterSetup(book: ReferenceBook, change: Partial<DeconstructionDr
   if (isOther) void readResults();
 }
 
-/** A run of the book is followed on. */
+/** A run of the book is followed on, or from now on: the page follows one at a time. */
 export function selectBook(book: ReferenceBook): void {
-  const { bookId, step } = get().draft;
-  if (bookId !== book.id || step !== 'running') enterSetup(book);
-  else set({ view: 'setup', selectedRecordId: null, error: '' });
+  const { draft, records } = get();
+  if (draft.bookId === book.id && draft.step === 'running') {
+    set({ view: 'setup', selectedRecordId: null, error: '' });
+    return;
+  }
+  const run = useDeconstructionRunsStore
+    .getState()
+    .activeRuns.find(({ bookName, runId }) => isNamed(book, bookName) && runId !== draft.taskId);
+  const record = records.find(({ id }) => id === run?.runId);
+  enterSetup(book, run && draftOfRun(run, book, record));
 }
 
 /** Two books of one name would be one in the library, and the second would take the texts of the first. */

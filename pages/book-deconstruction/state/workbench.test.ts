@@ -151,10 +151,12 @@ test('the page opens on the run that goes on, and stays where the author went fr
   await land(true);
   const followed = { view: 'running', draft: { bookId: '雾', taskId: 'x', progress: 40 } };
   expect(get()).toMatchObject(followed);
-  const first = get().books[0];
+  const [first, second] = get().books;
   if (first) selectBook(first);
   await land(false);
   expect(get()).toMatchObject({ view: 'setup', draft: { bookId: '灯' } });
+  if (second) selectBook(second);
+  expect(get()).toMatchObject({ ...followed, view: 'setup' });
   useDeconstructionRunsStore.getState().focusRun({ runId: 'x', bookName: '雾', bookTitle: '雾' });
   await land(false);
   expect(get()).toMatchObject(followed);

@@ -4,6 +4,7 @@ import { Button, IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
+import dialogs from '../dialogs/dialogs.module.css';
 import { isBlocking, type WorkbenchIssue } from '../model/issues';
 import style from './issues.module.css';
 
@@ -18,6 +19,7 @@ function IssueDetailsDialog({ issues, onClose }: IssueList & { readonly onClose:
       onOpenChange={onClose}
       width={520}
       className="dialog-tall"
+      badge={<small className={dialogs.eyebrow}>拆书</small>}
       title="问题详情"
       description="下面是具体原因与可以直接照着做的处理建议。"
       footer={<Button onClick={onClose}>关闭</Button>}
