@@ -10,15 +10,18 @@ export const TooltipProvider = Radix.Provider;
 export function Tooltip({
   text,
   side = 'bottom',
+  delayMs,
   children,
 }: {
   readonly text: string;
   readonly side?: 'top' | 'right' | 'bottom' | 'left';
+  /** Shorter than elsewhere where there is nothing to do but to read. */
+  readonly delayMs?: number;
   readonly children: ReactElement;
 }) {
   const [, words = text, keys] = withKeys.exec(text) ?? [];
   return (
-    <Radix.Root>
+    <Radix.Root delayDuration={delayMs}>
       <Radix.Trigger asChild>{children}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content className="tooltip" side={side} sideOffset={6} collisionPadding={8}>
