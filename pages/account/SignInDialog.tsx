@@ -1,5 +1,5 @@
 import { ArrowRight, Mail, MessageCircle, Smartphone } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { LoginMethod } from '../../shared/records/account';
 import { BrandAvatar } from '../kit/BrandMark';
@@ -8,6 +8,7 @@ import { Dialog } from '../kit/Dialog';
 import { Icon, Spinner } from '../kit/Icon';
 import { useAuthStore } from '../stores/authStore';
 import { useDialogAnalytics } from '../stores/useDialogAnalytics';
+import { atTypingPause } from './quietMoment';
 import styles from './SignInDialog.module.css';
 import { useLoginMethods } from './useLoginMethods';
 import { useSignInPage } from './useSignInPage';
@@ -59,13 +60,27 @@ function Methods() {
   );
 }
 
+/** A session can end at any time. Nobody waits for the dialog then, so it comes when nobody types. */
+function useIsAsking(): boolean {
+  const { state, loginPromptOpen, loginPromptMessage } = useAuthStore();
+  const reason = state.status === 'signed-out' ? state.reason : undefined;
+  const isUnexpected = reason !== undefined && loginPromptMessage.startsWith(reason);
+  const [isQuiet, setIsQuiet] = useState(false);
+  useEffect(() => {
+    setIsQuiet(false);
+    if (loginPromptOpen && isUnexpected) return atTypingPause(() => setIsQuiet(true));
+  }, [loginPromptOpen, isUnexpected]);
+  return loginPromptOpen && (!isUnexpected || isQuiet);
+}
+
 /** Asks the author to sign in, when something needs an account. */
 export function SignInDialog() {
-  const { loginPromptOpen, loginPromptMessage, closeLoginPrompt } = useAuthStore();
-  useDialogAnalytics('login', loginPromptOpen);
+  const { loginPromptMessage, closeLoginPrompt } = useAuthStore();
+  const isAsking = useIsAsking();
+  useDialogAnalytics('login', isAsking);
   return (
     <Dialog
-      open={loginPromptOpen}
+      open={isAsking}
       onOpenChange={(open) => {
         if (!open) closeLoginPrompt();
       }}

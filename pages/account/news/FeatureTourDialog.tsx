@@ -5,6 +5,7 @@ import { Dialog, isDialogOpen } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
 import { useAuthStore } from '../../stores/authStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
+import { atTypingPause } from '../quietMoment';
 import {
   featureTourHighlights,
   featureTourUpdates,
@@ -13,7 +14,6 @@ import {
   writeFeatureTourRecord,
 } from './featureTour';
 import styles from './news.module.css';
-import { atTypingPause } from './quietMoment';
 
 const featureTourDelay = 1800;
 

@@ -63,18 +63,23 @@ function versionInSight(content: HTMLElement): string | undefined {
 export function ReleaseList({ releases }: { readonly releases: readonly FeatureRelease[] }) {
   const content = useRef<HTMLDivElement>(null);
   const frame = useRef(0);
+  const isChosen = useRef(false);
   const [current, setCurrent] = useState(releases[0]?.version);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
   const follow = () => {
     cancelAnimationFrame(frame.current);
     frame.current = requestAnimationFrame(() => {
-      if (content.current) setCurrent(versionInSight(content.current));
+      if (content.current && !isChosen.current) setCurrent(versionInSight(content.current));
+      isChosen.current = false;
     });
   };
   const show = (version: string) => {
     const sections = content.current ? sectionsIn(content.current) : [];
     const section = sections.find(({ dataset }) => dataset.version === version);
     content.current?.scrollTo({ top: section?.offsetTop });
+    // One near the end cannot come to the top, and is the chosen one all the same.
+    isChosen.current = true;
+    setCurrent(version);
   };
   return (
     <div className={styles.releases}>
