@@ -1,4 +1,5 @@
 import { type DragEvent, type ReactNode, useState } from 'react';
+import { projectCapabilities } from '../cloud/cloudIds';
 import { attachFiles } from './composer/attachments';
 
 const hasDraggedFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
@@ -15,6 +16,7 @@ export function DropZone({
 }) {
   // Every element on the way is entered and left; the files are gone when none is left any more.
   const [depth, setDepth] = useState(0);
+  const { attachLocalFiles } = projectCapabilities(projectId);
   const onFiles = (action: (event: DragEvent) => void) => (event: DragEvent) => {
     if (!hasDraggedFiles(event)) return;
     event.preventDefault();
@@ -36,7 +38,7 @@ export function DropZone({
       })}
     >
       {children}
-      {depth > 0 && <div className="drop-veil" />}
+      {depth > 0 && attachLocalFiles && <div className="drop-veil" />}
     </div>
   );
 }

@@ -14,9 +14,10 @@ export function useDropCopy(
 ) {
   const [dropFolder, setDropFolder] = useState<string>();
   const isCopying = useRef(false);
+  const { editFiles } = projectCapabilities(projectId);
 
   const copy = async (files: readonly File[], folder: string) => {
-    if (!projectCapabilities(projectId).editFiles) {
+    if (!editFiles) {
       toast.warning('云项目暂不支持上传本机文件');
       return;
     }
@@ -44,7 +45,7 @@ export function useDropCopy(
       event.preventDefault();
       event.stopPropagation();
       event.dataTransfer.dropEffect = 'copy';
-      setDropFolder(folderBelow(event));
+      if (editFiles) setDropFolder(folderBelow(event));
     },
     onDragLeave: ({ currentTarget, relatedTarget }: DragEvent) => {
       const isInside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget);
