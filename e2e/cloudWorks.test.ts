@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { teachModel } from './conversation';
@@ -6,7 +7,13 @@ import { signIn } from './signIn';
 import { startWorkbench, type Workbench } from './workbench';
 
 let workbench: Workbench;
-afterAll(() => workbench?.stop());
+const userData = mkdtempSync(join(tmpdir(), 'inkloom-cloud-'));
+const start = () => startWorkbench({ userData, env: { INKLOOM_SERVICE_CONTROL: '1' } });
+
+afterAll(async () => {
+  await workbench?.stop();
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
+});
 
 const button = (name: string) => workbench.page.getByRole('button', { name, exact: true });
 const reply = (text: string) => workbench.page.locator('.msg-ai').getByText(text);
@@ -17,7 +24,7 @@ async function send(text: string) {
 }
 
 /** What the host keeps of the messages that nobody has sent yet. */
-function keptWords({ userData }: Workbench): string {
+function keptWords(): string {
   const folder = join(userData, '.quenda', 'cloud');
   const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
   const drafts = names.filter((name) => name.endsWith('.json'));
@@ -44,8 +51,8 @@ const write = (path: string, content: string) => ({
 });
 
 test('a work in the cloud is written there, beside those of this machine', async () => {
-  workbench = await startWorkbench({ env: { INKLOOM_SERVICE_CONTROL: '1' } });
-  const { page } = workbench;
+  workbench = await start();
+  let { page } = workbench;
   await signIn(workbench);
   await teachModel(workbench, '写第一章', [
     { text: '先问一件事。', tools: [ask('伞是谁的？', ['父亲', '陌生人'])] },
@@ -54,7 +61,7 @@ test('a work in the cloud is written there, beside those of this machine', async
   ]);
   await teachModel(workbench, '慢慢写', [{ text: '写完了。', delayMs: 600_000 }]);
   await teachModel(workbench, '写第二章', [{ text: '第二章写好了。', delayMs: 1000 }]);
-  await teachModel(workbench, '写第三章', [{ text: '第三章写好了。', delayMs: 8000 }]);
+  await teachModel(workbench, '写第三章', [{ text: '第三章写好了。', delayMs: 600_000 }]);
 
   await button('新建项目').first().click();
   await page.getByRole('menuitem', { name: '新建空白项目' }).click();
@@ -81,13 +88,17 @@ test('a work in the cloud is written there, beside those of this machine', async
 
   await send('写第三章');
   await reply('正在云端执行…').waitFor();
-  const field = page.getByRole('textbox', { name: '任务指令' });
-  await field.fill('还没写完的话');
-  await expect.poll(() => keptWords(workbench)).toContain('还没写完的话');
-  await page.reload();
+  await page.getByRole('textbox', { name: '任务指令' }).fill('还没写完的话');
+  await expect.poll(keptWords).toContain('还没写完的话');
+
+  // The service ends with the program, and goes on with it: by then it has forgotten what it was taught.
+  await workbench.stop();
+  workbench = await start();
+  ({ page } = workbench);
   await page.getByRole('button', { name: '写第一章' }).last().click();
+  const field = page.getByRole('textbox', { name: '任务指令' });
   await expect.poll(() => field.textContent()).toContain('还没写完的话');
-  await reply('第三章写好了。').waitFor();
+  await reply('练习章节写好了。').waitFor();
 
   await page.getByRole('button', { name: /展开右侧面板/ }).click();
   expect(await page.locator('.msg-ai').count()).toBe(4);
