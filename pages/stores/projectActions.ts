@@ -176,6 +176,7 @@ export function projectActions(
         selectedConversationId !== null &&
         !conversations.some(({ id }) => id === selectedConversationId);
       if (isGone) workspace().setSelectedConversationId(conversations[0]?.id ?? null);
+      void get().keepSkillsUpToDate(projectId);
     },
 
     async refreshReferenceFiles() {

@@ -1,9 +1,13 @@
 import type { SkillSyncResult } from '../../shared/records/skillCatalogue';
 import { bridge } from '../bridge/bridge';
+import { projectCapabilities } from '../cloud/cloudIds';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { errorText } from './errorText';
+import { noteWarning } from './noteWarning';
+import { toast } from './toastStore';
 
-export interface SkillActions extends Pick<SharedActions, 'reloadSelectedProjectSkills'> {
+export interface SkillActions
+  extends Pick<SharedActions, 'reloadSelectedProjectSkills' | 'keepSkillsUpToDate'> {
   /** Brings the selected project's official skills up to date. */
   refreshRemoteSkills(): Promise<void>;
   /** Learns what the maker offers the selected project, once, and installs nothing. */
@@ -33,6 +37,9 @@ function syncNotice({ installedCount, updatedCount, failed }: SkillSyncResult): 
 export function skillActions({ get, set }: ConversationStoreAccess): SkillActions {
   /** The projects that know what is on offer. */
   const lookedAt = new Set<string>();
+  /** Those whose skills were brought up to date without being asked. */
+  const broughtUpToDate = new Set<string>();
+  let hasToldOfFailure = false;
   /** `change` answers what to tell the author; nothing when the author has given up. */
   const act = async (
     failureTitle: string,
@@ -60,6 +67,20 @@ export function skillActions({ get, set }: ConversationStoreAccess): SkillAction
       act('同步远程 Skill 失败', '无法读取远程 Skill Hub。', async (projectId) =>
         syncNotice(await bridge.syncRemoteSkills(projectId)),
       ),
+    async keepSkillsUpToDate(projectId) {
+      if (broughtUpToDate.has(projectId) || !projectCapabilities(projectId).localSkills) return;
+      broughtUpToDate.add(projectId);
+      try {
+        const { installedCount, updatedCount, failed } = await bridge.syncRemoteSkills(projectId);
+        if (installedCount + updatedCount > 0) await get().reloadSelectedProjectSkills();
+        else if (failed[0]) throw new Error(failed[0].message);
+      } catch (error) {
+        noteWarning('skills.sync.failed', error, { projectId });
+        // Without a network every work would say so.
+        if (!hasToldOfFailure) toast.warning('远程 Skill 自动同步失败：无法刷新或安装远程 Skill。');
+        hasToldOfFailure = true;
+      }
+    },
     async lookForRemoteSkills() {
       const projectId = get().selectedProject?.id;
       if (projectId === undefined || lookedAt.has(projectId)) return;

@@ -4,6 +4,7 @@ import { isCloudId } from '../../shared/isCloudId';
 import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
 import { bridge } from '../bridge/bridge';
 import { useCloudErrorStore } from '../cloud/cloudErrorStore';
+import { projectCapabilities } from '../cloud/cloudIds';
 import { signedInUserId, useAuthStore } from './authStore';
 import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
 import { offerLeftWords } from './documents/openDocument';
@@ -179,6 +180,11 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
       }
     }
     if (hasOtherProject) set({ referenceFiles: [] });
+    const isFarAway = projectId !== null && !projectCapabilities(projectId).localSkills;
+    if (hasOtherProject && isFarAway && isLocalExpert(selection.conversationMode)) {
+      // The service does not know the author's own experts.
+      selection.setConversationMode(FREE_MODE);
+    }
     if (projectId && hasOtherProject) void offerLeftWords(projectId).catch(ignored);
     // Whatever shows the tree anew may have brought files or taken them away.
     if (selection.fileTreeRefreshToken !== before.fileTreeRefreshToken) refreshReferenceFiles();
