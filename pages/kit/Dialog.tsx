@@ -50,6 +50,7 @@ export function Dialog({
   hasCloseButton = !isBlocking,
 }: DialogProps) {
   const returnFocus = useReturnedFocus(open);
+  const Description = spokenDescription ? 'p' : Radix.Description;
   const keepOpen = (event: Event) => {
     if (isBlocking) event.preventDefault();
   };
@@ -61,7 +62,7 @@ export function Dialog({
             className={classes('dialog', className)}
             style={width ? ({ '--dialog-w': `${width}px` } as CSSProperties) : undefined}
             aria-description={spokenDescription}
-            {...(description && !spokenDescription ? {} : { 'aria-describedby': undefined })}
+            {...(description ? {} : { 'aria-describedby': undefined })}
             onCloseAutoFocus={returnFocus}
             onEscapeKeyDown={keepOpen}
             onInteractOutside={isBlocking ? keepOpen : keepOpenUnderToasts}
@@ -69,7 +70,7 @@ export function Dialog({
             <header className="dialog-head">
               {badge}
               <Radix.Title>{title}</Radix.Title>
-              {description && <Radix.Description>{description}</Radix.Description>}
+              {description && <Description>{description}</Description>}
             </header>
             {children && <div className="dialog-body">{children}</div>}
             {footer && <footer className="dialog-foot">{footer}</footer>}
