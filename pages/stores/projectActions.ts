@@ -120,9 +120,13 @@ export function projectActions(
   const knownIn = (location: ProjectLocation) =>
     get().projects.filter((project) => project.location === location);
 
-  const showProjects = async (projects: readonly ListedProject[]) => {
+  /** Lists the works, and reads what belongs to those that were just found. */
+  const showProjects = async (
+    projects: readonly ListedProject[],
+    found: readonly ListedProject[],
+  ) => {
     writeState({ projects: keepUnchanged(get().projects, projects) });
-    const ids = projects.map(({ id }) => id);
+    const ids = found.map(({ id }) => id);
     await moveOlderDrafts(ids);
     const isSelected = projects.some(({ id }) => id === workspace().selectedProjectId);
     if (projects[0] && !isSelected) {
@@ -132,14 +136,15 @@ export function projectActions(
       selectFirstConversation(projects[0].id);
     }
     await recallComposers(ids);
-    await get().refreshAllConversations();
+    await refreshConversations(ids);
   };
 
   return {
     async refreshProjects() {
       set({ isLoadingProjects: true });
       try {
-        await showProjects([...(await bridge.listProjects()), ...knownIn('cloud')]);
+        const local = await bridge.listProjects();
+        await showProjects([...local, ...knownIn('cloud')], local);
       } finally {
         set({ isLoadingProjects: false });
       }
@@ -150,7 +155,7 @@ export function projectActions(
         return knownIn('cloud');
       });
       if (cloud.length > 0 || knownIn('cloud').length > 0) {
-        await showProjects([...knownIn('local'), ...cloud]);
+        await showProjects([...knownIn('local'), ...cloud], cloud);
       }
     },
 
