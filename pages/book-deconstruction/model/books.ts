@@ -172,5 +172,7 @@ export function validateBookTitle(text: string): string | undefined {
   if (title.length > TITLE_LENGTH) return `参考书名称不能超过 ${TITLE_LENGTH} 个字`;
   if (FORBIDDEN.test(title)) return '书名不能包含 \\ / : * ? " < > | 这些字符';
   if (title.startsWith('.')) return '书名不能以点号开头';
+  // The library takes it for the way out of a folder, and refuses every text of the book.
+  if (title.includes('..')) return '书名不能包含连续的点号，省略号请写成 ……';
   return undefined;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BookLedger, LedgerSourceFile } from '../../../shared/records/bookLedger';
+import { validateBookTitle } from './books';
 import { buildChapterList } from './chapters';
 import { mergeRuns } from './deconstructions';
 import type { BookAsset, DeconstructionDraft, ReferenceBook } from './records';
@@ -200,4 +201,15 @@ test('the library tells how far a run is, and leaves what the author called it',
   expect(mergeRuns([own], book, [run])).toMatchObject([
     { taskName: '后半部', status: 'stopped', completedBatches: 2 },
   ]);
+});
+
+test.each([
+  ['云城来信', undefined],
+  ['  ', '请填写参考书名称'],
+  ['云'.repeat(41), '参考书名称不能超过 40 个字'],
+  ['上/下', '书名不能包含 \\ / : * ? " < > | 这些字符'],
+  ['.云城', '书名不能以点号开头'],
+  ['我和她...', '书名不能包含连续的点号，省略号请写成 ……'],
+])('the title %s is refused with: %s', (title, refusal) => {
+  expect(validateBookTitle(title)).toBe(refusal);
 });
