@@ -78,14 +78,16 @@ export async function bundleHost(root, folder, options) {
 /**
  * Host, bridge and service are bundled by esbuild, the pages by Vite; each only when one of its
  * sources changed since the last time.
- * @type {Record<string, { sources: string[], result: string, build: (root: string) => Promise<unknown> }>}
+ * @type {Record<string, { sources: string[], result: string, build: (root: string, stamp: string) => Promise<unknown> }>}
  */
 const parts = {
   host: {
     sources: ['host', 'bridge', 'shared', 'lib'],
     result: 'out/host/index.mjs',
-    build: async (root) => {
-      const metafile = await bundleHost(root, 'out', { packages: 'external', sourcemap: true });
+    build: async (root, stamp) => {
+      const define = { HOST_BUILD: JSON.stringify(stamp) };
+      const options = { packages: /** @type {const} */ ('external'), sourcemap: true, define };
+      const metafile = await bundleHost(root, 'out', options);
       removeOldBundles(root, metafile);
       // Where an installed program keeps the agent program.
       mkdirSync(join(root, 'out', 'resources'), { recursive: true });
@@ -169,7 +171,7 @@ export async function build(root, names = Object.keys(parts)) {
   console.log(`正在构建：${changed.map(({ name }) => name).join('、')}`);
   await Promise.all(
     changed.map(async ({ name, part, stamp }) => {
-      await part.build(root);
+      await part.build(root, stamp);
       stamps[name] = stamp;
     }),
   );

@@ -5,6 +5,7 @@ import { Worker } from 'node:worker_threads';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { desktop } from '../../desktop/port';
 import { unlessSilent } from '../reachFolder';
+import { hostBuild } from './build';
 import type { Answer, Job, Tasks } from './tasks';
 import { createTurns } from './turns';
 
@@ -32,6 +33,7 @@ const resting: Thread[] = [];
 const startThread = (): Thread => ({
   worker: new Worker(
     join(desktop.app.getAppPath(), 'out', 'host', 'workspace', 'threads', 'tasks.mjs'),
+    { workerData: hostBuild },
   ),
 });
 

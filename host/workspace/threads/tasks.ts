@@ -1,4 +1,5 @@
-import { parentPort } from 'node:worker_threads';
+import { parentPort, workerData } from 'node:worker_threads';
+import { hostBuild } from './build';
 import { digestFiles, listCompared } from './digests';
 import { listFolder, listFolders, listTree } from './listing';
 import { listSearched, searchFiles } from './search';
@@ -39,6 +40,11 @@ function answer({ task, args }: Job): Answer {
     const { message, code } = error as NodeJS.ErrnoException;
     return { error: message, code };
   }
+}
+
+// A host that was started before the last build would misread the answers, and then write what it read.
+if (workerData && workerData !== hostBuild) {
+  throw new Error('工作台的程序文件已经更换，请重新启动工作台。');
 }
 
 parentPort?.on('message', (job: Job) => parentPort?.postMessage(answer(job), handedOver.splice(0)));
