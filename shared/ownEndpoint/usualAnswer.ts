@@ -6,6 +6,9 @@ import { createFirstCall } from './firstCall';
 
 const CUT_SHORT = '\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）';
 const FILTERED = '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。';
+/** What endpoints call the end of an answer that may not be given. */
+const FILTERS = ['content_filter', 'sensitive'];
+const SILENT = '语言模型什么也没有回答。请再发一次，或换一个模型再试。';
 const FOREIGN = '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。';
 
 /** The events of an answer, or the whole of one that came in a single piece. */
@@ -75,7 +78,11 @@ export async function* toUsualAnswer(
   }
   if (!finish) return;
   const isSilent = !answer.trim() && !hasCall;
-  if (finish === 'content_filter' && isSilent) return yield { error: FILTERED };
+  if (isSilent && FILTERS.includes(finish)) return yield { error: FILTERED };
+  // Behind finished work there may be nothing more to say.
+  const last = listOf(request.messages).at(-1);
+  const hasWorked = isRecord(last) && last.role === 'tool';
+  if (isSilent && finish !== 'length' && !hasWorked) return yield { error: SILENT };
   if (finish === 'length' && !hasCall) yield say({ content: CUT_SHORT });
   yield say({}, finish);
   // The agent program needs the figures to know when to shorten what it remembers.

@@ -99,6 +99,7 @@ test.each([
   ['unexpected status 400 Bad Request: unsupported_codex_request, url: http://127.0.0.1:1', true],
   ['Prompt exceeds max length', true],
   ['thread/resume failed: no rollout found', true],
+  ['语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。', true],
   ['Rate limit exceeded, at most 60 requests', false],
   ['unexpected status 402 Payment Required: 算力不足', false],
 ])('%s: a new thread is needed: %s', (message, expected) => {

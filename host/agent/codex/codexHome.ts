@@ -60,6 +60,7 @@ const REFUSED = [
   'context (?:window|length|size)',
   '(?:prompt|input) is too long',
   'exceeds (?:the )?max',
+  '内容审核',
 ];
 const THREAD_LOST = new RegExp(`\\bthread/resume failed\\b|${REFUSED.join('|')}`, 'i');
 

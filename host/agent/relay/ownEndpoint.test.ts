@@ -116,8 +116,13 @@ test.each<[string, string, string | readonly string[]]>([
   ],
   [
     'will not say it',
-    piece({ content: '' }, 'content_filter') + DONE,
+    piece({ content: '' }, 'sensitive') + DONE,
     '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。',
+  ],
+  [
+    'only thinks',
+    piece({ reasoning_content: '想' }) + END,
+    '语言模型什么也没有回答。请再发一次，或换一个模型再试。',
   ],
   [
     'breaks off with a reason',
