@@ -101,8 +101,11 @@ export function chooseAuthor(
   }
   const script = scripts.find(({ when }) => when && prompt.includes(when));
   const steps = [...(script?.steps ?? practice(prompt))];
+  let last = '好了。';
   return async (_messages, signal) => {
-    const { text: said = '', tools = [], error, delayMs = 0 } = steps.shift() ?? { text: '好了。' };
+    // Whoever asks on hears the last word again.
+    const { text: said = '', tools = [], error, delayMs = 0 } = steps.shift() ?? { text: last };
+    last = said || last;
     await new Promise((resolve) => {
       setTimeout(resolve, delayMs);
       signal.addEventListener('abort', resolve);
