@@ -25,6 +25,11 @@ describe('who serves a call', () => {
     expect(await bridge.readFile('book', 'a.md')).toBe('readFile');
   });
 
+  test('a host that knows no news of a file yet gives the file itself, never the sample', async () => {
+    openIn({ quenda: host('readFile') });
+    expect(await bridge.awaitFileNews('book', 'a.md', 'known')).toMatchObject({ file: 'readFile' });
+  });
+
   test('the cloud, for everything with a cloud id; what it lacks never reaches the host', async () => {
     const quenda = host('writeFile', 'getUserPreference', 'getRunUsage');
     openIn({ quenda });

@@ -1,6 +1,6 @@
 import { isCloudId } from '../../shared/isCloudId';
 import { baseName } from '../../shared/paths';
-import type { FolderListings, ProjectFileContent } from '../../shared/records/file';
+import type { FileNews, FolderListings, ProjectFileContent } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { defaultSceneDefinition } from '../../shared/scenes';
 import { cloudProjectBridge, cloudProjects } from '../cloud/cloudProjects';
@@ -76,6 +76,20 @@ async function listFolders(
   return { stamp: '', lists };
 }
 
+/**
+ * The open document, when there is something new in it. A host from before this question still has
+ * the real text: an answer meant for a plain browser would take its place and be saved over it.
+ */
+async function awaitFileNews(
+  projectId: string,
+  path: string,
+  knownStamp?: string,
+): Promise<FileNews> {
+  const target = bridgeFor(projectId);
+  if (target?.awaitFileNews) return target.awaitFileNews(projectId, path, knownStamp);
+  return { stamp: '', file: await projectOperations.readFile(projectId, path) };
+}
+
 /** Works, their conversations, their files and what is known about them. */
 export const projectOperations = {
   listProjects,
@@ -83,6 +97,7 @@ export const projectOperations = {
   createProject,
   deleteConversationBatch,
   listFolders,
+  awaitFileNews,
   getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
   ...operations({
     openProjectFolder: previewProjects.openFolder,
@@ -124,7 +139,6 @@ export const projectOperations = {
       deleteProjectFile: refuses('浏览器预览模式不支持删除本地文件。'),
       chooseExternalFiles: () => [],
       readFile: (_projectId, path) => previewFile(path),
-      awaitFileNews: (_projectId, path) => ({ stamp: '', file: previewFile(path) }),
       readImageDataUrl: (projectId, path) =>
         refuses(`浏览器预览模式不支持读取本地图片：${projectId}/${path}`)(),
       listRevertedFiles: () => [],
