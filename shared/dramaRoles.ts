@@ -82,8 +82,7 @@ function standsFor(part: string, character: string | undefined): boolean {
  * Goes along the path once for each part of the pattern. A regular expression could take for ever, and
  * patterns come with the works of strangers.
  */
-function matchesGlob(parts: readonly string[], path: string): boolean {
-  const characters = [...path.toLowerCase()];
+function matchesGlob(parts: readonly string[], characters: readonly string[]): boolean {
   // Which beginnings of the path, by their length, the pattern fits so far.
   let fitting = [true, ...characters.map(() => false)];
   for (const part of parts) {
@@ -134,7 +133,8 @@ export function resolveDramaRoles(
     (config?.[role] ?? []).map((glob) => ({ role, parts: globParts(glob) })),
   );
   return groupFiles(entries, (path) => {
-    const pinned = matchers.find(({ parts }) => matchesGlob(parts, path));
+    const characters = matchers.length > 0 ? [...path.toLowerCase()] : [];
+    const pinned = matchers.find(({ parts }) => matchesGlob(parts, characters));
     if (pinned) return pinned.role;
     const role = detectDramaRole(path);
     return role && !isConfigured(config, role) ? role : undefined;

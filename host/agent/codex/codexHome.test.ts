@@ -100,6 +100,7 @@ test.each([
   ['Prompt exceeds max length', true],
   ['thread/resume failed: no rollout found', true],
   ['语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。', true],
+  ['语言模型返回错误（400）：Model Not Exist', false],
   ['Rate limit exceeded, at most 60 requests', false],
   ['unexpected status 402 Payment Required: 算力不足', false],
 ])('%s: a new thread is needed: %s', (message, expected) => {

@@ -54,8 +54,8 @@ export async function readSavedThread(home: string): Promise<string | undefined>
 
 /** How services refuse a request for what is in it. Every request holds the whole thread. */
 const REFUSED = [
-  'unexpected status (?:400|413|422)\\b',
-  '（(?:400|413|422)）',
+  // Some say the same of a model that they do not have.
+  '(?:unexpected status |（)(?:400|413|422)\\b(?!.*(?:not exist|not found|不存在))',
   'context_length_exceeded',
   'context (?:window|length|size)',
   '(?:prompt|input) is too long',
