@@ -33,21 +33,23 @@ export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) 
       }
     >
       <form id={ids} onSubmit={submit}>
-        <label className="form-label" htmlFor={`${ids}-title`}>
-          参考书名称
-        </label>
-        <input
-          id={`${ids}-title`}
-          className="input"
-          maxLength={40}
-          placeholder="例如：云城来信"
-          value={title}
-          onFocus={(event) => event.target.select()}
-          onChange={(event) => {
-            setTitle(event.target.value);
-            setError('');
-          }}
-        />
+        <div className="form-row">
+          <label className="form-label" htmlFor={`${ids}-title`}>
+            参考书名称
+          </label>
+          <input
+            id={`${ids}-title`}
+            className="input"
+            maxLength={40}
+            placeholder="例如：云城来信"
+            value={title}
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => {
+              setTitle(event.target.value);
+              setError('');
+            }}
+          />
+        </div>
         {error && (
           <p className="form-error" role="alert">
             {error}
