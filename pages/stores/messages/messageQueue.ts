@@ -160,7 +160,8 @@ export function messageQueue(
   async function start(key: string, message: QueuedMessage): Promise<void> {
     try {
       const next = firstQueued(key, await list());
-      if (!next) return;
+      // Its author may have begun to rewrite it while the host answered.
+      if (!next || editedIds.has(next.id)) return;
       ownRunIds.add(next.input.clientRunId ?? next.id);
       await executeQueuedMessage(next);
     } catch (error) {
