@@ -37,6 +37,8 @@ test('the splitter’s plan is cut to the scope and numbered anew', async () => 
 
 test('the cost of reading is told before it begins', async () => {
   await expect(estimateTokens(bookRoot)).rejects.toThrow('合并章节索引不存在');
+  await writeFile(join(bookRoot, '合并章节索引.json'), '{"chapters": [');
+  await expect(estimateTokens(bookRoot)).rejects.toThrow('合并章节索引不存在');
   await writeIndex(41, (i) => [1001, 2000, 3000][i] ?? 0);
   expect(await estimateTokens(bookRoot, { from: 1, to: 3 })).toEqual({
     estimatedTokens: 4801,

@@ -5,7 +5,7 @@ import type {
   ProcessingProfile,
   TokenEstimate,
 } from '../../shared/records/deconstruction';
-import { fileExists } from '../jsonFiles';
+import { readJsonFile } from '../jsonFiles';
 import { finiteOr0 } from './cleaningSummary';
 import { BATCH_PLAN_FILE, INDEX_FILE } from './library';
 import { readPackageFile } from './sourcePackage';
@@ -34,8 +34,9 @@ const chapterNo = (chapter: JsonRecord) => finiteOr0(chapter.globalNo);
 
 async function chaptersIn(bookRoot: string, scope?: ChapterRange): Promise<readonly JsonRecord[]> {
   const path = join(bookRoot, INDEX_FILE);
-  if (!(await fileExists(path))) throw new Error(`合并章节索引不存在：${path}`);
-  const chapters = listOf((await readPackageFile(bookRoot, INDEX_FILE)).chapters).filter(isRecord);
+  const index = await readJsonFile(path);
+  if (!isRecord(index)) throw new Error(`合并章节索引不存在：${path}`);
+  const chapters = listOf(index.chapters).filter(isRecord);
   if (!scope) return chapters;
   return chapters.filter((chapter) => {
     const number = chapterNo(chapter);

@@ -7,7 +7,7 @@ import { removeBookImportJobs } from './importJobs';
 import { rebuildLedger } from './ledger';
 import { bookRootPath, inBookTurn, isFolderName } from './library';
 import { readRuns, runDirOf } from './runFiles';
-import { runsAtWork } from './runStatus';
+import { heldRuns, runsAtWork } from './runStatus';
 
 const remove = (folder: string): Promise<boolean> =>
   rm(folder, { recursive: true, force: true, maxRetries: 3 }).then(
@@ -17,19 +17,23 @@ const remove = (folder: string): Promise<boolean> =>
 
 const WAIT_MS = 50;
 
-/** An agent that is still ending would make its folder anew: waits until it has gone, with its helpers. */
+const hasAgents = (runId: string): boolean =>
+  [...activeAgentRuns.values()].some((run) => run.runId === runId || run.parentRunId === runId);
+
+/**
+ * An agent that is still ending would make its folder anew, also one that was stopped a moment ago: waits
+ * until it has gone, with its helpers.
+ */
 async function endRun(runId: string): Promise<void> {
-  await cancelDeconstruction(runId);
-  const isThere = () =>
-    [...activeAgentRuns.values()].some((run) => run.runId === runId || run.parentRunId === runId);
-  while (isThere()) await pause(WAIT_MS);
+  if (runsAtWork().some((run) => run.runId === runId)) await cancelDeconstruction(runId);
+  while (hasAgents(runId)) await pause(WAIT_MS);
 }
 
 /** Takes a book out of the library with all its results. */
 export async function deleteBook(bookName: string): Promise<boolean> {
   if (!isFolderName(bookName)) return false;
   const bookRoot = bookRootPath(bookName);
-  for (const run of runsAtWork()) if (run.bookRoot === bookRoot) await endRun(run.runId);
+  for (const run of heldRuns()) if (run.bookRoot === bookRoot) await endRun(run.runId);
   return inBookTurn(bookName, async () => {
     // Its jobs go after it: while anything of the book is left, it stays on the shelf.
     if (!(await remove(bookRoot))) return false;
@@ -51,7 +55,7 @@ async function ownResults(bookRoot: string, runId: string): Promise<string[]> {
 export async function deleteDeconstruction(bookName: string, runId: string): Promise<boolean> {
   if (!isFolderName(bookName) || !isFolderName(runId)) return false;
   const bookRoot = bookRootPath(bookName);
-  if (runsAtWork().some((run) => run.runId === runId)) await endRun(runId);
+  await endRun(runId);
   return inBookTurn(bookName, async () => {
     // While its record is there, the run stays listed and can be deleted again.
     for (const folder of [...(await ownResults(bookRoot, runId)), runDirOf(bookRoot, runId)]) {

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AgentRunInput, RunArtifact } from '../../shared/records/run';
 import { activeAgentRuns, registerRun } from '../agent/activeRuns';
+import type { RunStartOptions } from '../agent/run/startAgentRun';
 import type { Page } from '../channels';
 import { bookDeconFolder } from '../projects/stateRoots';
 import { bookHandlers, deconstructionHandlers } from './handlers';
@@ -13,18 +14,21 @@ import { recoverBooks } from './recovery';
 /** Stands in for the agent program: tests say what it writes and how it ends. */
 interface Agent {
   readonly input: AgentRunInput;
+  /** What an agent asks that only now begins. */
+  readonly isCancelled?: () => boolean;
   end(events?: RunArtifact['events']): void;
   fail(message: string): void;
 }
 const agents = vi.hoisted(() => new Map<string, unknown>()) as Map<string, Agent>;
 vi.mock('../agent/run/startAgentRun', () => ({
-  startAgentRun: (input: AgentRunInput) => {
+  startAgentRun: (input: AgentRunInput, _page: undefined, options: RunStartOptions) => {
     const runId = input.clientRunId as string;
     const { stop } = registerRun({ runId, projectId: input.projectId, parentRunId: undefined });
     return new Promise((resolve, reject) => {
       stop.signal.addEventListener('abort', () => reject(new Error(`Run cancelled: ${runId}`)));
       agents.set(runId, {
         input,
+        isCancelled: options.isCancelled,
         end: (events = []) => resolve({ events }),
         fail: (message) => reject(new Error(message)),
       });
@@ -207,7 +211,9 @@ test('every other end tells its reason, and covers what was done well', async ()
   expect(await openChapters()).toEqual([[91, 120]]);
 
   const stopped = await start(91, 120);
+  expect(stopped.agent.isCancelled?.()).toBe(false);
   expect(await books.cancelDeconstruction(stopped.runId)).toBe(true);
+  expect(stopped.agent.isCancelled?.()).toBe(true);
   await ended(stopped.runId, 'cancelled');
   expect(await stateOf(stopped.runId)).not.toHaveProperty('error');
   expect(await books.cancelDeconstruction(stopped.runId)).toBe(false);
@@ -246,6 +252,18 @@ test('deleting stops who is at work, and takes results that are nobody else’s'
   expect(await books.deleteDeconstruction(BOOK, runId)).toBe(true);
   expect(await books.deleteDeconstruction(BOOK, '.')).toBe(false);
   expect((await books.listDeconstructions(BOOK)).length).toBe(5);
+
+  // Stopped a moment ago, but still writing.
+  const late = await start(101, 120);
+  await books.cancelDeconstruction(late.runId);
+  await ended(late.runId, 'cancelled');
+  registerRun({ runId: late.runId, projectId: '', parentRunId: undefined });
+  const deleting = books.deleteDeconstruction(BOOK, late.runId);
+  await books.syncLedger(BOOK);
+  await write('V10-ch101-120/索引.md', '雾');
+  activeAgentRuns.delete(late.runId);
+  expect(await deleting).toBe(true);
+  expect(await readdir(bookRoot)).not.toContain('V10-ch101-120');
 
   await start(101, 120);
   expect(await books.deleteBook(BOOK)).toBe(true);

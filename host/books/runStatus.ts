@@ -9,11 +9,11 @@ import { readStatus, runDirOf, statusPath } from './runFiles';
 /** The runs that this host has started, or found without their agents when it began. */
 const activeRuns = new Map<string, DeconstructionStatus>();
 
+export const heldRuns = (): readonly DeconstructionStatus[] => [...activeRuns.values()];
+
 /** The runs whose agents are at work for this host. */
 export const runsAtWork = (): readonly DeconstructionStatus[] =>
-  [...activeRuns.values()].filter(
-    ({ phase, interrupted }) => isActiveDeconstructionPhase(phase) && !interrupted,
-  );
+  heldRuns().filter(({ phase, interrupted }) => isActiveDeconstructionPhase(phase) && !interrupted);
 
 export const heldStatus = (runId: string) => activeRuns.get(runId);
 

@@ -20,7 +20,7 @@ import { bookLibraryRoot, CONFIG_FILE, inBookTurn, resolveBookPaths } from './li
 import { scanBatchProgress } from './progress';
 import { finishAfterFailure, finishAfterReply } from './runEnd';
 import { runDirOf } from './runFiles';
-import { keepStatus } from './runStatus';
+import { heldStatus, keepStatus } from './runStatus';
 import { ensureLibraryDirectory, toDocument, writeLibraryFile } from './writeFailures';
 
 const SCAN_INTERVAL_MS = 3000;
@@ -117,17 +117,22 @@ export async function startBookDeconstruction({
   const names = textsOf(skillNames);
   followRun(
     runId,
-    startAgentRun({
-      projectId: container.id,
-      conversationId,
-      clientRunId: runId,
-      instruction: buildDeconstructionInstruction(bookName, config, totalBatches),
-      language: 'zh-CN',
-      skillNames: names.length > 0 ? names : [SKILL],
-      allowedSkillNames: [TEMPLATE_SKILL],
-      references: [configPath, ...filePaths].map(attachment),
-      outputKind: 'deconstruction',
-    }),
+    startAgentRun(
+      {
+        projectId: container.id,
+        conversationId,
+        clientRunId: runId,
+        instruction: buildDeconstructionInstruction(bookName, config, totalBatches),
+        language: 'zh-CN',
+        skillNames: names.length > 0 ? names : [SKILL],
+        allowedSkillNames: [TEMPLATE_SKILL],
+        references: [configPath, ...filePaths].map(attachment),
+        outputKind: 'deconstruction',
+      },
+      undefined,
+      // The author may stop it while it still waits for an account or for skills.
+      { isCancelled: () => heldStatus(runId)?.phase === 'cancelled' },
+    ),
   );
   return { runId };
 }
