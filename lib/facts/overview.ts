@@ -153,7 +153,9 @@ export async function countNovel(
     resolveBookName(project.name, files, read, state),
   ]);
   const { runCountsByDate, ...runs } = ledger;
-  const streaks = countStreaks([...table.days.keys(), ...runCountsByDate.keys()]);
+  // Files from elsewhere may bear a date that is still to come, which would end every streak.
+  const hasCome = (date: string) => date <= today;
+  const streaks = countStreaks([...table.days.keys(), ...runCountsByDate.keys()].filter(hasCome));
   const { milestones } = recordMilestones(
     kept.milestones,
     reachedMilestones({ chapters: table.chapters, words: table.words, volumes: 0 }),

@@ -171,7 +171,9 @@ test('days, streaks and milestones live on after midnight, a pause and a clock s
   await change(project, { '正文/第2章.md': '三个字' });
   expect((await count()).streak).toBe(1);
   at('2026-05-02T04:00:00Z');
-  expect((await count()).words).toContainEqual(['2026-05-05', 3]);
+  const setBack = await count();
+  expect(setBack.streak).toBe(2);
+  expect(setBack.words).toContainEqual(['2026-05-05', 3]);
   expect((await readProjectFacts(project.id))?.milestones).toEqual([
     { id: 'chapters:满 50 章', kind: 'chapters', label: '满 50 章', at: '2026-05-01' },
   ]);
