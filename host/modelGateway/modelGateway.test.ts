@@ -121,6 +121,14 @@ test.each<[string, (request: IncomingMessage, response: ServerResponse) => unkno
 const send = (response: ServerResponse, status: number, body: unknown) =>
   response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body));
 
+test('a model that knows no such limit passes the test all the same', async () => {
+  answer = async (request, response) => {
+    const isLimited = 'max_tokens' in ((await json(request)) as object);
+    send(response, isLimited ? 400 : 200, { choices: [] });
+  };
+  expect((await testCustomModelGateway({ ...custom, baseUrl, apiKey: 'k' })).ok).toBe(true);
+});
+
 test('settings that cannot work are refused before anything is sent', async () => {
   await expect(testCustomModelGateway({ ...custom, apiKey: '' })).rejects.toThrow(
     '请填写自定义网关 API Key。',

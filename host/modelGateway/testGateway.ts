@@ -19,22 +19,27 @@ function detailOf(reply: unknown): string | undefined {
 }
 
 async function askForOneWord(baseUrl: string, model: string, apiKey: string): Promise<void> {
-  const response = await fetch(`${baseUrl}/chat/completions`, {
-    method: 'POST',
-    headers: {
-      Authorization: `Bearer ${apiKey}`,
-      'Content-Type': 'application/json',
-      Accept: 'application/json',
-    },
-    body: JSON.stringify({
-      model,
-      messages: [{ role: 'user', content: 'Reply with OK.' }],
-      max_tokens: 1,
-      stream: false,
-    }),
-    redirect: 'error',
-    signal: AbortSignal.timeout(CUSTOM_GATEWAY_TEST_TIMEOUT_MS),
-  });
+  const signal = AbortSignal.timeout(CUSTOM_GATEWAY_TEST_TIMEOUT_MS);
+  const ask = (limit: object) =>
+    fetch(`${baseUrl}/chat/completions`, {
+      method: 'POST',
+      headers: {
+        Authorization: `Bearer ${apiKey}`,
+        'Content-Type': 'application/json',
+        Accept: 'application/json',
+      },
+      body: JSON.stringify({
+        model,
+        messages: [{ role: 'user', content: 'Reply with OK.' }],
+        ...limit,
+        stream: false,
+      }),
+      redirect: 'error',
+      signal,
+    });
+  const limited = await ask({ max_tokens: 1 });
+  // Newer models refuse the limit by this name, and work all the same.
+  const response = limited.status === 400 ? await ask({}) : limited;
   const reply = await readReply(response);
   if (!response.ok) {
     const detail = detailOf(reply)?.slice(0, MAX_DETAIL);
