@@ -60,7 +60,7 @@ type Conversations = readonly ConversationRecord[];
 
 export function projectActions(
   { get, set, writeState }: ConversationStoreAccess,
-  { threads, scroll, presentation }: MessageRoad,
+  { threads, scroll, presentation, queue }: MessageRoad,
 ): ProjectActions {
   const workspace = () => useWorkspaceStore.getState();
 
@@ -126,6 +126,8 @@ export function projectActions(
     found: readonly ListedProject[],
   ) => {
     writeState({ projects: keepUnchanged(get().projects, projects) });
+    // The queue may have been read first: its messages wait until their works are known.
+    queue.startWaiting();
     const ids = found.map(({ id }) => id);
     await moveOlderDrafts(ids);
     const isSelected = projects.some(({ id }) => id === workspace().selectedProjectId);

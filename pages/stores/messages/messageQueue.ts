@@ -129,7 +129,14 @@ export function messageQueue(
       }
       if (message.status === 'interrupted' && isEarlier) void interrupted.show(message);
     }
-    for (const key of new Set(snapshot.messages.map(messageKey))) drainConversationQueue(key);
+    startWaiting();
+  }
+
+  /** Lets every conversation go on that nothing holds back. */
+  function startWaiting(): void {
+    for (const key of new Set(get().messageQueue.messages.map(messageKey))) {
+      drainConversationQueue(key);
+    }
   }
 
   const isHeldBack = (key: string) =>
@@ -176,7 +183,10 @@ export function messageQueue(
   }
 
   /** Tells the host too, so that the conversation waits in every window. */
-  function pause({ projectId, conversationId = '' }: AgentRunInput): void {
+  function pause({
+    projectId,
+    conversationId = '',
+  }: Pick<AgentRunInput, 'projectId' | 'conversationId'>): void {
     command({ type: 'pause', projectId, conversationId }).catch(() => {});
   }
 
@@ -238,6 +248,7 @@ export function messageQueue(
     enqueue,
     pause,
     refreshMessageQueue,
+    startWaiting,
     drainConversationQueue,
     holdQueuedMessage,
     updateMessageQueue,

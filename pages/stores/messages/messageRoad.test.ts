@@ -13,6 +13,7 @@ const host = vi.hoisted(() => ({
   paused: {} as Record<string, string>,
   agents: new Map<string, AgentAtWork>(),
   conversations: [] as never[],
+  isDiskFull: false,
 }));
 
 vi.mock('../../bridge/bridge', () => {
@@ -32,6 +33,7 @@ vi.mock('../../bridge/bridge', () => {
         host.messages = [...host.messages, message];
       } else if (command.type === 'remove') remove(command.id);
       else if (command.type === 'pause' || command.type === 'resume') {
+        if (host.isDiskFull) throw new Error('磁盘空间不足。');
         const key = conversationKey(command.projectId, command.conversationId);
         if (command.type === 'pause') host.paused[key] = '已暂停';
         else delete host.paused[key];
@@ -100,6 +102,7 @@ beforeEach(() => {
   round += 1;
   host.messages = [];
   host.agents.clear();
+  host.isDiskFull = false;
   useAuthStore.setState({ state: { status: 'signed-in', user: { id: 'u' } } as never });
   useWorkspaceStore.getState().setSelection('w', `c${round}`);
   host.conversations = [{ id: `c${round}`, projectId: 'w', title: '' } as never];
@@ -141,6 +144,28 @@ test('a message does not start while its author rewrites it', async () => {
   expect(host.agents.size).toBe(0);
   letGo();
   await agentFor('第二条');
+});
+
+test('a message whose work is read later than the queue starts as soon as it is known', async () => {
+  useConversationStore.setState({ projects: [] });
+  const input = { projectId: 'w', conversationId: `c${round}`, instruction: '写' };
+  const sent = { ...input, clientRunId: 'r', skillNames: [], references: [] };
+  host.messages = [{ id: 'r', status: 'queued', input: sent } as never];
+  await store().updateMessageQueue({ type: 'list' });
+  expect(host.agents.size).toBe(0);
+  await store().refreshProjects();
+  (await agentFor('写')).reply('好。');
+  await shown('好。');
+});
+
+test('a stop on a full disk is a stop, and nothing is said to have failed', async () => {
+  await say('慢慢写');
+  await agentFor('慢慢写');
+  host.isDiskFull = true;
+  store().cancelGeneration();
+  await vi.waitFor(() => expect(host.messages[0]?.status).toBe('interrupted'));
+  expect(lastMessage()?.content).toBe('已结束本次对话。');
+  expect(store().dialogRequest).toBeNull();
 });
 
 test('whoever writes on after a stop is answered, and the stopped message makes way', async () => {

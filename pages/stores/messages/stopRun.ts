@@ -34,11 +34,8 @@ export function runStopping(flow: RunFlow, queue: MessageQueue) {
     threads.setRunToken(key);
     threads.forgetRuns(key);
     pauseReasons.set(key, '已停止任务，队列已暂停');
-    void queue.updateMessageQueue({
-      type: 'pause',
-      projectId: project.id,
-      conversationId: conversation.id,
-    });
+    // Whether a full disk takes note of it or not, the run ends, and this page starts no other.
+    queue.pause({ projectId: project.id, conversationId: conversation.id });
     pet.set('idle', 'agent-run-cancelled');
     bridge.cancelAgentRun(runId).catch((error) => {
       get().showNotice('结束对话失败', errorText(error, '未能通知主进程终止本次运行。'));
