@@ -145,10 +145,13 @@ describe('signing in', () => {
     expect(sent).toHaveLength(1);
   });
 
-  test('ends with the words of the service when the code is refused', async () => {
-    answers['desktop-auth/exchange'] = { status: 410, body: { error: '登录已过期' } };
+  test.each<[string, Answer, string]>([
+    ['refused', { status: 410, body: { error: '登录已过期' } }, '登录已过期'],
+    ['answered with no session', { body: {} }, '账号服务的回答不完整，请重新登录'],
+  ])('fails, and says why, when the code is %s', async (_what, answer, error) => {
+    answers['desktop-auth/exchange'] = answer;
     const { client, link } = await begin();
-    const failed = { status: 'error', error: '登录已过期' };
+    const failed = { status: 'error', error };
     expect(await onCallback(link)).toEqual(failed);
     expect(await client.getDesktopAuthState()).toEqual(failed);
     expect(secrets).toEqual({});
@@ -184,6 +187,7 @@ describe('a session that was left', () => {
     ],
     ['while the service cannot be reached', new TypeError('fetch failed')],
     ['while the service is broken', { status: 500 }],
+    ['while somebody else answers in its place', { body: { page: '请先登录无线网络' } }],
   ])('holds, %s', async (_what, me) => {
     leaveSession();
     answers['desktop-auth/me'] = me;

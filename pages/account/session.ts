@@ -132,7 +132,9 @@ async function refreshDesktopSession(): Promise<void> {
   if (!token) return;
   try {
     const { user, expiresAt } = await readMe(token);
-    if (session.token === token) await replaceSession({ ...session, user, expiresAt }, true);
+    // Anything on the way may answer in the service's place: that must not sign the author out.
+    if (!user?.id || !expiresAt || session.token !== token) return;
+    await replaceSession({ ...session, user, expiresAt }, true);
   } catch {
     // Without the service the author stays who they were; the next question asks it again.
   }
