@@ -48,6 +48,13 @@ const macMenu = (): MenuItemConstructorOptions[] => [
     label: '视图',
     submenu: [
       {
+        label: '显示桌宠',
+        type: 'checkbox',
+        checked: getPetPreferencesSync().enabled,
+        click: () => void setPetEnabled(!getPetPreferencesSync().enabled),
+      },
+      separator,
+      {
         label: '刷新界面',
         accelerator: 'CommandOrControl+R',
         // The window's own keys already answer this shortcut.
@@ -67,12 +74,6 @@ const macMenu = (): MenuItemConstructorOptions[] => [
     label: '窗口',
     submenu: [
       { label: '显示主窗口', click: showMainWindow },
-      {
-        label: '显示桌宠',
-        type: 'checkbox',
-        checked: getPetPreferencesSync().enabled,
-        click: () => void setPetEnabled(!getPetPreferencesSync().enabled),
-      },
       separator,
       role('minimize'),
       role('front'),
