@@ -4,10 +4,13 @@ interface Place {
   readonly element: Element | null;
   /** What stands around it, nearest first: the element may be what the dialog deletes. */
   readonly around: readonly Element[];
+  /** In a dialog, the place from which that one was opened: it may be gone first. */
+  readonly outer: Place | undefined;
   /** Where the caret stood. Fields remember that themselves, editable documents do not. */
   readonly range: Range | undefined;
 }
 
+const DIALOG = '[role="dialog"]';
 const FOCUSABLE = 'button:enabled, input:enabled, textarea:enabled, [href], [tabindex]';
 
 function elementsAround(element: Element | null): readonly Element[] {
@@ -18,24 +21,34 @@ function elementsAround(element: Element | null): readonly Element[] {
   return around;
 }
 
+let latest: Place | undefined;
+
 function currentPlace(): Place {
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
   const element = document.activeElement;
-  return { element, around: elementsAround(element), range };
+  // A button that is busy lets go of the focus.
+  const hasNone = element === document.body && document.querySelector(DIALOG) !== null;
+  const outer = hasNone || element?.closest(DIALOG) ? latest : undefined;
+  latest = { element, around: elementsAround(element), outer, range };
+  return latest;
 }
 
-function returnNear(around: readonly Element[]): void {
+/** Answers whether there was anything that takes the focus. */
+function returnNear(around: readonly Element[]): boolean {
   for (const one of around) {
     const next = one.matches(FOCUSABLE) ? one : one.querySelector(FOCUSABLE);
     if (!one.isConnected || !(next instanceof HTMLElement)) continue;
     next.focus();
-    if (document.activeElement === next) return;
+    if (document.activeElement === next) return true;
   }
+  return false;
 }
 
-function returnTo({ element, around, range }: Place): void {
-  if (element && !element.isConnected) returnNear(around);
+function returnTo({ element, around, outer, range }: Place): void {
+  const isGone = !element?.isConnected || element === document.body;
+  if (isGone && !returnNear(around) && outer) returnTo(outer);
+  if (isGone) return;
   if (element instanceof SVGElement) element.focus();
   if (!(element instanceof HTMLElement)) return;
   element.focus();

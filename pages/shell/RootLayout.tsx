@@ -58,6 +58,11 @@ export function RootLayout() {
 
   useEffect(() => {
     if (isPanelCollapsed || !isWorkspace) useSettingsStore.getState().setPreviewMaximized(false);
+    // Whoever wrote in the panel goes on in the conversation.
+    const panel = document.getElementById('right-panel');
+    if (isPanelCollapsed && panel?.contains(document.activeElement)) {
+      useWorkspaceStore.getState().incrementComposerFocusSignal();
+    }
   }, [isPanelCollapsed, isWorkspace]);
 
   if (isCreating) {
