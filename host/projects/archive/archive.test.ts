@@ -161,7 +161,6 @@ test('one report carries rows, to-dos, a cover and single edits', async () => {
 });
 
 test.each([
-  ['a row that is not there', { path: '/archive/plot/lines[x]', op: 'delete' }],
   ['a page that is no record', { path: '/archive/characters', value: '人物' }],
   ['a list that is none', { path: '/archive/characters/roles', value: { name: '洛恩' } }],
   ['a row that is no record', { path: '/archive/characters/roles', op: 'append', value: '洛恩' }],

@@ -10,7 +10,7 @@ import { note } from '../../devLog';
 import { readProject } from '../projectStore';
 import { changeProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
-import { applyArchiveUpdate, readReports } from './archiveUpdate';
+import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
 import {
   extendFromSkeleton,
@@ -83,7 +83,7 @@ export async function applyProjectSiteUpdateFromRun(
       let domain = seeded;
       for (const update of updates) {
         await letOthersIn();
-        const updated = applyArchiveUpdate(domain, update);
+        const updated = applyArchiveUpdate(domain, withoutDoneEdits(domain, update));
         if (updated.errors.length > 0) throw new Error(wordErrors(updated.errors));
         domain = updated.domain;
       }

@@ -8,7 +8,11 @@ import {
   readDomainAgentResult,
 } from './agentResult';
 import { findFormFaults } from './archiveBlocks';
-import { applyProjectSiteEdits, type ProjectSiteEditError } from './archivePaths';
+import {
+  applyProjectSiteEdits,
+  type ProjectSiteEditError,
+  resolveProjectSitePath,
+} from './archivePaths';
 import { normalizeDomain } from './domainRecord';
 import { mergeDramaDomain, normalizeDramaDomain } from './dramaSection';
 import { mergeDomainAgentResult, withCharacterVisuals } from './merge';
@@ -53,6 +57,20 @@ export function readReports(calls: readonly JsonRecord[], block: string | null):
     (update) => update.result || update.drama || update.edits.length > 0,
   );
 }
+
+const isGone = (domain: ProjectDomain, edit: unknown): boolean =>
+  isRecord(edit) &&
+  edit.op === 'delete' &&
+  resolveProjectSitePath(domain, String(edit.path)) === undefined;
+
+/**
+ * What is left to do of a call that was tried out and accepted: another run, or a look at the
+ * documents, may have dropped the same rows meanwhile.
+ */
+export const withoutDoneEdits = (domain: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate =>
+  update.keepLeftOut
+    ? { ...update, edits: update.edits.filter((edit) => !isGone(domain, edit)) }
+    : update;
 
 /** Where an edit writes, in the form by which the allowed words are known; none outside the pages. */
 export function wordPathOf({ path, op }: JsonRecord): string | undefined {

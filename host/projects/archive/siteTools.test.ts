@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createProject } from '../newProject';
-import { refreshProjectDomain } from './archive';
+import { refreshProjectDomain, rescanProjectDomain } from './archive';
 import { readProjectDomain } from './archiveFile';
 import { buildArchiveAuditHint, formatArchiveAuditHint } from './auditHint';
 import { readProjectSiteInboxPayload, siteInboxFolder } from './siteInbox';
@@ -105,6 +105,20 @@ test('a chapter that was just written counts before the round ends', async () =>
   await applyPendingProjectSiteUpdate(id, runId, '');
   const { archive } = (await readProjectDomain(id)).domain ?? {};
   expect(archive?.manuscript?.chapterIndex?.map(({ title }) => title)).toEqual(['', '渡口']);
+});
+
+test('what was dropped meanwhile takes nothing else of a report with it', async () => {
+  const { id, folderPath } = await createProject({ name: '同时' });
+  await writeDocuments(folderPath, novelDocuments(1));
+  await refreshProjectDomain(id);
+  const runId = randomUUID();
+  const arc = { path: `${ROLES}[薇拉]/arc`, value: '找到渡口' };
+  await updateProjectSite(id, runId, edits({ path: `${ROLES}[卡恩]`, op: 'delete' }, arc));
+  await rm(join(folderPath, '人物库/卡恩.md'));
+  await rescanProjectDomain(id);
+  await applyPendingProjectSiteUpdate(id, runId, '');
+  const { archive } = (await readProjectDomain(id)).domain ?? {};
+  expect(archive?.characters?.roles?.find(({ name }) => name === '薇拉')?.arc).toBe('找到渡口');
 });
 
 test('the agent reads the archive whole, by path and as a map', async () => {
