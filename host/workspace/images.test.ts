@@ -72,10 +72,10 @@ test('a pasted picture is kept as it is, under its true type', async () => {
   expect((await stageImageAttachment('wudu', jpeg)).label).toBe('封面');
 });
 
-test('staged pictures live for a day', async () => {
+test('staged pictures live for a week', async () => {
   const bytes = await gif();
   const stage = () => stageImageAttachment('day', { bytes, label: '', mimeType: 'image/gif' });
-  const old = new Date(Date.now() - 25 * 60 * 60_000);
+  const old = new Date(Date.now() - 8 * 24 * 60 * 60_000);
   await utimes((await stage()).path as string, old, old);
   const kept = [await stage(), await stage()].map(({ path }) => path);
   const staging = join(projectStateRoot('day'), 'media', 'staging');

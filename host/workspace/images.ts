@@ -17,7 +17,8 @@ import { resolveProjectPath } from './projectPaths';
 const MAX_IMAGE_COUNT = 5;
 const MAX_PREPARED_BYTES = 5 * 1024 * 1024;
 const MAX_PREPARED_TOTAL_BYTES = 6 * 1024 * 1024;
-const STAGING_LIFE_MS = 24 * 60 * 60_000;
+/** A message that was interrupted may wait for days until its author sends it again. */
+const STAGING_LIFE_MS = 7 * 24 * 60 * 60_000;
 const MAX_LABEL_LENGTH = 180;
 
 type ImageReference = RunReference & { readonly kind: 'image' };
