@@ -81,6 +81,11 @@ test('it is dragged, scaled, and talks of nothing but what one tells it', async 
   await pet.mouse.up();
   await pet.getByRole('button', { name: '今天写什么？' }).click();
   await pet.getByText('今天已聊 1/20').waitFor();
+  // One goes on talking without a click.
+  await pet.locator('input:focus').waitFor();
+  await pet.keyboard.type('写不动了');
+  await pet.keyboard.press('Enter');
+  await pet.getByText('今天已聊 2/20').waitFor();
   if (process.env.SHOT) await pet.screenshot({ path: `${process.env.SHOT}-chat.png` });
   await pet.getByRole('button', { name: '收起聊天' }).click();
   await pet.getByTitle('点我聊天').waitFor();

@@ -6,7 +6,7 @@ import { creditOperations } from './credits';
 import { profileOperations } from './profile';
 import { fetchDesktopProjectPackage } from './projectPackage';
 import { accountRequest, currentSession, getDesktopAuthState } from './session';
-import { sessionRequest, withJson } from './sessionRequest';
+import { sessionRecord, sessionRequest, withJson } from './sessionRequest';
 import { signOutDesktopAuth, startDesktopAuthLogin } from './signIn';
 
 const MAX_COMPANION_TEXT = 500;
@@ -30,9 +30,15 @@ export const accountOperations: AccountOperations = {
       body: batch,
       token: currentSession().token,
     }),
-  getCompanionBootstrap: () => sessionRequest('/api/companion/bootstrap', withJson('POST', {})),
+  getCompanionBootstrap: () =>
+    sessionRecord(
+      ['dailyMessageCount', 'dailyMessageCap'],
+      '/api/companion/bootstrap',
+      withJson('POST', {}),
+    ),
   sendCompanionMessage: (text) =>
-    sessionRequest(
+    sessionRecord(
+      ['bubbles'],
       '/api/companion/chat',
       withJson('POST', { text: String(text).slice(0, MAX_COMPANION_TEXT) }),
     ),
@@ -47,7 +53,11 @@ export const accountOperations: AccountOperations = {
     return listOf(releases) as readonly FeatureRelease[];
   },
   runDesktopDetect: (text) =>
-    sessionRequest('/api/detect', withJson('POST', { text, segment: true })),
+    sessionRecord(
+      ['charCount', 'segments'],
+      '/api/detect',
+      withJson('POST', { text, segment: true }),
+    ),
   listDesktopCloudProjects: () => sessionRequest('/api/desktop/cloud-projects'),
   confirmDesktopProjectSync: async (projectIds) =>
     void (await sessionRequest('/api/desktop/confirm-sync', withJson('POST', { projectIds }))),

@@ -38,11 +38,16 @@ function Said({ message: { role, bubbles, sticker } }: { readonly message: Compa
 export function PetChat({ companion }: { readonly companion: Companion }) {
   const { name, messages, dailyCount, error, isSending, input, setInput, close, send } = companion;
   const list = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLInputElement>(null);
   const isEmpty = messages.length === 0 && !isSending && !error;
   // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is added is what one wants to read.
   useEffect(() => {
     list.current?.scrollTo({ top: list.current.scrollHeight });
   }, [messages, isSending, error]);
+  // The panel has just taken the pet's place, or a reply has come: one goes on talking.
+  useEffect(() => {
+    if (!isSending) field.current?.focus();
+  }, [isSending]);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     void send();
@@ -94,15 +99,13 @@ export function PetChat({ companion }: { readonly companion: Companion }) {
       </div>
       <form onSubmit={submit}>
         <input
+          ref={field}
           className="input"
           aria-label={`和${name}说话`}
           placeholder="想说什么都行…"
           maxLength={MAX_LENGTH}
           value={input}
           disabled={isSending}
-          // The panel has just taken the pet's place: there is nothing else to do here.
-          // biome-ignore lint/a11y/noAutofocus: the author has clicked the pet to talk with it.
-          autoFocus
           onChange={(event) => setInput(event.target.value)}
         />
         <Button tone="primary" type="submit" disabled={isSending || input.trim() === ''}>

@@ -43,7 +43,8 @@ export function PetSprite({
         height,
         backgroundImage: `url("${sheet}")`,
         backgroundSize: `${width * SHEET.columns}px ${height * SHEET.rows}px`,
-        backgroundPosition: `${-frame * width}px ${-row * height}px`,
+        // The row before may have been longer, and what lies behind the last frame is empty.
+        backgroundPosition: `${-(frame % frames) * width}px ${-row * height}px`,
       }}
     />
   );

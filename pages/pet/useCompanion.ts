@@ -47,6 +47,7 @@ export function useCompanion() {
   const openedAt = useRef(0);
   /** Grows whenever somebody signs in or out: an answer begun before belongs to nobody here. */
   const generation = useRef(0);
+  const known = useRef<string>(undefined);
   const change = (next: Partial<Chat>) => setChat((before) => ({ ...before, ...next }));
 
   const showPanel = useCallback((open: boolean) => {
@@ -54,20 +55,21 @@ export function useCompanion() {
     window.quenda?.setPetPanelOpen?.(open).catch(() => {});
   }, []);
 
-  useEffect(() => {
-    let known: string | undefined;
-    return window.quenda?.onDesktopAuthStateChange?.((state) => {
-      const now = whoIsSignedIn(state);
-      const isSame = known === undefined || known === now;
-      known = now;
-      if (isSame) return;
-      generation.current += 1;
-      openedAt.current = 0;
-      setChat(EMPTY);
-      setInput('');
-      showPanel(false);
-    });
-  }, [showPanel]);
+  useEffect(
+    () =>
+      window.quenda?.onDesktopAuthStateChange?.((state) => {
+        const now = whoIsSignedIn(state);
+        const isSame = known.current === undefined || known.current === now;
+        known.current = now;
+        if (isSame) return;
+        generation.current += 1;
+        openedAt.current = 0;
+        setChat(EMPTY);
+        setInput('');
+        showPanel(false);
+      }),
+    [showPanel],
+  );
 
   const open = async () => {
     showPanel(true);
@@ -75,6 +77,7 @@ export function useCompanion() {
     const fail = (error: string) => change({ messages: [], dailyCount: '', error });
     try {
       const account = await window.quenda?.getDesktopAuthState?.();
+      if (account) known.current = whoIsSignedIn(account);
       if (account?.status !== 'signed-in') {
         fail(SIGN_IN_FIRST);
         return;

@@ -94,8 +94,8 @@ export function usePetPointer(size: Size, onClick: () => void) {
         const held = press.current;
         press.current = undefined;
         if (!held) return;
-        if (held.hasMoved) rest.current = setTimeout(() => setRunning(undefined), STOP_RUNNING_MS);
-        else onClick();
+        rest.current = setTimeout(() => setRunning(undefined), STOP_RUNNING_MS);
+        if (!held.hasMoved) onClick();
       },
       onPointerLeave() {
         if (!resize.current) setIsHandleShown(false);

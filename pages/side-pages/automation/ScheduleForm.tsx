@@ -67,7 +67,9 @@ export function ScheduleForm({
     ...given,
     conversationId: isOffered ? given.conversationId : (conversations[0]?.id ?? ''),
   };
-  const change = (fields: Partial<ScheduleDraft>) => setGiven({ ...draft, ...fields });
+  // As long as the conversations are not known, a rule keeps its own.
+  const settled = conversations.length > 0 ? draft : given;
+  const change = (fields: Partial<ScheduleDraft>) => setGiven({ ...settled, ...fields });
 
   const save = async (event: FormEvent) => {
     event.preventDefault();

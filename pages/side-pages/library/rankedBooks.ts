@@ -11,23 +11,32 @@ export interface BookFilters {
   readonly q?: string;
 }
 
-/** Anyone may read the rankings: no account goes with the question. */
-async function read(path: string, query: object = {}): Promise<unknown> {
+/**
+ * Anyone may read the rankings: no account goes with the question. The answer has to hold these lists:
+ * anything on the way may speak in the site's place.
+ */
+async function read<Answer>(
+  path: string,
+  lists: readonly (keyof Answer)[],
+  query: object = {},
+): Promise<Answer> {
   const address = new URL(siteAddress() + path);
   for (const [name, value] of Object.entries(query)) {
     if (value) address.searchParams.set(name, `${value}`);
   }
-  const response = await fetch(address, { cache: 'no-store', credentials: 'omit' });
-  if (response.ok) return response.json();
-  const answer: unknown = await response.json().catch(() => undefined);
-  const reason = isRecord(answer) ? textOf(answer.error) : undefined;
-  throw new Error(reason ?? `读取失败（${response.status}）`);
+  const response = await fetch(address, { cache: 'no-store', credentials: 'omit' }).catch(() => {});
+  const answer = await response?.json().catch(() => undefined);
+  if (response && !response.ok) {
+    throw new Error((isRecord(answer) && textOf(answer.error)) || `读取失败（${response.status}）`);
+  }
+  if (lists.every((name) => Array.isArray(answer?.[name]))) return answer;
+  throw new Error('读取书架失败');
 }
 
-export const readFacets = async () => (await read('/api/rank/facets')) as RankFacets;
+export const readFacets = () => read<RankFacets>('/api/rank/facets', ['categories', 'platforms']);
 
-export const readBooks = async (filters: BookFilters, page: number) =>
-  (await read('/api/rank/books', { ...filters, page })) as RankBookPage;
+export const readBooks = (filters: BookFilters, page: number) =>
+  read<RankBookPage>('/api/rank/books', ['items'], { ...filters, page });
 
 /** 12345 as 1.2万; a number that nobody knows as a dash. */
 export function formatLibraryCount(value: number): string {
