@@ -27,7 +27,8 @@ const GROUP = new RegExp(
 
 /** What a document says of itself, and what is told of people in general. */
 const DOCUMENT = new RegExp(
-  `^(?:${anyOf(`人物 角色 人设 说明 模板 模版 草稿 未命名 新建 readme`)}|第\\s*${NUMERAL}\\s*[章卷幕集回节部次个阶])|` +
+  `^(?:${anyOf(`人物 角色 人设 说明 模板 模版 草稿 未命名 新建 参考
+    素材 灵感 笔记 备忘 readme`)}|第\\s*${NUMERAL}\\s*[章卷幕集回节部次个阶])|` +
     `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 系统 主要 次要 全部 全书 本书`)}$|` +
     `${anyOf(`小传 设定 资料 简介 介绍 说明 规则 指南 规范 模板 模版 文档 大纲 总纲 年表 时间线
       关系图? 关系网 性格 视角 线`)}$`,
