@@ -8,6 +8,7 @@ import type {
   CreateConversationInput,
 } from '../../shared/records/conversation';
 import type { ProjectRecord } from '../../shared/records/project';
+import { note } from '../devLog';
 import { appendJsonLine, fileExists, readIntactJsonLines, readJsonFile } from '../jsonFiles';
 import { changeConversation, changeConversations, readConversations } from './conversationIndex';
 import { isPlaceholderTitle, NEW_CONVERSATION_TITLE, titleOfExchange } from './conversationTitle';
@@ -87,11 +88,14 @@ export async function appendConversationMessage(
 ): Promise<void> {
   await appendJsonLine(conversationMessagesPath(project, conversationId), message);
   const { createdAt, role, failure, runId } = message;
+  // The message stands in its conversation: whoever heard of a failure would write it once more.
   await changeConversation(project.id, conversationId, ({ status, lastRunId }) => ({
     updatedAt: createdAt,
     status: failure ? 'failed' : role === 'assistant' ? 'idle' : status,
     lastRunId: runId ?? lastRunId,
-  }));
+  })).catch((error) =>
+    note({ scope: 'conversations', message: String(error), level: 'error', projectId: project.id }),
+  );
 }
 
 /** The conversation, brought back when only its messages are left; none when there is neither. */

@@ -2,6 +2,7 @@ import { mkdir, realpath, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isRecord } from '../../shared/jsonValues';
 import type { ProjectRecord } from '../../shared/records/project';
+import { note } from '../devLog';
 import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
 import { isInside } from '../workspace/projectPaths';
 import { reachFolder } from '../workspace/reachFolder';
@@ -89,9 +90,9 @@ export async function writeProjectMetadata(project: ProjectRecord): Promise<void
  * Changes only the given fields of what is stored now: a run that began an hour ago must not undo a
  * rename made meanwhile. None when the project is gone.
  */
-export function touchProject(
+function changeProject(
   id: string,
-  change: Partial<Pick<ProjectRecord, 'name' | 'lastConversationId'>> = {},
+  change: Partial<Pick<ProjectRecord, 'name' | 'lastConversationId'>>,
 ): Promise<ProjectRecord | null> {
   return changingProjects(async () => {
     const project = await readProject(id);
@@ -102,10 +103,23 @@ export function touchProject(
   });
 }
 
+/**
+ * Notes that a project was worked on. That work is done: it may not count as failed because the list
+ * of works, perhaps on another disk than the work itself, cannot be written.
+ */
+export async function touchProject(
+  id: string,
+  change: Pick<ProjectRecord, 'lastConversationId'> = {},
+): Promise<void> {
+  await changeProject(id, change).catch((error) =>
+    note({ scope: 'projects', message: String(error), level: 'error', projectId: id }),
+  );
+}
+
 export async function renameProject(id: string, name: string): Promise<ProjectRecord> {
   const wanted = name.trim();
   const before = await readProject(id);
-  const project = before && wanted ? await touchProject(id, { name: wanted }) : before;
+  const project = before && wanted ? await changeProject(id, { name: wanted }) : before;
   if (!before || !project) throw projectNotFound(id);
   if (project.scene === 'short-drama') {
     await followProjectName(id, before.name, project.name).catch(() => {});

@@ -142,10 +142,12 @@ test('an index that cannot be read for a moment moves no project', async () => {
   const project = await createProject({ name: '长篇', folderPath });
   await rename(indexFile(), `${indexFile()}.away`);
   await mkdir(indexFile());
-  await expect(touchProject(project.id)).rejects.toThrow('EISDIR');
+  await expect(renameProject(project.id, '短篇')).rejects.toThrow('EISDIR');
+  await touchProject(project.id);
   await rm(indexFile(), { recursive: true });
   await rename(`${indexFile()}.away`, indexFile());
-  expect(await touchProject(project.id)).toMatchObject({ folderPath });
+  await touchProject(project.id);
+  expect(await readProject(project.id)).toMatchObject({ name: '长篇', folderPath });
 });
 
 test('the container of book deconstruction can be read but is never listed', async () => {
