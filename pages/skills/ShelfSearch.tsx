@@ -1,6 +1,7 @@
 import { Search, X } from 'lucide-react';
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
+import { useWholeWords } from '../kit/wholeWords';
 
 /** A field that narrows what stands below it. */
 export function ShelfSearch({
@@ -19,12 +20,7 @@ export function ShelfSearch({
   return (
     <div className={classes('field', className)}>
       <Icon of={Search} size={14} />
-      <input
-        aria-label={label}
-        placeholder={placeholder}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-      />
+      <input aria-label={label} placeholder={placeholder} {...useWholeWords(value, onChange)} />
       {value && (
         <button type="button" aria-label="清空搜索" title="清空搜索" onClick={() => onChange('')}>
           <Icon of={X} size={14} />

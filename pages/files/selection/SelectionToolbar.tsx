@@ -62,6 +62,7 @@ export function SelectionToolbar({
   const [comment, setComment] = useState('');
   const bar = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLInputElement>(null);
+  const [writing] = useState(() => document.activeElement);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the form is wider than the buttons.
   useLayoutEffect(() => {
@@ -105,6 +106,7 @@ export function SelectionToolbar({
     event.preventDefault();
     event.stopPropagation();
     onDone();
+    if (writing instanceof HTMLElement) writing.focus();
   };
 
   return (

@@ -2,6 +2,7 @@ import { Search, X } from 'lucide-react';
 import type { ReactNode, Ref } from 'react';
 import { IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
+import { useWholeWords } from '../../kit/wholeWords';
 
 /** Leaves of the tree what holds these letters. */
 export function TreeFilter({
@@ -23,10 +24,9 @@ export function TreeFilter({
         <Icon of={Search} size={14} />
         <input
           ref={field}
-          value={value}
           placeholder="筛选文件..."
           aria-label="筛选文件"
-          onChange={(event) => onChange(event.target.value)}
+          {...useWholeWords(value, onChange)}
         />
         {value && <IconButton icon={X} title={clearTitle} isSmall onClick={() => onChange('')} />}
       </label>
