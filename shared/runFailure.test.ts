@@ -57,6 +57,11 @@ describe('what ended a run', () => {
     ['unknown model: x', 'not_found', /model/],
     ['compaction of the thread timed out', 'runtime_timeout', /^当前对话历史压缩超时。$/],
     ['最多上传 20 张图片', 'run_failed', /^本对话累积的图片/],
+    [
+      'unexpected status 413 Payload Too Large: request_too_large, url: http://127.0.0.1/v1/responses',
+      'run_failed',
+      /^这一轮读到的图片或文字太多/,
+    ],
     ['ENOSPC: no space left on device', 'run_failed', /^磁盘空间不足/],
     ['', 'run_failed', /^对话执行失败，运行环境没有返回具体原因。$/],
   ])('%j', (message, errorCode, reason) => {
