@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   hasLibraryMention,
+  libraryMention,
   libraryMentionPlainText,
   noteLibraryMention,
   splitLibraryMentions,
@@ -30,4 +31,15 @@ test('a note stands behind the whole mention, once', () => {
   expect(
     noteLibraryMention('@图书馆/北岭旧案 和 @图书馆/北岭 和 @图书馆/北岭', '北岭', '$& 看这里'),
   ).toBe('@图书馆/北岭旧案 和 @图书馆/北岭（骨架目录：$& 看这里） 和 @图书馆/北岭');
+});
+
+test.each([
+  ['北岭旧案', '北岭旧案'],
+  ['北岭旧案（典藏版）', '北岭旧案'],
+  ['（快穿）反派 她不想红', '她不想红'],
+])('a message can name 《%s》', (title, name) => {
+  expect(splitLibraryMentions(`${libraryMention(title)} 怎么样`)).toEqual([
+    { kind: 'library', title: name, url: '' },
+    { kind: 'text', text: ' 怎么样' },
+  ]);
 });

@@ -2,6 +2,12 @@
 // the book follows in brackets, which the author never sees.
 const MENTION = /@图书馆\/([^\s（()）]{1,60})(?:（骨架目录：([^）]*)）)?/g;
 
+/** Names a book in a message. Blanks and brackets would end the name: the longest piece finds the book. */
+export function libraryMention(title: string): string {
+  const pieces = title.split(/[\s（()）]+/);
+  return `@图书馆/${pieces.reduce((longest, piece) => (piece.length > longest.length ? piece : longest))}`;
+}
+
 export type LibraryMentionPart =
   | { readonly kind: 'text'; readonly text: string }
   | { readonly kind: 'library'; readonly title: string; readonly url: string };

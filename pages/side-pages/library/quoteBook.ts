@@ -1,3 +1,4 @@
+import { libraryMention } from '../../../shared/libraryMentions';
 import { platformLabel } from '../../../shared/platformLabel';
 import type { RankBook } from '../../../shared/records/rankedBook';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -10,7 +11,7 @@ export function quoteBook({ title, platform, category }: RankBook): void {
   if (selectedConversationId) openNewSheet();
   // By the mention in front the agent gets the address of the book's skeleton.
   sendPromptToComposer(
-    `@图书馆/${title} 请参考《${title}》（${platformLabel(platform)} · ${category}）：先读它的骨架目录，再按这一轮要做的事取其中一段。`,
+    `${libraryMention(title)} 请参考《${title}》（${platformLabel(platform)} · ${category}）：先读它的骨架目录，再按这一轮要做的事取其中一段。`,
   );
   useConversationStore.getState().showNotice('已引用这本书', `《${title}》已放进对话输入框。`);
 }

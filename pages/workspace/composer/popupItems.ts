@@ -1,5 +1,5 @@
 import { Book, Folder, Goal, type LucideIcon, Package, PawPrint, Search } from 'lucide-react';
-import { LIBRARY_MENTION_PREFIX } from '../../../shared/mentions';
+import { libraryMention } from '../../../shared/libraryMentions';
 import type { LibraryBook } from '../../../shared/records/feeds';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { bridge } from '../../bridge/bridge';
@@ -67,7 +67,7 @@ const bookItem = ({
   label: `《${title}》`,
   description: [category, readerCountLabel(readerCount), platform].filter(Boolean).join(' · '),
   icon: Book,
-  choose: { insert: `参考 @${LIBRARY_MENTION_PREFIX}${title} 的拆书资料，` },
+  choose: { insert: `参考 ${libraryMention(title)} 的拆书资料，` },
 });
 
 const noBook: ComposerMenuItem = {
