@@ -35,7 +35,7 @@ import {
 } from './automation/scheduler';
 import { bookHandlers, deconstructionHandlers } from './books/handlers';
 import { recoverBooks } from './books/recovery';
-import { leaveRunsToNextStart } from './books/runEnd';
+import { interruptRuns } from './books/runEnd';
 import { registerIpcHandlers } from './channels';
 import { desktop } from './desktop/port';
 import { note } from './devLog';
@@ -123,7 +123,7 @@ export function startHost(): void {
   void registerApplicationMenu();
   void registerWindowLifecycle().then(showEnabledPet);
   desktop.app.on('before-quit', stopAutomationScheduler);
-  desktop.app.on('before-quit', leaveRunsToNextStart);
+  desktop.app.on('before-quit', interruptRuns);
   desktop.app.on('before-quit', () => void shutdownAnalytics().catch(() => {}));
   void desktop.app.whenReady().then(startBackgroundWork);
 }
@@ -153,7 +153,10 @@ function startBackgroundWork(): void {
   void begin('skills.cleanup', cleanupUserSkillStorage());
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
   // An installer may end the program without asking.
-  appUpdates.configureAppUpdateBeforeInstall(() => shutdownAgentProcesses().then(lastWrites));
+  appUpdates.configureAppUpdateBeforeInstall(() => {
+    interruptRuns();
+    return shutdownAgentProcesses().then(lastWrites);
+  });
   void begin('updates.policy', appUpdates.refreshAppUpdatePolicy());
   void begin('updates', appUpdates.startAppUpdateAutoCheck());
   logReady();

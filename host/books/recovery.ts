@@ -15,8 +15,9 @@ async function recoverActiveRuns(): Promise<number> {
       for (const { status } of await readRuns(bookRootPath(bookName))) {
         // The author may have begun one already.
         if (!isActiveDeconstructionPhase(status.phase) || heldStatus(status.runId)) continue;
+        const { interrupted, ...known } = status;
         const end = status.stage === 'done' ? { phase: 'completed' as const } : INTERRUPTED;
-        await keepStatus({ ...status, ...end, bookRoot: bookRootPath(bookName) });
+        await keepStatus({ ...known, ...end, bookRoot: bookRootPath(bookName) });
         count++;
       }
     });

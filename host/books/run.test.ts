@@ -10,6 +10,7 @@ import { bookDeconFolder } from '../projects/stateRoots';
 import { bookHandlers, deconstructionHandlers } from './handlers';
 import { scanBatchProgress } from './progress';
 import { recoverBooks } from './recovery';
+import { interruptRuns } from './runEnd';
 
 /** Stands in for the agent program: tests say what it writes and how it ends. */
 interface Agent {
@@ -239,6 +240,19 @@ test('a run that lost its host is interrupted, and what it had finished stays co
   expect(ledger?.deconstruction.runs.find((run) => run.runId === runId)?.warnings).toEqual([
     '应用重启后这次运行已中断，进度停在 1/2 批，需要重新开始。',
   ]);
+});
+
+test('a run that ends with the workbench has not failed', async () => {
+  const { runId, agent } = await start(101, 120);
+  interruptRuns();
+  agent.fail('Run cancelled');
+  await vi.waitFor(() => expect(activeAgentRuns.size).toBe(0));
+  // The end is told in two turns of the book: a last look at the results, and the verdict.
+  for (let turn = 0; turn < 2; turn++) await books.syncLedger(BOOK);
+  const state = await stateOf(runId);
+  expect(state).toMatchObject({ phase: 'running', interrupted: true });
+  expect(state).not.toHaveProperty('error');
+  expect(await books.deleteDeconstruction(BOOK, runId)).toBe(true);
 });
 
 test('deleting stops who is at work, and takes results that are nobody else’s', async () => {

@@ -10,7 +10,7 @@ import { readJsonFile } from '../jsonFiles';
 import { bookDeconFolder } from '../projects/stateRoots';
 import { readAgentFinalMessage } from './finalMessage';
 import { scanBatchProgress } from './progress';
-import { updateDeconstructionStatus } from './runStatus';
+import { runsAtWork, updateDeconstructionStatus } from './runStatus';
 
 const STAGE_LABELS: Readonly<Record<DeconstructionStage, string>> = {
   l1: 'L1 事实层',
@@ -18,22 +18,23 @@ const STAGE_LABELS: Readonly<Record<DeconstructionStage, string>> = {
   done: '收尾',
 };
 
-let isQuitting = false;
+/** Runs that end with the workbench have not failed, and can be gone on with. */
+export function interruptRuns(): void {
+  for (const { runId } of runsAtWork()) {
+    updateDeconstructionStatus(runId, ({ phase }) =>
+      isActiveDeconstructionPhase(phase) ? { interrupted: true } : undefined,
+    ).catch(() => {});
+  }
+}
 
-/** Runs that end with the workbench have not failed: the next start calls them interrupted. */
-export const leaveRunsToNextStart = (): void => {
-  isQuitting = true;
-};
-
-/** Tells how a run has ended, unless the author has stopped it. */
+/** Tells how a run has ended, unless the author or the end of the workbench has stopped it. */
 async function finish(
   runId: string,
   explain: (status: DeconstructionStatus) => Promise<Partial<DeconstructionStatus>>,
 ): Promise<void> {
-  if (isQuitting) return;
   await scanBatchProgress(runId);
   await updateDeconstructionStatus(runId, async (status) => {
-    if (!isActiveDeconstructionPhase(status.phase)) return undefined;
+    if (!isActiveDeconstructionPhase(status.phase) || status.interrupted) return undefined;
     return { phase: status.stage === 'done' ? 'completed' : 'failed', ...(await explain(status)) };
   });
 }
