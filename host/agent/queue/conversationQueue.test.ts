@@ -132,13 +132,24 @@ describe('running', () => {
     await queue.run('u', '1', done);
   });
 
-  test('a run that ends on a full disk leaves the conversation usable', async () => {
+  test('a run that ends or is stopped on a full disk has ended, and the conversation goes on', async () => {
+    await send('0');
+    const stopped = openRun('0');
+    await stopped.started;
+    isDiskFull = true;
+    expect(await queue.cancelRun('0')).toBe(true);
+    stopped.end(new Error('stopped'));
+    await expect(stopped.ended).rejects.toThrow('stopped');
+    isDiskFull = false;
+    await tell({ type: 'remove', id: '0' });
+    await resume();
+
     await send('1');
     const run = openRun('1');
     await run.started;
     isDiskFull = true;
     run.end();
-    await expect(run.ended).rejects.toThrow('磁盘已满');
+    expect(await run.ended).toEqual({});
     isDiskFull = false;
     expect((await list()).messages).toEqual([]);
     await send('2');

@@ -46,7 +46,8 @@ export class ConversationQueue {
 
   /**
    * One change at a time. What could not be stored does not count, unless it has happened already: a
-   * run that is over is over, also on a full disk.
+   * run that is over or stopped is so also on a full disk, and an author who has left is gone. The next
+   * change stores that as well.
    */
   private transaction(
     work: (state: ConversationQueueState) => ConversationQueueState,
@@ -54,8 +55,11 @@ export class ConversationQueue {
   ): Promise<ConversationQueueState> {
     return inTurn(this, async () => {
       const next = work(this.state ?? (await this.load()));
-      if (hasHappened) this.state = next;
-      if (notify) await this.storage.write(next);
+      if (notify) {
+        await this.storage.write(next).catch((error) => {
+          if (!hasHappened) throw error;
+        });
+      }
       this.state = next;
       if (notify) this.storage.changed();
       return next;
@@ -125,7 +129,9 @@ export class ConversationQueue {
     // A run at work looks here between its steps, and must not have to wait for the file.
     this.cancelled.add(runId);
     try {
-      const state = await this.transaction((current) => cancelMessage(current, runId));
+      const state = await this.transaction((current) => cancelMessage(current, runId), {
+        hasHappened: true,
+      });
       return findRun(state, runId) !== undefined;
     } finally {
       if (!this.completions.has(runId)) this.cancelled.delete(runId);
@@ -133,7 +139,7 @@ export class ConversationQueue {
   }
 
   async pauseAll(reason: string): Promise<void> {
-    await this.transaction((state) => pauseEveryConversation(state, reason));
+    await this.transaction((state) => pauseEveryConversation(state, reason), { hasHappened: true });
   }
 
   /** Forgets the messages of a project or of one conversation, and ends when their runs have ended. */

@@ -148,15 +148,11 @@ export const conversationQueueHandlers: Served<typeof conversationQueueChannels,
 
 /** Stops a run, or keeps a message that only waits from becoming one. */
 export async function cancelQueuedAgentRun(runId: string): Promise<RunCancellation> {
-  const [queued, stopped] = await Promise.allSettled([
+  const [isQueued, cancellation] = await Promise.all([
     conversationQueue.cancelRun(runId),
     cancelAgentRun(runId),
   ]);
-  if (stopped.status === 'rejected') throw stopped.reason;
-  // A run at work has been stopped, also where a full disk keeps the queue from noting it.
-  if (stopped.value.cancelled) return stopped.value;
-  if (queued.status === 'rejected') throw queued.reason;
-  return queued.value ? { cancelled: true, runId } : stopped.value;
+  return isQueued ? { cancelled: true, runId } : cancellation;
 }
 
 /** Comes before the deletion of a conversation or a whole project: none of its runs survives it. */
