@@ -31,7 +31,8 @@ export async function typing(): Promise<readonly Figure[]> {
   await page.keyboard.press('Control+Semicolon');
   await page.getByRole('button', { name: '配置' }).last().click();
   const dialog = await keyTime(page.getByRole('textbox', { name: 'Codex AGENTS.md 指令' }));
-  await page.keyboard.press('Escape');
+  // With words in it, the Escape key leaves it open.
+  await page.getByRole('button', { name: '取消' }).click();
   await page.keyboard.press('Escape');
 
   await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(400), delayMs: 50 }]);
