@@ -85,6 +85,12 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
   await enter('添加 TXT');
   await enter('世界观', 'Space');
   await enter('全部 120 章');
+  await enter('原文 · 3');
+  await enter('移动 第1卷.txt', 'Alt+ArrowDown');
+  const topVolume = page.getByRole('button', { name: /^移动/ }).first();
+  await expect.poll(() => topVolume.getAttribute('aria-label')).toBe('移动 第2卷.txt');
+  await page.keyboard.press('Alt+ArrowUp');
+  await expect.poll(() => topVolume.getAttribute('aria-label')).toBe('移动 第1卷.txt');
 
   const first = prepare('V1-ch001-120', batches(1, 31));
   await teachModel(workbench, '根据拆书配置', [
