@@ -101,10 +101,11 @@ describe('the timeline of a run', () => {
       { type: 'tool', at, name: 'exec', outputSummary: '执行中' },
       trace(call('apply_patch', patch('add'), 'success')),
       trace(call('exec', 'cat a.md', 'success')),
-      { type: 'warning', at, message: '慢' },
+      { type: 'error', at, message: 'Failed to save: No space left on device (os error 28)' },
     ];
     const timeline = buildProcessTimeline(events, true);
     expect(timeline.map(({ kind }) => kind)).toEqual(['reasoning', 'activities', 'notice']);
+    expect(timeline[2]).toMatchObject({ text: expect.stringMatching(/^磁盘空间不足/) });
     expect(timeline[1]).toMatchObject({
       activities: [{ label: '已读取 a.md' }, { label: '已创建 1.md' }],
     });

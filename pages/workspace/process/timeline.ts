@@ -1,4 +1,5 @@
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/records/runEvent';
+import { normalizeRuntimeFailureReason } from '../../../shared/runFailure';
 import { changedPathsOf } from '../../stores/fileChanges';
 import { traceItemsOf } from '../../stores/messages/traceEvents';
 import { describeToolActivity, type ToolActivity } from './toolActivity';
@@ -90,7 +91,9 @@ function collectEntries(events: readonly RunEvent[], isRunning: boolean) {
       case 'error':
         if (!isAgentRun || !event.message.startsWith(DEVELOPER_NOTICE)) {
           const id = `notice:${index}`;
-          entries.set(id, { kind: 'notice', id, text: event.message });
+          // The agent program speaks English of its troubles, such as a full disk.
+          const text = normalizeRuntimeFailureReason(event.message);
+          entries.set(id, { kind: 'notice', id, text });
         }
         break;
     }
