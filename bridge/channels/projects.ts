@@ -11,7 +11,7 @@ import type {
   FileChangeApplyResult,
   FileChangeRevertResult,
   FileNews,
-  FolderListings,
+  FolderListing,
   ProjectFileChange,
   ProjectFileContent,
   ProjectFileEntry,
@@ -78,21 +78,22 @@ export const projectChannels = {
   >('files:list', { defaults: [undefined, '', false, false] }),
   /**
    * Several folders in one question. Fails where `files:list` finds nothing because the whole work is away.
-   * With `knownStamp` the answer waits for something new, for half a minute at most.
+   * Null stands for a folder that is still as its known stamp tells; when all are, the answer waits for
+   * something new, for half a minute at most.
    */
-  listFolders:
+  awaitFolderNews:
     request<
       (
         projectId: string,
         folders: readonly string[],
         includeHiddenDirectories: boolean,
-        knownStamp?: string,
-      ) => FolderListings
-    >('files:listFolders'),
+        knownStamps?: readonly (string | undefined)[],
+      ) => (FolderListing | null)[]
+    >('files:awaitFolderNews'),
   readFile: request<(projectId: string, filePath: string) => ProjectFileContent>('files:read'),
-  /** One file, as it is now and then as soon as it is other than `knownStamp` tells, like the folders. */
+  /** The same for one file. */
   awaitFileNews:
-    request<(projectId: string, filePath: string, knownStamp?: string) => FileNews>(
+    request<(projectId: string, filePath: string, knownStamp?: string) => FileNews | null>(
       'files:awaitNews',
     ),
   /** False when the document no longer holds `startedFrom`; it is then left alone. */

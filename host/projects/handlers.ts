@@ -2,7 +2,7 @@ import type { projectChannels } from '../../bridge/channels/projects';
 import type { Served } from '../../bridge/contract';
 import type { Page } from '../channels';
 import { chooseExternalFiles, copyExternalFiles } from '../workspace/externalFiles';
-import { listFiles, listFolders } from '../workspace/fileListing';
+import { awaitFolderNews, listFiles } from '../workspace/fileListing';
 import { awaitFileNews } from '../workspace/fileNews';
 import { readImageDataUrl } from '../workspace/imagePreviews';
 import { deleteProjectFile, readProjectFile, writeProjectFile } from '../workspace/projectFiles';
@@ -49,7 +49,7 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   readRunEvents,
 
   listFiles,
-  listFolders,
+  awaitFolderNews,
   readFile: readProjectFile,
   awaitFileNews,
   writeFile: writeProjectFile,

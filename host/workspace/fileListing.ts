@@ -1,5 +1,5 @@
 import { normalizeRelativePath } from '../../shared/paths';
-import type { FolderListings, ProjectFileEntry } from '../../shared/records/file';
+import type { FolderListing, ProjectFileEntry } from '../../shared/records/file';
 import { isMissing } from '../jsonFiles';
 import { requireProject } from '../projects/projectStore';
 import { folderPrefix, resolveProjectPath } from './projectPaths';
@@ -27,16 +27,17 @@ export async function listFiles(
 }
 
 /** What lies in each of the folders that the author has opened, looked at in one go. */
-export async function listFolders(
+export async function awaitFolderNews(
   projectId: string,
   folders: readonly string[],
   includeHidden: boolean,
-  knownStamp?: string,
-): Promise<FolderListings> {
+  knownStamps: readonly (string | undefined)[] = [],
+): Promise<(FolderListing | null)[]> {
   const project = await requireProject(projectId);
-  return untilNew('folders', knownStamp, async () => {
+  const look = async () => {
     const root = await resolveProjectPath(project);
     const prefixes = folders.map((folder) => folderPrefix(root, folder));
-    return inThread('listFolders', root, prefixes, includeHidden, knownStamp);
-  });
+    return inThread('listFolders', root, prefixes, includeHidden, knownStamps);
+  };
+  return untilNew('folders', look, (lists) => lists.some((list) => list !== null));
 }

@@ -12,16 +12,17 @@ export async function awaitFileNews(
   projectId: string,
   filePath: string,
   knownStamp?: string,
-): Promise<FileNews> {
+): Promise<FileNews | null> {
   const project = await requireProject(projectId);
   const path = normalizeRelativePath(filePath);
-  return untilNew('document', knownStamp, async () => {
+  const look = async (): Promise<FileNews | null> => {
     if (knownStamp !== undefined) {
       await resolveProjectPath(project, path);
       const [digest] = await inThread('digestFiles', project.folderPath, [path], [knownStamp]);
-      if (digest?.hash === knownStamp) return { stamp: knownStamp };
+      if (digest?.hash === knownStamp) return null;
     }
     const file = await readProjectFile(projectId, path);
     return { stamp: hash('sha256', file.content), file };
-  });
+  };
+  return untilNew('document', look, (news) => news !== null);
 }

@@ -13,12 +13,10 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A question on a disk that says one thing after the other. */
-function ask(knownStamp: string | undefined, ...said: readonly string[]) {
-  const look = vi.fn(async () => ({
-    stamp: said[look.mock.calls.length - 1] ?? said.at(-1) ?? '',
-  }));
+function ask(known: string | undefined, ...said: readonly string[]) {
+  const look = vi.fn(async () => said[look.mock.calls.length - 1] ?? said.at(-1) ?? '');
   const heard: string[] = [];
-  void untilNew('雾渡', knownStamp, look).then(({ stamp }) => heard.push(stamp));
+  void untilNew('雾渡', look, (word) => word !== known).then((word) => heard.push(word));
   return { look, heard };
 }
 

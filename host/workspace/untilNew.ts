@@ -5,22 +5,17 @@ const LOOK_MS = 2000;
 /** Then the window asks anew, if it is still there. */
 const LOOKS = 15;
 
-interface Stamped {
-  readonly stamp: string;
-}
-
 /** Who waits for news of each subject. */
 const waiting = new Map<string, AbortController>();
 
 /**
- * Looks at once, and as long as the answer is the one that the window knows, every other second
- * again: a window at rest neither asks nor hears anything. Another question on the subject ends the
- * waiting.
+ * Looks at once, and every other second again as long as there is nothing new: a window at rest
+ * neither asks nor hears anything. Another question on the subject ends the waiting.
  */
-export async function untilNew<T extends Stamped>(
+export async function untilNew<T>(
   subject: string,
-  knownStamp: string | undefined,
   look: () => Promise<T>,
+  isNew: (answer: T) => boolean,
 ): Promise<T> {
   waiting.get(subject)?.abort();
   const own = new AbortController();
@@ -29,7 +24,7 @@ export async function untilNew<T extends Stamped>(
   try {
     for (let looks = 1; ; looks++) {
       const answer = await look();
-      if (answer.stamp !== knownStamp || looks === LOOKS || signal.aborted) return answer;
+      if (isNew(answer) || looks === LOOKS || signal.aborted) return answer;
       await pause(LOOK_MS, undefined, { ref: false, signal }).catch(() => {});
       if (signal.aborted) return answer;
     }

@@ -1,6 +1,6 @@
 import { isCloudId } from '../../shared/isCloudId';
 import { baseName } from '../../shared/paths';
-import type { FileNews, FolderListings, ProjectFileContent } from '../../shared/records/file';
+import type { FileNews, FolderListing, ProjectFileContent } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { defaultSceneDefinition } from '../../shared/scenes';
 import { cloudProjectBridge, cloudProjects } from '../cloud/cloudProjects';
@@ -62,18 +62,22 @@ async function deleteConversationBatch(
 }
 
 /** What lies in each of the folders. The cloud, and a host that knows no better, are asked for each. */
-async function listFolders(
+async function awaitFolderNews(
   projectId: string,
   folders: readonly string[],
   includeHidden: boolean,
-  knownStamp?: string,
-): Promise<FolderListings> {
+  knownStamps?: readonly (string | undefined)[],
+): Promise<readonly (FolderListing | null)[]> {
   const target = isCloudId(projectId) ? undefined : bridgeFor(projectId);
-  if (target?.listFolders) return target.listFolders(projectId, folders, includeHidden, knownStamp);
-  const lists = await Promise.all(
-    folders.map((folder) => projectOperations.listFiles(projectId, folder, includeHidden)),
+  if (target?.awaitFolderNews) {
+    return target.awaitFolderNews(projectId, folders, includeHidden, knownStamps);
+  }
+  return Promise.all(
+    folders.map(async (folder) => ({
+      stamp: '',
+      entries: await projectOperations.listFiles(projectId, folder, includeHidden),
+    })),
   );
-  return { stamp: '', lists };
 }
 
 /**
@@ -84,7 +88,7 @@ async function awaitFileNews(
   projectId: string,
   path: string,
   knownStamp?: string,
-): Promise<FileNews> {
+): Promise<FileNews | null> {
   const target = bridgeFor(projectId);
   if (target?.awaitFileNews) return target.awaitFileNews(projectId, path, knownStamp);
   return { stamp: '', file: await projectOperations.readFile(projectId, path) };
@@ -96,7 +100,7 @@ export const projectOperations = {
   listCloudProjects,
   createProject,
   deleteConversationBatch,
-  listFolders,
+  awaitFolderNews,
   awaitFileNews,
   getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
   ...operations({

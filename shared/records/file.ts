@@ -8,16 +8,16 @@ export interface ProjectFileEntry {
   readonly updatedAt: string;
 }
 
-/** What lies in several folders; `lists` is absent where nothing changed since the asker's own stamp. */
-export interface FolderListings {
+/** What lies in a folder. The stamp changes with it. */
+export interface FolderListing {
   readonly stamp: string;
-  readonly lists?: readonly (readonly ProjectFileEntry[])[];
+  readonly entries: readonly ProjectFileEntry[];
 }
 
-/** A file that somebody follows: it comes only when it says something else than they know. */
+/** A file that somebody follows. The stamp changes with its text. */
 export interface FileNews {
   readonly stamp: string;
-  readonly file?: ProjectFileContent;
+  readonly file: ProjectFileContent;
 }
 
 export interface ProjectFileContent {

@@ -33,7 +33,7 @@ const resting: Thread[] = [];
 const startThread = (): Thread => ({
   worker: new Worker(
     join(desktop.app.getAppPath(), 'out', 'host', 'workspace', 'threads', 'tasks.mjs'),
-    { workerData: hostBuild },
+    { workerData: hostBuild, resourceLimits: { maxYoungGenerationSizeMb: 3 } },
   ),
 });
 

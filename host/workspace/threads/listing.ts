@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import type { FolderListings, ProjectFileEntry } from '../../../shared/records/file';
+import type { FolderListing, ProjectFileEntry } from '../../../shared/records/file';
 import { byCodeUnits, inNameOrder } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isMissing } from '../../jsonFiles';
@@ -57,17 +57,18 @@ export function listFolder(root: string, prefix: string, includeHidden: boolean)
   }
 }
 
-/** Several folders at once. The window asks every other second, and mostly nothing has changed. */
-export function listFolders(
+/** Several folders at once. The window asks all the time, and mostly nothing has changed. */
+export const listFolders = (
   root: string,
   prefixes: readonly string[],
   includeHidden: boolean,
-  knownStamp?: string,
-): FolderListings {
-  const lists = prefixes.map((prefix) => listFolder(root, prefix, includeHidden));
-  const stamp = hash('sha256', JSON.stringify([prefixes, lists]));
-  return stamp === knownStamp ? { stamp } : { stamp, lists };
-}
+  knownStamps: readonly (string | undefined)[],
+): (FolderListing | null)[] =>
+  prefixes.map((prefix, index) => {
+    const entries = listFolder(root, prefix, includeHidden);
+    const stamp = hash('sha256', JSON.stringify(entries));
+    return stamp === knownStamps[index] ? null : { stamp, entries };
+  });
 
 function collect(root: string, prefix: string, includeHidden: boolean): Entries {
   try {

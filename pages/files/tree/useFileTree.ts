@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { ancestorDirectories } from '../../../shared/paths';
+import type { ProjectFileEntry } from '../../../shared/records/file';
 import { withMember } from '../../../shared/withMember';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
@@ -66,17 +67,21 @@ export function useFileTree(projectId: string, openPath?: string): FileTree {
     [subject],
   );
 
-  /** The stamp of what was listed last. */
-  const last = useRef<{ readonly subject: string; readonly stamp: string }>(undefined);
+  /** The stamps of the listings that the tree shows. */
+  const shownStamps = useRef({ subject, of: new Map<string, string>() });
   const look = useCallback(
     async (folders: readonly string[], waitsForNews = false) => {
-      const before = last.current;
-      const known = waitsForNews && before?.subject === subject ? before.stamp : undefined;
-      const { stamp, lists } = await bridge.listFolders(projectId, folders, showHidden, known);
-      // Of two answers that crossed, neither tells what the tree shows now.
-      last.current = last.current === before ? { subject, stamp } : undefined;
-      if (!lists) return;
-      const listed = new Map(folders.map((folder, index) => [folder, lists[index] ?? []]));
+      if (shownStamps.current.subject !== subject) shownStamps.current = { subject, of: new Map() };
+      const stamps = shownStamps.current.of;
+      const known = waitsForNews ? folders.map((folder) => stamps.get(folder)) : undefined;
+      const lists = await bridge.awaitFolderNews(projectId, folders, showHidden, known);
+      const listed = new Map<string, readonly ProjectFileEntry[]>();
+      for (const [index, list] of lists.entries()) {
+        const folder = folders[index];
+        if (!list || folder === undefined) continue;
+        listed.set(folder, list.entries);
+        stamps.set(folder, list.stamp);
+      }
       change((before) => withListings(before, listed));
     },
     [projectId, showHidden, subject, change],

@@ -1,4 +1,4 @@
-import type { ProjectFileContent } from '../../../shared/records/file';
+import type { FileNews, ProjectFileContent } from '../../../shared/records/file';
 import { bridge } from '../../bridge/bridge';
 import { keepAsking } from '../keepAsking';
 import { useWorkspaceStore } from '../workspaceStore';
@@ -7,22 +7,15 @@ import { followDisk } from './openDocument';
 /** How often the open document is compared with the disk. */
 const LOOK_MS = 2000;
 
-interface Known {
-  readonly path: string;
-  readonly stamp: string;
-  readonly file: ProjectFileContent;
-}
-
 /** Reads a file; from the second time on, that may take until there is something new in it. */
 function newsReader() {
-  let last: Known | undefined;
+  let known: (FileNews & { readonly path: string }) | undefined;
   return async (projectId: string, path: string): Promise<ProjectFileContent> => {
-    const known = last?.path === path ? last : undefined;
-    const news = await bridge.awaitFileNews(projectId, path, known?.stamp);
-    // News without a file say that the known one still stands.
-    const now = { path, ...known, ...news } as Known;
-    last = now;
-    return now.file;
+    const before = known?.path === path ? known : undefined;
+    const news = await bridge.awaitFileNews(projectId, path, before?.stamp);
+    if (news) known = { path, ...news };
+    // No news: the file still is what it was.
+    return news?.file ?? before?.file ?? bridge.readFile(projectId, path);
   };
 }
 
