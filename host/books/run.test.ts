@@ -183,6 +183,7 @@ test('analysed chapters keep their places', async () => {
   await expect(books.inspectBookSource(BOOK)).rejects.toThrow(refusal);
   await expect(upload([join(folder, '二.txt')])).rejects.toThrow(refusal);
   await expect(upload([...copies].reverse())).rejects.toThrow(refusal);
+  await expect(upload([join(folder, '没有.txt')])).rejects.toThrow('文件不存在');
   // Nobody has read the second volume yet, and the author's own file is the first one.
   await importBook(BOOK, ['一.txt', '二.txt', '三.txt']);
   expect((await books.listBooks()).find(({ bookName }) => bookName === BOOK)?.chapterCount).toBe(

@@ -2,6 +2,7 @@ import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProg
 import type { BookLedger } from '../../shared/records/bookLedger';
 import { readLedger } from './ledgerFile';
 import { bookRootPath } from './library';
+import { reachableFile } from './reachableFile';
 import { holdTheSame } from './sourceCopies';
 
 /** The page finds the number in this sentence. */
@@ -39,6 +40,8 @@ async function keepsPlaces(ledger: BookLedger, filePaths: readonly string[]): Pr
   for (const path of filePaths) {
     const expected = needed[found];
     if (expected === undefined) break;
+    // A file that cannot be read is no other text.
+    await reachableFile(path);
     if (await holdTheSame(path, expected)) found++;
     // The splitter passes over a file that came before.
     else if (!needed.slice(0, found).includes(path)) return false;
