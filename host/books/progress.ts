@@ -21,6 +21,25 @@ function judge(flags: readonly BatchCompletionFlag[]): BatchGate {
 
 type Scanned = Required<Pick<DeconstructionStatus, 'completedBatches' | 'gate' | 'stage'>>;
 
+interface Progress {
+  readonly scanned: Scanned;
+  /** Grows with every batch and every part of the results. */
+  readonly steps: number;
+}
+
+/** How far a run is, by what its agent has written into the folder of its results. */
+export async function readProgress(bookRoot: string, versionDir?: string): Promise<Progress> {
+  const results = versionDir && join(bookRoot, versionDir);
+  const flags = results ? await readBatchFlags(results) : [];
+  const { stage, parts } = results
+    ? await detectStage(results)
+    : { stage: 'l1' as const, parts: 0 };
+  return {
+    scanned: { completedBatches: flags.length, gate: judge(flags), stage },
+    steps: flags.length + parts,
+  };
+}
+
 const figuresOf = ({ completedBatches, gate, stage }: Partial<Scanned>) =>
   [
     completedBatches,
@@ -45,22 +64,14 @@ function renewLimits(runId: string, steps: number): void {
   finished.set(runId, steps);
 }
 
-/**
- * Reads how far a run is from what its agent has written into the folder of its results. When nothing
- * is new, nothing is written.
- */
+/** Keeps how far a run is. When nothing is new, nothing is written. */
 export async function scanBatchProgress(runId: string): Promise<DeconstructionStatus | null> {
   return updateDeconstructionStatus(runId, async (status) => {
     const { bookRoot } = status;
     if (!bookRoot || !(await isFolder(bookRoot))) return undefined;
-    const versionDir = (await readRun(bookRoot, runId))?.versionDir;
-    const results = versionDir && join(bookRoot, versionDir);
-    const flags = results ? await readBatchFlags(results) : [];
-    const { stage, parts } = results
-      ? await detectStage(results)
-      : { stage: 'l1' as const, parts: 0 };
-    renewLimits(runId, flags.length + parts);
-    const scanned: Scanned = { completedBatches: flags.length, gate: judge(flags), stage };
+    const run = await readRun(bookRoot, runId);
+    const { scanned, steps } = await readProgress(bookRoot, run?.versionDir);
+    renewLimits(runId, steps);
     return figuresOf(scanned) === figuresOf(status) ? undefined : scanned;
   }).catch(() => heldStatus(runId) ?? null);
 }

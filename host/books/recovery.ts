@@ -2,6 +2,7 @@ import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProg
 import { note } from '../devLog';
 import { failInterruptedImports } from './importJobs';
 import { bookNames, bookRootPath, inBookTurn } from './library';
+import { readProgress } from './progress';
 import { readRuns } from './runFiles';
 import { heldStatus, keepStatus } from './runStatus';
 
@@ -11,13 +12,16 @@ const INTERRUPTED = { interrupted: true } as const;
 async function recoverActiveRuns(): Promise<number> {
   let count = 0;
   for (const bookName of await bookNames()) {
+    const bookRoot = bookRootPath(bookName);
     await inBookTurn(bookName, async () => {
-      for (const { status } of await readRuns(bookRootPath(bookName))) {
+      for (const { status, versionDir } of await readRuns(bookRoot)) {
         // The author may have begun one already.
         if (!isActiveDeconstructionPhase(status.phase) || heldStatus(status.runId)) continue;
         const { interrupted, ...known } = status;
-        const end = status.stage === 'done' ? { phase: 'completed' as const } : INTERRUPTED;
-        await keepStatus({ ...known, ...end, bookRoot: bookRootPath(bookName) });
+        // The last steps may have found nobody to write them down, or a full disk.
+        const { scanned } = await readProgress(bookRoot, versionDir);
+        const end = scanned.stage === 'done' ? { phase: 'completed' as const } : INTERRUPTED;
+        await keepStatus({ ...known, ...scanned, ...end, bookRoot });
         count++;
       }
     });

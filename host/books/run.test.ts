@@ -233,7 +233,16 @@ test('a run that lost its host is interrupted, and what it had finished stays co
     scope: { from: 91, to: 120 },
   });
   await finishBatch('V9-ch091-120', 91, 100);
+  // Its last file was written in the last moment, and nobody has noted it.
+  const whole = runId.replace('4', '5');
+  const wholeConfig = `.deconstruction/${whole}/拆解配置.json`;
+  await write(`.deconstruction/${whole}/status.json`, { ...status, runId: whole, stage: 'l2' });
+  await write(`.deconstruction/${whole}/input.json`, { configPath: join(bookRoot, wholeConfig) });
+  await write(wholeConfig, { taskId: 'V8' });
+  await writeResults('V8-ch001-030');
   await recoverBooks();
+  expect(await stateOf(whole)).toMatchObject({ phase: 'completed', stage: 'done' });
+  expect(await books.deleteDeconstruction(BOOK, whole)).toBe(true);
   expect(await stateOf(runId)).toMatchObject({ phase: 'running', interrupted: true });
   expect(await books.listActiveDeconstructions()).toEqual([]);
   expect(await openChapters()).toEqual([[101, 120]]);

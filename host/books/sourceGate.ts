@@ -1,8 +1,8 @@
-import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProgress';
 import type { BookLedger } from '../../shared/records/bookLedger';
 import { readLedger } from './ledgerFile';
 import { bookRootPath } from './library';
 import { reachableFile } from './reachableFile';
+import { runsAtWork } from './runStatus';
 import { holdTheSame } from './sourceCopies';
 
 /** The page finds the number in this sentence. */
@@ -15,11 +15,11 @@ const completedRuns = ({ deconstruction }: BookLedger) =>
   deconstruction.runs.filter(({ phase }) => phase === 'completed');
 
 /** The agent reads the chapters while it works. */
-function refuseDuringRun({ deconstruction }: BookLedger): void {
-  const isAtWork = deconstruction.runs.some(
-    ({ phase, interrupted }) => isActiveDeconstructionPhase(phase) && !interrupted,
-  );
-  if (isAtWork) throw new Error('这本书正在拆解，请等它结束或先停止，再更改原文。');
+function refuseDuringRun({ bookName }: BookLedger): void {
+  const bookRoot = bookRootPath(bookName);
+  if (runsAtWork().some((run) => run.bookRoot === bookRoot)) {
+    throw new Error('这本书正在拆解，请等它结束或先停止，再更改原文。');
+  }
 }
 
 /** Refuses what would give analysed chapters other numbers, and whatever comes in the way of a run. */
