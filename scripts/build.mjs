@@ -9,7 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { programPackage } from '../host/agent/codex/programPackage.mjs';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -175,5 +175,7 @@ export async function build(root, names = Object.keys(parts)) {
       stamps[name] = stamp;
     }),
   );
+  // The pages alone leave nothing in this folder.
+  mkdirSync(dirname(stampPath), { recursive: true });
   writeFileSync(stampPath, JSON.stringify(stamps, null, 2));
 }
