@@ -1,4 +1,5 @@
 import { keepComposers } from './keptComposers';
+import { keepRefused } from './keptDrafts';
 import { keepOpenDrafts } from './openDocument';
 
 /** With the moment that the host takes to write, a crash costs no more than two seconds. */
@@ -7,6 +8,7 @@ const EVERY_MS = 1000;
 /** Lets the host keep whatever the author types, as long as the page lives and when it ends. */
 export function keepWordsWhileTyping(): () => void {
   const keep = () => {
+    void keepRefused();
     void keepOpenDrafts();
     void keepComposers();
   };

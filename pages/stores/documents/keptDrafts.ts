@@ -1,3 +1,4 @@
+import type { KeptDraft } from '../../../shared/records/draft';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
@@ -8,8 +9,12 @@ import { dismissUnsaved } from './unsavedNotice';
 /** How often a draft was kept or forgotten. */
 let changes = 0;
 
+/** What a full disk did not take: it stands in this page alone, until there is room. */
+const refused = new Map<string, { readonly projectId: string; readonly draft: KeptDraft }>();
+
 export async function forgetDraft(projectId: string, path: string): Promise<void> {
   changes += 1;
+  refused.delete(keyOf(projectId, path));
   // What stays too long is offered once more, and no harm done.
   await bridge.forgetDraft(projectId, 'document', path).catch(() => {});
 }
@@ -42,8 +47,26 @@ export async function keepDraft(projectId: string, draft: Draft): Promise<boolea
   const { path: name, content: startedFrom } = selectedFile;
   changes += 1;
   newest.set(keyOf(projectId, name), text);
-  await bridge.keepDraft(projectId, { kind: 'document', name, startedFrom, text });
+  await handOver(projectId, { kind: 'document', name, startedFrom, text });
   return true;
+}
+
+async function handOver(projectId: string, draft: KeptDraft): Promise<void> {
+  const key = keyOf(projectId, draft.name);
+  const isNewest = () => newest.get(key) === draft.text;
+  try {
+    await bridge.keepDraft(projectId, draft);
+    if (isNewest()) refused.delete(key);
+  } catch (error) {
+    if (isNewest()) refused.set(key, { projectId, draft });
+    throw error;
+  }
+}
+
+/** Hands over once more what the disk has refused: its document may not be open any longer. */
+export async function keepRefused(): Promise<void> {
+  const all = [...refused.values()];
+  await Promise.all(all.map(({ projectId, draft }) => handOver(projectId, draft).catch(() => {})));
 }
 
 /**
@@ -52,8 +75,13 @@ export async function keepDraft(projectId: string, draft: Draft): Promise<boolea
  */
 export async function keptDrafts(projectId: string): Promise<readonly Draft[]> {
   if (!projectCapabilities(projectId).editFiles) return [];
-  const kept = await bridge.readDrafts(projectId, 'document');
-  return kept.map(({ name, startedFrom = '', text }) => ({
+  const kept = new Map(
+    (await bridge.readDrafts(projectId, 'document')).map((draft) => [draft.name, draft]),
+  );
+  for (const { projectId: id, draft } of refused.values()) {
+    if (id === projectId) kept.set(draft.name, draft);
+  }
+  return [...kept.values()].map(({ name, startedFrom = '', text }) => ({
     selectedFile: { path: name, content: startedFrom },
     draftFileContent: text,
   }));

@@ -38,7 +38,9 @@ export async function leaveDocument(
     const outcome = await saveLeftDraft(projectId, draft);
     if (outcome.kind === 'saved') onSaved();
   } catch (error) {
-    const consolation = isKept ? '，你的修改会在下次打开它时恢复' : '';
+    const consolation = isKept
+      ? '，你的修改会在下次打开它时恢复'
+      : '，你的修改暂时只留在这个窗口里';
     tellUnsaved(draft.selectedFile?.path ?? '', error, consolation);
   }
 }

@@ -27,6 +27,7 @@ vi.mock('../../bridge/bridge', () => {
         return [...kept.values()].filter((draft) => draft.kind === kind);
       },
       async keepDraft(_projectId: string, draft: KeptDraft) {
+        if (disk.has('full for all')) throw new Error('磁盘空间不足。');
         kept.set(`${draft.kind} ${draft.name}`, draft);
       },
       async forgetDraft(_projectId: string, kind: DraftKind, name: string) {
@@ -48,7 +49,7 @@ const {
   showDocument,
   whileAgentWorks,
 } = await import('./openDocument');
-const { forgetFiles } = await import('./keptDrafts');
+const { forgetFiles, keepRefused } = await import('./keptDrafts');
 const { followMoves } = await import('./movedDocuments');
 const { reportsTyping } = await import('./typing');
 
@@ -104,6 +105,22 @@ test('what a full disk refuses is kept, and saved once there is room', async () 
   await quiet();
   expect(disk.get(CHAPTER)).toBe('雾起。');
   expect(kept.size).toBe(0);
+});
+
+test('what a full disk neither saves nor keeps is there when the document is opened again', async () => {
+  disk.set('full', '').set('full for all', '');
+  type('雾起。');
+  await open('正文/第二章.md');
+  await quiet();
+  await open();
+  expect(workspace().draftFileContent).toBe('雾起。');
+
+  type('雾起了。');
+  await open('正文/第二章.md');
+  await quiet();
+  disk.delete('full for all');
+  await keepRefused();
+  expect([...kept.values()]).toMatchObject([{ name: CHAPTER, text: '雾起了。' }]);
 });
 
 describe('while the author types, the agent writes to the same file', () => {
