@@ -53,6 +53,9 @@ beforeEach(async () => {
     templates: [
       ...files.map((targetFile) => ({ targetFile, status: 'filled' })),
       { targetFile: DEGRADED, status: 'degraded' },
+      // Agents also name what is no document.
+      { targetFile: '立项/', status: 'filled' },
+      { targetFile: '_meta/templates.json' },
     ],
     gaps: [{ targetFile: DEGRADED, kind: 'degraded', section: '机制' }],
   });

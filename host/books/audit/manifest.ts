@@ -4,11 +4,7 @@ const REQUIRED = ['schemaVersion', 'skillVersion', 'generatedAt'];
 const STATUSES: readonly unknown[] = ['filled', 'partial', 'degraded', undefined, null, ''];
 
 /** Whether the folder holds what the agent says that it has written. */
-export function checkManifest({
-  manifest,
-  files,
-  texts,
-}: Pick<Results, 'manifest' | 'files' | 'texts'>): Findings {
+export function checkManifest({ manifest, texts }: Pick<Results, 'manifest' | 'texts'>): Findings {
   if (!manifest) {
     const message = '缺少产物清单文件';
     const finding = { severity: 'error', kind: 'missing', file: MANIFEST_FILE, message } as const;
@@ -23,12 +19,11 @@ export function checkManifest({
       message,
       ...(section && { section }),
     }) as const;
-  const existing = new Set(files);
   const declared = new Set(templates.map(({ targetFile }) => targetFile));
   const findings: Findings['findings'][number][] = REQUIRED.filter(
     (name) => (fields[name] ?? '') === '',
   ).map((name) => wrongList(`产物清单缺少必要信息：${name}`));
-  for (const { targetFile: file, status } of templates) {
+  for (const { targetFile: file, status, isThere } of templates) {
     if (!file) {
       findings.push(wrongList('产物清单里有一条没写对应文件'));
       continue;
@@ -37,9 +32,9 @@ export function checkManifest({
       findings.push(wrongList(`产物清单里有一条状态不合法：${status}`, file));
     }
     const isDegraded = status === 'degraded';
-    if (!existing.has(file) && !isDegraded) {
+    if (!isThere && !isDegraded) {
       findings.push({ severity: 'error', kind: 'missing', file, message: '这个文件没有产出' });
-    } else if (existing.has(file) && isDegraded) {
+    } else if (isThere && isDegraded) {
       const message = '标了「未完成」，其实已经产出';
       findings.push({ severity: 'warn', kind: 'incomplete', file, message });
     }

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, listOf, rawTextOf } from '../../../shared/jsonValues';
 import type { AuditFinding } from '../../../shared/records/deconstructionAudit';
-import { readJsonFile } from '../../jsonFiles';
+import { fileExists, readJsonFile } from '../../jsonFiles';
 import { type BatchCompletionFlag, readBatchFlags } from '../batchFlags';
 import { isHiddenName } from '../library';
 import { walkDir } from '../walkDir';
@@ -13,7 +13,12 @@ export const MANIFEST_FILE = '_meta/templates.json';
 /** What the agent says that it has written, and what it has left open. */
 export interface OutputManifest {
   readonly fields: Readonly<Record<string, unknown>>;
-  readonly templates: readonly { readonly targetFile: string; readonly status: unknown }[];
+  readonly templates: readonly {
+    readonly targetFile: string;
+    readonly status: unknown;
+    /** Whether there is such a file or folder. */
+    readonly isThere: boolean;
+  }[];
   readonly gaps: readonly {
     readonly targetFile: string;
     readonly kind: string;
@@ -43,11 +48,16 @@ const NON_ARTIFACT_DIRS: ReadonlySet<string> = new Set(['_temp', '_meta']);
 async function readManifest(folder: string): Promise<OutputManifest | undefined> {
   const value = await readJsonFile(join(folder, MANIFEST_FILE));
   if (!isRecord(value)) return undefined;
+  const templates = listOf(value.templates)
+    .filter(isRecord)
+    .map(async (template) => {
+      const targetFile = normalPath(rawTextOf(template.targetFile));
+      const isThere = await fileExists(join(folder, targetFile));
+      return { targetFile, status: template.status, isThere };
+    });
   return {
     fields: value,
-    templates: listOf(value.templates)
-      .filter(isRecord)
-      .map(({ targetFile, status }) => ({ targetFile: normalPath(rawTextOf(targetFile)), status })),
+    templates: await Promise.all(templates),
     gaps: listOf(value.gaps)
       .filter(isRecord)
       .map(({ targetFile, kind, section }) => ({
