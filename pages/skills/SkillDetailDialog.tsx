@@ -3,6 +3,7 @@ import type { SkillRecord } from '../../shared/records/skill';
 import { Button } from '../kit/Button';
 import { copyTextToClipboard } from '../kit/clipboard';
 import { Dialog } from '../kit/Dialog';
+import { useOneAction } from '../stores/useOneAction';
 import { CommunitySkillActions } from './CommunitySkillActions';
 import detail from './detail.module.css';
 import { OfficialSkillActions } from './OfficialSkillActions';
@@ -41,10 +42,12 @@ export function SkillDetailDialog({
 }: {
   readonly skill: SkillRecord;
   readonly onClose: () => void;
-  readonly onUse: () => void;
+  /** Ends when the skill is there to be used: it may have to be installed first. */
+  readonly onUse: () => Promise<void>;
 }) {
   const { name, description, source, version, latestVersion, installed } = skill;
   const phrases = skillExamplePhrases(skill);
+  const { isBusy, act } = useOneAction();
   const isMissing = source === 'community' && !installed;
   const copy = <CopyCommand skill={skill} />;
   const origin = (
@@ -99,7 +102,12 @@ export function SkillDetailDialog({
           </UserSkillActions>
         ) : (
           <>
-            <Button tone="primary" disabled={isMissing} onClick={onUse}>
+            <Button
+              tone="primary"
+              disabled={isMissing || isBusy}
+              isBusy={isBusy}
+              onClick={() => act(onUse)}
+            >
               {isMissing ? '安装后可用' : '在对话中使用'}
             </Button>
             {copy}

@@ -89,10 +89,7 @@ export function SkillsPage() {
         <SkillDetailDialog
           skill={skill}
           onClose={() => setOpenSkill('')}
-          onUse={() => {
-            setOpenSkill('');
-            startSkillConversation(skillIdentity(skill));
-          }}
+          onUse={() => startSkillConversation(skillIdentity(skill))}
         />
       )}
       {expert && (

@@ -71,6 +71,19 @@ test('what the registry offers is installed on its first use', async () => {
   await startSkillConversation('builtin/outline');
   await vi.waitFor(() => expect(workspace().instruction).toBe('/builtin/outline '));
   expect(install).toHaveBeenCalledWith('p', 'outline');
+
+  // The author has left the market meanwhile, and writes.
+  workspace().setActivePage('skills');
+  install.mockImplementationOnce(async () => {
+    workspace().setActivePage('workspace');
+    workspace().setSelection('p', 'c');
+    workspace().setInstruction('雾散了');
+    return {} as Awaited<ReturnType<typeof bridge.installRemoteSkill>>;
+  });
+  useConversationStore.setState({ skills: [skill('builtin/outline', offered)] });
+  await startSkillConversation('builtin/outline');
+  await new Promise(setImmediate);
+  expect([workspace().instruction, question()]).toEqual(['雾散了', null]);
 });
 
 test.each(['user/a', 'user/gone'])(

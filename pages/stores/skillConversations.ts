@@ -82,6 +82,7 @@ async function findSkill(key: string): Promise<SkillRecord | undefined> {
 /** Begins a conversation whose first message asks for the skill; the author completes and sends it. */
 export async function startSkillConversation(skillKey: string): Promise<void> {
   const { selectedProject, showNotice } = conversations();
+  const { activePage } = workspace();
   if (!selectedProject) {
     showNotice('请选择项目', '请先选择或创建项目，再从技能库继续。');
     return;
@@ -97,10 +98,10 @@ export async function startSkillConversation(skillKey: string): Promise<void> {
     );
     return;
   }
-  askBeforeNewSheet(async () => {
-    if (isOffered(skill) && !(await install(selectedProject.id, skill))) return;
-    if (conversations().selectedProject?.id !== selectedProject.id) return;
-    const purpose = skillKey === CREATE_SKILL ? '我想创建一个技能，用于...' : '';
-    openSheetWith(`/${skillKey} ${purpose}`);
-  });
+  if (isOffered(skill) && !(await install(selectedProject.id, skill))) return;
+  // That may have taken long: whoever has gone on to write elsewhere is not called away.
+  if (conversations().selectedProject?.id !== selectedProject.id) return;
+  if (workspace().activePage !== activePage) return;
+  const purpose = skillKey === CREATE_SKILL ? '我想创建一个技能，用于...' : '';
+  askBeforeNewSheet(() => openSheetWith(`/${skillKey} ${purpose}`));
 }
