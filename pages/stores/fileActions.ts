@@ -1,6 +1,9 @@
 import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import { isCloudId } from '../../shared/isCloudId';
-import { normalizeRelativeProjectPathForComparison as comparable } from '../../shared/paths';
+import {
+  baseName,
+  normalizeRelativeProjectPathForComparison as comparable,
+} from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { reportedExtension, track } from './analytics';
@@ -8,6 +11,7 @@ import type { ConversationStoreAccess, SharedActions } from './conversationState
 import {
   flushEdits,
   followDisk,
+  isGone,
   loadFromDisk,
   saveDocument,
   showDocument,
@@ -57,10 +61,26 @@ function readOnlyNotice(projectId: string, file: OpenFile): [string, string] | u
   return ['暂不支持该类文件预览', '当前文件类型不能作为文本编辑或保存。'];
 }
 
-export function fileActions({ get }: ConversationStoreAccess): FileActions {
+export function fileActions({ get, set }: ConversationStoreAccess): FileActions {
   const workspace = () => useWorkspaceStore.getState();
   const isOpen = (path: string) => workspace().selectedFile?.path === path;
   const isSelected = (projectId: string) => workspace().selectedProjectId === projectId;
+
+  /** There is nothing to load: the author's own text is all that is left of the file. */
+  const offerToPutBack = (path: string) =>
+    set({
+      dialogRequest: {
+        id: `put-back-${path}`,
+        kind: 'confirm',
+        title: '文件已被移走或删除',
+        description: `「${baseName(path)}」已经不在原处。你写的内容还在这里，要把它存回去吗？`,
+        confirmText: '存回原处',
+        onConfirm: async () => {
+          await saveDocument({ overwrites: true });
+          tellSaved(path);
+        },
+      },
+    });
 
   return {
     async openFile({ kind, path, updatedAt, isLinked }) {
@@ -93,9 +113,8 @@ export function fileActions({ get }: ConversationStoreAccess): FileActions {
       try {
         await loadFromDisk(projectId, path);
       } catch (error) {
-        get().showNotice('载入磁盘内容失败', errorText(error));
-      } finally {
-        workspace().setPendingDiskFilePath(null);
+        if (await isGone(projectId, path).catch(() => false)) offerToPutBack(path);
+        else get().showNotice('载入磁盘内容失败', errorText(error));
       }
     },
 

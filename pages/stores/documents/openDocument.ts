@@ -89,14 +89,19 @@ async function offerBack(
   await keepDraft(projectId, draft).catch((error) => tellUnsaved(path, error));
 }
 
+/** Whether nothing stands at a path any more. Fails when the disk does not tell. */
+export async function isGone(projectId: string, path: string): Promise<boolean> {
+  const files = await bridge.listFiles(projectId, parentPath(path), true);
+  return !files.some((file) => file.path === path);
+}
+
 /** What a file says now; nothing, where there is none. Fails when the disk does not tell. */
 async function textNow(projectId: string, path: string): Promise<string> {
   try {
     return (await bridge.readFile(projectId, path)).content;
   } catch (error) {
-    const files = await bridge.listFiles(projectId, parentPath(path), true);
-    if (files.some((file) => file.path === path)) throw error;
-    return '';
+    if (await isGone(projectId, path)) return '';
+    throw error;
   }
 }
 
