@@ -62,5 +62,7 @@ export async function openProjectFolder(scene?: ProjectScene): Promise<ProjectRe
 
 export async function openProjectDirectory(id: string): Promise<void> {
   const { folderPath } = await requireProject(id);
+  // The system would open nothing, and say nothing.
+  await reachFolder(folderPath);
   await desktop.shell.openPath(folderPath);
 }

@@ -248,7 +248,10 @@ export function projectActions(
       showWork();
     },
 
-    openProjectDirectory: ({ id }) => bridge.openProjectDirectory(id),
+    openProjectDirectory: ({ id }) =>
+      bridge.openProjectDirectory(id).catch((error) => {
+        toast.error(errorText(error));
+      }),
 
     async exportProjectLog({ id }) {
       // A work of years takes a while.
