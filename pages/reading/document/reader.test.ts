@@ -3,6 +3,7 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import { Markdown } from '../Markdown';
 import { formatDramaScript } from './dramaScript';
+import { proseClass } from './proseClass';
 import { readingPlugins } from './readingPlugins';
 import { readingSections } from './sections';
 
@@ -47,4 +48,11 @@ test('a scene begins behind two blank lines, also where a long text is cut', () 
   );
   expect(drawn.length).toBeGreaterThan(1);
   expect(drawn.join('').match(/<p class="scene-start">\d/g)).toHaveLength(3);
+});
+
+test.each([
+  ['# 第一章\n\n　　雾起。\n\n　　船来。\n', true],
+  ['雾起。\n\n船来。\n\n　　灯灭。\n', false],
+])('%j is indented by its author: %j', (text, isIndented) => {
+  expect(proseClass('正文/第一章.md', text).includes('has-own-indent')).toBe(isIndented);
 });
