@@ -75,6 +75,7 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     runningRunTokens: {},
     messageQueue: emptyConversationQueue(),
     directMessageRunIds: new Set(),
+    queuedEdits: {},
     unreadCompletedRunKeys: new Set(),
     askUserPendingRunKeys: new Set(),
     petRunContextsByKey: {},

@@ -26,8 +26,8 @@ export interface MessageActions {
   updateMessageQueue(command: ConversationQueueCommand): Promise<boolean>;
   /** Lets the messages behind one without a good end go on, and not that one. */
   skipInterruptedMessage(projectId: string, conversationId: string): Promise<boolean>;
-  /** Keeps a message from starting while it is edited. Answers how to let it go. */
-  holdQueuedMessage(message: QueuedMessage): () => void;
+  /** Notes what a waiting message is to say; it does not start until it is called without a text. */
+  editQueuedMessage(message: QueuedMessage, text?: string): void;
   /** Whether the run took the answers. */
   answerAskUser(
     runId: string | undefined,
@@ -90,7 +90,7 @@ export function messageRoad(access: ConversationStoreAccess) {
     cancelGeneration,
     updateMessageQueue: queue.updateMessageQueue,
     skipInterruptedMessage: queue.skipInterruptedMessage,
-    holdQueuedMessage: queue.holdQueuedMessage,
+    editQueuedMessage: queue.editQueuedMessage,
     answerAskUser: async (runId, requestId, answers) => {
       if (!runId || !requestId) return false;
       return (await bridge.answerAskUserQuestion(runId, requestId, answers)).accepted;

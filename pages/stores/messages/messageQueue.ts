@@ -64,8 +64,6 @@ export function messageQueue(
   const earlierRuns = takingUpRuns(flow);
   const interrupted = interruptedMessages(flow);
   const followScheduledRuns = followingScheduledRuns(flow);
-  /** Messages that the author is rewriting just now. */
-  const editedIds = new Set<string>();
   let refreshes = 0;
 
   const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
@@ -85,6 +83,8 @@ export function messageQueue(
     };
     return new Set([...get().directMessageRunIds].filter(isDirect));
   };
+  const isEdited = ({ id }: QueuedMessage) => id in get().queuedEdits;
+
   const removeDirect = (runId?: string) => {
     const directMessageRunIds = new Set(get().directMessageRunIds);
     if (runId && directMessageRunIds.delete(runId)) writeState({ directMessageRunIds });
@@ -155,7 +155,7 @@ export function messageQueue(
   function drainConversationQueue(key: string): void {
     if (isHeldBack(key)) return;
     const message = firstQueued(key, get().messageQueue);
-    if (!message || editedIds.has(message.id)) return;
+    if (!message || isEdited(message)) return;
     if (!get().projects.some(({ id }) => id === message.input.projectId)) return;
     presentation.completeFinalPresentation(key);
     // What still appears calls again when it is done.
@@ -168,7 +168,7 @@ export function messageQueue(
     try {
       const next = firstQueued(key, await list());
       // Its author may have begun to rewrite it while the host answered.
-      if (!next || editedIds.has(next.id)) return;
+      if (!next || isEdited(next)) return;
       ownRunIds.add(next.input.clientRunId ?? next.id);
       await executeQueuedMessage(next);
     } catch (error) {
@@ -190,12 +190,10 @@ export function messageQueue(
     command({ type: 'pause', projectId, conversationId }).catch(() => {});
   }
 
-  function holdQueuedMessage({ id, input }: QueuedMessage): () => void {
-    editedIds.add(id);
-    return () => {
-      editedIds.delete(id);
-      drainConversationQueue(messageKey({ input }));
-    };
+  function editQueuedMessage(message: QueuedMessage, text?: string): void {
+    const { [message.id]: _, ...others } = get().queuedEdits;
+    writeState({ queuedEdits: text === undefined ? others : { ...others, [message.id]: text } });
+    if (text === undefined) drainConversationQueue(messageKey(message));
   }
 
   async function syncQueuedModels(): Promise<void> {
@@ -250,7 +248,7 @@ export function messageQueue(
     refreshMessageQueue,
     startWaiting,
     drainConversationQueue,
-    holdQueuedMessage,
+    editQueuedMessage,
     updateMessageQueue,
     skipInterruptedMessage: (projectId: string, conversationId: string) =>
       change(() => interrupted.pass(projectId, conversationId)),

@@ -137,12 +137,12 @@ test('a message does not start while its author rewrites it', async () => {
   const first = await agentFor('第一条');
   await say('第二条');
   const second = store().messageQueue.messages[1] as never;
-  const letGo = store().holdQueuedMessage(second);
+  store().editQueuedMessage(second, '第二');
   first.reply('好。');
   await shown('好。');
   await vi.waitFor(() => expect(waiting()).toEqual(['第二条']));
   expect(host.agents.size).toBe(0);
-  letGo();
+  store().editQueuedMessage(second);
   await agentFor('第二条');
 });
 

@@ -1,5 +1,5 @@
 import { ArrowUp, Ellipsis, ListEnd, X } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
@@ -14,9 +14,6 @@ interface QueueControls {
   readonly isBusy: boolean;
   /** Why the conversation starts no message by itself, if it does not. */
   readonly pauseReason: string | undefined;
-  /** The message that is being rewritten; there is one at most. */
-  readonly editedId: string | undefined;
-  readonly edit: (id: string | undefined) => void;
   /** Sends the message, and those behind it after it. */
   readonly send: (message: QueuedMessage) => Promise<void>;
   readonly update: (command: ConversationQueueCommand) => Promise<boolean>;
@@ -42,21 +39,20 @@ function SendButton({
   );
 }
 
+/** What is typed here outlives a look at another conversation, and holds the message back until then. */
 function QueueEditor({
   message,
+  text,
   controls,
-  onClose,
 }: {
   readonly message: QueuedMessage;
+  readonly text: string;
   readonly controls: QueueControls;
-  readonly onClose: () => void;
 }) {
-  const [text, setText] = useState(message.input.instruction);
-  const holdQueuedMessage = useConversationStore((store) => store.holdQueuedMessage);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every refresh of the queue brings the message anew.
-  useEffect(() => holdQueuedMessage(message), [message.id, holdQueuedMessage]);
+  const editQueuedMessage = useConversationStore((store) => store.editQueuedMessage);
+  const close = () => editQueuedMessage(message);
   const save = async () => {
-    if (await controls.update({ type: 'edit', id: message.id, instruction: text })) onClose();
+    if (await controls.update({ type: 'edit', id: message.id, instruction: text })) close();
   };
   return (
     <div className="queue-edit">
@@ -66,9 +62,9 @@ function QueueEditor({
         value={text}
         // biome-ignore lint/a11y/noAutofocus: the author has just asked to edit.
         autoFocus
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => editQueuedMessage(message, event.target.value)}
       />
-      <Button tone="quiet" isSmall onClick={onClose}>
+      <Button tone="quiet" isSmall onClick={close}>
         取消
       </Button>
       <Button isSmall disabled={controls.isBusy || !text.trim()} onClick={save}>
@@ -88,6 +84,8 @@ function QueueRow({
   readonly controls: QueueControls;
 }) {
   const { id, status, input } = message;
+  const edited = useConversationStore(({ queuedEdits }) => queuedEdits[id]);
+  const editQueuedMessage = useConversationStore((store) => store.editQueuedMessage);
   const isInterrupted = status === 'interrupted';
   return (
     <>
@@ -114,7 +112,9 @@ function QueueRow({
           {isInterrupted ? (
             <MenuItem onSelect={() => void controls.send(message)}>已检查结果，重新发送</MenuItem>
           ) : (
-            <MenuItem onSelect={() => controls.edit(id)}>编辑消息</MenuItem>
+            <MenuItem onSelect={() => editQueuedMessage(message, input.instruction)}>
+              编辑消息
+            </MenuItem>
           )}
         </Menu>
         <IconButton
@@ -126,12 +126,8 @@ function QueueRow({
           onClick={() => void controls.update({ type: 'remove', id })}
         />
       </div>
-      {controls.editedId === id && status === 'queued' && (
-        <QueueEditor
-          message={message}
-          controls={controls}
-          onClose={() => controls.edit(undefined)}
-        />
+      {edited !== undefined && status === 'queued' && (
+        <QueueEditor message={message} text={edited} controls={controls} />
       )}
     </>
   );
@@ -151,7 +147,6 @@ export function MessageQueuePanel({
   const skipInterruptedMessage = useConversationStore((store) => store.skipInterruptedMessage);
   const [isExpanded, setIsExpanded] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
-  const [editedId, setEditedId] = useState<string>();
 
   const waiting = waitingQueueMessages(queue, directRunIds, projectId, conversationId);
   const [first] = waiting;
@@ -168,8 +163,6 @@ export function MessageQueuePanel({
   const controls: QueueControls = {
     isBusy,
     pauseReason: queue.paused[messageKey(first)],
-    editedId,
-    edit: setEditedId,
     update: (command) => whileBusy(() => updateMessageQueue(command)),
     send: ({ id, status }) =>
       whileBusy(async () => {
