@@ -3,9 +3,12 @@ import type { ModelGatewayStatus } from '../../shared/records/modelGateway';
 import type { AgentRunInput } from '../../shared/records/run';
 import { onCloudRunEvent } from '../cloud/cloudRunState';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
-import { previewRun } from './preview';
-import { previewInstructions, previewRuntimeStatus, previewSetupStatus } from './previewRuntime';
 import { bridgeFor } from './targets';
+
+/** What a plain browser shows in their place is loaded there alone. */
+const runtime = () => import('./previewRuntime');
+const runtimeStatus = async () => (await runtime()).previewRuntimeStatus();
+const instructions = async (content?: string) => (await runtime()).previewInstructions(content);
 
 const managedGateway = (): ModelGatewayStatus => ({
   mode: 'managed',
@@ -30,7 +33,10 @@ async function stageImageAttachment(projectId: string, file: File) {
 
 /** The agent: its runs, their queue, goals and automations, and what it runs on. */
 export const agentOperations = {
-  ...operations({ startAgentRun: previewRun }, (input) => (input as AgentRunInput).projectId),
+  ...operations(
+    { startAgentRun: async (input) => (await import('./preview')).previewRun(input) },
+    (input) => (input as AgentRunInput).projectId,
+  ),
   ...operations(
     {
       cancelAgentRun: (runId) => ({
@@ -55,19 +61,19 @@ export const agentOperations = {
     updateAutomationSchedule: refuses('当前环境不支持自动化规则'),
     deleteAutomationSchedule: refuses('当前环境不支持自动化规则'),
 
-    getOpenClawRuntimeStatus: previewRuntimeStatus,
-    ensureOpenClawRuntime: previewRuntimeStatus,
-    updateOpenClawRuntime: previewRuntimeStatus,
-    getOpenClawSetupStatus: previewSetupStatus,
+    getOpenClawRuntimeStatus: runtimeStatus,
+    ensureOpenClawRuntime: runtimeStatus,
+    updateOpenClawRuntime: runtimeStatus,
+    getOpenClawSetupStatus: async () => (await runtime()).previewSetupStatus(),
     checkOpenClawUpdate: () => ({
       enabled: false,
       error: '浏览器预览无法检查 Inkloom 运行环境更新。',
     }),
-    getOpenClawAgentsConfigOverride: () => previewInstructions(),
-    resetOpenClawAgentsConfigOverride: () => previewInstructions(),
+    getOpenClawAgentsConfigOverride: () => instructions(),
+    resetOpenClawAgentsConfigOverride: () => instructions(),
     saveOpenClawAgentsConfigOverride: (content) => {
       JSON.parse(content);
-      return previewInstructions(content);
+      return instructions(content);
     },
 
     getModelGatewayConfig: managedGateway,

@@ -5,7 +5,6 @@ import type { CreateProjectInput, ProjectRecord } from '../../shared/records/pro
 import { defaultSceneDefinition } from '../../shared/scenes';
 import { cloudProjectBridge, cloudProjects } from '../cloud/cloudProjects';
 import { byFirstId, operations, refuses, subscriptions } from './operations';
-import { previewConversations, previewProjects } from './preview';
 import { bridgeFor, pageAccountClient, resolveDesktopBridge } from './targets';
 
 export type ProjectLocation = 'local' | 'cloud';
@@ -14,6 +13,10 @@ export type ProjectLocation = 'local' | 'cloud';
 export interface ListedProject extends ProjectRecord {
   readonly location: ProjectLocation;
 }
+
+/** The sample work of a plain browser, which is loaded there alone. */
+const works = async () => (await import('./preview')).previewProjects;
+const talks = async () => (await import('./preview')).previewConversations;
 
 const now = () => new Date().toISOString();
 
@@ -29,7 +32,7 @@ const inLocation =
 
 /** The author's works on this machine, which wait for no network. */
 async function listProjects(): Promise<readonly ListedProject[]> {
-  const found = await (resolveDesktopBridge()?.listProjects?.() ?? previewProjects.list());
+  const found = await (resolveDesktopBridge()?.listProjects?.() ?? (await works()).list());
   return found.map(inLocation('local'));
 }
 
@@ -45,7 +48,7 @@ async function createProject({
   ...input
 }: CreateProjectInput & { readonly location: ProjectLocation }): Promise<ListedProject> {
   const target = location === 'cloud' ? cloudProjectBridge : bridgeFor();
-  const project = await (target?.createProject?.(input) ?? previewProjects.create(input));
+  const project = await (target?.createProject?.(input) ?? (await works()).create(input));
   return inLocation(location)(project);
 }
 
@@ -57,7 +60,7 @@ async function deleteConversationBatch(
   if (ids.length === 0) return;
   if (isCloudId(projectId)) return cloudProjects.deleteConversations(projectId, ids);
   const target = bridgeFor(projectId);
-  if (!target) return previewConversations.remove(projectId, ids);
+  if (!target) return (await talks()).remove(projectId, ids);
   for (const id of ids) await target.deleteConversation?.(projectId, id);
 }
 
@@ -104,7 +107,7 @@ export const projectOperations = {
   awaitFileNews,
   getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
   ...operations({
-    openProjectFolder: previewProjects.openFolder,
+    openProjectFolder: async (scene) => (await works()).openFolder(scene),
     syncCloudProjects: () => ({ triggered: false, synced: [], skipped: [], failed: [] }),
     // What was not sent yet lies on this machine, wherever the work does.
     readDrafts: () => [],
@@ -115,25 +118,25 @@ export const projectOperations = {
     {
       openProjectDirectory: () => {},
       exportProjectLog: refuses('当前环境不支持打包项目日志。'),
-      renameProject: previewProjects.rename,
-      deleteProject: previewProjects.remove,
-      listProjectArtifacts: previewProjects.artifacts,
+      renameProject: async (projectId, name) => (await works()).rename(projectId, name),
+      deleteProject: async (projectId) => (await works()).remove(projectId),
+      listProjectArtifacts: async (projectId) => (await works()).artifacts(projectId),
 
-      listConversations: previewConversations.list,
-      createConversation: (projectId, options) =>
-        previewConversations.create(projectId, options?.title),
-      readConversation: (_projectId, conversationId) => previewConversations.read(conversationId),
+      listConversations: async (projectId) => (await talks()).list(projectId),
+      createConversation: async (projectId, options) =>
+        (await talks()).create(projectId, options?.title),
+      readConversation: async (_projectId, conversationId) => (await talks()).read(conversationId),
       readRunEvents: () => [],
-      renameConversation: (projectId, conversationId, title) => {
-        previewConversations.change(projectId, conversationId, { title, updatedAt: now() });
+      renameConversation: async (projectId, conversationId, title) => {
+        (await talks()).change(projectId, conversationId, { title, updatedAt: now() });
       },
-      toggleConversationPin: (projectId, conversationId, pinned) => {
+      toggleConversationPin: async (projectId, conversationId, pinned) => {
         if (bridgeFor()) throw new Error('当前桌面窗口尚未加载置顶接口，请重启应用后再试。');
         const pinnedAt = pinned ? now() : undefined;
-        return previewConversations.change(projectId, conversationId, { pinnedAt });
+        return (await talks()).change(projectId, conversationId, { pinnedAt });
       },
-      deleteConversation: (projectId, conversationId) =>
-        previewConversations.remove(projectId, [conversationId]),
+      deleteConversation: async (projectId, conversationId) =>
+        (await talks()).remove(projectId, [conversationId]),
 
       listFiles: (_projectId, _directoryPath, _includeHidden, recursive = false) =>
         ['README.md', ...(recursive ? ['src/main.ts', 'src/styles/theme.css'] : [])].map(

@@ -1,5 +1,4 @@
 import { type ReactNode, Suspense, useState } from 'react';
-import { SignInDialog } from '../account/SignInDialog';
 import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
@@ -12,6 +11,7 @@ import {
   DialogRequestHost,
   InvitationDialog,
   SettingsDialogs,
+  SignInDialog,
 } from './laterParts';
 
 /** The dialogs that may open over every page. Each reads its own state from its store. */
@@ -24,6 +24,7 @@ export function GlobalDialogsHost() {
   );
   const isInCreditCenter = useSettingsStore((settings) => settings.creditCenterView !== null);
   const isInviting = useSettingsStore((settings) => settings.invitationSource !== null);
+  const isSigningIn = useAuthStore(({ loginPromptOpen }) => loginPromptOpen);
   const isAccountKnown = useAuthStore(({ state }) => state.status !== 'loading');
   const isUpdating = useAppUpdateStore((updates) => updates.isDialogOpen);
   return (
@@ -43,7 +44,9 @@ export function GlobalDialogsHost() {
       <Later isOpen={isSearching}>
         <ConversationSearchDialog />
       </Later>
-      <SignInDialog />
+      <Later isOpen={isSigningIn}>
+        <SignInDialog />
+      </Later>
       <Later isOpen={request !== null}>
         <DialogRequestHost request={request} onOpenChange={onOpenChange} />
       </Later>

@@ -12,8 +12,7 @@ import { useWorkspaceStore } from '../stores/workspaceStore';
 import { ConversationPanel } from '../workspace/ConversationPanel';
 import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
 import { type ColumnState, type Columns, columnsFor, draggedWidth } from './columnWidths';
-import { DevAnalyticsPanel } from './devAnalytics/DevAnalyticsPanel';
-import { NewProjectScreen, RightPanel } from './laterParts';
+import { DevAnalyticsPanel, NewProjectScreen, RightPanel } from './laterParts';
 import { RuntimePreparation } from './RuntimePreparation';
 import { SidePage } from './SidePage';
 import { useWindowWidth } from './useWindowWidth';
@@ -116,7 +115,11 @@ export function RootLayout() {
             onDrag={() => startDrag('panel', state)}
           />
           {canRunHere && <RuntimePreparation />}
-          {import.meta.env.DEV && <DevAnalyticsPanel />}
+          {import.meta.env.DEV && (
+            <Suspense>
+              <DevAnalyticsPanel />
+            </Suspense>
+          )}
         </section>
       )}
       <ResizeHandle

@@ -7,6 +7,7 @@ const loadSettings = () => import('./settings/SettingsDialogs');
 const loadAccountLayer = () => import('../account/AccountLayer');
 const loadCreditCenter = () => import('../account/creditCenter/CreditCenterDialog');
 const loadInvitation = () => import('../account/invitation/InvitationDialog');
+const loadSignIn = () => import('../account/SignInDialog');
 const loadUpdate = () => import('./updates/AppUpdateDialog');
 const loadNewProject = () => import('./newProject/NewProjectScreen');
 
@@ -32,6 +33,12 @@ export const CreditCenterDialog = lazy(async () => ({
 export const InvitationDialog = lazy(async () => ({
   default: (await loadInvitation()).InvitationDialog,
 }));
+export const SignInDialog = lazy(async () => ({
+  default: (await loadSignIn()).SignInDialog,
+}));
+export const DevAnalyticsPanel = lazy(async () => ({
+  default: (await import('./devAnalytics/DevAnalyticsPanel')).DevAnalyticsPanel,
+}));
 export const AppUpdateDialog = lazy(async () => ({
   default: (await loadUpdate()).AppUpdateDialog,
 }));
@@ -46,6 +53,7 @@ export function loadLaterParts(): void {
       loadSearch,
       loadRequests,
       loadSettings,
+      loadSignIn,
       loadCreditCenter,
       loadInvitation,
       loadNewProject,

@@ -7,7 +7,6 @@ import { projectCapabilities } from '../../cloud/cloudIds';
 import { classes } from '../../kit/classes';
 import { Icon, Spinner } from '../../kit/Icon';
 import { ContextMenu, MenuItem, MenuSeparator } from '../../kit/Menu';
-import { Checkbox } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { MarqueeTitle } from './MarqueeTitle';
@@ -106,33 +105,3 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
     </ContextMenu>
   );
 });
-
-/** The same row while several conversations are picked to be deleted. */
-export function SelectableConversationRow({
-  conversation: { title, status },
-  isSelected,
-  onChange,
-}: {
-  readonly conversation: ConversationRecord;
-  readonly isSelected: boolean;
-  readonly onChange: (isSelected: boolean) => void;
-}) {
-  const isRunning = status === 'running';
-  return (
-    // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox stands in it.
-    <label
-      className={classes('side-row', 'side-sub', isRunning && 'faint')}
-      title={isRunning ? '运行中的对话不可删除' : title}
-    >
-      <Checkbox
-        isOn={isSelected}
-        onChange={onChange}
-        label={`选择对话${title}`}
-        disabled={isRunning}
-        tabIndex={-1}
-      />
-      <MarqueeTitle title={title} />
-      {isRunning && <span className="tag">运行中</span>}
-    </label>
-  );
-}

@@ -1,5 +1,5 @@
 import { Ellipsis, FileArchive, Folder, Pencil, Plus, Trash2 } from 'lucide-react';
-import { type CSSProperties, memo, useState } from 'react';
+import { type CSSProperties, lazy, memo, Suspense, useState } from 'react';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import { withMember } from '../../../shared/withMember';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -10,9 +10,13 @@ import { Icon } from '../../kit/Icon';
 import { ContextMenu, Menu, MenuItem, MenuSeparator } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
 import { projectIcon } from '../ProjectPicker';
-import { ConversationRow, SelectableConversationRow } from './ConversationRow';
+import { ConversationRow } from './ConversationRow';
 import { useCollapsedProjects } from './collapsedProjects';
 import style from './sidebar.module.css';
+
+const SelectableConversationRow = lazy(async () => ({
+  default: (await import('./SelectableConversationRow')).SelectableConversationRow,
+}));
 
 const SHOWN_AT_FIRST = 5;
 
@@ -118,20 +122,23 @@ export const ProjectSection = memo(function ProjectSection({
   const rows = isCollapsed ? 0 : Math.max(1, shown.length) + Number(hasMore);
   const renderConversation = (conversation: ConversationRecord) => {
     const key = pairKey(project.id, conversation.id);
-    return picked ? (
-      <SelectableConversationRow
-        key={conversation.id}
-        conversation={conversation}
-        isSelected={picked.has(key)}
-        onChange={(isIn) => onPick((before) => before && withMember(before, key, isIn))}
-      />
-    ) : (
+    const row = (
       <ConversationRow
         key={conversation.id}
         project={project}
         conversation={conversation}
         now={now}
       />
+    );
+    if (!picked) return row;
+    return (
+      <Suspense key={conversation.id} fallback={row}>
+        <SelectableConversationRow
+          conversation={conversation}
+          isSelected={picked.has(key)}
+          onChange={(isIn) => onPick((before) => before && withMember(before, key, isIn))}
+        />
+      </Suspense>
     );
   };
   return (
