@@ -1,10 +1,9 @@
-import { useEffect, useState } from 'react';
-import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
-import { useLoginMethods } from '../account/useLoginMethods';
-import { Button } from '../kit/Button';
-import { Spinner } from '../kit/Icon';
-import { useAuthStore } from '../stores/authStore';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { useConversationStore } from '../stores/conversationStore';
+
+const PreparationDialog = lazy(async () => ({
+  default: (await import('./PreparationDialog')).PreparationDialog,
+}));
 
 /** Most of the time the agent program is there at once, and nobody needs to hear of it. */
 const PATIENCE_MS = 1000;
@@ -19,46 +18,10 @@ export function RuntimePreparation() {
     const timer = setTimeout(() => setIsLong(true), PATIENCE_MS);
     return () => clearTimeout(timer);
   }, [isPreparing]);
-  return isPreparing && isLong ? <PreparationDialog /> : null;
-}
-
-function PreparationDialog() {
-  const { state, signIn } = useAuthStore();
-  const methods = useLoginMethods();
-  const canSignIn = state.status === 'signed-out' || state.status === 'error';
+  if (!isPreparing || !isLong) return null;
   return (
-    <div className="scrim workspace-scrim">
-      <div
-        className="dialog"
-        role="dialog"
-        aria-modal="true"
-        aria-live="polite"
-        aria-label="资源更新中"
-      >
-        <header className="dialog-head">
-          <Spinner size={20} />
-          <h2>资源更新中</h2>
-          <p>首次打开需要更新资源，请保持应用开启。</p>
-        </header>
-        <div className="dialog-body">
-          <p className="form-label">进度</p>
-          <div className="progress is-endless" role="progressbar" aria-label="进度">
-            <i />
-          </div>
-        </div>
-        <footer className="dialog-foot">
-          {canSignIn &&
-            methods.map((method, index) => (
-              <Button
-                key={method}
-                tone={index === 0 ? 'primary' : 'plain'}
-                onClick={() => void signIn(method)}
-              >
-                {LOGIN_METHOD_LABELS[method]}
-              </Button>
-            ))}
-        </footer>
-      </div>
-    </div>
+    <Suspense>
+      <PreparationDialog />
+    </Suspense>
   );
 }

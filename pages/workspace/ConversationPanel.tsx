@@ -6,7 +6,6 @@ import { useConversationStore } from '../stores/conversationStore';
 import { isPlaceholder } from '../stores/messages/threadMessage';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './ConversationPanel.module.css';
-import { MessageQueuePanel } from './cards/MessageQueuePanel';
 import { hasPendingAskUser } from './cards/questions';
 import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
@@ -29,7 +28,10 @@ const PromptShortcutsBar = lazy(async () => ({
   default: (await import('./guide/PromptShortcutsBar')).PromptShortcutsBar,
 }));
 
-/** Few conversations have a goal. */
+/** Few conversations have messages that wait, or a goal. */
+const MessageQueuePanel = lazy(async () => ({
+  default: (await import('./cards/MessageQueuePanel')).MessageQueuePanel,
+}));
 const GoalStatusCard = lazy(async () => ({
   default: (await import('./cards/GoalStatusCard')).GoalStatusCard,
 }));
@@ -69,7 +71,9 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
                 />
               </Suspense>
             )}
-            <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
+            <Suspense>
+              <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
+            </Suspense>
           </>
         ) : (
           <>

@@ -1,5 +1,5 @@
 import { ArrowUp, AtSign, Package, Paperclip, Square } from 'lucide-react';
-import { type FocusEvent, type FormEvent, useMemo, useRef } from 'react';
+import { type FocusEvent, type FormEvent, lazy, Suspense, useMemo, useRef } from 'react';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
@@ -16,12 +16,15 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { attachFiles, chooseAttachments } from './attachments';
 import style from './Composer.module.css';
 import { ComposerField, type ComposerFieldHandle } from './ComposerField';
-import { MentionPopup } from './MentionPopup';
 import { ModelMenu } from './ModelMenu';
 import { ModeMenu } from './ModeMenu';
 import { ReferenceChips } from './ReferenceChips';
 import { isSkillUsable } from './skills';
 import { useMentionPopup } from './useMentionPopup';
+
+const MentionPopup = lazy(async () => ({
+  default: (await import('./MentionPopup')).MentionPopup,
+}));
 
 /** A click in the popup must arrive before the popup goes. */
 const CLOSE_AFTER_BLUR = 120;
@@ -122,7 +125,11 @@ export function Composer({
       onSubmit={submit}
       onBlur={closeAfterBlur}
     >
-      {popup && <MentionPopup {...popup} />}
+      {popup && (
+        <Suspense>
+          <MentionPopup {...popup} />
+        </Suspense>
+      )}
       <ComposerField
         ref={field}
         files={files}
