@@ -17,6 +17,8 @@ export default defineConfig({
     target: 'chrome140',
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 1500,
+    // Every browser of that age loads modules ahead by itself.
+    modulePreload: { polyfill: false },
     rolldownOptions: { input: [page('index.html'), page('pet.html'), page('kit.html')] },
   },
 });
