@@ -11,6 +11,7 @@ import { withoutMarkdownEnding } from '../../../shared/fileKinds';
 import { classes } from '../../kit/classes';
 import { reportedExtension, track } from '../../stores/analytics';
 import { MarkdownText } from '../MarkdownText';
+import { WideTable } from '../WideTable';
 import { DocumentImage } from './DocumentImage';
 import style from './DocumentReader.module.css';
 import {
@@ -152,6 +153,7 @@ export function DocumentReader({
           {children}
         </a>
       ),
+      table: WideTable,
       img: ({ src, alt }) => (
         <DocumentImage reference={String(src ?? '')} alt={alt ?? ''} documentPath={path} />
       ),

@@ -1,24 +1,16 @@
-import { type ComponentProps, type MouseEvent, memo, type ReactNode, use, useMemo } from 'react';
+import { type ComponentProps, type MouseEvent, memo, use, useMemo } from 'react';
 import type { Components } from 'react-markdown';
 import { classes } from '../../kit/classes';
 import { isWebAddress, resolveProjectFileLink, resolveProjectLink } from '../../reading/fileLinks';
 import { FileLinksContext } from '../../reading/fileLinksContext';
 import { MarkdownText } from '../../reading/MarkdownText';
+import { WideTable } from '../../reading/WideTable';
 import style from './MessageContent.module.css';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
 import { splitStreamingMarkdown } from './streamingBlocks';
 
 /** How the renderer names the places of footnotes. */
 const FOOTNOTE = '#user-content-fn';
-
-function Table({ children }: { readonly children?: ReactNode }) {
-  return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled by keys.
-    <section className={style.table} aria-label="表格，可横向滚动" tabIndex={0}>
-      <table>{children}</table>
-    </section>
-  );
-}
 
 /** Brings the note, or the place that it belongs to, into view: other replies have notes as well. */
 function jumpWithin({ currentTarget }: MouseEvent<HTMLAnchorElement>): void {
@@ -66,7 +58,7 @@ function ReplyLink({ href = '', id, children }: ComponentProps<'a'>) {
   );
 }
 
-const components: Components = { table: Table, a: ReplyLink };
+const components: Components = { table: WideTable, a: ReplyLink };
 /** Pictures stand below the reply once it has come to its end. */
 const streamingComponents: Components = { ...components, img: () => null };
 
