@@ -20,9 +20,11 @@ export function createFirstCall(): (piece: JsonRecord, position: number) => read
   let isOver = false;
   return (piece, position) => {
     const called = isRecord(piece.function) ? piece.function : {};
-    const [id = '', name = '', args = ''] = [piece.id, called.name, called.arguments].map(
-      rawTextOf,
-    );
+    const [id, name] = [rawTextOf(piece.id), rawTextOf(called.name)];
+    // Some endpoints give the arguments as they are, and not as a text.
+    const args = isRecord(called.arguments)
+      ? JSON.stringify(called.arguments)
+      : rawTextOf(called.arguments);
     const place = piece.index ?? position;
     if (!call) {
       call = { place, id: id || `call_${crypto.randomUUID()}`, name, arguments: args };

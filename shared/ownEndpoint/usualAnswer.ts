@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord, listOf, parseJson, rawTextOf } from '../json
 import { errorTextFromJson } from '../runFailure';
 import { countUsage } from '../tokenCounts';
 import { createFirstCall } from './firstCall';
+import { createThinkingReader } from './markedThinking';
 
 const CUT_SHORT = '\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）';
 const FILTERED = '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。';
@@ -10,6 +11,12 @@ const FILTERED = '语言模型的内容审核拦下了这次回答。请换个�
 const FILTERS = ['content_filter', 'sensitive'];
 const SILENT = '语言模型什么也没有回答。请再发一次，或换一个模型再试。';
 const FOREIGN = '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。';
+
+/** Some models answer in parts, as requests hold them. */
+const contentOf = (content: unknown): string =>
+  Array.isArray(content)
+    ? content.map((part) => (isRecord(part) ? rawTextOf(part.text) : '')).join('')
+    : rawTextOf(content);
 
 /** The events of an answer, or the whole of one that came in a single piece. */
 async function* readEvents(body: AsyncIterable<Uint8Array>): AsyncGenerator<unknown> {
@@ -42,6 +49,7 @@ export async function* toUsualAnswer(
   request: JsonRecord,
 ): AsyncGenerator<JsonRecord> {
   const passCall = createFirstCall();
+  const readThinking = createThinkingReader();
   let answer = '';
   let written = '';
   let hasCall = false;
@@ -50,8 +58,8 @@ export async function* toUsualAnswer(
 
   const mend = (choice: JsonRecord): JsonRecord => {
     const delta = [choice.delta, choice.message].find(isRecord) ?? {};
-    const content = rawTextOf(delta.content);
-    const reasoning = rawTextOf(delta.reasoning_content) || rawTextOf(delta.reasoning);
+    const { content, reasoning: marked } = readThinking(contentOf(delta.content));
+    const reasoning = rawTextOf(delta.reasoning_content) || rawTextOf(delta.reasoning) || marked;
     const calls = listOf(delta.tool_calls).filter(isRecord).flatMap(passCall);
     answer += content;
     written += content + reasoning + calls.map((call) => JSON.stringify(call.function)).join('');

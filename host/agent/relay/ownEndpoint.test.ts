@@ -87,6 +87,20 @@ test.each<[string, string, string | readonly string[]]>([
     ['想', '好'],
   ],
   [
+    'puts its thinking into the answer',
+    piece({ content: '<thi' }) +
+      piece({ content: 'nk>想</th' }) +
+      piece({ content: 'ink>\n\n好<think>' }) +
+      END,
+    ['想', '好<think>'],
+  ],
+  ['answers in parts', piece({ content: [{ type: 'text', text: '好' }] }) + END, ['好']],
+  [
+    'gives the arguments as they are',
+    piece({ tool_calls: [{ id: 'a', function: { name: 'exec', arguments: { a: 1 } } }] }) + END,
+    ['exec {"a":1}'],
+  ],
+  [
     'gives several calls one place',
     call(0, 'a', 'exec', '{"cmd":') +
       call(0, null, undefined, '"mkdir 卷"}') +
