@@ -1,5 +1,6 @@
 import { type ComponentProps, type SyntheticEvent, useMemo, useRef } from 'react';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import { classes } from '../../kit/classes';
 import { useOneStop } from '../../kit/oneStop';
 import { useConversationStore } from '../../stores/conversationStore';
 import { EntryButton } from './EntryButton';
@@ -70,7 +71,7 @@ export function TreeRows({
         else if (entry) onOpenFile(entry);
       }}
     >
-      {rootError && <p className={style.error}>{rootError}</p>}
+      {rootError && <p className={classes(style.none, 'is-danger')}>{rootError}</p>}
       <div style={{ height: visible.above }} />
       {rows.slice(visible.from, visible.to).map((row) =>
         row.kind === 'error' ? (

@@ -70,7 +70,7 @@ function Faction({
   return (
     <g className={style.faction} style={colored(color)}>
       <rect x={box.x} y={box.y} width={box.w} height={box.h} rx={13} />
-      <text x={box.x + 14} y={box.y + 16}>
+      <text x={box.x + 14} y={box.y + 14}>
         {title}
       </text>
       {people.map((person) => (

@@ -27,7 +27,10 @@ function Acts({
     <>
       <div className="split-head">
         <h3>幕纲</h3>
-        {title} · {acts.length} 幕<span className="end">层级：隶属{title}</span>
+        <span className="cut">
+          {title} · {acts.length} 幕
+        </span>
+        <span className="end cut">层级：隶属{title}</span>
       </div>
       {acts.length === 0 && <SectionNone>这一卷还没有幕纲</SectionNone>}
       <ol className={`strand ${style.acts}`}>
