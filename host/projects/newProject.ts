@@ -7,6 +7,7 @@ import { reachFolder } from '../workspace/reachFolder';
 import { isReadOnly } from '../workspace/refusals';
 import { ensureUserWorkspace } from './dataRoots';
 import { ensureDramaSkeleton } from './dramaSkeleton';
+import { folderMark } from './folderMark';
 import { NEW_PROJECT_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
 import { sanitizeProjectId } from './projectId';
 import { changingProjects, initializeProjectIndex, readProjectIndex } from './projectIndex';
@@ -71,7 +72,7 @@ export async function createProjectInTurn(
   rememberProjectStateRoot(id, await projectStateRootForNewProject(id));
   await makeFolder(project.folderPath);
   await furnish(project);
-  await writeProjectMetadata(project);
+  await writeProjectMetadata(project, await folderMark(project.folderPath));
   await layDownDocuments(project);
   return project;
 }

@@ -6,10 +6,11 @@ import { desktop } from '../desktop/port';
 import { fileExists } from '../jsonFiles';
 import { reachFolder } from '../workspace/reachFolder';
 import { DRAMA_SHEET } from './dramaSkeleton';
+import { folderMark } from './folderMark';
 import { createProject } from './newProject';
 import { OPENED_FOLDER_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
 import { readProjectIndex } from './projectIndex';
-import { readProject, requireProject } from './projectStore';
+import { followFolder, readProject, requireProject } from './projectStore';
 
 const DRAMA_MARKS = [DRAMA_SHEET, '05-剧本', join('.inkloom', 'drama.json')];
 
@@ -41,6 +42,13 @@ async function findProjectOfFolder(folder: string): Promise<ProjectRecord | null
   return null;
 }
 
+/** The project whose folder has been moved or renamed, or whose disk has come back under another name. */
+async function findMovedProject(folder: string): Promise<ProjectRecord | null> {
+  const mark = await folderMark(folder);
+  const moved = (await readProjectIndex()).find((entry) => entry.folderMark === mark);
+  return moved ? followFolder(moved.id, folder) : null;
+}
+
 /** The author chooses a folder of their own; none when they choose nothing. */
 export async function openProjectFolder(scene?: ProjectScene): Promise<ProjectRecord | null> {
   const { canceled, filePaths } = await desktop.dialog.showOpenDialog({
@@ -49,8 +57,10 @@ export async function openProjectFolder(scene?: ProjectScene): Promise<ProjectRe
   });
   const [folderPath] = filePaths;
   if (canceled || !folderPath) return null;
+  const folder = await reachFolder(folderPath);
   return (
-    (await findProjectOfFolder(await reachFolder(folderPath))) ??
+    (await findProjectOfFolder(folder)) ??
+    (await findMovedProject(folder)) ??
     createProject({
       name: basename(folderPath) || UNNAMED_PROJECT,
       description: OPENED_FOLDER_DESCRIPTION,

@@ -9,8 +9,10 @@ import { seedProjectStateRoots } from './stateRoots';
 export interface ProjectIndexEntry {
   readonly id: string;
   readonly folderPath: string;
-  /** Absent in entries of older versions. */
+  /** Absent in entries of older versions, as the next one is. */
   readonly stateRoot?: string;
+  /** By which the folder is known again when it has been moved. */
+  readonly folderMark?: string;
 }
 
 const indexPath = (): string => join(workspaceFolder(), 'projects.json');

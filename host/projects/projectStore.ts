@@ -73,17 +73,23 @@ export async function ensureProjectFolders(id: string): Promise<void> {
 }
 
 /** Writes the record and moves the project to the head of the index; only while projects change. */
-export async function writeProjectMetadata(project: ProjectRecord): Promise<void> {
+export async function writeProjectMetadata(
+  project: ProjectRecord,
+  folderMark?: string,
+): Promise<void> {
   const { folderPath, ...stored } = project;
   const { id } = stored;
   const stateRoot = projectStateRoot(id);
   await ensureProjectFolders(id);
   await writeJsonFileAtomically(join(stateRoot, 'project.json'), stored);
   if (id === BOOK_DECON_CONTAINER_ID) return;
-  await changeProjectIndex((entries) => [
-    { id, folderPath, stateRoot },
-    ...entries.filter((entry) => entry.id !== id),
-  ]);
+  await changeProjectIndex((entries) => {
+    const known = folderMark ?? entries.find((entry) => entry.id === id)?.folderMark;
+    return [
+      { id, folderPath, stateRoot, ...(known && { folderMark: known }) },
+      ...entries.filter((entry) => entry.id !== id),
+    ];
+  });
 }
 
 /**
@@ -92,7 +98,7 @@ export async function writeProjectMetadata(project: ProjectRecord): Promise<void
  */
 function changeProject(
   id: string,
-  change: Partial<Pick<ProjectRecord, 'name' | 'lastConversationId'>>,
+  change: Partial<Pick<ProjectRecord, 'name' | 'lastConversationId' | 'folderPath'>>,
 ): Promise<ProjectRecord | null> {
   return changingProjects(async () => {
     const project = await readProject(id);
@@ -115,6 +121,10 @@ export async function touchProject(
     note({ scope: 'projects', message: String(error), level: 'error', projectId: id }),
   );
 }
+
+/** Goes on with a project where its folder lies now, with its conversations and all that it has. */
+export const followFolder = (id: string, folderPath: string): Promise<ProjectRecord | null> =>
+  changeProject(id, { folderPath });
 
 export async function renameProject(id: string, name: string): Promise<ProjectRecord> {
   const wanted = name.trim();

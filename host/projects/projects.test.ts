@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { desktop } from '../desktop/port';
@@ -102,6 +102,28 @@ test('a folder of the author becomes one project, whatever the way to it, and ou
   await deleteProject('book');
   expect(existsSync(join(folder, 'README.md'))).toBe(true);
   expect(existsSync(projectStateRoot('book'))).toBe(false);
+});
+
+test('a folder that was moved is the work that it was, and its copy is another', async () => {
+  const choose = (path: string) =>
+    Object.assign(desktop, {
+      dialog: { showOpenDialog: async () => ({ canceled: false, filePaths: [path] }) },
+    });
+  const first = join(elsewhere(), '长夜');
+  const moved = join(elsewhere(), '长夜二稿');
+  const copy = join(elsewhere(), '长夜备份');
+  await mkdir(first);
+  choose(first);
+  const project = await openProjectFolder();
+  await renameProject(project?.id ?? '', '长夜将明');
+  await rename(first, moved);
+  await cp(moved, copy, { recursive: true });
+  choose(copy);
+  expect((await openProjectFolder())?.id).not.toBe(project?.id);
+  choose(moved);
+  const again = await openProjectFolder();
+  expect(again).toMatchObject({ id: project?.id, name: '长夜将明', folderPath: moved });
+  expect(await readProject(again?.id ?? '')).toEqual(again);
 });
 
 test('of two projects in one folder neither takes the other’s documents along', async () => {
