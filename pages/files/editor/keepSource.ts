@@ -5,6 +5,7 @@ import type { MarkdownKit, Places, Span } from './markdownKit';
 import { NO_NOTE, says } from './meaning';
 import { overlay } from './overlay';
 import { withPastedText } from './pastedText';
+import { withNamedReferences } from './shortReferences';
 
 /** A text as it was opened, with the blocks that the editor made of it and a span for each. */
 export interface OpenedText extends Places {
@@ -82,7 +83,7 @@ function writeEdit(
     margins(lineBelow).map((last) => [first, last] as const),
   );
 
-  for (const way of waysToWrite(own, edit, kit)) {
+  for (const way of waysToWrite(own, edit, references, kit)) {
     const written = way.write() + notes;
     for (const [first, last] of around) {
       const text = first + written + last;
@@ -98,23 +99,38 @@ interface Way {
 }
 
 /** The edited blocks, from what is nearest to the author's own way of writing to the kit's. */
-function waysToWrite(own: string, edit: Edit, kit: MarkdownKit): readonly Way[] {
+function waysToWrite(
+  own: string,
+  edit: Edit,
+  references: string,
+  kit: MarkdownKit,
+): readonly Way[] {
   const isList = edit.before[0]?.type.name.endsWith('_list');
   const indent = (isList && /^[ \t]+/.exec(own)?.[0]) || '';
   const write = (blocks: readonly Node[]) =>
     indent ? kit.write(blocks).replace(/^(?=.)/gm, indent) : kit.write(blocks);
   // The kit escapes more than it must: 【系统】[获得经验] needs no backslash.
   const plain = (blocks: readonly Node[]) => withoutEscapes(write(blocks));
-  const overlays = ({ before, after }: Pick<Edit, 'before' | 'after'>): readonly Way[] =>
+  const overlays = (
+    { before, after }: Pick<Edit, 'before' | 'after'>,
+    source = own,
+  ): readonly Way[] =>
     [
-      () => overlay(own, plain(before), withPastedText(after, plain), 'inserted first'),
-      () => overlay(own, plain(before), plain(after), 'inserted last'),
-      () => overlay(own, write(before), write(after), 'inserted first'),
+      () => overlay(source, plain(before), withPastedText(after, plain), 'inserted first'),
+      () => overlay(source, plain(before), plain(after), 'inserted last'),
+      () => overlay(source, write(before), write(after), 'inserted first'),
     ].map((way) => ({ blocks: after, write: way }));
   const addresses = withPlainAddresses(edit.before, edit.after);
+  const named = withNamedReferences(own, references);
   return [
     ...(addresses ? overlays(addresses) : []),
     ...overlays(edit),
+    ...(named
+      ? overlays(edit, named.text).map(({ blocks, write }) => ({
+          blocks,
+          write: () => named.shorten(write()),
+        }))
+      : []),
     { blocks: edit.after, write: () => kit.write(edit.after) },
   ];
 }
