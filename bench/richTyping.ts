@@ -2,6 +2,7 @@ import { chromium } from 'playwright-core';
 import { startWorkbench } from '../e2e/workbench';
 import type { Figure } from './index';
 import { keyTime } from './keyTime';
+import { medianOf } from './measure';
 import { restingShare } from './processes';
 
 const PARAGRAPH =
@@ -10,8 +11,8 @@ const PARAGRAPHS = Array.from(
   { length: Math.round(10_000 / PARAGRAPH.length) },
   (_, index) => `${index} ${PARAGRAPH}`,
 );
-/** By then the text is saved and whatever followed the last key has ended. */
-const SETTLED_MS = 5000;
+/** By then the text is saved, and each program has cleared away what its start left in memory. */
+const SETTLED_MS = 20_000;
 
 /** The same text in a page that can be edited and holds nothing else. */
 async function bareKeyTime(): Promise<number> {
@@ -40,7 +41,7 @@ export async function richTyping(): Promise<readonly Figure[]> {
   await page.getByRole('button', { name: '退出阅读视图' }).click();
   const key = await keyTime(page.locator('.ProseMirror'));
   await page.waitForTimeout(SETTLED_MS);
-  const share = await restingShare(workbench.process.pid as number);
+  const share = await medianOf(3, () => restingShare(workbench.process.pid as number));
   await stop();
   const bare = await bareKeyTime();
   console.error(`富文本里按一个键 ${key.toFixed(1)} ms，空白页面里 ${bare.toFixed(1)} ms`);
