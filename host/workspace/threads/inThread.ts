@@ -9,7 +9,7 @@ import { hostBuild } from './build';
 import type { Answer, Job, Tasks } from './tasks';
 import { createTurns } from './turns';
 
-const THREADS_A_WORK = Math.max(1, Math.min(4, availableParallelism() - 1));
+const THREADS_A_WORK = Math.max(1, Math.min(6, availableParallelism() - 1));
 /** Many small answers cost more than the reading; few large ones leave threads without work. */
 const filesAPart = (count: number): number =>
   Math.min(512, Math.max(64, Math.ceil(count / (4 * THREADS_A_WORK))));
