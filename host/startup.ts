@@ -49,6 +49,7 @@ import { draftHandlers } from './projects/drafts';
 import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
+import { setRoomAside } from './projects/spareRoom';
 import { exportProjectLog } from './projects/transfer/exportProjectLog';
 import { syncCloudProjects } from './projects/transfer/syncCloudProjects';
 import { settleImport } from './projects/transfer/unfinishedImport';
@@ -150,6 +151,7 @@ function startBackgroundWork(): void {
   void begin('projects.import', settleImport());
   void begin('book-deconstruction', recoverBooks());
   void begin('analytics', initializeAnalytics());
+  void begin('projects.room', setRoomAside());
   void begin('skills.cleanup', cleanupUserSkillStorage());
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
   // An installer may end the program without asking.

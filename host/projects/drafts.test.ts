@@ -2,9 +2,11 @@ import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { KeptDraft } from '../../shared/records/draft';
+import { workspaceFolder } from './dataRoots';
 import { draftHandlers } from './drafts';
 import { createProject } from './newProject';
 import { deleteProject } from './projectStore';
+import { setRoomAside, writeInSpareRoom } from './spareRoom';
 import { projectStateRoot } from './stateRoots';
 
 const { keepDraft, forgetDraft, readDrafts } = draftHandlers;
@@ -46,4 +48,18 @@ test('what was typed for a work in the cloud is kept without any record of it', 
   await keepDraft(own, message);
   expect(await readDrafts(own, 'composer')).toEqual([message]);
   expect(await readDrafts(other, 'composer')).toEqual([]);
+});
+
+test('the last words find room on a full disk, once', async () => {
+  await setRoomAside();
+  const spare = join(workspaceFolder(), 'spare-room');
+  let kept = '';
+  const write = (text: string) =>
+    writeInSpareRoom(async () => {
+      if (existsSync(spare) || kept) throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+      kept = text;
+    });
+  await write('雾起。');
+  expect(kept).toBe('雾起。');
+  await expect(write('雾散。')).rejects.toThrow('full');
 });

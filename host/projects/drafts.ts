@@ -8,6 +8,7 @@ import type { DraftKind, KeptDraft } from '../../shared/records/draft';
 import { isMissing, readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
 import { workspaceFolder } from './dataRoots';
 import { requireProject } from './projectStore';
+import { writeInSpareRoom } from './spareRoom';
 import { projectStateRoot } from './stateRoots';
 
 const FOLDERS: Readonly<Record<DraftKind, string>> = {
@@ -38,9 +39,10 @@ const inOrder = <T>(projectId: string, change: () => Promise<T>): Promise<T> =>
   inTurn(`drafts of ${projectId}`, change);
 
 const keepDraft = (projectId: string, draft: KeptDraft): Promise<void> =>
-  inOrder(projectId, async () =>
-    writeJsonFileAtomically(join(await folderOf(projectId, draft.kind), fileOf(draft.name)), draft),
-  );
+  inOrder(projectId, async () => {
+    const file = join(await folderOf(projectId, draft.kind), fileOf(draft.name));
+    await writeInSpareRoom(() => writeJsonFileAtomically(file, draft));
+  });
 
 const forgetDraft = (projectId: string, kind: DraftKind, name: string): Promise<void> =>
   inOrder(projectId, async () =>

@@ -1,0 +1,31 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileExists } from '../jsonFiles';
+import { replaceFile } from '../replaceFile';
+import { workspaceFolder } from './dataRoots';
+
+/** The unsaved words of many chapters. */
+const BYTES = 4 * 1024 * 1024;
+
+const place = () => join(workspaceFolder(), 'spare-room');
+
+/** Holds a little of the disk free, for the words that are typed when nothing is left of it. */
+export async function setRoomAside(): Promise<void> {
+  if (await fileExists(place())) return;
+  await mkdir(workspaceFolder(), { recursive: true, mode: 0o700 });
+  // Of equal bytes, some disks would store next to nothing.
+  await replaceFile(place(), randomBytes(BYTES), { temporary: `${place()}.tmp` });
+}
+
+/** Writes something small; what a full disk refuses gets the room that was set aside. */
+export async function writeInSpareRoom(write: () => Promise<void>): Promise<void> {
+  try {
+    await write();
+  } catch (error) {
+    const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
+    if (!isFull || !(await fileExists(place()))) throw error;
+    await rm(place(), { force: true });
+    await write();
+  }
+}
