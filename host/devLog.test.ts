@@ -1,5 +1,9 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { desktop } from './desktop/port';
 import { limitData, originAndPath } from './devLog';
+import { removeOldLogs } from './oldLogs';
 
 test('data for the log is cut to a safe size', () => {
   const shared = { x: 1 };
@@ -17,4 +21,13 @@ test.each([
   ['no address', '[invalid-url]'],
 ])('the log shows %j as %j', (address, expected) => {
   expect(originAndPath(address)).toBe(expected);
+});
+
+test('logs stay for a month, and what is none stays for good', async () => {
+  const folder = join(desktop.app.getPath('userData'), 'logs', 'app-update');
+  mkdirSync(folder, { recursive: true });
+  const names = ['2026-11-30.jsonl', '2026-12-01.jsonl', '2026-12-31.jsonl', '1.txt'];
+  for (const name of names) writeFileSync(join(folder, name), '');
+  await removeOldLogs(Date.parse('2026-12-31T12:00:00Z'));
+  expect(readdirSync(folder).sort()).toEqual([...names.slice(1)].sort());
 });

@@ -43,6 +43,7 @@ import { expertHandlers } from './experts/handlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { materialHandlers } from './materials/handlers';
 import { modelGatewayHandlers } from './modelGateway/handlers';
+import { removeOldLogs } from './oldLogs';
 import { petHandlers, showEnabledPet } from './pet/petWindow';
 import { projectSiteHandlers } from './projects/archive/handlers';
 import { draftHandlers } from './projects/drafts';
@@ -153,6 +154,7 @@ function startBackgroundWork(): void {
   void begin('analytics', initializeAnalytics());
   void begin('projects.room', setRoomAside());
   void begin('skills.cleanup', cleanupUserSkillStorage());
+  void begin('logs', removeOldLogs());
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
   // An installer may end the program without asking.
   appUpdates.configureAppUpdateBeforeInstall(() => {
