@@ -31,7 +31,7 @@ export function ReviewChangesView({
     setCollapsed((paths) => withMember(paths, focusPath, false));
     // The group has its full height by then.
     const frame = requestAnimationFrame(() =>
-      sections.current.get(focusPath)?.scrollIntoView({ behavior: 'smooth', block: 'start' }),
+      sections.current.get(focusPath)?.scrollIntoView({ block: 'start' }),
     );
     return () => cancelAnimationFrame(frame);
   }, [focusPath]);
