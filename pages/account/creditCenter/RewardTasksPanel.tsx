@@ -96,7 +96,7 @@ export function RewardTasksPanel({
 
   if (reading === 'full') {
     return (
-      <p className="empty" role="status">
+      <p className={classes('empty', styles.reading)} role="status">
         <span>
           <Spinner /> 正在读取任务
         </span>
