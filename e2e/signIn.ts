@@ -30,10 +30,12 @@ export async function signInByLink(
   openLink: (link: string) => Promise<unknown>,
 ): Promise<void> {
   await page.getByRole('button', { name: '手机号登录' }).first().click();
-  const approved = await until('the sign-in', async () => {
-    const answer = await fetch(`${service}/__control/approve`, { method: 'POST', body: '{}' });
-    return answer.ok ? answer : undefined;
+  // The service hears of a sign-in before the workbench waits for a link.
+  await until('the sign-in', async () => {
+    const state = await page.evaluate(() => window.quenda?.getDesktopAuthState());
+    return state?.status === 'signing-in';
   });
+  const approved = await fetch(`${service}/__control/approve`, { method: 'POST', body: '{}' });
   const { url } = (await approved.json()) as { url: string };
   await openLink(url);
   await page.locator('.side-account').waitFor();
