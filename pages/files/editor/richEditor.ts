@@ -76,7 +76,11 @@ const watchTyping = ({ onDocument, onPause }: Typing) =>
       }),
   );
 
-const attributesOf = (className: string) => ({ class: className, spellcheck: 'false' });
+const attributesOf = (className: string) => ({
+  class: className,
+  spellcheck: 'false',
+  'aria-label': '文档正文',
+});
 
 function configure(ctx: Ctx): void {
   ctx.set(remarkGFMPlugin.options.key, { singleTilde: false, tablePipeAlign: false });
