@@ -98,6 +98,7 @@ export const SourceEditor = memo(function SourceEditor({
         wait();
       }}
       onSelect={(event) => onSelect?.(event.currentTarget)}
+      onTransitionEnd={(event) => onSelect?.(event.currentTarget)}
       onFocus={({ currentTarget }) => {
         if (hasRecalled.current || readOnly) return;
         hasRecalled.current = true;

@@ -96,9 +96,16 @@ export function useSelectedPassage({
       if (target instanceof Element && target.closest('.select-bar')) return;
       propose(selectedIn(element));
     };
+    // The text takes the place of the tree a moment after the click that hid it.
+    const moved = (event: Event) => {
+      const isText = event.target instanceof Element && event.target.matches('.prose');
+      if (isText && selectedIn(element)) release(event);
+    };
     element.addEventListener('mouseup', release);
     element.addEventListener('keyup', release);
+    element.addEventListener('transitionend', moved);
     return () => {
+      element.removeEventListener('transitionend', moved);
       element.removeEventListener('mouseup', release);
       element.removeEventListener('keyup', release);
     };
