@@ -25,6 +25,13 @@ const { copyExternalFiles } = await import('../workspace/externalFiles');
 const { deleteProjectFile, writeProjectFile } = await import('../workspace/projectFiles');
 const { revertProjectFileChanges } = await import('../workspace/revertChanges');
 
+test('a work for which there was no room leaves its name to the next try', async () => {
+  isFull = true;
+  await expect(createProject({ name: '长夜' })).rejects.toThrow('ENOSPC');
+  isFull = false;
+  expect(await createProject({ name: '长夜' })).toMatchObject({ id: '长夜', name: '长夜' });
+});
+
 test('what was done counts as done, though the disk with the lists is full', async () => {
   const project = await createProject({ name: '雾渡' });
   const { id, folderPath } = project;

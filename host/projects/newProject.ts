@@ -1,3 +1,4 @@
+import { rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { fileExists, isMissing } from '../jsonFiles';
@@ -70,9 +71,16 @@ export async function createProjectInTurn(
     folderPath: input.folderPath || join(projectsPath, id),
   };
   rememberProjectStateRoot(id, await projectStateRootForNewProject(id));
-  await makeFolder(project.folderPath);
-  await furnish(project);
-  await writeProjectMetadata(project, await folderMark(project.folderPath));
+  try {
+    await makeFolder(project.folderPath);
+    await furnish(project);
+    await writeProjectMetadata(project, await folderMark(project.folderPath));
+  } catch (error) {
+    // The next try, with more room on the disk, shall get the name that its author asked for.
+    await rm(projectStateRoot(id), { recursive: true, force: true }).catch(() => {});
+    if (!input.folderPath) await rmdir(project.folderPath).catch(() => {});
+    throw error;
+  }
   await layDownDocuments(project);
   return project;
 }
