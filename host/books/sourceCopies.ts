@@ -4,7 +4,12 @@ import { basename, isAbsolute, join, parse, relative, resolve } from 'node:path'
 import { isFilledText, isRecord, listOf } from '../../shared/jsonValues';
 import { fileExists, readJsonFile } from '../jsonFiles';
 import { SOURCE_COPY_DIR } from './library';
-import { ensureLibraryDirectory, toDocument, writeLibraryFile } from './writeFailures';
+import {
+  describeLibraryWriteFailure,
+  ensureLibraryDirectory,
+  toDocument,
+  writeLibraryFile,
+} from './writeFailures';
 
 const MOST_NAMES = 1000;
 
@@ -42,6 +47,9 @@ export async function copySourceIntoLibrary(bookRoot: string, uploaded: string):
     try {
       await copyFile(source, unfinished);
       await rename(unfinished, target);
+    } catch (error) {
+      const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
+      throw isFull ? describeLibraryWriteFailure(error, target, '复制原文') : error;
     } finally {
       await rm(unfinished, { force: true });
     }
