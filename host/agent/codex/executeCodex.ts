@@ -11,6 +11,7 @@ import {
   type UserInput,
 } from './codexProgram';
 import { commandEnvironment } from './commandEnvironment';
+import { mergeLogs } from './mergeLogs';
 
 export interface CodexTurnInput {
   /** The agent program's own folder for this conversation. */
@@ -103,6 +104,8 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
     }
   } catch (reason) {
     throw failure ?? lastError ?? reason;
+  } finally {
+    await mergeLogs(home);
   }
   if (failure) throw failure;
   if (!isCompleted) throw new Error('Codex 未返回完成事件，任务状态未知，请勿自动重试');
