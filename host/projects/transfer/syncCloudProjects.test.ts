@@ -142,6 +142,8 @@ test('an import that was cut off goes on with the next start, and brings nothing
   const folders = [begun.folderPath, projectStateRoot('雾')];
   await writeJsonFile(place('project-import.json'), { id: '雾', cloudId: '雾', folders });
 
+  account.listDesktopCloudProjects.mockRejectedValueOnce(new Error('offline'));
+  await expect(syncCloudProjects(true)).rejects.toThrow('offline');
   expect(await syncCloudProjects(true)).toMatchObject({ synced: ['雾', '伞匠'], failed: [] });
   expect((await listProjects()).map(({ id }) => id)).toEqual(['伞匠', '雾']);
   expect(await syncCloudProjects(true)).toMatchObject({ triggered: false });

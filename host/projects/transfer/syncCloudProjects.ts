@@ -55,8 +55,12 @@ async function findObstacle(onlyUnfinished: boolean): Promise<string | undefined
   return (await readJsonFile(markerPath())) ? '本机已用掉这次同步机会' : undefined;
 }
 
-async function bringAll(synced: readonly string[]): Promise<CloudProjectSyncResult> {
-  const { syncEnabled, alreadySynced, projects } = await listDesktopCloudProjects();
+type Offer = Awaited<ReturnType<typeof listDesktopCloudProjects>>;
+
+async function bringAll(
+  { syncEnabled, alreadySynced, projects }: Offer,
+  synced: readonly string[],
+): Promise<CloudProjectSyncResult> {
   if (!syncEnabled) return notTriggered('服务端未开启云端项目同步');
   if (alreadySynced) return notTriggered('该账号已用过这次同步机会');
   if (projects.length === 0) return notTriggered('云端没有可同步的项目');
@@ -86,9 +90,11 @@ async function sync(onlyUnfinished: boolean): Promise<CloudProjectSyncResult> {
   const progress = await readProgress(userId);
   const obstacle = progress ? undefined : await findObstacle(onlyUnfinished);
   if (obstacle) return notTriggered(obstacle);
+  // Without a network this fails, and what was cut off still waits for the next start.
+  const offer = await listDesktopCloudProjects();
   const { synced } = progress ?? { synced: [] };
   await writeProgress({ userId, synced });
-  return bringAll(synced).finally(forgetProgress);
+  return bringAll(offer, synced).finally(forgetProgress);
 }
 
 let running: Promise<CloudProjectSyncResult> | undefined;
