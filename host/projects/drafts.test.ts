@@ -50,16 +50,20 @@ test('what was typed for a work in the cloud is kept without any record of it', 
   expect(await readDrafts(other, 'composer')).toEqual([]);
 });
 
-test('the last words find room on a full disk, once', async () => {
+test('the last words find room on a full disk, also those that came at the same time', async () => {
   await setRoomAside();
   const spare = join(workspaceFolder(), 'spare-room');
-  let kept = '';
-  const write = (text: string) =>
+  const kept: string[] = [];
+  const write = (text: string, before?: Promise<void>) =>
     writeInSpareRoom(async () => {
-      if (existsSync(spare) || kept) throw Object.assign(new Error('full'), { code: 'ENOSPC' });
-      kept = text;
+      if (existsSync(spare) || kept.length === 2) {
+        await before;
+        throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+      }
+      kept.push(text);
     });
-  await write('雾起。');
-  expect(kept).toBe('雾起。');
+  const first = write('雾起。');
+  await Promise.all([first, write('船来。', first)]);
+  expect(kept).toEqual(['雾起。', '船来。']);
   await expect(write('雾散。')).rejects.toThrow('full');
 });

@@ -23,8 +23,8 @@ export async function writeInSpareRoom(write: () => Promise<void>): Promise<void
   try {
     await write();
   } catch (error) {
-    const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
-    if (!isFull || !(await fileExists(place()))) throw error;
+    if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error;
+    // Somebody else may have needed it a moment ago, and left enough.
     await rm(place(), { force: true });
     await write();
   }
