@@ -45,7 +45,7 @@ async function findProjectOfFolder(folder: string): Promise<ProjectRecord | null
 /** The project whose folder has been moved or renamed, or whose disk has come back under another name. */
 async function findMovedProject(folder: string): Promise<ProjectRecord | null> {
   const mark = await folderMark(folder);
-  const moved = (await readProjectIndex()).find((entry) => entry.folderMark === mark);
+  const moved = mark && (await readProjectIndex()).find((entry) => entry.folderMark === mark);
   return moved ? followFolder(moved.id, folder) : null;
 }
 
