@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { FileNews } from '../../shared/records/file';
 import { requireProject } from '../projects/projectStore';
@@ -16,13 +15,12 @@ export async function awaitFileNews(
   const project = await requireProject(projectId);
   const path = normalizeRelativePath(filePath);
   const look = async (): Promise<FileNews | null> => {
-    if (knownStamp !== undefined) {
-      await resolveProjectPath(project, path);
-      const [digest] = await inThread('digestFiles', project.folderPath, [path], [knownStamp]);
-      if (digest?.hash === knownStamp) return null;
-    }
+    await resolveProjectPath(project, path);
+    const [digest] = await inThread('digestFiles', project.folderPath, [path], [knownStamp]);
+    if (digest && digest.hash === knownStamp) return null;
+    // Read after its digest: what changes in between is news the next time.
     const file = await readProjectFile(projectId, path);
-    return { stamp: hash('sha256', file.content), file };
+    return { stamp: digest?.hash ?? '', file };
   };
   return untilNew('document', look, (news) => news !== null);
 }
