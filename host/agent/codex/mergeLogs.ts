@@ -64,7 +64,9 @@ async function mergeLog(database: string): Promise<void> {
     const file = await open(database, 'r+');
     try {
       for (const [number, place] of pages) {
-        await file.write(log, place, pageSize, (number - 1) * pageSize);
+        const { bytesWritten } = await file.write(log, place, pageSize, (number - 1) * pageSize);
+        // A disk that is just full may take a part without a complaint.
+        if (bytesWritten < pageSize) throw new Error('The disk is full.');
       }
       await file.truncate(size * pageSize);
       await file.sync();
