@@ -17,7 +17,6 @@ import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
 import { buildDramaStages } from './dramaStages';
 import { estimateDialogueChars } from './dramaTexts';
 import { FACTS_SCHEMA_VERSION } from './factsRecord';
-
 import type { RunLedger } from './runActivity';
 
 /** What a complete delivery holds: notes, pitch, characters, line statistics, self-check. */
