@@ -63,9 +63,8 @@ async function leaveMessage(run: AgentRun, failure: RunFailureRecord, content: s
 /** What the agent had said so far, as the author was reading it. A branch reports on no archive. */
 async function saidSoFar({ project, id, active, branch }: AgentRun): Promise<string> {
   const text = active.streamedAssistantText;
-  return stripProjectSiteFragment(
-    branch ? text : await applyPendingProjectSiteUpdate(project.id, id, text),
-  );
+  const said = branch ? text : await applyPendingProjectSiteUpdate(project.id, id, text);
+  return stripProjectSiteFragment(textForAuthor(said));
 }
 
 async function recordStop(run: AgentRun): Promise<void> {

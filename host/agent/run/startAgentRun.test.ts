@@ -337,7 +337,10 @@ test('runs of one conversation take turns, those of two work side by side', asyn
 describe('a run that is stopped', () => {
   test('keeps what the agent said, and lets the next message through', async () => {
     work = async (turn) => {
-      await say(turn, '写到一半\n\n```inkloom-project-site\n{"profile"');
+      await say(
+        turn,
+        '写到一半\n\n```inkloom-goal-round\n{"action":"advance"}\n```\n```inkloom-project-site\n{"profile"',
+      );
       return untilStopped(turn);
     };
     const runId = randomUUID();
