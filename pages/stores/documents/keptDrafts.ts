@@ -9,19 +9,21 @@ import { dismissUnsaved } from './unsavedNotice';
 /** How often a draft was kept or forgotten. */
 let changes = 0;
 
+/** What was last kept of each document, or is on its way into it. */
+const newest = new Map<string, string>();
 /** What a full disk did not take: it stands in this page alone, until there is room. */
 const refused = new Map<string, { readonly projectId: string; readonly draft: KeptDraft }>();
+const keyOf = (projectId: string, path: string) => `${projectId}:${path}`;
 
 export async function forgetDraft(projectId: string, path: string): Promise<void> {
+  const key = keyOf(projectId, path);
   changes += 1;
-  refused.delete(keyOf(projectId, path));
+  // The disk may be about to refuse it once more.
+  newest.delete(key);
+  refused.delete(key);
   // What stays too long is offered once more, and no harm done.
   await bridge.forgetDraft(projectId, 'document', path).catch(() => {});
 }
-
-/** What was last kept of each document, or is on its way into it. */
-const newest = new Map<string, string>();
-const keyOf = (projectId: string, path: string) => `${projectId}:${path}`;
 
 /** Notes what is about to be saved, and answers how to let go of what was kept before it. */
 export function beginSave(projectId: string, { selectedFile, draftFileContent }: Draft) {
@@ -30,9 +32,7 @@ export function beginSave(projectId: string, { selectedFile, draftFileContent }:
   newest.set(key, draftFileContent);
   return async (): Promise<void> => {
     dismissUnsaved(path);
-    if (newest.get(key) !== draftFileContent) return;
-    newest.delete(key);
-    await forgetDraft(projectId, path);
+    if (newest.get(key) === draftFileContent) await forgetDraft(projectId, path);
   };
 }
 

@@ -3,6 +3,8 @@ import type { ProjectFileChange } from '../../../shared/records/file';
 import type { OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
 import { forgetFiles, keepDraft } from './keptDrafts';
+import { typedDraft } from './openDocument';
+import { collectTyping } from './typing';
 
 /** Where a document went: the run took it away, and made one file that says the same. */
 function newPlaceOf(
@@ -31,11 +33,17 @@ export async function followMoves(
   for (const { selectedFile } of workspace().rightPanelTabs.filter((tab) => tab.kind === 'files')) {
     const to = selectedFile && newPlaceOf(selectedFile, changes);
     if (!to) continue;
+    collectTyping();
+    // Of two texts, the one that lost its file waits where it is until its author puts it back.
+    if (typedDraft(selectedFile.path) && typedDraft(to)) continue;
     workspace().moveDocument(selectedFile.path, to);
-    const moved = workspace().rightPanelTabs.find(
-      (tab) => tab.kind === 'files' && tab.selectedFile?.path === to,
-    );
-    if (moved?.kind === 'files') await keepDraft(projectId, moved).catch(() => {});
-    await forgetFiles(projectId, (path) => path === selectedFile.path);
+    const typed = typedDraft(to);
+    if (typed?.selectedFile) {
+      // It may have been open at its new place already.
+      workspace().reloadOpenFile(typed.selectedFile, typed.draftFileContent);
+      await keepDraft(projectId, typed).catch(() => {});
+    }
+    // What stays is of no file any more, and the agent's work is done all the same.
+    await forgetFiles(projectId, (path) => path === selectedFile.path).catch(() => {});
   }
 }

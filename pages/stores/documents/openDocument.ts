@@ -25,7 +25,7 @@ export const isShown = (projectId: string, path: string) =>
 const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
 
 /** The tab in which the author has typed into a document and not saved it. */
-const typedDraft = (path: string) =>
+export const typedDraft = (path: string) =>
   drafts().find((tab) => tab.selectedFile?.path === path && hasUnsavedDraft(tab));
 
 /**

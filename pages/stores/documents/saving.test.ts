@@ -24,10 +24,14 @@ vi.mock('../../bridge/bridge', () => {
       },
       listFiles: async () => [...disk.keys()].map((path) => ({ path })),
       async readDrafts(_projectId: string, kind: DraftKind) {
+        if (disk.has('silent')) throw new Error('磁盘没有回应。');
         return [...kept.values()].filter((draft) => draft.kind === kind);
       },
       async keepDraft(_projectId: string, draft: KeptDraft) {
-        if (disk.has('full for all')) throw new Error('磁盘空间不足。');
+        if (disk.has('full for all')) {
+          await moment();
+          throw new Error('磁盘空间不足。');
+        }
         kept.set(`${draft.kind} ${draft.name}`, draft);
       },
       async forgetDraft(_projectId: string, kind: DraftKind, name: string) {
@@ -121,6 +125,18 @@ test('what a full disk neither saves nor keeps is there when the document is ope
   disk.delete('full for all');
   await keepRefused();
   expect([...kept.values()]).toMatchObject([{ name: CHAPTER, text: '雾起了。' }]);
+});
+
+test('what the author has given up does not come back by a full disk that refuses it late', async () => {
+  disk.set('full for all', '');
+  type('雾起。');
+  await keepOpenDrafts();
+  const loading = loadFromDisk('雾渡', CHAPTER);
+  await keepRefused();
+  await loading;
+  await open('正文/第二章.md');
+  await open();
+  expect(workspace().draftFileContent).toBe('雾。');
 });
 
 describe('while the author types, the agent writes to the same file', () => {
@@ -349,6 +365,23 @@ test('a chapter that the agent moves takes along what is being written in it', a
   workspace().setSelection('别的', null);
   await quiet();
   expect([disk.get(to), disk.has(CHAPTER), kept.size]).toEqual(['雾散了。', false, 0]);
+});
+
+test('a chapter that moves to where it is open already has one text there, with all that was typed', async () => {
+  const to = '卷一/第一章.md';
+  const moves = [
+    { id: '1', action: 'create', path: to, nextContent: '雾。', status: 'applied' },
+    { id: '2', action: 'delete', path: CHAPTER, previousContent: '雾。', status: 'applied' },
+  ] as const;
+  type('雾散。');
+  disk.delete(CHAPTER);
+  disk.set(to, '雾。');
+  workspace().addRightPanelFileTab();
+  await open(to);
+  // Whether the host can tidy up behind it or not, the agent's work is done.
+  disk.set('silent', '');
+  await followMoves('雾渡', moves);
+  expect(workspace()).toMatchObject({ selectedFile: { path: to }, draftFileContent: '雾散。' });
 });
 
 test('whatever the author and the agent do, no word of either is lost', async () => {
