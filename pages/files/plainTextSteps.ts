@@ -20,12 +20,15 @@ export function noteStep(document: string, before: string, now: string): void {
  * Answers them as they stood in the file.
  */
 export function recallSteps(document: string, area: HTMLTextAreaElement): readonly string[] {
-  const now = area.value;
+  const { value: now, scrollTop, selectionStart: caret } = area;
   const earlier = steps.get(document) ?? [];
   for (const [index, text] of earlier.map(editableText).entries()) {
     if (index === 0) area.value = text;
     else replaceText(area, text);
   }
   replaceText(area, now);
+  // A shorter text among them has taken the author to its end.
+  area.setSelectionRange(caret, caret);
+  area.scrollTop = scrollTop;
   return earlier;
 }
