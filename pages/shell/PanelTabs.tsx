@@ -64,9 +64,11 @@ export function PanelTabs() {
     reorder,
   );
 
-  /** Whoever closes a tab by key goes on with the next one. */
-  const focusActiveTab = () =>
+  /** Whoever closes a tab by key goes on with the next one, unless they write elsewhere by then. */
+  const focusActiveTab = () => {
+    if (document.activeElement !== document.body) return;
     strip.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
+  };
 
   const onKeyDown = (tab: RightPanelTab) => (event: KeyboardEvent) => {
     if (sorting.sortedId === undefined) {
