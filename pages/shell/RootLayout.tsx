@@ -115,7 +115,7 @@ export function RootLayout() {
             onDrag={() => startDrag('panel', state)}
           />
           {canRunHere && <RuntimePreparation />}
-          {import.meta.env.DEV && (
+          {DevAnalyticsPanel && (
             <Suspense>
               <DevAnalyticsPanel />
             </Suspense>

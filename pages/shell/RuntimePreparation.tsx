@@ -1,9 +1,6 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { useConversationStore } from '../stores/conversationStore';
-
-const PreparationDialog = lazy(async () => ({
-  default: (await import('./PreparationDialog')).PreparationDialog,
-}));
+import { PreparationDialog } from './laterParts';
 
 /** Most of the time the agent program is there at once, and nobody needs to hear of it. */
 const PATIENCE_MS = 1000;

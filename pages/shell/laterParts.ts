@@ -36,15 +36,22 @@ export const InvitationDialog = lazy(async () => ({
 export const SignInDialog = lazy(async () => ({
   default: (await loadSignIn()).SignInDialog,
 }));
-export const DevAnalyticsPanel = lazy(async () => ({
-  default: (await import('./devAnalytics/DevAnalyticsPanel')).DevAnalyticsPanel,
-}));
 export const AppUpdateDialog = lazy(async () => ({
   default: (await loadUpdate()).AppUpdateDialog,
 }));
 export const NewProjectScreen = lazy(async () => ({
   default: (await loadNewProject()).NewProjectScreen,
 }));
+
+export const PreparationDialog = lazy(async () => ({
+  default: (await import('./PreparationDialog')).PreparationDialog,
+}));
+/** No part of an installed program. */
+export const DevAnalyticsPanel = import.meta.env.DEV
+  ? lazy(async () => ({
+      default: (await import('./devAnalytics/DevAnalyticsPanel')).DevAnalyticsPanel,
+    }))
+  : undefined;
 
 export function loadLaterParts(): void {
   requestIdleCallback(() => {
