@@ -1,6 +1,6 @@
 import { isCloudId } from '../../shared/isCloudId';
 import { baseName } from '../../shared/paths';
-import type { FileNews, FolderListing, ProjectFileContent } from '../../shared/records/file';
+import type { FileNews, FolderListing } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { defaultSceneDefinition } from '../../shared/scenes';
 import { cloudProjectBridge, cloudProjects } from '../cloud/cloudProjects';
@@ -19,12 +19,6 @@ const works = async () => (await import('./preview')).previewProjects;
 const talks = async () => (await import('./preview')).previewConversations;
 
 const now = () => new Date().toISOString();
-
-const previewFile = (path: string): ProjectFileContent => ({
-  path,
-  content: '# 浏览器预览\n\n浏览器预览不会读取真实文件。',
-  updatedAt: now(),
-});
 
 const inLocation =
   (location: ProjectLocation) =>
@@ -145,7 +139,11 @@ export const projectOperations = {
       copyExternalFiles: refuses('浏览器预览模式不支持复制本地文件。'),
       deleteProjectFile: refuses('浏览器预览模式不支持删除本地文件。'),
       chooseExternalFiles: () => [],
-      readFile: (_projectId, path) => previewFile(path),
+      readFile: (_projectId, path) => ({
+        path,
+        content: '# 浏览器预览\n\n浏览器预览不会读取真实文件。',
+        updatedAt: now(),
+      }),
       readImageDataUrl: (projectId, path) =>
         refuses(`浏览器预览模式不支持读取本地图片：${projectId}/${path}`)(),
       listRevertedFiles: () => [],

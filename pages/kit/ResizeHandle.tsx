@@ -4,9 +4,10 @@ import { classes } from './classes';
 /** How far the pointer has moved, until it lets go. */
 type Drag = (distance: number) => void;
 
+const STEP = 16;
 const STEPS = new Map([
-  ['ArrowLeft', -16],
-  ['ArrowRight', 16],
+  ['ArrowLeft', -STEP],
+  ['ArrowRight', STEP],
 ]);
 
 /**
@@ -67,8 +68,9 @@ export function ResizeHandle({
       aria-orientation="vertical"
       aria-label={label}
       aria-valuenow={width}
-      aria-valuemin={width - 16}
-      aria-valuemax={width + 16}
+      // How far it goes depends on the other columns. Without limits, 100 would count as the end.
+      aria-valuemin={width - STEP}
+      aria-valuemax={width + STEP}
       aria-hidden={isHidden}
       tabIndex={isHidden ? -1 : 0}
       style={offset}
