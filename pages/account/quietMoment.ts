@@ -1,4 +1,4 @@
-import { isDialogOpen } from '../kit/Dialog';
+import { isDialogOpen } from '../kit/isDialogOpen';
 
 const PAUSE_MS = 3000;
 const LOOK_EVERY_MS = 500;

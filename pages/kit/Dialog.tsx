@@ -24,10 +24,6 @@ export interface DialogProps {
   readonly hasCloseButton?: boolean;
 }
 
-/** Whether a dialog covers the window. */
-export const isDialogOpen = (): boolean =>
-  document.querySelector('.scrim[data-state="open"]') !== null;
-
 /** The short notices lie above every dialog: closing one closes nothing else. */
 export const keepOpenUnderToasts = (event: Event): void => {
   const { target } = (event as CustomEvent<{ originalEvent: Event }>).detail.originalEvent;

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { isImagePath } from '../../shared/fileKinds';
-import { isDialogOpen } from '../kit/Dialog';
+import { isDialogOpen } from '../kit/isDialogOpen';
 import { matchesDigitShortcut, matchesShortcut } from '../kit/shortcuts';
 import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useConversationStore } from '../stores/conversationStore';

@@ -1,8 +1,9 @@
 import { Sparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button } from '../../kit/Button';
-import { Dialog, isDialogOpen } from '../../kit/Dialog';
+import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
+import { isDialogOpen } from '../../kit/isDialogOpen';
 import { useAuthStore } from '../../stores/authStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import { atTypingPause } from '../quietMoment';
