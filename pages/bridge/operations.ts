@@ -1,40 +1,31 @@
 import type { Quenda } from '../../bridge/objects';
+import type { previewAnswers } from './preview/answers';
 import { bridgeFor } from './targets';
 
-type Call = {
-  [M in keyof Quenda]: Quenda[M] extends (...args: never[]) => Promise<unknown> ? M : never;
-}[keyof Quenda];
+type Call = keyof typeof previewAnswers;
 type Subscription = Extract<keyof Quenda, `on${string}`>;
+type AnyOperation = (...args: readonly unknown[]) => unknown;
 
-/** What a page in a plain browser gets: an answer of the same kind, or a refusal. */
-type PreviewAnswers<M extends Call> = {
-  readonly [K in M]: (
-    ...args: Parameters<Quenda[K]>
-  ) => Awaited<ReturnType<Quenda[K]>> | ReturnType<Quenda[K]>;
-};
+/** Only a page without a host needs these, or one whose host is older than the operation. */
+const previewAnswer = async (name: Call) =>
+  (await import('./preview/answers')).previewAnswers[name] as AnyOperation;
 
 /**
- * Makes one function for each row: it finds who serves the call, anew each time, and passes the
+ * Makes one function for each name: it finds who serves the call, anew each time, and passes the
  * arguments, the answer and the failure on as they are.
  * @param idOf the id that decides about it; without one the desktop serves the call
  */
 export function operations<M extends Call>(
-  previewAnswers: PreviewAnswers<M>,
+  names: readonly M[],
   idOf: (...args: readonly unknown[]) => string | undefined = () => undefined,
 ): Pick<Quenda, M> {
-  type AnyOperation = (...args: readonly unknown[]) => unknown;
   const bind =
-    (name: string, preview: AnyOperation) =>
+    (name: M) =>
     async (...args: readonly unknown[]) => {
       const target = bridgeFor(idOf(...args)) as Record<string, AnyOperation> | undefined;
-      return (target?.[name] ?? preview)(...args);
+      return (target?.[name] ?? (await previewAnswer(name)))(...args);
     };
-  return Object.fromEntries(
-    Object.entries(previewAnswers).map(([name, preview]) => [
-      name,
-      bind(name, preview as AnyOperation),
-    ]),
-  ) as unknown as Pick<Quenda, M>;
+  return Object.fromEntries(names.map((name) => [name, bind(name)])) as unknown as Pick<Quenda, M>;
 }
 
 /** The same for what the host pushes; in a plain browser nothing ever comes. */
@@ -45,10 +36,6 @@ export function subscriptions<M extends Subscription>(...names: readonly M[]): P
   };
   return Object.fromEntries(names.map((name) => [name, bind(name)])) as unknown as Pick<Quenda, M>;
 }
-
-export const refuses = (message: string) => (): never => {
-  throw new Error(message);
-};
 
 /** Routes by the first argument: the id of a project or a run. */
 export const byFirstId = (id: unknown): string | undefined =>

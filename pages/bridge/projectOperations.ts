@@ -1,10 +1,8 @@
 import { isCloudId } from '../../shared/isCloudId';
-import { baseName } from '../../shared/paths';
 import type { FileNews, FolderListing } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
-import { defaultSceneDefinition } from '../../shared/scenes';
 import { cloudProjectBridge, cloudProjects } from '../cloud/cloudProjects';
-import { byFirstId, operations, refuses, subscriptions } from './operations';
+import { byFirstId, operations, subscriptions } from './operations';
 import { bridgeFor, pageAccountClient, resolveDesktopBridge } from './targets';
 
 export type ProjectLocation = 'local' | 'cloud';
@@ -15,10 +13,8 @@ export interface ListedProject extends ProjectRecord {
 }
 
 /** The sample work of a plain browser, which is loaded there alone. */
-const works = async () => (await import('./preview')).previewProjects;
-const talks = async () => (await import('./preview')).previewConversations;
-
-const now = () => new Date().toISOString();
+const works = async () => (await import('./preview/sampleWork')).previewProjects;
+const talks = async () => (await import('./preview/sampleWork')).previewConversations;
 
 const inLocation =
   (location: ProjectLocation) =>
@@ -100,77 +96,46 @@ export const projectOperations = {
   awaitFolderNews,
   awaitFileNews,
   getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
-  ...operations({
-    openProjectFolder: async (scene) => (await works()).openFolder(scene),
-    syncCloudProjects: () => ({ triggered: false, synced: [], skipped: [], failed: [] }),
+  ...operations([
+    'openProjectFolder',
+    'syncCloudProjects',
     // What was not sent yet lies on this machine, wherever the work does.
-    readDrafts: () => [],
-    keepDraft: refuses('浏览器预览模式不保存草稿。'),
-    forgetDraft: () => undefined,
-  }),
+    'readDrafts',
+    'keepDraft',
+    'forgetDraft',
+  ]),
   ...operations(
-    {
-      openProjectDirectory: () => {},
-      exportProjectLog: refuses('当前环境不支持打包项目日志。'),
-      renameProject: async (projectId, name) => (await works()).rename(projectId, name),
-      deleteProject: async (projectId) => (await works()).remove(projectId),
-      listProjectArtifacts: async (projectId) => (await works()).artifacts(projectId),
-
-      listConversations: async (projectId) => (await talks()).list(projectId),
-      createConversation: async (projectId, options) =>
-        (await talks()).create(projectId, options?.title),
-      readConversation: async (_projectId, conversationId) => (await talks()).read(conversationId),
-      readRunEvents: () => [],
-      renameConversation: async (projectId, conversationId, title) => {
-        (await talks()).change(projectId, conversationId, { title, updatedAt: now() });
-      },
-      toggleConversationPin: async (projectId, conversationId, pinned) => {
-        if (bridgeFor()) throw new Error('当前桌面窗口尚未加载置顶接口，请重启应用后再试。');
-        const pinnedAt = pinned ? now() : undefined;
-        return (await talks()).change(projectId, conversationId, { pinnedAt });
-      },
-      deleteConversation: async (projectId, conversationId) =>
-        (await talks()).remove(projectId, [conversationId]),
-
-      listFiles: (_projectId, _directoryPath, _includeHidden, recursive = false) =>
-        ['README.md', ...(recursive ? ['src/main.ts', 'src/styles/theme.css'] : [])].map(
-          (path) => ({ name: baseName(path), path, kind: 'file', updatedAt: now() }),
-        ),
-      copyExternalFiles: refuses('浏览器预览模式不支持复制本地文件。'),
-      deleteProjectFile: refuses('浏览器预览模式不支持删除本地文件。'),
-      chooseExternalFiles: () => [],
-      readFile: (_projectId, path) => ({
-        path,
-        content: '# 浏览器预览\n\n浏览器预览不会读取真实文件。',
-        updatedAt: now(),
-      }),
-      readImageDataUrl: (projectId, path) =>
-        refuses(`浏览器预览模式不支持读取本地图片：${projectId}/${path}`)(),
-      listRevertedFiles: () => [],
-      applyFileChanges: (_projectId, changes) => ({
-        applied: changes.map(({ path }) => path),
-        skipped: [],
-      }),
-      revertFileChanges: (_projectId, changes) => ({
-        reverted: changes.map(({ path }) => path),
-        skipped: [],
-      }),
-      writeFile: () => true,
-      searchFiles: (_projectId, query) =>
-        query ? [{ path: 'README.md', line: 1, preview: '浏览器预览搜索结果' }] : [],
-
-      getProjectFacts: () => null,
-      getProjectScene: () => defaultSceneDefinition(),
-      getProjectDomain: () => ({ domain: null, stale: false }),
-      refreshProjectDomain: () => undefined,
-      rescanProjectDomain: () => undefined,
-      recountProject: (_projectId, scope = 'full') => ({
-        countedAt: now(),
-        durationMs: 0,
-        scope,
-        truncated: false,
-      }),
-    },
+    [
+      'openProjectDirectory',
+      'exportProjectLog',
+      'renameProject',
+      'deleteProject',
+      'listProjectArtifacts',
+      'listConversations',
+      'createConversation',
+      'readConversation',
+      'readRunEvents',
+      'renameConversation',
+      'toggleConversationPin',
+      'deleteConversation',
+      'listFiles',
+      'copyExternalFiles',
+      'deleteProjectFile',
+      'chooseExternalFiles',
+      'readFile',
+      'readImageDataUrl',
+      'listRevertedFiles',
+      'applyFileChanges',
+      'revertFileChanges',
+      'writeFile',
+      'searchFiles',
+      'getProjectFacts',
+      'getProjectScene',
+      'getProjectDomain',
+      'refreshProjectDomain',
+      'rescanProjectDomain',
+      'recountProject',
+    ],
     byFirstId,
   ),
   ...subscriptions('onProjectDomainUpdated', 'onProjectDomainRefreshing'),

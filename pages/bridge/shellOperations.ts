@@ -1,55 +1,29 @@
-import type { AppUpdateStatus } from '../../shared/records/shell';
 import { loadAppConfig } from './appConfig';
-import { operations, refuses, subscriptions } from './operations';
-import { openOutside, siteAddress } from './siteAddress';
-
-const previewUpdateStatus = (): AppUpdateStatus => ({
-  currentVersion: 'browser-preview',
-  supported: false,
-  checking: false,
-  downloading: false,
-  installing: false,
-  preparingInstall: false,
-  updateAvailable: false,
-  downloaded: false,
-  canInstall: false,
-  error: '浏览器预览模式不支持桌面自动更新。',
-});
+import { operations, subscriptions } from './operations';
 
 /** The window, the clipboard, the log, updates and the pet. */
 export const shellOperations = {
   getAppConfig: loadAppConfig,
-  ...operations({
-    writeClipboardText: refuses('clipboard-api-unavailable'),
-    executeAppMenuAction: (action) => {
-      if (action === 'reload') location.reload();
-      if (action === 'selectAll') getSelection()?.selectAllChildren(document.body);
-    },
-    openAccountManagement: () => openOutside(siteAddress()),
-    openFeedback: async () => openOutside((await loadAppConfig()).feedbackUrl),
-    openTutorial: async () => openOutside((await loadAppConfig()).tutorialUrl),
-    openSigningClaim: refuses('当前环境不支持打开领取页。'),
-    logDevEvent: (input) => {
-      console.debug(`[devLog:${input.scope}] ${input.message}`, input);
-      return undefined;
-    },
-    markLatency: (input) => {
-      console.debug(`[latency:${input.scope ?? 'app'}] ${input.phase}`, input);
-      return undefined;
-    },
-    analyticsTrack: () => ({ queued: false, eventId: '' }),
-    setAnalyticsSendInDev: (enabled) => enabled,
-    getDataDirectory: refuses('浏览器预览模式无法读取数据目录。'),
-    openDataDirectory: refuses('浏览器预览模式无法打开数据目录。'),
-
-    getAppUpdateStatus: previewUpdateStatus,
-    checkAppUpdate: previewUpdateStatus,
-    downloadAppUpdate: previewUpdateStatus,
-    installAppUpdate: previewUpdateStatus,
-
-    getPetPreferences: () => ({ enabled: false }),
-    setPetEnabled: (enabled) => ({ enabled }),
-    setPetState: (state) => state,
-  }),
+  ...operations([
+    'writeClipboardText',
+    'executeAppMenuAction',
+    'openAccountManagement',
+    'openFeedback',
+    'openTutorial',
+    'openSigningClaim',
+    'logDevEvent',
+    'markLatency',
+    'analyticsTrack',
+    'setAnalyticsSendInDev',
+    'getDataDirectory',
+    'openDataDirectory',
+    'getAppUpdateStatus',
+    'checkAppUpdate',
+    'downloadAppUpdate',
+    'installAppUpdate',
+    'getPetPreferences',
+    'setPetEnabled',
+    'setPetState',
+  ]),
   ...subscriptions('onAppUpdateEvent', 'onPetPreferencesChange'),
 };

@@ -1,6 +1,6 @@
-import type { ConversationMessage, ConversationRecord } from '../../shared/records/conversation';
-import type { ProjectRecord, ProjectScene } from '../../shared/records/project';
-import type { AgentRunInput, RunArtifact } from '../../shared/records/run';
+import type { ConversationMessage, ConversationRecord } from '../../../shared/records/conversation';
+import type { ProjectRecord, ProjectScene } from '../../../shared/records/project';
+import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 
 /**
  * A small work in page memory, so that the pages can be looked at in a plain browser. It is lost

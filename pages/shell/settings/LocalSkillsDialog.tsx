@@ -1,4 +1,4 @@
-import { localSkillsDefaultPath } from '../../bridge/catalogueOperations';
+import { localSkillsDefaultPath } from '../../bridge/localSkillsPath';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { useConversationStore } from '../../stores/conversationStore';

@@ -1,0 +1,2 @@
+/** Where the author's own skills lie until another folder is chosen. */
+export const localSkillsDefaultPath = '~/.quenda/skills';
