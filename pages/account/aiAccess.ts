@@ -1,13 +1,9 @@
-import { isFilledText, isRecord, listOf, textOf } from '../../shared/jsonValues';
+import { isRecord, listOf, textOf } from '../../shared/jsonValues';
 import { toModelCatalog } from '../../shared/modelCatalog';
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import type { DesktopAiAccess } from '../../shared/records/aiAccess';
 import { accountRequest, currentSession, requireSessionToken } from './session';
 import { sessionRequest, withJson } from './sessionRequest';
-
-const LONGEST_PROMPT = 2000;
-const LONGEST_ANSWER = 6000;
-const MOST_SUGGESTIONS = 2;
 
 export const aiOperations = {
   async createDesktopAiAccess(runId, message, model, writingModel, expert, imageModel) {
@@ -46,23 +42,3 @@ export const aiOperations = {
     return Object.fromEntries(charges);
   },
 } satisfies Partial<AccountOperations>;
-
-/** What the author might ask next, as the AI service sees it. */
-export async function fetchFollowUpSuggestions({
-  prompt,
-  answer,
-}: {
-  readonly prompt: string;
-  readonly answer: string;
-}): Promise<readonly string[]> {
-  const reply: unknown = await sessionRequest(
-    '/api/ai/runs/suggestions',
-    withJson('POST', {
-      prompt: prompt.slice(0, LONGEST_PROMPT),
-      answer: answer.slice(0, LONGEST_ANSWER),
-    }),
-  );
-  return listOf(isRecord(reply) ? reply.suggestions : undefined)
-    .filter(isFilledText)
-    .slice(0, MOST_SUGGESTIONS);
-}

@@ -1,6 +1,6 @@
 import { ArrowRight, TextCursorInput } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { fetchFollowUpSuggestions } from '../../account/aiAccess';
+import { fetchFollowUpSuggestions } from '../../account/followUpSuggestions';
 import { IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import { useConversationStore } from '../../stores/conversationStore';
