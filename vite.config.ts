@@ -17,8 +17,12 @@ export default defineConfig({
     target: 'chrome140',
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 1500,
-    // Every browser of that age loads modules ahead by itself.
-    modulePreload: { polyfill: false },
+    modulePreload: {
+      // Every browser of that age loads modules ahead by itself.
+      polyfill: false,
+      // The pages lie on this disk: a list of what each later part needs costs more than it saves.
+      resolveDependencies: (_file, needed, { hostType }) => (hostType === 'html' ? needed : []),
+    },
     rolldownOptions: { input: [page('index.html'), page('pet.html'), page('kit.html')] },
   },
 });
