@@ -105,8 +105,9 @@ export interface CloudWork {
 }
 
 function readWork(path: string): CloudWork[] {
+  const text = readFileSync(path, 'utf8');
   try {
-    return [JSON.parse(readFileSync(path, 'utf8'))];
+    return [JSON.parse(text)];
   } catch {
     renameSync(path, `${path}.damaged`);
     return [];
