@@ -17,18 +17,18 @@ export interface ChapterFile {
   readonly volume?: string;
 }
 
-/** The files below the manuscript's folder with their volumes, except what lies among outlines. */
+/**
+ * The files below the manuscript's folder with their volumes, except outlines and copies. Without a
+ * folder the chapters lie anywhere in the work, and their names tell them from its other documents.
+ */
 export function chapterFiles(paths: readonly string[], folder: string) {
-  const outlines = new Set<string>();
-  const start = folder.length + 1;
-  const files = paths.map((path) => {
+  const start = folder === '' ? 0 : folder.length + 1;
+  const isChapter = (path: string) =>
+    classifyProjectFile(folder ? `正文/${path.slice(start)}` : path) === 'manuscript';
+  return paths.filter(isChapter).map((path) => {
     const end = path.lastIndexOf('/') + 1;
-    if (start === end) return { path, name: path.slice(end), volume: '' };
-    const volume = path.slice(start, end - 1);
-    if (classifyProjectFile(path) !== 'manuscript') outlines.add(volume);
-    return { path, name: path.slice(end), volume };
+    return { path, name: path.slice(end), volume: path.slice(start, Math.max(start, end - 1)) };
   });
-  return outlines.size > 0 ? files.filter(({ volume }) => !outlines.has(volume)) : files;
 }
 
 /** A file with all that its name says. */

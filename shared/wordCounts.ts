@@ -48,6 +48,9 @@ const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
 ]);
 const CHAPTER_NAME = /第\s*[0-9０-９一二三四五六七八九十百千万零两]+\s*[章回节]/;
 const OUTLINE_NAME = /[章细大]纲\.[^.]+$/;
+/** What cloud folders keep of a document that was written in two places: an older text, and no chapter. */
+const CONFLICT_COPY =
+  /[冲衝]突(?:副本|文件|複本|檔案).*[0-9]|[Cc]onflicted copy|\.sync-conflict-|-(?:DESKTOP|LAPTOP)-[0-9A-Z]+\.[^.]+$/;
 const SETTINGS_NAME =
   /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
 
@@ -56,11 +59,12 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   const segments = pathParts(path);
   const name = segments.at(-1) ?? '';
   if (segments[0] === STATE_FOLDER) return 'state';
-  if (segments[0] === SKILL_DRAFTS_FOLDER) return 'other';
+  if (segments[0] === SKILL_DRAFTS_FOLDER || CONFLICT_COPY.test(name)) return 'other';
   const folder = segments.slice(0, -1).findLast((part) => KNOWN_FOLDERS.has(part)) ?? '';
   const kind = KNOWN_FOLDERS.get(folder);
-  if (kind) return kind;
-  if (CHAPTER_NAME.test(name) && !OUTLINE_NAME.test(name)) return 'manuscript';
+  const isOutline = OUTLINE_NAME.test(name);
+  if (kind && !(isOutline && kind === 'manuscript')) return kind;
+  if (CHAPTER_NAME.test(name) && !isOutline) return 'manuscript';
   return SETTINGS_NAME.test(name) ? 'settings' : 'other';
 }
 

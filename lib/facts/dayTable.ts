@@ -8,6 +8,7 @@ import {
   countWords,
   createWordCounter,
 } from '../../shared/wordCounts';
+import { isTextChapterFileName } from '../manuscript';
 import { type CountedFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 
 /** What a day brought, as its last count found it. */
@@ -115,7 +116,8 @@ export function buildDayTable(
   );
   return {
     days: new Map(days),
-    chapters: files.filter(({ kind }) => kind === 'manuscript').length,
+    chapters: files.filter(({ kind, name }) => kind === 'manuscript' && isTextChapterFileName(name))
+      .length,
     words: [...wordsByFile.values()].reduce((sum, count) => sum + count, 0),
     changedToday: files.filter(({ date }) => date === today).length,
   };

@@ -18,6 +18,8 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
   const [query, setQuery] = useState('');
   const words = query.trim().toLocaleLowerCase();
   const found = projects.filter(({ name }) => name.toLocaleLowerCase().includes(words));
+  /** What Enter takes: nothing before a word is typed. */
+  const best = words ? found[0] : undefined;
   const choose = ({ id }: ListedProject) => {
     setIsOpen(false);
     useWorkspaceStore.getState().moveNewSheet(id);
@@ -39,7 +41,14 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
         </button>
       }
     >
-      <SearchField label="搜索项目" className="field field-plain" onSearch={setQuery} />
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (best) choose(best);
+        }}
+      >
+        <SearchField label="搜索项目" className="field field-plain" onSearch={setQuery} />
+      </form>
       <div className={style.projectList}>
         {found.length === 0 && <p className="menu-label">未找到匹配的项目</p>}
         {found.map((candidate) => (
@@ -48,6 +57,7 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
             className="menu-item"
             key={candidate.id}
             aria-current={candidate.id === project.id ? 'true' : undefined}
+            data-highlighted={candidate === best ? '' : undefined}
             onClick={() => choose(candidate)}
           >
             <Icon of={projectIcon(candidate)} />

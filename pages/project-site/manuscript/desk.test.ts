@@ -15,6 +15,13 @@ test('chapters stand in the order of the work, volume by volume', () => {
     '卷一/第2章.md',
     '卷二/第1章.md',
   ]);
+  expect(namesOf(['稿/卷一/番外.md', '稿/卷一/第1章.md'], '稿')).toHaveLength(2);
+  // Without the folder, the volumes lie at the top of the work, among its notes.
+  const entries = files('大纲/第一卷.md', '第二卷/第2章.md', '第一卷/第1章.md', '请假条.txt');
+  expect(deskChapters(entries, '正文').map(({ path }) => path)).toEqual([
+    '第一卷/第1章.md',
+    '第二卷/第2章.md',
+  ]);
 });
 
 test('what the archive knows of a chapter stands beside it, and beside no other of its number', () => {
@@ -33,6 +40,7 @@ test('what the archive knows of a chapter stands beside it, and beside no other 
     chapterIndex: [
       { id: '卷一/1', number: 1, title: '接桨', status: 'done' },
       { id: '卷二/1', number: 1, title: '还伞', status: 'writing' },
+      { id: '卷二/番外', number: 0, title: '番外' },
     ],
   });
   expect(chapters.map((chapter) => summarize(chapter, notes))).toEqual([

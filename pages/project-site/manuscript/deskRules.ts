@@ -29,10 +29,14 @@ export interface DeskChapter {
   readonly volume?: string;
 }
 
-/** The chapters below the manuscript's folder, as the archive orders them. */
+/**
+ * The chapters below the manuscript's folder, as the archive orders them. A work without that folder
+ * keeps them elsewhere, often volume by volume at its top.
+ */
 export function deskChapters(entries: readonly ProjectFileEntry[], folder: string): DeskChapter[] {
   const paths = entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);
-  const ordered = chapterOrder(chapterFiles(paths, folder).map(readChapterName));
+  const isInFolder = paths.some((path) => path.startsWith(`${folder}/`));
+  const ordered = chapterOrder(chapterFiles(paths, isInFolder ? folder : '').map(readChapterName));
   const numbers = groupBy(ordered, ({ entry }) => entry.number);
   return indexEntries(ordered).map((entry, index) => {
     const { path = '', name = '', volume } = ordered[index] ?? {};
@@ -80,7 +84,7 @@ export function summarize(chapter: DeskChapter, notes: ChapterNotes): ChapterSum
   const status = row?.status ?? current?.status;
   const parts = [
     volume,
-    row?.title || (number ? title : ''),
+    number ? row?.title || title : row?.title !== title && row?.title,
     status && chapterStatusLabels[status],
     pending > 0 && `${pending} 条待审`,
   ];

@@ -6,6 +6,12 @@ import { type DeskChapter, deskChapters } from './deskRules';
 
 const site = () => useProjectSiteStore.getState();
 
+/** The files of the manuscript's folder, or of the whole work where it has none. */
+async function listManuscript(projectId: string, folder: string) {
+  const entries = await bridge.listFiles(projectId, folder, false, true);
+  return entries.length > 0 ? entries : bridge.listFiles(projectId, '', false, true);
+}
+
 /** Lists the chapters whenever nobody knows those of this project, or they may have changed. */
 function useChapterList(folder: string): void {
   const projectId = useProjectSiteStore((store) => store.projectId);
@@ -14,7 +20,7 @@ function useChapterList(folder: string): void {
     if (!projectId || listedId === projectId) return;
     let isWanted = true;
     site().setManuscriptEntriesPhase('loading');
-    bridge.listFiles(projectId, folder, false, true).then(
+    listManuscript(projectId, folder).then(
       (entries) => isWanted && site().setManuscriptEntries(projectId, entries),
       () => isWanted && site().setManuscriptEntriesPhase('error'),
     );
