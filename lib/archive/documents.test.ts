@@ -189,9 +189,32 @@ test.each([
   ['# 弟子\n## 青云门\n### 张小凡\n身份：弟子', '人物库/门派.md', ['张小凡']],
   ['# 主角金手指\n## 系统面板', '人物库/主角金手指.md', []],
   ['## 陈默\n### 童年\n## 莫妮卡', '人物库/主要人物.md', ['陈默', '莫妮卡']],
+  ['# 起名备选\n- 叶孤舟', '人物库/起名备选.md', []],
+  ['# Characters\n## Loen Ash\n**Role:** lead', '人物库/Characters.md', ['Loen Ash']],
+  ['| 关系 | 说明 |\n| - | - |\n| 师徒 | 决裂 |', '人物库/人物表.md', []],
   ['---\ntitle: 笔记\n---\n# [[陈默]]', '人物库/01-陈默.md', ['陈默']],
 ])('the document %j of %s is about %j', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
+});
+
+test('people may stand in the rows of a table', () => {
+  const text = lines(
+    '# 人物表',
+    '| 序号 | 姓名 | 身份 | 性格 |',
+    '| --- | --- | --- | --- |',
+    '| 1 | 顾霆 | 总裁 | 冷 |',
+    '| 2 | **林晚** | 女主，落魄千金 | |',
+    '| 3 | 苏苏 | 女主的闺蜜 | |',
+    '| 4 | 待定 | 反派 | |',
+  );
+  for (const parse of [parseCharacters, parseDramaCharacters]) {
+    const people = parse(text, '人物表.md').map(({ name, kind, title }) => [name, kind, title]);
+    expect(people.toSorted()).toEqual([
+      ['林晚', 'lead', '女主，落魄千金'],
+      ['苏苏', undefined, '女主的闺蜜'],
+      ['顾霆', undefined, '总裁'],
+    ]);
+  }
 });
 
 test('a short drama’s people may stand under numbered headings', () => {

@@ -1,6 +1,7 @@
 import { baseName } from '../../shared/paths';
 import type { ArchiveRole, RoleKind } from '../../shared/records/archive';
 import { stripFileExtension } from '../manuscript';
+import { parseMarkdownTables } from '../script';
 import { type HeadingNode, parseByHeading } from './headings';
 import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
 import {
@@ -9,6 +10,7 @@ import {
   isPersonName,
   isPersonSection,
   type PersonHeading,
+  partIn,
   plainTitle,
   readPersonHeading,
 } from './personNames';
@@ -56,6 +58,24 @@ function readCard(node: HeadingNode): Card | undefined {
   if (!name) return undefined;
   const role = { name, source, ...heading, ...fieldsOf(parseKeyValues(body)) };
   return { role, text: textOf(node) };
+}
+
+const NAME_HEADERS = [...ROLE_FIELD_ALIASES.name, '人物', '角色', '人物名', '角色名'];
+
+/** A table with a name in each row, where people have no headings of their own. */
+function readTables(text: string, file: string): Card[] {
+  return parseMarkdownTables(text).flatMap(({ headers, rows }) => {
+    const column = headers.findIndex((header) => NAME_HEADERS.includes(plainTitle(header)));
+    return rows.flatMap((cells): Card[] => {
+      const [name] = readPersonHeading(cells[column] ?? '').names;
+      if (!name) return [];
+      const told = headers.map((header, at) => `${plainTitle(header)}：${cells[at] ?? ''}`);
+      const fields = fieldsOf(parseKeyValues(told.join('\n')));
+      const kind = cells.map(partIn).find(Boolean);
+      const role = { name, source: { file, heading: name }, ...(kind && { kind }), ...fields };
+      return [{ role, text: told.join('\n') }];
+    });
+  });
 }
 
 /** What only a person has: a position, an age, a character, or a section about such things. */
@@ -143,7 +163,8 @@ function readCards(text: string, file: string): Card[] {
   if (owner) return [cardOf(owner)];
   // "人物关系与人物卡" has both.
   if (holdsNobody(plainTitle(top.title)) && !/[卡传表]$/.test(top.title)) return [];
-  const cards = top.children.flatMap(collectCards);
+  const underHeadings = top.children.flatMap(collectCards);
+  const cards = underHeadings.length > 0 ? underHeadings : readTables(text, file);
   const name = nameRowOf(text) ?? nameIn(ofTitle);
   return cards.length > 0 || !name ? cards : [cardOf(name)];
 }

@@ -28,10 +28,11 @@ const GROUP = new RegExp(
 /** What a document says of itself, and what is told of people in general. */
 const DOCUMENT = new RegExp(
   `^(?:${anyOf(`人物 角色 人设 说明 模板 模版 草稿 未命名 新建 参考
-    素材 灵感 笔记 备忘 readme`)}|第\\s*${NUMERAL}\\s*[章卷幕集回节部次个阶])|` +
-    `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 系统 主要 次要 全部 全书 本书`)}$|` +
+    素材 灵感 笔记 备忘 起名 取名 readme`)}|第\\s*${NUMERAL}\\s*[章卷幕集回节部次个阶])|` +
+    `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 系统 主要 次要 全部 全书 本书
+      characters? people cast notes? outline`)}$|` +
     `${anyOf(`小传 设定 资料 简介 介绍 说明 规则 指南 规范 模板 模版 文档 大纲 总纲 年表 时间线
-      关系图? 关系网 性格 视角 线`)}$`,
+      关系图? 关系网 性格 视角 线 备选 候选 导出`)}$`,
   'i',
 );
 
@@ -114,6 +115,12 @@ export interface PersonHeading {
   readonly kind?: RoleKind;
   /** Whether it says what part somebody plays: "主角：陈默", or "主角" alone, with the people below it. */
   readonly isLabelled: boolean;
+}
+
+/** The part that "女主，落魄千金" begins with; "女主的闺蜜" plays none. */
+export function partIn(text: string): RoleKind | undefined {
+  const [first = ''] = text.split(/[\s，,、；;/／|（(·]/);
+  return PART_ALONE.test(first) ? kindOf(first) : undefined;
 }
 
 /** What a heading, or the name of a document, says of a person. */
