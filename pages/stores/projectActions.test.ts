@@ -4,7 +4,7 @@ import type { ConversationRecord } from '../../shared/records/conversation';
 const host = vi.hoisted(() => ({
   /** Answers the lists that were asked for, in their order. */
   lists: [] as ((ids: readonly string[]) => void)[],
-  answerCloud: (_works: readonly object[]) => {},
+  answerCloud: undefined as undefined | ((works: readonly object[]) => void),
 }));
 const here = { id: 'here', location: 'local' };
 const inCloud = { id: 'there', location: 'cloud' };
@@ -57,16 +57,39 @@ test('a conversation that begins while lists are read stays in them, and selecte
 test('the works on this machine are there while the cloud is silent', async () => {
   const store = useConversationStore.getState;
   useConversationStore.setState({ projects: [], projectConversations: {} });
-  const settled = (works: readonly object[]) =>
+  /** Answers whatever else is asked until then. */
+  const until = (check: () => void) =>
     vi.waitFor(() => {
       for (const answer of host.lists) answer([]);
-      expect(store()).toMatchObject({ isLoadingProjects: false, projects: works });
+      check();
     });
-  const reading = store().refreshProjects();
-  await settled([here]);
-  host.answerCloud([inCloud]);
-  await settled([here, inCloud]);
-  await reading;
+  /** Reads the works up to the point at which the cloud is asked, and answers how to go on. */
+  const read = async () => {
+    host.answerCloud = undefined;
+    let isOver = false;
+    void store()
+      .refreshProjects()
+      .then(() => {
+        isOver = true;
+      });
+    await until(() => expect(host.answerCloud).toBeDefined());
+    return async (works: readonly object[]) => {
+      host.answerCloud?.(works);
+      await until(() => expect(isOver).toBe(true));
+    };
+  };
+
+  const answer = await read();
+  expect(store()).toMatchObject({ isLoadingProjects: false, projects: [here] });
+  await answer([inCloud]);
+  expect(store().projects).toEqual([here, inCloud]);
+
+  // What the author begins and deletes meanwhile, an answer from before does not know.
+  const answerLate = await read();
+  const begun = { id: 'begun', location: 'cloud' };
+  useConversationStore.setState({ projects: [begun, here] as never });
+  await answerLate([inCloud]);
+  expect(store().projects).toEqual([here, begun]);
 });
 
 test('a conversation in which a run works says so also after the lists were read anew', async () => {

@@ -57,6 +57,17 @@ function showWork(): void {
 const LONG_TOAST = 5200;
 
 type Conversations = readonly ConversationRecord[];
+type Works = readonly ListedProject[];
+
+/** A late answer, without the works that were deleted since it was asked for, and with those begun. */
+function withChangesSince(before: Works, now: Works, answer: Works): Works {
+  const isIn = (works: Works) => (work: ListedProject) => works.some(({ id }) => id === work.id);
+  const isNew = (work: ListedProject) => !isIn(before)(work);
+  return [
+    ...now.filter((work) => isNew(work) && !isIn(answer)(work)),
+    ...answer.filter((work) => isNew(work) || isIn(now)(work)),
+  ];
+}
 
 export function projectActions(
   { get, set, writeState }: ConversationStoreAccess,
@@ -121,10 +132,7 @@ export function projectActions(
     get().projects.filter((project) => project.location === location);
 
   /** Lists the works, and reads what belongs to those that were just found. */
-  const showProjects = async (
-    projects: readonly ListedProject[],
-    found: readonly ListedProject[],
-  ) => {
+  const showProjects = async (projects: Works, found: Works) => {
     writeState({ projects: keepUnchanged(get().projects, projects) });
     // The queue may have been read first: its messages wait until their works are known.
     queue.startWaiting();
@@ -151,12 +159,15 @@ export function projectActions(
         set({ isLoadingProjects: false });
       }
       // The service may take its time, or never answer: nobody's own works wait for that.
-      const cloud = await bridge.listCloudProjects().catch((error) => {
+      const before = knownIn('cloud');
+      const answer = await bridge.listCloudProjects().catch((error) => {
         toast.error(`云项目加载失败：${errorText(error)}`);
         // The author may be in the middle of one.
         return knownIn('cloud');
       });
-      if (cloud.length > 0 || knownIn('cloud').length > 0) {
+      const now = knownIn('cloud');
+      const cloud = withChangesSince(before, now, answer);
+      if (cloud.length > 0 || now.length > 0) {
         await showProjects([...knownIn('local'), ...cloud], cloud);
       }
     },
