@@ -13,6 +13,8 @@ export interface AuthorStep {
 export interface AuthorWatch {
   /** What the author has done to a file since the first snapshot and not taken back. */
   stepsOf(path: string): readonly AuthorStep[];
+  /** Also those that neither of two snapshots knows: written by the author, and gone before the second. */
+  paths(): Iterable<string>;
   /** The first one is what the agent's work is compared with, and later ones are the comparison. */
   snapshot(earlier?: ProjectFileSnapshot): Promise<ProjectFileSnapshot>;
   end(): void;
@@ -52,6 +54,7 @@ export function watchAuthor(project: ProjectRecord): AuthorWatch {
   return {
     stepsOf: (path) =>
       (steps?.get(path) ?? []).filter(({ found, left }) => found?.hash !== left?.hash),
+    paths: () => steps?.keys() ?? [],
     async snapshot(earlier) {
       await authorPauses(project.id);
       recent = new Map();
@@ -84,7 +87,7 @@ export async function noteAuthorText(
   project: ProjectRecord,
   file: string,
   found: Uint8Array | string | undefined,
-  left: string | undefined,
+  left: Uint8Array | string | undefined,
 ): Promise<void> {
   if (!listeners.has(project.id)) return;
   const path = toProjectRelative(await resolveProjectPath(project), file);

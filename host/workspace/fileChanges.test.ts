@@ -198,6 +198,20 @@ test.each<[string, readonly ('agent' | 'author')[], readonly (string | null)[], 
     ['二→一'],
     '二',
   ],
+  [
+    'the agent writes anew what the author deleted',
+    ['agent', 'author', 'agent'],
+    ['二', null, '三'],
+    ['一→二', 'undefined→三'],
+    '',
+  ],
+  [
+    'the agent goes on from what the author saved again',
+    ['agent', 'author', 'agent'],
+    [null, '二', '三'],
+    ['一→undefined', '二→三'],
+    '二',
+  ],
   ['the author takes it back', ['author', 'author', 'agent'], ['二', '一', '三'], ['一→三'], '一'],
 ])('an undo takes none of the author’s words: %s', async (_who, hands, texts, expected, left) => {
   await lay({ 'a.md': '一' });
@@ -210,6 +224,81 @@ test.each<[string, readonly ('agent' | 'author')[], readonly (string | null)[], 
   expect(changes.map((each) => `${each.previousContent}→${each.nextContent}`)).toEqual(expected);
   await revertProjectFileChanges(project.id, changes);
   expect(await read('a.md').catch(() => '')).toBe(left);
+});
+
+test('after any history an undo leaves what the author wrote last, and a redo what the agent did', async () => {
+  let seed = 1;
+  const pick = <T>(...of: readonly [T, ...T[]]): T => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return of[seed % of.length] ?? of[0];
+  };
+  const paths = ['a.md', 'b.md', '卷/a.md'] as const;
+  const state = async () => {
+    const texts = paths.map(async (path) => [path, await read(path).catch(() => null)] as const);
+    return Object.fromEntries(await Promise.all(texts));
+  };
+  for (let run = 0; run < 8; run++) {
+    const own: Files = await state();
+    const files = await followProjectFiles(project);
+    const story: string[] = [];
+    for (let step = 0; step < 6; step++) {
+      const path = pick(...paths);
+      const text = `${pick('', '\uFEFF', '雾\r\n')}${run}.${step}`;
+      const hand = pick('author', 'agent', 'agent deletes');
+      story.push(`${hand}: ${path}`);
+      if (hand === 'author') {
+        await author({ [path]: text });
+        own[path] = text;
+      } else if (hand === 'agent') await lay({ [path]: text });
+      else await rm(at(path), { force: true });
+    }
+    const changes = await files.changes();
+    files.end();
+    const done = await state();
+    for (let round = 0; round < 2; round++) {
+      await revertProjectFileChanges(project.id, changes);
+      expect(await state(), story.join(', ')).toEqual(own);
+      await applyProjectFileChanges(project.id, changes);
+      expect(await state(), story.join(', ')).toEqual(done);
+    }
+  }
+});
+
+test('a document that became a folder, and a folder that became one, go back and forth', async () => {
+  await lay({ 人物: '林遥', '卷/一.md': '雾', '卷/二/三.md': '渡' });
+  const snapshot = await snapshotProjectFiles(project);
+  await lay({ 人物: null, '人物/林遥.md': '舟' });
+  await rm(at('卷'), { recursive: true });
+  await lay({ 卷: '雾渡' });
+  const changes = await detectProjectFileChanges(project, snapshot);
+  const paths = changes.map(({ path }) => path).sort();
+  for (let round = 0; round < 2; round++) {
+    expect((await revertProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+    expect([await read('人物'), await read('卷/一.md'), await read('卷/二/三.md')]).toEqual([
+      '林遥',
+      '雾',
+      '渡',
+    ]);
+    expect((await listRevertedFiles(project.id, changes)).sort()).toEqual(paths);
+    expect((await applyProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+    expect([await read('人物/林遥.md'), await read('卷')]).toEqual(['舟', '雾渡']);
+    expect(await listRevertedFiles(project.id, changes)).toEqual([]);
+  }
+});
+
+test('what a run made and its record does not hold comes back as well', async () => {
+  const run = { '全书.md': long, '书.docx': Buffer.from([80, 75, 0, 1]), '改.md': gbk };
+  const changes = await changesOf({ '改.md': '一' }, run);
+  for (let round = 0; round < 2; round++) {
+    expect((await revertProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+    expect(await readdir(project.folderPath)).toEqual(['README.md', '改.md']);
+    expect(await read('改.md')).toBe('一');
+    expect(await listRevertedFiles(project.id, changes)).toHaveLength(3);
+    expect((await applyProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+    for (const [path, content] of Object.entries(run)) {
+      expect(await readFile(at(path))).toEqual(Buffer.from(content));
+    }
+  }
 });
 
 test('what the author copies in, deletes or undoes while the agent works is not the agent’s', async () => {

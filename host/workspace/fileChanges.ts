@@ -78,17 +78,20 @@ export async function detectProjectFileChanges(
   const after = await (author?.snapshot(before) ?? snapshotProjectFiles(project, before));
   const isUnread = findUnread(before, after);
   const breathe = createBreather();
-  const changes: ProjectFileChange[] = [];
-  for (const path of new Set([...after.keys(), ...before.keys()])) {
+  const files: ProjectFileChange[][] = [];
+  for (const path of new Set([...after.keys(), ...before.keys(), ...(author?.paths() ?? [])])) {
     const [begin, end] = [before.get(path) ?? undefined, after.get(path) ?? undefined];
     if (!isUnread(path)) {
-      changes.push(...describeChanges(path, begin, author?.stepsOf(path) ?? [], end));
+      files.push(describeChanges(path, begin, author?.stepsOf(path) ?? [], end));
     }
     await breathe();
   }
-  return inNameOrder(changes, ({ path }) => path).sort(
-    (a, b) => ACTIONS.indexOf(a.action) - ACTIONS.indexOf(b.action),
-  );
+  // Those of one file stay in their order: an undo begins with the last.
+  const place = (changes: ProjectFileChange[]) =>
+    ACTIONS.indexOf(changes.at(-1)?.action ?? 'create');
+  return inNameOrder(files, ([first]) => first?.path ?? '')
+    .sort((a, b) => place(a) - place(b))
+    .flat();
 }
 
 /** The files of a work from one moment on. */

@@ -6,6 +6,8 @@ const refusals: ReadonlyMap<string, string> = new Map([
   ['EACCES', '文件是只读的，或没有写入的权限。'],
   ['EPERM', '文件是只读的，或没有写入的权限。'],
   ['EBUSY', '文件正被别的程序占用。'],
+  ['EISDIR', '这个位置上现在是一个文件夹。'],
+  ['ENOTDIR', '它所在的文件夹已经不在，那里现在是一个文件。'],
 ]);
 
 /** The failure of a change, in the author's language where it was the disk that refused. */

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { readFile, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { messageOf } from '../../shared/messageOf';
 import { normalizeRelativePath } from '../../shared/paths';
@@ -16,6 +17,8 @@ import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
 import { changingDocuments, isText } from './documents';
 import { resolveProjectPath, resolveWritablePath } from './projectPaths';
+import { explainRefusal } from './refusals';
+import { keepRemoved, readRemoved } from './removedFiles';
 import { replaceDocument } from './replaceDocument';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
@@ -30,6 +33,21 @@ export async function readCurrentTextIfPresent(path: string): Promise<string | u
   if (!isText(bytes)) throw new Error('File is not text');
   return bytes.toString();
 }
+
+/** Where a run made a folder of a document, or the other way round, an undo leaves empty folders. */
+async function clearEmptyFolder(path: string): Promise<void> {
+  const entries = await readdir(path, { recursive: true, withFileTypes: true }).catch(() => null);
+  if (!entries?.every((entry) => entry.isDirectory())) return;
+  const folders = [path, ...entries.map(({ parentPath, name }) => join(parentPath, name))];
+  // The inner ones first. One in which somebody puts a file meanwhile stays.
+  for (const folder of folders.sort((a, b) => b.length - a.length)) await rmdir(folder);
+}
+
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (details) => details.isDirectory(),
+    () => false,
+  );
 
 async function hashOf(path: string): Promise<string | undefined> {
   if (!(await fileExists(path))) return undefined;
@@ -48,13 +66,24 @@ async function isAsLeft(path: string, change: ProjectFileChange): Promise<boolea
 const textBefore = ({ action, previousContent, diff }: ProjectFileChange): string | undefined =>
   action === 'create' ? undefined : (previousContent ?? previousContentFromDiff(diff));
 
-const textAfter = ({ action, nextContent }: ProjectFileChange): string | undefined =>
-  action === 'delete' ? undefined : nextContent;
+type Content = string | Uint8Array | undefined;
+
+async function contentAfter(
+  projectId: string,
+  { action, nextContent, nextHash }: ProjectFileChange,
+): Promise<Content> {
+  if (action === 'delete') return undefined;
+  return nextContent ?? (nextHash && (await readRemoved(projectId, nextHash)));
+}
 
 type Refusal = string | undefined;
 
-async function refuseRevert(path: string, change: ProjectFileChange): Promise<Refusal> {
-  if (change.action !== 'create' && textBefore(change) === undefined) {
+async function refuseRevert(
+  path: string,
+  change: ProjectFileChange,
+  before: Content,
+): Promise<Refusal> {
+  if (change.action !== 'create' && before === undefined) {
     return '缺少可回滚的文本快照。';
   }
   if (change.action === 'delete') {
@@ -63,16 +92,20 @@ async function refuseRevert(path: string, change: ProjectFileChange): Promise<Re
   return (await isAsLeft(path, change)) ? undefined : '文件已在本轮之后被修改，已跳过。';
 }
 
-async function refuseApply(path: string, change: ProjectFileChange): Promise<Refusal> {
-  const { action, nextContent } = change;
+async function refuseApply(
+  path: string,
+  change: ProjectFileChange,
+  after: Content,
+): Promise<Refusal> {
+  const { action } = change;
   const before = textBefore(change);
   if (action === 'delete' && before === undefined) return '缺少可重新应用的文本快照。';
-  if (action !== 'delete' && nextContent === undefined) return '缺少可重新应用的目标内容。';
+  if (action !== 'delete' && after === undefined) return '缺少可重新应用的目标内容。';
   if (action === 'modify' && before === undefined) return '缺少可校验的撤销后内容。';
 
   const current = await readCurrentTextIfPresent(path);
   if (action === 'create') {
-    const isFree = current === undefined || current === nextContent;
+    const isFree = current === undefined || current === after;
     return isFree ? undefined : '文件已在撤销之后重新创建，已跳过。';
   }
   const isGone = action === 'delete' && current === undefined;
@@ -93,8 +126,14 @@ function lastChanges(changes: readonly ProjectFileChange[]): Map<string, Project
 }
 
 /** Whether the file is as it was before the change, which could be applied again. */
-async function isReverted(path: string, change: ProjectFileChange): Promise<boolean> {
-  if (await refuseApply(path, change)) return false;
+async function isReverted(
+  projectId: string,
+  path: string,
+  change: ProjectFileChange,
+): Promise<boolean> {
+  const after = await contentAfter(projectId, change);
+  if (change.action === 'create' && (await isFolder(path))) return after !== undefined;
+  if (await refuseApply(path, change, after)) return false;
   return (await readCurrentTextIfPresent(path)) === textBefore(change);
 }
 
@@ -107,27 +146,47 @@ export async function listRevertedFiles(
   const last = [...lastChanges(changes)];
   const areReverted = await mapWithConcurrency(last, 8, ([path, change]) =>
     resolveProjectPath(project, path)
-      .then((file) => isReverted(file, change))
+      .then((file) => isReverted(projectId, file, change))
       // What cannot be compared any more cannot be applied either.
       .catch(() => false),
   );
   return last.flatMap(([path], index) => (areReverted[index] ? [path] : []));
 }
 
+/** One of the two ways: back to what was before a run, or to what the run had made. */
+interface Way {
+  /** The changes for which a file goes away. */
+  readonly removes: ProjectFileChange['action'];
+  contentOf(projectId: string, change: ProjectFileChange): Content | Promise<Content>;
+  refuse(path: string, change: ProjectFileChange, content: Content): Promise<Refusal>;
+  /** Keeps what stands in the file and nowhere else, before it goes. */
+  keep?(projectId: string, change: ProjectFileChange, file: string): Promise<void>;
+}
+
+const back: Way = {
+  removes: 'create',
+  contentOf: (_projectId, change) => textBefore(change),
+  refuse: refuseRevert,
+  keep: async (projectId, { nextContent, nextHash }, file) => {
+    if (nextContent === undefined && nextHash) await keepRemoved(projectId, nextHash, file);
+  },
+};
+
+const again: Way = { removes: 'delete', contentOf: contentAfter, refuse: refuseApply };
+
 /**
- * Brings each file to the text it had before or after the change. The last change of a path counts,
- * and a file that the author has touched since is left alone.
+ * Brings each file to what it was before or after the change. The last change of a path counts, and a
+ * file that the author has touched since is left alone.
  */
 async function restore(
   projectId: string,
   changes: readonly ProjectFileChange[],
-  refuse: (path: string, change: ProjectFileChange) => Promise<Refusal>,
-  textOf: (change: ProjectFileChange) => string | undefined,
+  { removes, contentOf, refuse, keep }: Way,
 ): Promise<{ readonly done: string[]; readonly skipped: SkippedFileChange[] }> {
   const project = await requireProject(projectId);
   // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
   // changed the case of its name would otherwise stand in its own way and be gone in the end.
-  const writes = (change: ProjectFileChange) => Number(textOf(change) !== undefined);
+  const writes = ({ action }: ProjectFileChange) => Number(action !== removes);
   const inOrder = [...lastChanges(changes)].sort(([, a], [, b]) => writes(a) - writes(b));
   const done: string[] = [];
   const skipped: SkippedFileChange[] = [];
@@ -135,19 +194,21 @@ async function restore(
     try {
       await changingDocuments(projectId, async () => {
         const file = await resolveWritablePath(project, change.path);
+        const content = await contentOf(projectId, change);
+        if (content !== undefined) await clearEmptyFolder(file);
         const found = await readFile(file).catch(() => undefined);
-        const reason = await refuse(file, change);
+        const reason = await refuse(file, change, content);
         if (reason) throw new Error(reason);
-        const text = textOf(change);
-        if (text === undefined) await rm(file, { force: true });
-        else if (!(await replaceDocument(file, text, (now) => isSame(found, now)))) {
+        await keep?.(projectId, change, file);
+        if (content === undefined) await rm(file, { force: true });
+        else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
           throw new Error('文件正被别的程序修改，已跳过。');
         }
-        await noteAuthorText(project, file, found, text);
+        await noteAuthorText(project, file, found, content);
       });
       done.push(path);
     } catch (error) {
-      skipped.push({ path, reason: messageOf(error) });
+      skipped.push({ path, reason: messageOf(explainRefusal(error)) });
     }
   }
   if (done.length > 0) await touchProject(projectId);
@@ -158,7 +219,7 @@ export async function revertProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeRevertResult> {
-  const { done, skipped } = await restore(projectId, changes, refuseRevert, textBefore);
+  const { done, skipped } = await restore(projectId, changes, back);
   return { reverted: done, skipped };
 }
 
@@ -166,6 +227,6 @@ export async function applyProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeApplyResult> {
-  const { done, skipped } = await restore(projectId, changes, refuseApply, textAfter);
+  const { done, skipped } = await restore(projectId, changes, again);
   return { applied: done, skipped };
 }
