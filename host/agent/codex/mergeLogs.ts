@@ -1,5 +1,6 @@
 import { open, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { createBreather } from '../../../shared/breathe';
 
 /** The format of SQLite's write-ahead logs, where their sums are made of this machine's own words. */
 const MAGIC = 0x377f0682;
@@ -27,7 +28,7 @@ interface Changes {
 }
 
 /** What the log says up to its last whole change; none when it cannot be read. */
-function readLog(log: Uint8Array): Changes | undefined {
+async function readLog(log: Uint8Array): Promise<Changes | undefined> {
   if (log.length < HEAD) return undefined;
   const view = new DataView(log.buffer);
   const words = new Uint32Array(log.buffer, 0, Math.floor(log.length / 4));
@@ -40,7 +41,9 @@ function readLog(log: Uint8Array): Changes | undefined {
   const pages = new Map<number, number>();
   let unfinished: [number, number][] = [];
   let size = 0;
+  const breathe = createBreather();
   for (let at = HEAD; at + PAGE_HEAD + pageSize <= log.length; at += PAGE_HEAD + pageSize) {
+    await breathe();
     const page = at + PAGE_HEAD;
     sums = addUp(words, page, page + pageSize, addUp(words, at, at + 8, sums));
     // Behind its end a log may hold what an earlier round has left.
@@ -57,7 +60,7 @@ function readLog(log: Uint8Array): Changes | undefined {
 
 async function mergeLog(database: string): Promise<void> {
   const log = new Uint8Array(await readFile(`${database}-wal`));
-  const changes = readLog(log);
+  const changes = await readLog(log);
   if (!changes) return;
   const { pages, pageSize, size } = changes;
   if (size > 0) {
