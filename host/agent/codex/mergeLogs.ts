@@ -30,8 +30,8 @@ interface Changes {
 /** What the log says up to its last whole change; none when it cannot be read. */
 async function readLog(log: Uint8Array): Promise<Changes | undefined> {
   if (log.length < HEAD) return undefined;
-  const view = new DataView(log.buffer);
-  const words = new Uint32Array(log.buffer, 0, Math.floor(log.length / 4));
+  const view = new DataView(log.buffer, log.byteOffset);
+  const words = new Uint32Array(log.buffer, log.byteOffset, Math.floor(log.length / 4));
   const holds = (at: number, [a, b]: Sums) =>
     view.getUint32(at) === a && view.getUint32(at + 4) === b;
   let sums = addUp(words, 0, 24, [0, 0]);
@@ -59,7 +59,7 @@ async function readLog(log: Uint8Array): Promise<Changes | undefined> {
 }
 
 async function mergeLog(database: string): Promise<void> {
-  const log = new Uint8Array(await readFile(`${database}-wal`));
+  const log = await readFile(`${database}-wal`);
   const changes = await readLog(log);
   if (!changes) return;
   const { pages, pageSize, size } = changes;
