@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
 import type { PetState } from '../../shared/records/pet';
+import { writeEntry } from '../stores/pageStorage';
 import type { Size } from './petGeometry';
 
 /** Puts the look where this page reads it, as if it had been chosen in pages with the same storage. */
 function wear(look: PetState['look']): void {
   if (!look) return;
-  for (const [name, value] of Object.entries(look)) localStorage.setItem(`quenda:${name}`, value);
+  for (const [name, value] of Object.entries(look)) writeEntry(`quenda:${name}`, value);
   dispatchEvent(new Event('storage'));
 }
 
