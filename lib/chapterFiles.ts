@@ -18,16 +18,16 @@ export interface ChapterFile {
 }
 
 /**
- * The files below the manuscript's folder with their volumes, except outlines and copies. Without a
- * folder the chapters lie anywhere in the work, and their names tell them from its other documents.
+ * The files below the manuscript's folder with their volumes, except outlines and copies. Elsewhere
+ * names tell chapters from other documents.
  */
 export function chapterFiles(paths: readonly string[], folder: string) {
-  const start = folder === '' ? 0 : folder.length + 1;
-  const isChapter = (path: string) =>
-    classifyProjectFile(folder ? `正文/${path.slice(start)}` : path) === 'manuscript';
-  return paths.filter(isChapter).map((path) => {
-    const end = path.lastIndexOf('/') + 1;
-    return { path, name: path.slice(end), volume: path.slice(start, Math.max(start, end - 1)) };
+  return paths.flatMap((path) => {
+    const isInFolder = path.startsWith(`${folder}/`);
+    const place = isInFolder ? path.slice(folder.length + 1) : path;
+    if (classifyProjectFile(isInFolder ? `正文/${place}` : path) !== 'manuscript') return [];
+    const end = place.lastIndexOf('/');
+    return [{ path, name: place.slice(end + 1), volume: place.slice(0, Math.max(0, end)) }];
   });
 }
 

@@ -63,6 +63,8 @@ function volumeNumberIn(name: string): number | undefined {
   return numeral === undefined ? undefined : numberOf(numeral);
 }
 
+export const isVolumeName = (name: string): boolean => volumeNumberIn(name) !== undefined;
+
 /** What decides the place of a chapter. */
 export interface ChapterPlace {
   readonly volume: number;

@@ -15,7 +15,7 @@ const tree: Tree = {
     ['', [folder('人物库'), folder('正文'), folder('设计库'), file('README.md')]],
     ['正文', [folder('正文/第一卷'), file('正文/序.md')]],
     ['正文/第一卷', [file('正文/第一卷/12-卖伞人.md')]],
-    ['设计库', [file('设计库/渡口.md')]],
+    ['设计库', [file('设计库/第007渡.md')]],
   ]),
   expanded: new Set(['正文', '人物库']),
   errors: new Map([['人物库', '读不出来']]),
@@ -29,7 +29,8 @@ test.each([
   ['', ['人物库', '!读不出来', '正文', '·第一卷', '·序.md', '设计库', 'README.md']],
   [' 卖伞 ', ['正文', '·第一卷', '··12-卖伞人.md']],
   ['readme', ['README.md']],
-  ['设计库', ['设计库', '·渡口.md']],
+  ['设计库', ['设计库', '·第007渡.md']],
+  ['第7渡', ['设计库', '·第007渡.md']],
   ['没有', []],
 ])('the filter %j leaves %j', (filter, rows) => {
   expect(inShort(filter)).toEqual(rows);

@@ -39,14 +39,19 @@ export function withUnopened(listings: Listings, files: readonly ProjectFileEntr
   return new Map([...all, ...listings]);
 }
 
+/** "第7章" also finds 第007章. */
+const withoutZeros = (text: string) => text.replace(/(?<![0-9])0+(?=[0-9])/g, '');
+
 /**
  * The rows as they stand below each other. A filter looks through all folders that have been listed,
  * opens them, and leaves out what has nothing to do with it.
  */
 export function treeRows({ listings, expanded, errors }: Tree, filter: string): TreeRow[] {
   const query = filter.trim().toLowerCase();
-  const matches = ({ name, path }: ProjectFileEntry) =>
-    `${name} ${path}`.toLowerCase().includes(query);
+  const matches = ({ path }: ProjectFileEntry) => {
+    const text = path.toLowerCase();
+    return text.includes(query) || withoutZeros(text).includes(query);
+  };
 
   const rowsOf = (folder: string, depth: number): TreeRow[] =>
     (listings.get(folder) ?? []).flatMap((entry) => {

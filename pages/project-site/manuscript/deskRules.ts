@@ -29,14 +29,10 @@ export interface DeskChapter {
   readonly volume?: string;
 }
 
-/**
- * The chapters below the manuscript's folder, as the archive orders them. A work without that folder
- * keeps them elsewhere, often volume by volume at its top.
- */
+/** The chapters of a work, as the archive orders them. */
 export function deskChapters(entries: readonly ProjectFileEntry[], folder: string): DeskChapter[] {
   const paths = entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);
-  const isInFolder = paths.some((path) => path.startsWith(`${folder}/`));
-  const ordered = chapterOrder(chapterFiles(paths, isInFolder ? folder : '').map(readChapterName));
+  const ordered = chapterOrder(chapterFiles(paths, folder).map(readChapterName));
   const numbers = groupBy(ordered, ({ entry }) => entry.number);
   return indexEntries(ordered).map((entry, index) => {
     const { path = '', name = '', volume } = ordered[index] ?? {};

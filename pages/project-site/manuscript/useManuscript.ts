@@ -1,15 +1,22 @@
 import { useEffect, useMemo } from 'react';
-import { defaultChapterIndex, manuscriptSourcePath } from '../../../lib/manuscript';
+import { defaultChapterIndex, isVolumeName, manuscriptSourcePath } from '../../../lib/manuscript';
 import { bridge } from '../../bridge/bridge';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { type DeskChapter, deskChapters } from './deskRules';
 
 const site = () => useProjectSiteStore.getState();
 
-/** The files of the manuscript's folder, or of the whole work where it has none. */
+/** The files of the manuscript's folder, and of the volumes that many authors keep at the top. */
 async function listManuscript(projectId: string, folder: string) {
-  const entries = await bridge.listFiles(projectId, folder, false, true);
-  return entries.length > 0 ? entries : bridge.listFiles(projectId, '', false, true);
+  const top = await bridge.listFiles(projectId);
+  const volumes = top.filter(({ kind, name }) => kind === 'directory' && isVolumeName(name));
+  const others = volumes.filter(({ path }) => !`${folder}/`.startsWith(`${path}/`));
+  const lists = await Promise.all(
+    [folder, ...others.map(({ path }) => path)].map((path) =>
+      bridge.listFiles(projectId, path, false, true),
+    ),
+  );
+  return [...top, ...lists.flat()];
 }
 
 /** Lists the chapters whenever nobody knows those of this project, or they may have changed. */
