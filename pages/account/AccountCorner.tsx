@@ -1,32 +1,23 @@
-import {
-  BookOpen,
-  Fuel,
-  Gift,
-  LogOut,
-  MessageSquareWarning,
-  Settings,
-  Sparkles,
-  User,
-  UserCog,
-} from 'lucide-react';
-import { useEffect } from 'react';
+import { Fuel, Settings } from 'lucide-react';
+import { Suspense, useEffect } from 'react';
 import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { AccountUser } from '../../shared/records/account';
-import { bridge } from '../bridge/bridge';
 import { Button, IconButton } from '../kit/Button';
-import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
+import { laterPart } from '../kit/laterPart';
+import { Menu } from '../kit/Menu';
 import { withShortcutHint } from '../kit/shortcuts';
 import { useAuthStore } from '../stores/authStore';
 import { refreshDailyCheckin, useCreditBalance } from '../stores/creditBalance';
-import { errorText } from '../stores/errorText';
-import { useFeatureReleases } from '../stores/featureReleases';
 import { useSettingsStore } from '../stores/settingsStore';
-import { toast } from '../stores/toastStore';
 import styles from './AccountCorner.module.css';
 import { displayNameOf } from './displayName';
 import { UserAvatar } from './UserAvatar';
 import { useLoginMethods } from './useLoginMethods';
 import { useSignInPage } from './useSignInPage';
+
+export const AccountMenuItems = laterPart(
+  async () => (await import('./AccountMenuItems')).AccountMenuItems,
+);
 
 const openSettings = () => useSettingsStore.getState().setSettingsPanelOpen(true);
 
@@ -72,28 +63,13 @@ function SignInButtons() {
   );
 }
 
-const openInvitation = () => useSettingsStore.getState().showInvitation('account_menu');
-const openCreditCenter = () => useSettingsStore.getState().showCreditCenter('tasks');
-
-/** Opens a page in the author's browser. */
-const outside = (open: () => Promise<void>) =>
-  open().catch((error) => toast.error(errorText(error, '无法打开页面')));
-
-const Unseen = ({ count }: { readonly count: number }) => (
-  <span className="badge badge-accent">{count > 99 ? '99+' : count}</span>
-);
-
 function refreshCredits(): void {
   useCreditBalance.getState().onBalanceChanged();
   void refreshDailyCheckin();
 }
 
 function AccountMenu({ user }: { readonly user: AccountUser }) {
-  const signOut = useAuthStore((store) => store.signOut);
-  const available = useCreditBalance((store) => store.available);
   const hasPendingCheckin = useSettingsStore((settings) => settings.hasPendingDailyCheckin);
-  const unseenCount = useFeatureReleases((store) => store.unseenCount);
-  const { showAccountDialog } = useSettingsStore.getState();
   useEffect(() => {
     refreshCredits();
     return () => {
@@ -119,53 +95,16 @@ function AccountMenu({ user }: { readonly user: AccountUser }) {
           </button>
         }
       >
-        <header className="account-head">
-          <UserAvatar user={user} name={name} size={40} />
-          <div className="cut">
-            <b className="cut">{name}</b>
-            {user.phone && <p className="faint num">{user.phone}</p>}
-          </div>
-        </header>
-        <p className="account-balance">
-          剩余算力
-          <b>{available?.toLocaleString('zh-CN') ?? '--'}</b>
-        </p>
-        <MenuSeparator />
-        <MenuItem icon={User} onSelect={() => showAccountDialog('profile')}>
-          个人信息
-        </MenuItem>
-        <MenuItem icon={Fuel} onSelect={openCreditCenter}>
-          算力加油站
-        </MenuItem>
-        <MenuItem icon={Gift} onSelect={openInvitation}>
-          邀请好友
-        </MenuItem>
-        <MenuItem
-          icon={Sparkles}
-          end={unseenCount > 0 && <Unseen count={unseenCount} />}
-          onSelect={() => showAccountDialog('releases')}
-        >
-          版本更新
-        </MenuItem>
-        <MenuItem icon={BookOpen} onSelect={() => outside(bridge.openTutorial)}>
-          使用手册
-        </MenuItem>
-        <MenuItem icon={UserCog} onSelect={() => outside(bridge.openAccountManagement)}>
-          管理账号
-        </MenuItem>
-        <MenuItem icon={Settings} onSelect={openSettings}>
-          设置
-        </MenuItem>
-        <MenuItem icon={MessageSquareWarning} onSelect={() => outside(bridge.openFeedback)}>
-          反馈问题
-        </MenuItem>
-        <MenuSeparator />
-        <MenuItem icon={LogOut} onSelect={() => void signOut()}>
-          退出登录
-        </MenuItem>
+        <Suspense>
+          <AccountMenuItems user={user} />
+        </Suspense>
       </Menu>
       <span className={styles.credits}>
-        <IconButton icon={Fuel} title="算力加油站" onClick={openCreditCenter} />
+        <IconButton
+          icon={Fuel}
+          title="算力加油站"
+          onClick={() => useSettingsStore.getState().showCreditCenter('tasks')}
+        />
         {hasPendingCheckin && <i className="dot" role="img" aria-label="今天还没签到" />}
       </span>
     </>

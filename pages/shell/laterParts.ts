@@ -1,69 +1,60 @@
-import { lazy } from 'react';
-
-const loadRightPanel = () => import('./RightPanel');
-const loadSearch = () => import('../workspace/sidebar/ConversationSearchDialog');
-const loadRequests = () => import('./DialogRequestHost');
-const loadSettings = () => import('./settings/SettingsDialogs');
-const loadAccountLayer = () => import('../account/AccountLayer');
-const loadCreditCenter = () => import('../account/creditCenter/CreditCenterDialog');
-const loadInvitation = () => import('../account/invitation/InvitationDialog');
-const loadSignIn = () => import('../account/SignInDialog');
-const loadUpdate = () => import('./updates/AppUpdateDialog');
-const loadNewProject = () => import('./newProject/NewProjectScreen');
+import { AccountMenuItems } from '../account/AccountCorner';
+import { laterPart } from '../kit/laterPart';
+import { MentionPopup } from '../workspace/composer/Composer';
 
 // The workspace opens without these; they are there by the time that someone asks for them.
-export const RightPanel = lazy(async () => ({
-  default: (await loadRightPanel()).RightPanel,
-}));
-export const ConversationSearchDialog = lazy(async () => ({
-  default: (await loadSearch()).ConversationSearchDialog,
-}));
-export const DialogRequestHost = lazy(async () => ({
-  default: (await loadRequests()).DialogRequestHost,
-}));
-export const SettingsDialogs = lazy(async () => ({
-  default: (await loadSettings()).SettingsDialogs,
-}));
-export const AccountLayer = lazy(async () => ({
-  default: (await loadAccountLayer()).AccountLayer,
-}));
-export const CreditCenterDialog = lazy(async () => ({
-  default: (await loadCreditCenter()).CreditCenterDialog,
-}));
-export const InvitationDialog = lazy(async () => ({
-  default: (await loadInvitation()).InvitationDialog,
-}));
-export const SignInDialog = lazy(async () => ({
-  default: (await loadSignIn()).SignInDialog,
-}));
-export const AppUpdateDialog = lazy(async () => ({
-  default: (await loadUpdate()).AppUpdateDialog,
-}));
-export const NewProjectScreen = lazy(async () => ({
-  default: (await loadNewProject()).NewProjectScreen,
-}));
+export const RightPanel = laterPart(async () => (await import('./RightPanel')).RightPanel);
+export const ConversationSearchDialog = laterPart(
+  async () =>
+    (await import('../workspace/sidebar/ConversationSearchDialog')).ConversationSearchDialog,
+);
+export const DialogRequestHost = laterPart(
+  async () => (await import('./DialogRequestHost')).DialogRequestHost,
+);
+export const SettingsDialogs = laterPart(
+  async () => (await import('./settings/SettingsDialogs')).SettingsDialogs,
+);
+export const CreditCenterDialog = laterPart(
+  async () => (await import('../account/creditCenter/CreditCenterDialog')).CreditCenterDialog,
+);
+export const InvitationDialog = laterPart(
+  async () => (await import('../account/invitation/InvitationDialog')).InvitationDialog,
+);
+export const SignInDialog = laterPart(
+  async () => (await import('../account/SignInDialog')).SignInDialog,
+);
+export const NewProjectScreen = laterPart(
+  async () => (await import('./newProject/NewProjectScreen')).NewProjectScreen,
+);
 
-export const PreparationDialog = lazy(async () => ({
-  default: (await import('./PreparationDialog')).PreparationDialog,
-}));
+// These open by themselves, or hardly ever.
+export const AccountLayer = laterPart(
+  async () => (await import('../account/AccountLayer')).AccountLayer,
+);
+export const AppUpdateDialog = laterPart(
+  async () => (await import('./updates/AppUpdateDialog')).AppUpdateDialog,
+);
+export const PreparationDialog = laterPart(
+  async () => (await import('./PreparationDialog')).PreparationDialog,
+);
 /** No part of an installed program. */
 export const DevAnalyticsPanel = import.meta.env.DEV
-  ? lazy(async () => ({
-      default: (await import('./devAnalytics/DevAnalyticsPanel')).DevAnalyticsPanel,
-    }))
+  ? laterPart(async () => (await import('./devAnalytics/DevAnalyticsPanel')).DevAnalyticsPanel)
   : undefined;
 
 export function loadLaterParts(): void {
   requestIdleCallback(() => {
-    for (const load of [
-      loadRightPanel,
-      loadSearch,
-      loadRequests,
-      loadSettings,
-      loadSignIn,
-      loadCreditCenter,
-      loadInvitation,
-      loadNewProject,
+    for (const { load } of [
+      RightPanel,
+      MentionPopup,
+      AccountMenuItems,
+      ConversationSearchDialog,
+      DialogRequestHost,
+      SettingsDialogs,
+      SignInDialog,
+      CreditCenterDialog,
+      InvitationDialog,
+      NewProjectScreen,
     ]) {
       load().catch(() => {});
     }

@@ -1,9 +1,10 @@
 import { ArrowUp, AtSign, Package, Paperclip, Square } from 'lucide-react';
-import { type FocusEvent, type FormEvent, lazy, Suspense, useMemo, useRef } from 'react';
+import { type FocusEvent, type FormEvent, Suspense, useMemo, useRef } from 'react';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
+import { laterPart } from '../../kit/laterPart';
 import { withShortcutHint } from '../../kit/shortcuts';
 import { Tooltip } from '../../kit/Tooltip';
 import { track } from '../../stores/analytics';
@@ -22,9 +23,7 @@ import { ReferenceChips } from './ReferenceChips';
 import { isSkillUsable } from './skills';
 import { useMentionPopup } from './useMentionPopup';
 
-const MentionPopup = lazy(async () => ({
-  default: (await import('./MentionPopup')).MentionPopup,
-}));
+export const MentionPopup = laterPart(async () => (await import('./MentionPopup')).MentionPopup);
 
 /** A click in the popup must arrive before the popup goes. */
 const CLOSE_AFTER_BLUR = 120;
