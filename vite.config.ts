@@ -1,15 +1,32 @@
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 
 const page = (name: string) => fileURLToPath(new URL(`pages/${name}`, import.meta.url));
+
+/**
+ * Each function of these packages is given its own name at run time, for traces that nobody reads in
+ * minified code.
+ */
+const withoutFunctionNames: Plugin = {
+  name: 'without-function-names',
+  apply: 'build',
+  transform: {
+    filter: { id: /@radix-ui/ },
+    handler: (code) =>
+      code.replace(
+        /^var __name = .*$/m,
+        'var __name = /* @__NO_SIDE_EFFECTS__ */ (target) => target;',
+      ),
+  },
+};
 
 export default defineConfig({
   root: 'pages',
   // The same build runs from a file, a server and a remote folder.
   base: './',
   publicDir: '../public',
-  plugins: [react()],
+  plugins: [react(), withoutFunctionNames],
   server: { host: '127.0.0.1', port: 5178, strictPort: true },
   build: {
     outDir: '../dist',

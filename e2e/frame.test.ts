@@ -204,5 +204,5 @@ test('the first code of the pages stays small', () => {
     .map((name) => gzipSync(readFileSync(join('dist', 'assets', name))).length)
     .reduce((sum, length) => sum + length, 0);
   console.log(`首屏代码：${Math.round(size / 1024)} KB`);
-  expect(size).toBeLessThan(250 * 1024);
+  expect(size).toBeLessThan(215 * 1024);
 });
