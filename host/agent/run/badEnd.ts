@@ -67,20 +67,6 @@ async function saidSoFar({ project, id, active, branch }: AgentRun): Promise<str
   return stripProjectSiteFragment(textForAuthor(said));
 }
 
-async function recordStop(run: AgentRun): Promise<void> {
-  const warning = run.events
-    .filter((event) => event.type === 'warning')
-    .find(({ message }) => message.startsWith(RUN_STOP_LOSS_WARNING_PREFIX));
-  const message = warning
-    ? '本次运行已按止损阈值终止，未写入后续结果。'
-    : '用户已终止本次运行，已停止写入后续结果。';
-  await attempt(run, 'The warning', () => run.record({ type: 'warning', message }));
-
-  const stopped = buildAbortFailureContent(warning?.message, await saidSoFar(run));
-  const failure = conversationFailureFrom(run.id, { ...stopped, stage: 'runtime' });
-  await leaveMessage(run, failure, stopped.content);
-}
-
 /** The paths that the run had written already, told once. */
 async function recordWrittenFiles(
   run: AgentRun,
@@ -92,6 +78,22 @@ async function recordWrittenFiles(
   if (!found) return [];
   await attempt(run, 'The changed files', () => recordFileChange(run, found));
   return found.changes.map(({ path }) => path);
+}
+
+async function recordStop(run: AgentRun, files: FollowedFiles | undefined): Promise<void> {
+  // Who stops an agent often does so for what it is writing over.
+  await recordWrittenFiles(run, files);
+  const warning = run.events
+    .filter((event) => event.type === 'warning')
+    .find(({ message }) => message.startsWith(RUN_STOP_LOSS_WARNING_PREFIX));
+  const message = warning
+    ? '本次运行已按止损阈值终止，未写入后续结果。'
+    : '用户已终止本次运行，已停止写入后续结果。';
+  await attempt(run, 'The warning', () => run.record({ type: 'warning', message }));
+
+  const stopped = buildAbortFailureContent(warning?.message, await saidSoFar(run));
+  const failure = conversationFailureFrom(run.id, { ...stopped, stage: 'runtime' });
+  await leaveMessage(run, failure, stopped.content);
 }
 
 /** Why a run failed, in words that give away no path of this machine. */
@@ -138,4 +140,4 @@ export const recordBadEnd = (
   error: unknown,
   files: FollowedFiles | undefined,
 ): Promise<void> =>
-  error instanceof RunCancelledError ? recordStop(run) : recordFailure(run, error, files);
+  error instanceof RunCancelledError ? recordStop(run, files) : recordFailure(run, error, files);

@@ -335,8 +335,10 @@ test('runs of one conversation take turns, those of two work side by side', asyn
 });
 
 describe('a run that is stopped', () => {
-  test('keeps what the agent said, and lets the next message through', async () => {
+  test('keeps what the agent said and the way back, and lets the next message through', async () => {
+    await write('停.md', '雾');
     work = async (turn) => {
+      await write('停.md', '写坏了');
       await say(
         turn,
         '写到一半\n\n```inkloom-goal-round\n{"action":"advance"}\n```\n```inkloom-project-site\n{"profile"',
@@ -355,6 +357,9 @@ describe('a run that is stopped', () => {
 
     const message = await lastMessage();
     expect(message).toMatchObject({ failure: { errorCode: 'run_cancelled_by_user' } });
+    expect(message?.events?.find(({ type }) => type === 'file-change')).toMatchObject({
+      changes: [{ path: '停.md', previousContent: '雾', nextContent: '写坏了' }],
+    });
     expect(message?.content).toBe(
       '# 已取消本次运行\n\n原因：用户已终止本次运行。\n\n## 本次已产出的内容（未完成）\n\n写到一半\n\n已产出的文件保留，未完成的步骤没有继续执行。',
     );
