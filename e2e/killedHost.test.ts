@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -33,6 +33,7 @@ test('after a crash nothing works on, and the message can be sent again or left'
   await teachModel(workbench, '写开头', [
     { tools: [runCommand(`echo 雾 > 开头.md; ${sleep}; echo 迟 > 开头.md`)] },
   ]);
+  writeFileSync(join(project.folderPath, '开头.md'), '旧的开头');
   const id = await before.queue('写开头');
   before.run(id).catch(() => {});
   const other = await openConversation(workbench, '归舟');
@@ -56,7 +57,13 @@ test('after a crash nothing works on, and the message can be sent again or left'
   expect(isAtWork(sleep)).toBe(false);
   expect(readFileSync(join(project.folderPath, '开头.md'), 'utf8')).toBe('雾\n');
 
+  // What it had written over by then can be taken back.
   const after = conversationIn(workbench, project, conversationId);
+  const [change] = (await after.messages())
+    .flatMap(({ events = [] }) => events)
+    .flatMap((event) => (event.type === 'file-change' ? event.changes : []));
+  expect(change).toMatchObject({ path: '开头.md', previousContent: '旧的开头' });
+
   await teachModel(workbench, '写开头', [{ text: '接着写。' }]);
   // The pages start what may run by themselves.
   await after.resume({ type: 'retry', id });

@@ -32,13 +32,17 @@ type Listener = (path: string, step: AuthorStep) => void;
 const listeners = new Map<string, Set<Listener>>();
 
 /** Follows what the author does to a work's files, so that none of it is taken for the agent's. */
-export function watchAuthor(project: ProjectRecord): AuthorWatch {
+export function watchAuthor(
+  project: ProjectRecord,
+  onStep: (path: string, left: FileDigest | undefined) => void = () => {},
+): AuthorWatch {
   let steps: Map<string, AuthorStep[]> | undefined;
   /** How the author left the files that a snapshot may have read before. */
   let recent = new Map<string, FileDigest | undefined>();
 
   const listen: Listener = (path, { found, left }) => {
     recent.set(path, left);
+    onStep(path, left);
     const known = steps?.get(path) ?? [];
     const last = known.at(-1);
     // Save upon save is one step: of an hour's writing only the two ends are kept.

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
 import { createBreather } from '../../shared/breathe';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -6,6 +7,7 @@ import { inNameOrder } from '../../shared/sorting';
 import { isBookContainer } from '../projects/stateRoots';
 import { type AuthorStep, type AuthorWatch, watchAuthor } from './authorChanges';
 import { diffText } from './diffText';
+import { type KeptSnapshot, keepSnapshot, readKeptSnapshot } from './keptSnapshot';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
 import type { FileDigest } from './threads/digests';
 
@@ -98,22 +100,42 @@ export async function detectProjectFileChanges(
 export interface FollowedFiles {
   readonly count: number;
   changes(): Promise<ProjectFileChange[]>;
-  end(): void;
+  end(): Promise<void>;
 }
 
-export async function followProjectFiles(project: ProjectRecord): Promise<FollowedFiles> {
+/** With a place for it, what stood in the files outlasts a killed host: `changesSinceKilled`. */
+export async function followProjectFiles(
+  project: ProjectRecord,
+  place?: string,
+): Promise<FollowedFiles> {
   // The container's folder holds nothing but its own records.
-  if (isBookContainer(project)) return { count: 0, changes: async () => [], end: () => {} };
-  const author = watchAuthor(project);
+  if (isBookContainer(project)) return { count: 0, changes: async () => [], end: async () => {} };
+  let kept: KeptSnapshot | undefined;
+  const author = watchAuthor(project, (path, left) => kept?.note(path, left));
   try {
     const before = await author.snapshot();
+    if (place) kept = keepSnapshot(place, before);
     return {
       count: before.size,
       changes: () => detectProjectFileChanges(project, before, author),
-      end: author.end,
+      async end() {
+        author.end();
+        await kept?.end();
+      },
     };
   } catch (error) {
     author.end();
     throw error;
   }
+}
+
+/** What became of the files that an earlier host followed when it was killed. */
+export async function changesSinceKilled(
+  project: ProjectRecord,
+  place: string,
+): Promise<ProjectFileChange[]> {
+  const before = await readKeptSnapshot(place);
+  const changes = before ? await detectProjectFileChanges(project, before) : [];
+  await rm(place, { force: true });
+  return changes;
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -8,6 +8,9 @@ import { writeJsonFile } from '../../jsonFiles';
 import { createConversation, readConversation } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { runDir } from '../../projects/runRecords';
+import { followProjectFiles } from '../../workspace/fileChanges';
+import { writeProjectFile } from '../../workspace/projectFiles';
+import { filesBefore } from '../run/runChanges';
 import { normalizeAgentRunInput } from '../run/runInput';
 import { cancelQueuedAgentRun, conversationQueueHandlers } from './messageQueue';
 
@@ -34,7 +37,7 @@ const remove = (id: string) => command({ type: 'remove', id });
 const written = async () =>
   (await readConversation(project.id, conversationId)).map(({ content }) => content);
 
-test('what a run had said when its host was killed stands in the conversation', async () => {
+test('what a run had said and written when its host was killed stands in the conversation', async () => {
   const [clientRunId, done] = [randomUUID(), randomUUID()];
   const place = { projectId: project.id, conversationId };
   const entry = (id: string, status: string) => {
@@ -47,10 +50,26 @@ test('what a run had said when its host was killed stands in the conversation', 
   await writeJsonFile(file, { version: 1, owners, consumed: {} });
   await mkdir(runDir(project, clientRunId), { recursive: true });
   await writeFile(join(runDir(project, clientRunId), 'response.md'), '第一个：雾。');
+  await writeProjectFile(project.id, '旧.md', '雾');
+  await followProjectFiles(project, filesBefore(project, clientRunId));
+  await writeProjectFile(project.id, '我.md', '我的');
+  for (const name of ['旧.md', '我.md']) await writeFile(join(project.folderPath, name), '写坏了');
+  await vi.waitFor(async () =>
+    expect(await readFile(filesBefore(project, clientRunId), 'utf8')).toMatch(/我的$/),
+  );
   await command({ type: 'list' });
   const [asked, told, ...others] = await readConversation(project.id, conversationId);
   expect(asked).toMatchObject({ role: 'user', content: '三个点子', runId: clientRunId });
   expect(told?.content).toMatch(/失败原因：任务完成前应用已关闭[\s\S]*（未完成）\n\n第一个：雾。$/);
+  expect(told?.events).toMatchObject([
+    {
+      type: 'file-change',
+      changes: [
+        { path: '旧.md', previousContent: '雾', nextContent: '写坏了' },
+        { path: '我.md', previousContent: '我的', nextContent: '写坏了' },
+      ],
+    },
+  ]);
   expect(others).toEqual([]);
   await remove(clientRunId);
   await remove(done);

@@ -6,6 +6,7 @@ import { appendConversationMessage, readConversation } from '../../projects/conv
 import { requireProject } from '../../projects/projectStore';
 import { RunCancelledError } from '../activeRuns';
 import { describeFailure } from '../run/badEnd';
+import { changesOfKilledRun } from '../run/runChanges';
 import { readSpokenReply } from '../run/spokenReply';
 import { buildAbortFailureContent } from '../run/stoppedReply';
 import { textForAuthor } from '../textForAuthor';
@@ -42,13 +43,18 @@ export async function keepInConversation(
   );
   const said = textForAuthor(await readSpokenReply(project, runId));
   const unfinishedReply = stripProjectSiteFragment(said);
+  const events = await changesOfKilledRun(project, runId).catch(() => []);
+  const writtenFiles = events.flatMap(({ changes }) => changes.map(({ path }) => path));
   await appendConversationMessage(project, conversationId, {
     type: 'message',
     id: randomUUID(),
     role: 'assistant',
     createdAt: new Date().toISOString(),
-    content: stopped ? stopped.content : formatFailureContent({ ...failure, unfinishedReply }),
+    content: stopped
+      ? stopped.content
+      : formatFailureContent({ ...failure, writtenFiles, unfinishedReply }),
     runId,
+    ...(events.length > 0 && { events }),
     failure,
   });
 }

@@ -1,6 +1,9 @@
+import { join } from 'node:path';
 import type { ProjectFileChange } from '../../../shared/records/file';
+import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunEventOf, Untimed } from '../../../shared/records/runEvent';
-import type { FollowedFiles } from '../../workspace/fileChanges';
+import { appendRunEvent, readRunEvents, runDir } from '../../projects/runRecords';
+import { changesSinceKilled, type FollowedFiles } from '../../workspace/fileChanges';
 import { generatedImageFiles } from '../../workspace/generatedImages';
 import type { AgentRun } from './agentRun';
 import { attributeProjectFileChanges, collectParentWrittenProjectPaths } from './changeAttribution';
@@ -11,6 +14,25 @@ export interface RunChanges {
   readonly changes: readonly ProjectFileChange[];
   /** Files that changed at the same time, but may be another run's. */
   readonly unattributedCount: number;
+}
+
+/** Where the files of a work are kept as they were before a run, while it works. */
+export const filesBefore = (project: ProjectRecord, runId: string): string =>
+  join(runDir(project, runId), 'files-before');
+
+/** What a run had written when its host was killed, told once. */
+export async function changesOfKilledRun(
+  project: ProjectRecord,
+  runId: string,
+): Promise<readonly RunEventOf<'file-change'>[]> {
+  const told = (await readRunEvents(project.id, runId)).filter(
+    (event) => event.type === 'file-change',
+  );
+  const changes = await changesSinceKilled(project, filesBefore(project, runId));
+  if (told.length > 0 || changes.length === 0) return told;
+  const event = { type: 'file-change', at: new Date().toISOString(), changes } as const;
+  await appendRunEvent(project, runId, event);
+  return [event];
 }
 
 /** What the run did to the author's files, as far as it can be told from what others did. */

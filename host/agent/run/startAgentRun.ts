@@ -28,7 +28,7 @@ import { recordBadEnd } from './badEnd';
 import { enterConversation } from './conversationTurns';
 import { endLeftoverAgents, forgetRun } from './leftoverAgents';
 import { openRun, storeMessage } from './openRun';
-import { findChanges } from './runChanges';
+import { filesBefore, findChanges } from './runChanges';
 import { normalizeAgentRunInput } from './runInput';
 import { markActiveRun, markRun } from './runLatency';
 import { beginRootRunWindow, endRootRunWindow } from './runWindows';
@@ -102,7 +102,10 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     if (!run.branch) goalTurn = await beginGoalTurn(run);
     if (!run.branch) beginRootRunWindow(project.id, run.id);
     markRun(run, 'project.snapshot.before.start');
-    files = await followProjectFiles(project);
+    files = await followProjectFiles(
+      project,
+      run.branch ? undefined : filesBefore(project, run.id),
+    );
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
     const { directive } = goalTurn;
@@ -129,7 +132,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     throw error;
   } finally {
     if (run.branch) await forgetThread(run);
-    files?.end();
+    await files?.end().catch(() => {});
     leave();
   }
 }

@@ -13,7 +13,7 @@ import { changedPathsOf } from '../fileChanges';
 import { markRendererLatency } from './latency';
 import { buildPetRunContext } from './petState';
 import type { RunFlow } from './runFlow';
-import { isPlaceholder, type ThreadMessage } from './threadMessage';
+import { isPlaceholder, stoppedMessageId, type ThreadMessage } from './threadMessage';
 
 const STOPPED_ELSEWHERE = '任务已停止，队列已暂停';
 const FAILED = '执行失败，队列已暂停，请检查结果后继续';
@@ -138,8 +138,23 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     pet.set('failed', 'agent-run-failed');
   };
 
+  /** What a run had written when its author stopped it is known only once it has come to its end. */
+  const showWrittenFiles = async (run: Run) => {
+    const stored = await readThread(run);
+    const { events = [] } = stored?.find(({ runId, failure }) => runId === run.id && failure) ?? {};
+    const changes = events.filter(({ type }) => type === 'file-change');
+    if (changes.length === 0) return;
+    threads.updateMessages(run.key, (messages) =>
+      messages.map((message) =>
+        message.id === stoppedMessageId(run.id)
+          ? { ...message, events: [...(message.events ?? []), ...changes] }
+          : message,
+      ),
+    );
+  };
+
   const fail = async (run: Run, error: unknown) => {
-    if (!isCurrent(run)) return;
+    if (!isCurrent(run)) return showWrittenFiles(run);
     const stored = await readThread(run);
     if (!isCurrent(run)) return;
     scroll.holdReply(run.key);

@@ -5,7 +5,7 @@ import { errorText } from '../errorText';
 import { toast } from '../toastStore';
 import { type MessageQueue, messageKey } from './messageQueue';
 import type { RunFlow } from './runFlow';
-import { isPlaceholder } from './threadMessage';
+import { isPlaceholder, stoppedMessageId } from './threadMessage';
 
 /** Ends the run of the shown conversation. The thread says so at once, whatever the host does. */
 export function runStopping(flow: RunFlow, queue: MessageQueue) {
@@ -49,7 +49,7 @@ export function runStopping(flow: RunFlow, queue: MessageQueue) {
         isPlaceholder(message)
           ? {
               ...message,
-              id: `cancelled-${runId}`,
+              id: stoppedMessageId(runId),
               content: `${answer}\n\n已结束本次对话。`.trim(),
               presentationPhase: 'completed',
               events: [

@@ -19,6 +19,9 @@ export const PLACEHOLDER_TEXT = '正在思考...';
 export const isPlaceholder = ({ id, presentationPhase }: ThreadMessage): boolean =>
   id === PLACEHOLDER_ID || presentationPhase === 'processing';
 
+/** The end of a reply that its author stopped in this window. */
+export const stoppedMessageId = (runId: string): string => `cancelled-${runId}`;
+
 /** A reply that has yet to come. */
 export function placeholderOf(
   runId: string,
