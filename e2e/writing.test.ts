@@ -28,6 +28,13 @@ const patch = (change: string) => ({
   arguments: { input: `*** Begin Patch\n${change}\n*** End Patch\n` },
 });
 
+/** Takes back what the last reply changed, or puts it in again. */
+async function confirm(name: '撤销' | '重新应用') {
+  await lastReply().getByRole('button', { name }).click();
+  await page.getByRole('dialog').getByRole('button', { name }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
+}
+
 /** Types as with an input method: the letters first, then the word that they stand for. */
 async function compose(letters: string, word: string) {
   const input = await page.context().newCDPSession(page);
@@ -90,11 +97,6 @@ test('a message names a file, is asked about, and its changes can be taken back'
   expect(await page.locator('.msg-user').last().getByRole('button').innerText()).toBe('第1章.md');
   expect(chapter()).toBe('雾很大。\n老桨提着灯。\n');
 
-  const confirm = async (name: string) => {
-    await lastReply().getByRole('button', { name }).click();
-    await page.getByRole('dialog').getByRole('button', { name }).click();
-    await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
-  };
   await confirm('撤销');
   await until('the old text', () => chapter() === '雾很大。\n');
   await confirm('重新应用');
@@ -124,14 +126,21 @@ test('a chapter that the agent writes anew gives the author’s words of the mea
   await page.locator('.ProseMirror').getByText('全新的一章。').waitFor();
 });
 
-test('a reply that broke off keeps what it had said, and the next message is answered', async () => {
-  await teachModel(workbench, '慢慢', [{ text: '雾从河心起来，'.repeat(2000), delayMs: 50 }]);
+test('a reply that broke off keeps what it had said and the way back, and the next message is answered', async () => {
+  const before = chapter();
+  await teachModel(workbench, '慢慢', [
+    { tools: [runCommand('printf 写坏了 > 正文/第1章.md')] },
+    { text: '雾从河心起来，'.repeat(2000), delayMs: 50 },
+  ]);
   await teachModel(workbench, '快些', [{ tools: [runCommand('ls')] }, { text: '这就好。' }]);
   await field().fill('慢慢写');
   await page.keyboard.press('Enter');
   await lastReply().getByText('雾从河心起来，雾从').waitFor();
   await button('停止任务').click();
   await lastReply().getByText('已结束本次对话。').waitFor();
+  expect(chapter()).toBe('写坏了');
+  await confirm('撤销');
+  await until('the old text', () => chapter() === before);
   await field().fill('快些写');
   await page.keyboard.press('Enter');
   await lastReply().getByText('这就好。').waitFor();
