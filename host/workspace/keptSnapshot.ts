@@ -4,7 +4,7 @@ import type { ProjectFileSnapshot } from './snapshots';
 import type { FileDigest } from './threads/digests';
 
 /** Written at once: enough to be fast, and little enough to hold nobody up. */
-const FILES_AT_ONCE = 250;
+const FILES_AT_ONCE = 100;
 
 const LINE_FEED = 10;
 

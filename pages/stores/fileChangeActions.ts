@@ -3,7 +3,8 @@ import { bridge } from '../bridge/bridge';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationState';
 import { followMoves } from './documents/movedDocuments';
-import { followDisk } from './documents/openDocument';
+import { followDisk, typedDraft } from './documents/openDocument';
+import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
 import { useWorkspaceStore } from './workspaceStore';
 
@@ -80,13 +81,15 @@ function outcomeText(verb: string, { done, skipped }: ChangeOutcome): string {
 export function fileChangeActions({ get, set }: ConversationStoreAccess): FileChangeActions {
   const workspace = () => useWorkspaceStore.getState();
 
-  /** The open file follows; one that is gone by now is closed. */
+  /** The open file follows; one that is gone by now is closed, unless it holds unsaved words. */
   const followChanges = async (projectId: string, paths: readonly string[]) => {
     const { selectedProjectId, selectedFile } = workspace();
     const path = selectedFile?.path;
     if (path === undefined || selectedProjectId !== projectId || !paths.includes(path)) return;
     await followDisk().catch(() => {
-      if (workspace().selectedFile?.path === path) workspace().setSelectedFile(null);
+      collectTyping();
+      const isOpen = workspace().selectedFile?.path === path;
+      if (isOpen && !typedDraft(path)) workspace().setSelectedFile(null);
     });
   };
 

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DraftKind, KeptDraft } from '../../../shared/records/draft';
+import type { ConversationStoreAccess } from '../conversationState';
 
 /** The project folder, with a moment's delay for each answer as the host has it. */
 const disk = vi.hoisted(() => new Map<string, string>());
@@ -12,7 +13,13 @@ vi.mock('../../bridge/bridge', () => {
       async readFile(_projectId: string, path: string) {
         await moment();
         if (disk.has('silent')) throw new Error('磁盘没有回应。');
-        return { path, content: disk.get(path) ?? '', updatedAt: '' };
+        const content = disk.get(path);
+        if (content === undefined) throw new Error(`找不到文件，它可能已被移走或删除：${path}`);
+        return { path, content, updatedAt: '' };
+      },
+      async revertFileChanges(_projectId: string, changes: readonly { readonly path: string }[]) {
+        for (const { path } of changes) disk.delete(path);
+        return { reverted: changes.map(({ path }) => path), skipped: [] };
       },
       async writeFile(_projectId: string, path: string, content: string, startedFrom?: string) {
         await moment();
@@ -53,6 +60,7 @@ const {
   showDocument,
   whileAgentWorks,
 } = await import('./openDocument');
+const { fileChangeActions } = await import('../fileChangeActions');
 const { forgetFiles, keepRefused } = await import('./keptDrafts');
 const { followMoves } = await import('./movedDocuments');
 const { reportsTyping } = await import('./typing');
@@ -347,6 +355,23 @@ test('a deleted file leaves every tab and is not written again', async () => {
   workspace().setSelection('别的', null);
   await quiet();
   expect(disk.has(CHAPTER)).toBe(false);
+});
+
+test.each([
+  ['is closed', '雾。', undefined],
+  ['stays open with the author’s unsaved words', '雾散。', CHAPTER],
+])('a chapter whose creation is taken back %s', async (_what, typed, opened) => {
+  type(typed);
+  const store = { selectedProject: { id: '雾渡' }, showNotice() {}, refreshProjectData: quiet };
+  const set = vi.fn<ConversationStoreAccess['set']>();
+  const get = () => store as unknown as ReturnType<ConversationStoreAccess['get']>;
+  fileChangeActions({ get, set, writeState: set }).revertChangedFiles([
+    { id: '1', action: 'create', path: CHAPTER, nextContent: '雾。', status: 'applied' },
+  ]);
+  const dialog = set.mock.lastCall?.[0].dialogRequest;
+  if (dialog?.kind === 'confirm') await dialog.onConfirm();
+  expect(workspace().selectedFile?.path).toBe(opened);
+  if (opened) expect(workspace().draftFileContent).toBe(typed);
 });
 
 test('a chapter that the agent moves takes along what is being written in it', async () => {
