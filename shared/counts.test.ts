@@ -53,6 +53,8 @@ test.each([
   ['正文/第3章-DESKTOP-7QK2A.md', 'other'],
   ['a/b/正文/x.md', 'manuscript'],
   ['设计库/世界观.md', 'settings'],
+  ['世界觀.md', 'settings'],
+  ['正文/章綱/第1章.md', 'settings'],
   ['novels/书名/细纲.md', 'settings'],
   ['.inkloom/scene.json', 'state'],
   ['novels/书名/.inkloom/x.md', 'other'],

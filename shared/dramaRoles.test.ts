@@ -17,6 +17,7 @@ test.each([
   ['06-镜头意图表/EP01.md', 'shots'],
   ['Episode_Plan.txt', 'beats'],
   ['Scripts/ep01.MD', 'script'],
+  ['劇本/第1集.md', 'script'],
   ['00-创作总表.md', undefined],
   ['.inkloom/剧本.md', undefined],
   ['05-剧本/EP01.docx', undefined],

@@ -1,4 +1,5 @@
 import { baseName, normalizeRelativePath } from './paths';
+import { simplified } from './simplified';
 import { inNameOrder } from './sorting';
 
 /** What a text file of a short drama is for. The order decides every tie. */
@@ -56,7 +57,7 @@ const mayHaveRole = (path: string) => isDramaTextPath(path) && !path.startsWith(
 
 /** The role that a path shows by its own words, folder names included. */
 export function detectDramaRole(filePath: string): DramaRole | undefined {
-  const path = normalizeRelativePath(filePath);
+  const path = simplified(normalizeRelativePath(filePath));
   if (!mayHaveRole(path)) return undefined;
   if (/(?:^|\/)资料\//.test(path)) return 'source';
   return DRAMA_ROLE_ORDER.find((role) => ROLE_PATTERNS[role].test(path));

@@ -1,4 +1,5 @@
 import { pathParts } from './paths';
+import { simplified } from './simplified';
 
 /**
  * What counts as a written word, as the platforms of web novels count: every character but blanks,
@@ -56,7 +57,7 @@ const SETTINGS_NAME =
 
 /** What a document of the project is to the counts: first by its nearest known folder, then by its name. */
 export function classifyProjectFile(path: string): ProjectFileKind {
-  const segments = pathParts(path);
+  const segments = pathParts(simplified(path));
   const name = segments.at(-1) ?? '';
   if (segments[0] === STATE_FOLDER) return 'state';
   if (segments[0] === SKILL_DRAFTS_FOLDER || CONFLICT_COPY.test(name)) return 'other';

@@ -1,4 +1,5 @@
 import type { ProjectBinding, SceneDefinition, ScenePage } from '../../shared/scenes';
+import { simplified } from '../../shared/simplified';
 
 /** Other names that authors give to the folder of a page, the likelier first. */
 const FALLBACK_PAGE_DIRECTORIES: ReadonlyMap<string, readonly string[]> = new Map([
@@ -17,11 +18,13 @@ export function buildProjectBinding(
   scene: SceneDefinition,
   paths: readonly string[],
 ): ProjectBinding {
-  const exists = (folder: string) => paths.some((path) => path.startsWith(`${folder}/`));
+  const folders = new Set(paths.map((path) => path.slice(0, Math.max(0, path.indexOf('/')))));
+  const find = (name: string) => [...folders].find((folder) => simplified(folder) === name);
   const bound = scene.pages.flatMap((page) => {
     const usual = pageFolder(page);
     if (!usual) return [];
-    const other = exists(usual) ? undefined : FALLBACK_PAGE_DIRECTORIES.get(page.id)?.find(exists);
+    const others = [usual, ...(FALLBACK_PAGE_DIRECTORIES.get(page.id) ?? [])];
+    const other = folders.has(usual) ? undefined : others.map(find).find(Boolean);
     const note = other && `模板默认 ${usual}/，本项目用 ${other}/`;
     return [[page.id, { dirs: [`${other ?? usual}/`], ...(note && { note }) }] as const];
   });

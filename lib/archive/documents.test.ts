@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { defaultSceneDefinition } from '../../shared/scenes';
 import { chapterOrder, readChapterName } from '../chapterFiles';
 import { inOrderOfNumerals } from '../numerals';
+import { buildProjectBinding } from './bindings';
 import { followFiles, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
@@ -56,6 +58,16 @@ test.each([
   ['设计库/世界.md', false],
 ])('%s tells of the map or of history: %s', (file, expected) => {
   expect(isMapOrHistoryRule({ source: { file, heading: '' } })).toBe(expected);
+});
+
+test('a page finds its folder in traditional writing too', () => {
+  const paths = ['大綱/總綱.md', '正文/第一章.md', '設計庫.md'];
+  const { settings, plot, manuscript } = buildProjectBinding(defaultSceneDefinition(), paths).pages;
+  expect([settings, plot, manuscript].map((page) => page?.dirs[0])).toEqual([
+    '设计库/',
+    '大綱/',
+    '正文/',
+  ]);
 });
 
 test('documents of one volume come together, whatever number an act gives itself', () => {

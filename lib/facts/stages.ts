@@ -1,4 +1,5 @@
 import type { OverviewStage, OverviewTodo } from '../../shared/records/facts';
+import { simplified } from '../../shared/simplified';
 import type { CountedFile } from './countedFiles';
 
 interface StageDefinition {
@@ -72,15 +73,15 @@ export function buildStages(
   files: readonly CountedFile[],
   chapterCount: number,
 ): { readonly stages: OverviewStage[]; readonly todos: OverviewTodo[] } {
-  const documents = files.filter(({ kind }) => kind !== 'state');
+  const documents = files
+    .filter(({ kind }) => kind !== 'state')
+    .map(({ relativePath }) => simplified(relativePath));
   const counted = STAGES.map((stage) => ({
     stage,
     count:
       stage.id === 'manuscript'
         ? chapterCount
-        : documents.filter(({ relativePath }) =>
-            stage.outputs.some((output) => relativePath.includes(output)),
-          ).length,
+        : documents.filter((path) => stage.outputs.some((output) => path.includes(output))).length,
   }));
   return {
     stages: counted.map(({ stage, count }) => ({
