@@ -301,6 +301,26 @@ test('what a run made and its record does not hold comes back as well', async ()
   }
 });
 
+test('a long text and a foreign document that an agent changed or deleted come back', async () => {
+  const before = { '全书.txt': long, '书.docx': Buffer.from([80, 75, 0, 1]), '旧稿.txt': gbk };
+  const after = { '全书.txt': `${long}。`, '书.docx': null, '旧稿.txt': '雾渡' };
+  await lay(before);
+  const files = await followProjectFiles(project, at('../files-before'));
+  await lay(after);
+  const changes = await files.changes();
+  await files.end();
+  for (let round = 0; round < 2; round++) {
+    expect((await revertProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+    for (const [path, content] of Object.entries(before)) {
+      expect(await readFile(at(path))).toEqual(Buffer.from(content));
+    }
+    expect(await listRevertedFiles(project.id, changes)).toHaveLength(3);
+    expect((await applyProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+    expect([await read('全书.txt'), await read('旧稿.txt')]).toEqual([`${long}。`, '雾渡']);
+    expect(await listRevertedFiles(project.id, changes)).toEqual([]);
+  }
+});
+
 test('what the author copies in, deletes or undoes while the agent works is not the agent’s', async () => {
   const earlier = await changesOf({ '卷/a.md': '一', '卷/b.md': '二' }, { '卷/a.md': '三' });
   await lay({ '弃/x.md': '弃', '弃/y.md': '稿' });

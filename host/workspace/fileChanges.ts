@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { createBreather } from '../../shared/breathe';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -8,6 +9,7 @@ import { isBookContainer } from '../projects/stateRoots';
 import { type AuthorStep, type AuthorWatch, watchAuthor } from './authorChanges';
 import { diffText } from './diffText';
 import { type KeptSnapshot, keepSnapshot, readKeptSnapshot } from './keptSnapshot';
+import { copyLongOriginals, keepChangedOriginals } from './longOriginals';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
 import type { FileDigest } from './threads/digests';
 
@@ -36,6 +38,7 @@ function describeChange(
     diff: hasTexts ? diffText(previousContent, nextContent) : undefined,
     previousContent: before && previousContent,
     nextContent: after && nextContent,
+    previousHash: previousContent === undefined ? before?.hash : undefined,
     nextHash: after?.hash,
     status: 'applied',
   };
@@ -103,7 +106,12 @@ export interface FollowedFiles {
   end(): Promise<void>;
 }
 
-/** With a place for it, what stood in the files outlasts a killed host: `changesSinceKilled`. */
+const textsIn = (place: string): string => join(place, 'texts');
+
+/**
+ * With a folder for it, what stood in the files outlasts a killed host (`changesSinceKilled`), and long
+ * ones can be brought back as well.
+ */
 export async function followProjectFiles(
   project: ProjectRecord,
   place?: string,
@@ -114,13 +122,23 @@ export async function followProjectFiles(
   const author = watchAuthor(project, (path, left) => kept?.note(path, left));
   try {
     const before = await author.snapshot();
-    if (place) kept = keepSnapshot(place, before);
+    if (place) {
+      // On a full disk the agent works without.
+      await mkdir(place, { recursive: true }).catch(() => {});
+      kept = keepSnapshot(textsIn(place), before);
+      await copyLongOriginals(project, before, place);
+    }
     return {
       count: before.size,
-      changes: () => detectProjectFileChanges(project, before, author),
+      async changes() {
+        const changes = await detectProjectFileChanges(project, before, author);
+        if (place) await keepChangedOriginals(project, changes, place);
+        return changes;
+      },
       async end() {
         author.end();
         await kept?.end();
+        if (place) await rm(place, { recursive: true, force: true });
       },
     };
   } catch (error) {
@@ -134,8 +152,9 @@ export async function changesSinceKilled(
   project: ProjectRecord,
   place: string,
 ): Promise<ProjectFileChange[]> {
-  const before = await readKeptSnapshot(place);
+  const before = await readKeptSnapshot(textsIn(place));
   const changes = before ? await detectProjectFileChanges(project, before) : [];
-  await rm(place, { force: true });
+  await keepChangedOriginals(project, changes, place);
+  await rm(place, { recursive: true, force: true });
   return changes;
 }

@@ -4,16 +4,16 @@ import { readIfPresent } from '../jsonFiles';
 import { requirePathSegment } from '../projects/projectId';
 import { projectStateRoot } from '../projects/stateRoots';
 
-// The record of a run holds its texts, but no long ones and nothing that is no text. What an undo takes
-// away of these lies here, under its digest, so that it can be put back.
-const placeOf = (projectId: string, hash: string): string =>
+// The record of a run holds its texts, but no long ones and nothing that is no text. What a run
+// wrote over, or an undo took away, lies here under its digest, so that it can be put back.
+export const placeOfRemoved = (projectId: string, hash: string): string =>
   join(projectStateRoot(projectId), 'removed', requirePathSegment(hash));
 
 export async function keepRemoved(projectId: string, hash: string, file: string): Promise<void> {
-  const place = placeOf(projectId, hash);
+  const place = placeOfRemoved(projectId, hash);
   await mkdir(dirname(place), { recursive: true });
   await copyFile(file, place);
 }
 
 export const readRemoved = (projectId: string, hash: string): Promise<Buffer | undefined> =>
-  readIfPresent(placeOf(projectId, hash));
+  readIfPresent(placeOfRemoved(projectId, hash));

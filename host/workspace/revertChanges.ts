@@ -68,6 +68,20 @@ const textBefore = ({ action, previousContent, diff }: ProjectFileChange): strin
 
 type Content = string | Uint8Array | undefined;
 
+async function contentBefore(projectId: string, change: ProjectFileChange): Promise<Content> {
+  const { action, previousHash } = change;
+  if (action === 'create') return undefined;
+  return textBefore(change) ?? (previousHash && (await readRemoved(projectId, previousHash)));
+}
+
+/** Whether the file is as it was before the run. */
+async function isAsBefore(path: string, change: ProjectFileChange): Promise<boolean> {
+  const before = textBefore(change);
+  return before === undefined && change.previousHash
+    ? (await hashOf(path)) === change.previousHash
+    : (await readCurrentTextIfPresent(path)) === before;
+}
+
 async function contentAfter(
   projectId: string,
   { action, nextContent, nextHash }: ProjectFileChange,
@@ -98,18 +112,19 @@ async function refuseApply(
   after: Content,
 ): Promise<Refusal> {
   const { action } = change;
-  const before = textBefore(change);
-  if (action === 'delete' && before === undefined) return '缺少可重新应用的文本快照。';
+  const isKnown = (textBefore(change) ?? change.previousHash) !== undefined;
+  if (action === 'delete' && !isKnown) return '缺少可重新应用的文本快照。';
   if (action !== 'delete' && after === undefined) return '缺少可重新应用的目标内容。';
-  if (action === 'modify' && before === undefined) return '缺少可校验的撤销后内容。';
+  if (action === 'modify' && !isKnown) return '缺少可校验的撤销后内容。';
 
-  const current = await readCurrentTextIfPresent(path);
   if (action === 'create') {
+    const current = await readCurrentTextIfPresent(path);
     const isFree = current === undefined || current === after;
     return isFree ? undefined : '文件已在撤销之后重新创建，已跳过。';
   }
-  const isGone = action === 'delete' && current === undefined;
-  return isGone || current === before ? undefined : '文件已在撤销之后被修改，已跳过。';
+  const isGone = action === 'delete' && !(await fileExists(path));
+  const isFree = isGone || (await isAsBefore(path, change));
+  return isFree ? undefined : '文件已在撤销之后被修改，已跳过。';
 }
 
 const isSame = (one: Buffer | undefined, other: Buffer | undefined): boolean =>
@@ -134,7 +149,7 @@ async function isReverted(
   const after = await contentAfter(projectId, change);
   if (change.action === 'create' && (await isFolder(path))) return after !== undefined;
   if (await refuseApply(path, change, after)) return false;
-  return (await readCurrentTextIfPresent(path)) === textBefore(change);
+  return isAsBefore(path, change);
 }
 
 /** Tells from the files themselves which changes have been taken back. */
@@ -157,7 +172,7 @@ export async function listRevertedFiles(
 interface Way {
   /** The changes for which a file goes away. */
   readonly removes: ProjectFileChange['action'];
-  contentOf(projectId: string, change: ProjectFileChange): Content | Promise<Content>;
+  contentOf(projectId: string, change: ProjectFileChange): Promise<Content>;
   refuse(path: string, change: ProjectFileChange, content: Content): Promise<Refusal>;
   /** Keeps what stands in the file and nowhere else, before it goes. */
   keep?(projectId: string, change: ProjectFileChange, file: string): Promise<void>;
@@ -165,7 +180,7 @@ interface Way {
 
 const back: Way = {
   removes: 'create',
-  contentOf: (_projectId, change) => textBefore(change),
+  contentOf: contentBefore,
   refuse: refuseRevert,
   keep: async (projectId, { nextContent, nextHash }, file) => {
     if (nextContent === undefined && nextHash) await keepRemoved(projectId, nextHash, file);

@@ -49,6 +49,8 @@ export interface ProjectFileChange {
   readonly diff?: string;
   readonly previousContent?: string;
   readonly nextContent?: string;
+  /** SHA-256 of the file before the run, where the record does not hold its text. */
+  readonly previousHash?: string;
   /** SHA-256 of the file as the run left it; older records have none. */
   readonly nextHash?: string;
   readonly status: 'applied';

@@ -55,7 +55,9 @@ test('what a run had said and written when its host was killed stands in the con
   await writeProjectFile(project.id, '我.md', '我的');
   for (const name of ['旧.md', '我.md']) await writeFile(join(project.folderPath, name), '写坏了');
   await vi.waitFor(async () =>
-    expect(await readFile(filesBefore(project, clientRunId), 'utf8')).toMatch(/我的$/),
+    expect(await readFile(join(filesBefore(project, clientRunId), 'texts'), 'utf8')).toMatch(
+      /我的$/,
+    ),
   );
   await command({ type: 'list' });
   const [asked, told, ...others] = await readConversation(project.id, conversationId);
