@@ -1,10 +1,15 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
 import { activeAgentRuns, registerRun } from '../agent/activeRuns';
+import { filesBefore } from '../agent/run/runChanges';
 import { endRunsWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
-import { createConversation } from '../projects/conversations';
+import { createConversation, readConversation } from '../projects/conversations';
 import { createProject } from '../projects/newProject';
+import { followProjectFiles } from '../workspace/fileChanges';
+import { writeProjectFile } from '../workspace/projectFiles';
 import { automationHandlers, startAutomationScheduler, stopAutomationScheduler } from './scheduler';
 
 vi.mock('../agent/run/startAgentRun', () => ({ startAgentRun: vi.fn(async () => ({})) }));
@@ -103,4 +108,23 @@ test('a conversation that is deleted ends what a rule has begun in it', async ()
   expect(await only()).toMatchObject({ enabled: true });
   await endRunsWithoutPage(project.id, conversationId);
   await vi.waitFor(async () => expect(await only()).toMatchObject({ enabled: false }));
+});
+
+test('what a rule’s run had written when its host was killed can be taken back', async () => {
+  await make();
+  await goTo('2026-03-05T09:00:00');
+  const runId = (await only())?.lastRunId ?? '';
+  await writeProjectFile(project.id, '第1章.md', '雾');
+  const place = filesBefore(project, runId);
+  await followProjectFiles(project, place);
+  await vi.waitFor(async () =>
+    expect(await readFile(join(place, 'texts'), 'utf8')).toContain('雾'),
+  );
+  await writeFile(join(project.folderPath, '第1章.md'), '写坏了');
+  await restart();
+  await restart();
+  const [asked, told, ...others] = await readConversation(project.id, conversationId);
+  expect(asked).toMatchObject({ content: '写今天的一章', runId });
+  expect(told?.events).toMatchObject([{ changes: [{ path: '第1章.md', previousContent: '雾' }] }]);
+  expect(others).toEqual([]);
 });

@@ -8,13 +8,17 @@ import { messageOf } from '../../shared/messageOf';
 import type { AutomationSchedule } from '../../shared/records/automation';
 import type { RunFailureRecord } from '../../shared/records/run';
 import { activeAgentRuns } from '../agent/activeRuns';
+import { keepKilled } from '../agent/queue/keptMessages';
+import { endLeftoverAgents } from '../agent/run/leftoverAgents';
+import { filesBefore } from '../agent/run/runChanges';
+import { normalizeAgentRunInput } from '../agent/run/runInput';
 import { runsWithoutPage, runWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
 import { firstDesktopAuthState } from '../auth/authService';
 import type { Page } from '../channels';
 import { DEFAULT_OUTPUT_LANGUAGE } from '../constants';
 import { note } from '../devLog';
-import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
+import { fileExists, readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
 import { listConversations } from '../projects/conversations';
 import { resolveDataRoot } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';
@@ -126,18 +130,34 @@ async function reasonOf(schedule: AutomationSchedule, runId: string, error: unkn
   return failure?.failureReason || message || '任务执行失败';
 }
 
+const inputOf = (
+  { projectId, conversationId, instruction }: AutomationSchedule,
+  clientRunId: string,
+) => ({
+  projectId,
+  conversationId,
+  clientRunId,
+  instruction,
+  language: DEFAULT_OUTPUT_LANGUAGE,
+  skillNames: [],
+  references: [],
+  outputKind: 'assistant-response',
+});
+
+/** No queue holds the message of a rule whose run was cut off with the last host. */
+async function tellKilledRuns(schedules: Schedules): Promise<void> {
+  await endLeftoverAgents();
+  for (const schedule of schedules) {
+    const { projectId, lastRunId: id, updatedAt: createdAt } = schedule;
+    const project = id && (await readProject(projectId).catch(() => undefined));
+    if (!project || !(await fileExists(filesBefore(project, id)))) continue;
+    await keepKilled({ id, createdAt, input: normalizeAgentRunInput(inputOf(schedule, id)) });
+  }
+}
+
 async function carryOut(schedule: AutomationSchedule, runId: string): Promise<void> {
-  const { projectId, conversationId, instruction } = schedule;
-  const input = {
-    projectId,
-    conversationId,
-    clientRunId: runId,
-    instruction,
-    language: DEFAULT_OUTPUT_LANGUAGE,
-    skillNames: [],
-    references: [],
-    outputKind: 'assistant-response',
-  };
+  const { projectId, conversationId } = schedule;
+  const input = inputOf(schedule, runId);
   try {
     await runWithoutPage({ runId, projectId, conversationId }, (isCancelled) =>
       startAgentRun(input, undefined, { isCancelled }),
@@ -211,7 +231,9 @@ export async function startAutomationScheduler(): Promise<void> {
   await changeSchedules((schedules) => {
     const after = skipsAtLaunch(schedules, now());
     return after.some((schedule, index) => schedule !== schedules[index]) ? after : schedules;
-  }).catch((error) => warn('automation.launch', error));
+  })
+    .then(tellKilledRuns)
+    .catch((error) => warn('automation.launch', error));
   // Before that, nobody seems to be signed in.
   await firstDesktopAuthState(ACCOUNT_PATIENCE_MS);
   scan();

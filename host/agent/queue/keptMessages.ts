@@ -2,7 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import { conversationFailureFrom, formatFailureContent } from '../../../shared/runFailure';
 import { stripProjectSiteFragment } from '../../projects/archive/replyBlocks';
-import { appendConversationMessage, readConversation } from '../../projects/conversations';
+import {
+  appendConversationMessage,
+  listConversations,
+  readConversation,
+} from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
 import { RunCancelledError } from '../activeRuns';
 import { describeFailure } from '../run/badEnd';
@@ -11,13 +15,15 @@ import { readSpokenReply } from '../run/spokenReply';
 import { buildAbortFailureContent } from '../run/stoppedReply';
 import { textForAuthor } from '../textForAuthor';
 
+type SentMessage = Pick<QueuedMessage, 'id' | 'createdAt' | 'input'>;
+
 /**
  * A run writes its message and its reply into the conversation. Where it never began, or was killed,
  * they stand in the queue and in the run's folder alone, and would go with the queue's entry: they are
  * written now, with the reason if there is one.
  */
 export async function keepInConversation(
-  { id, createdAt, input }: Pick<QueuedMessage, 'id' | 'createdAt' | 'input'>,
+  { id, createdAt, input }: SentMessage,
   error?: unknown,
 ): Promise<void> {
   const { projectId, conversationId = '', clientRunId: runId = id } = input;
@@ -57,4 +63,17 @@ export async function keepInConversation(
     ...(events.length > 0 && { events }),
     failure,
   });
+}
+
+export const hasConversation = async (projectId: string, conversationId: string | undefined) =>
+  (await listConversations(projectId)).some(({ id }) => id === conversationId);
+
+/** The host has ended in the middle of this message's run. */
+export async function keepKilled(message: SentMessage): Promise<void> {
+  const { projectId, conversationId } = message.input;
+  const reason =
+    '任务完成前应用已关闭，本轮没有跑完。已写入的文件会保留，可直接回复「继续」从当前文件状态接着写。';
+  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
+  // Whatever is wrong with one conversation, the queue must open.
+  await keepInConversation(message, new Error(reason)).catch(() => {});
 }

@@ -6,7 +6,6 @@ import type { DesktopAuthState } from '../../../shared/records/account';
 import type {
   ConversationQueueCommand,
   ConversationQueueSnapshot,
-  QueuedMessage,
 } from '../../../shared/records/messageQueue';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunCancellation, RunReference } from '../../../shared/records/run';
@@ -14,7 +13,6 @@ import { getDesktopAuthState } from '../../auth/authService';
 import { type Page, pushToAll } from '../../channels';
 import { desktop } from '../../desktop/port';
 import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
-import { listConversations } from '../../projects/conversations';
 import { readProject } from '../../projects/projectStore';
 import { listFiles } from '../../workspace/fileListing';
 import { reachFolder } from '../../workspace/reachFolder';
@@ -23,7 +21,7 @@ import { endLeftoverAgents } from '../run/leftoverAgents';
 import { endRunsWithoutPage, runsWithoutPage } from '../run/runsWithoutPage';
 import { startAgentRun } from '../run/startAgentRun';
 import { ConversationQueue } from './conversationQueue';
-import { keepInConversation } from './keptMessages';
+import { hasConversation, keepInConversation, keepKilled } from './keptMessages';
 import { findMessage, runningMessages } from './queueState';
 
 const queueFile = () => join(desktop.app.getPath('userData'), 'conversation-message-queue.json');
@@ -45,19 +43,6 @@ async function currentOwner(): Promise<string> {
   if (state.status !== 'signed-in') throw new Error('请先登录后再使用消息队列');
   return state.user.id;
 }
-
-/** The host has ended in the middle of this message's run. */
-async function keepKilled(message: QueuedMessage): Promise<void> {
-  const { projectId, conversationId } = message.input;
-  const reason =
-    '任务完成前应用已关闭，本轮没有跑完。已写入的文件会保留，可直接回复「继续」从当前文件状态接着写。';
-  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
-  // Whatever is wrong with one conversation, the queue must open.
-  await keepInConversation(message, new Error(reason)).catch(() => {});
-}
-
-const hasConversation = async (projectId: string, conversationId: string | undefined) =>
-  (await listConversations(projectId)).some(({ id }) => id === conversationId);
 
 /** The files that an edited message may name. */
 async function pathsForEdit(owner: string, id: string): Promise<string[]> {
