@@ -85,10 +85,11 @@ export async function buildManuscript(
 ): Promise<ProjectArchive['manuscript']> {
   await letOthersIn();
   const folder = manuscriptSourcePath(defaultSceneDefinition());
-  const files = chapterFiles(pathsOfPage(documents, 'manuscript'), folder);
-  const named = await mapInPieces(files, readChapterName);
+  const named = await mapInPieces(pathsOfPage(documents, 'manuscript'), (path) =>
+    chapterFiles([path], folder).map(readChapterName),
+  );
   await letOthersIn();
-  const chapters = chapterOrder(named);
+  const chapters = chapterOrder(named.flat());
   const last = chapters.at(-1);
   const text = last ? await documents.read(last.path) : '';
   await letOthersIn();
