@@ -4,10 +4,13 @@ import { readIfPresent } from '../jsonFiles';
 import { requirePathSegment } from '../projects/projectId';
 import { projectStateRoot } from '../projects/stateRoots';
 
+/** Folders of this name hold whole documents of the author's, which are no records to be handed on. */
+export const COPIES = 'copies';
+
 // The record of a run holds its texts, but no long ones and nothing that is no text. What a run
 // wrote over, or an undo took away, lies here under its digest, so that it can be put back.
 export const placeOfRemoved = (projectId: string, hash: string): string =>
-  join(projectStateRoot(projectId), 'removed', requirePathSegment(hash));
+  join(projectStateRoot(projectId), COPIES, requirePathSegment(hash));
 
 export async function keepRemoved(projectId: string, hash: string, file: string): Promise<void> {
   const place = placeOfRemoved(projectId, hash);

@@ -5,6 +5,7 @@ import type { RunEventOf, Untimed } from '../../../shared/records/runEvent';
 import { appendRunEvent, readRunEvents, runDir } from '../../projects/runRecords';
 import { changesSinceKilled, type FollowedFiles } from '../../workspace/fileChanges';
 import { generatedImageFiles } from '../../workspace/generatedImages';
+import { COPIES } from '../../workspace/removedFiles';
 import type { AgentRun } from './agentRun';
 import { attributeProjectFileChanges, collectParentWrittenProjectPaths } from './changeAttribution';
 import { markRun } from './runLatency';
@@ -18,7 +19,7 @@ export interface RunChanges {
 
 /** Where the files of a work are kept as they were before a run, while it works. */
 export const filesBefore = (project: ProjectRecord, runId: string): string =>
-  join(runDir(project, runId), 'files-before');
+  join(runDir(project, runId), COPIES);
 
 /** What a run had written when its host was killed, told once. */
 export async function changesOfKilledRun(

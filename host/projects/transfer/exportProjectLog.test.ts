@@ -62,6 +62,8 @@ test('a package holds the log first, then the records as they are', async () => 
   await writeFile(join(root, '项目日志-旧.zip'), '旧');
   await writeFile(join(root, 'index/.深/项目日志-旧.zip'), '旧');
   await writeFile(join(root, '空.txt'), '');
+  await mkdir(join(root, 'copies'));
+  await writeFile(join(root, 'copies/全书'), '雾');
 
   const { filePath, entries, bytes } = await exportProjectLog(project.id);
 
@@ -75,6 +77,7 @@ test('a package holds the log first, then the records as they are', async () => 
   expect(top).toMatch(/^项目日志-雾-渡-\d{8}-\d{6}$/);
   expect(first).toBe(`${top}/项目日志.md`);
   expect(others).not.toContain(`${top}/项目日志-旧.zip`);
+  expect(others.join()).not.toContain('全书');
 
   const read = (path: string) => readFile(join(unpacked, top, path), 'utf8');
   expect(await read('index/.深/项目日志-旧.zip')).toBe('旧');

@@ -10,6 +10,7 @@ import { isMissing } from '../../jsonFiles';
 import { makeFolder } from '../../makeFolder';
 import { replaceFile } from '../../replaceFile';
 import { reachFolder, unlessSilent } from '../../workspace/reachFolder';
+import { COPIES } from '../../workspace/removedFiles';
 import { listConversations, readConversation } from '../conversations';
 import { requireProject } from '../projectStore';
 import { listProjectArtifacts } from '../runRecords';
@@ -42,6 +43,7 @@ async function listState(root: string, output: string, above = ''): Promise<Stat
     const path = above + entry.name;
     const place = join(root, path);
     if (place === output || (!above && isEarlierArchive(entry.name))) continue;
+    if (entry.name === COPIES) continue;
     if (entry.isDirectory()) files.push(...(await listState(root, output, `${path}/`)));
     const details = entry.isFile() ? await ifThere(stat(place)) : undefined;
     if (details) files.push({ place, path, mtime: details.mtime });
