@@ -1,10 +1,13 @@
 import { type FileHandle, open, readFile, rm } from 'node:fs/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, parseJson } from '../../shared/jsonValues';
 import type { ProjectFileSnapshot } from './snapshots';
 import type { FileDigest } from './threads/digests';
 
 /** Written at once: enough to be fast, and little enough to hold nobody up. */
 const FILES_AT_ONCE = 100;
+/** Between them the agent starts, for which its author waits. */
+const PAUSE_MS = 15;
 
 const LINE_FEED = 10;
 
@@ -26,6 +29,7 @@ export interface KeptSnapshot {
 export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): KeptSnapshot {
   let file: FileHandle | undefined;
   let isUseless = false;
+  let isOver = false;
   let writing = Promise.resolve();
   const write = (work: () => Promise<unknown>) => {
     writing = writing
@@ -42,13 +46,15 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): Kept
     file = await open(place, 'w');
     await file.appendFile(`${JSON.stringify({ files: snapshot.size })}\n`);
     const entries = [...snapshot];
-    while (entries.length > 0) {
+    while (entries.length > 0 && !isOver) {
       await file.appendFile(Buffer.concat(entries.splice(0, FILES_AT_ONCE).flatMap(entryOf)));
+      if (entries.length > 0) await pause(PAUSE_MS);
     }
   });
   return {
     note: (path, left) => write(async () => file?.appendFile(Buffer.concat(entryOf([path, left])))),
     async end() {
+      isOver = true;
       await writing;
       await file?.close();
       await rm(place, { force: true });
