@@ -120,7 +120,7 @@ test('the agent plans, runs commands, asks, uses tools and writes', async () => 
 test('the next message goes on with the thread', async () => {
   const threadId = await readSavedThread(home);
   expect(threadId).toBeDefined();
-  expect((await readdir(home)).join()).not.toContain('-wal');
+  await expect.poll(async () => (await readdir(home)).join()).not.toContain('-wal');
   expect(await say('继续', [{ text: '继续写。' }])).toMatchObject({
     content: '继续写。',
     threadId,

@@ -1,4 +1,5 @@
 import { delimiter, join } from 'node:path';
+import { inTurn } from '../../../shared/inTurn';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import { toolsOf } from './binaryPath';
 import { codexConfig, type ModelConfig, modelCatalogue } from './codexConfig';
@@ -45,6 +46,7 @@ const toError = (reason: unknown) => (reason instanceof Error ? reason : new Err
 /** Runs one turn of the agent program in a project folder and answers what it said last. */
 export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResult> {
   const { home, binaryPath, token, model, signal } = input;
+  await inTurn(home, async () => {});
   const commands = await prepareHome(home, modelCatalogue(model, input.modelConfig));
   const path = [commands, toolsOf(binaryPath), process.env.PATH || '/usr/bin:/bin'];
   const commandEnv = commandEnvironment(home, path.join(delimiter));
@@ -105,7 +107,8 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
   } catch (reason) {
     throw failure ?? lastError ?? reason;
   } finally {
-    await mergeLogs(home);
+    // The next turn in this home waits for it, and nobody else.
+    void inTurn(home, () => mergeLogs(home));
   }
   if (failure) throw failure;
   if (!isCompleted) throw new Error('Codex 未返回完成事件，任务状态未知，请勿自动重试');
