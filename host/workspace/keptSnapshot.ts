@@ -29,7 +29,6 @@ export interface KeptSnapshot {
 export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): KeptSnapshot {
   let file: FileHandle | undefined;
   let isUseless = false;
-  let isOver = false;
   let writing = Promise.resolve();
   const write = (work: () => Promise<unknown>) => {
     writing = writing
@@ -46,7 +45,7 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): Kept
     file = await open(place, 'w');
     await file.appendFile(`${JSON.stringify({ files: snapshot.size })}\n`);
     const entries = [...snapshot];
-    while (entries.length > 0 && !isOver) {
+    while (entries.length > 0 && !isUseless) {
       await file.appendFile(Buffer.concat(entries.splice(0, FILES_AT_ONCE).flatMap(entryOf)));
       if (entries.length > 0) await pause(PAUSE_MS);
     }
@@ -54,7 +53,7 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): Kept
   return {
     note: (path, left) => write(async () => file?.appendFile(Buffer.concat(entryOf([path, left])))),
     async end() {
-      isOver = true;
+      isUseless = true;
       await writing;
       await file?.close();
       await rm(place, { force: true });

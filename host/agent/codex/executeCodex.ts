@@ -46,8 +46,9 @@ const toError = (reason: unknown) => (reason instanceof Error ? reason : new Err
 /** Runs one turn of the agent program in a project folder and answers what it said last. */
 export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResult> {
   const { home, binaryPath, token, model, signal } = input;
-  await inTurn(home, async () => {});
-  const commands = await prepareHome(home, modelCatalogue(model, input.modelConfig));
+  const commands = await inTurn(home, () =>
+    prepareHome(home, modelCatalogue(model, input.modelConfig)),
+  );
   const path = [commands, toolsOf(binaryPath), process.env.PATH || '/usr/bin:/bin'];
   const commandEnv = commandEnvironment(home, path.join(delimiter));
   const modelCatalogPath = join(home, 'models.json');
