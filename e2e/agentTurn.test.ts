@@ -9,7 +9,7 @@ import { codexBinaryPath } from '../host/agent/codex/binaryPath';
 import { isThreadLost, readSavedThread, saveThread } from '../host/agent/codex/codexHome';
 import type { ThreadEvent, ThreadItem } from '../host/agent/codex/codexProgram';
 import { executeCodex } from '../host/agent/codex/executeCodex';
-import { localAiBridge } from '../host/agent/relay/localAiBridge';
+import { localAiBridge } from '../host/relay/localAiBridge';
 import { startService } from '../scripts/service.mjs';
 import type { ModelStep } from '../service/testModel';
 import { type AgentTurn, openAgent } from './agentTurn';

@@ -2,10 +2,10 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import { codexBinaryPath } from '../host/agent/codex/binaryPath';
 import type { ThreadEvent } from '../host/agent/codex/codexProgram';
 import { type CodexTurnResult, executeCodex } from '../host/agent/codex/executeCodex';
-import { localAiBridge } from '../host/agent/relay/localAiBridge';
 import { createBusinessCodexTools } from '../host/agent/tools/codexBusinessTools';
 import { startCodexTools, toolServer } from '../host/agent/tools/codexTools';
 import type { RunToolHandlers } from '../host/agent/tools/runTools';
+import { localAiBridge } from '../host/relay/localAiBridge';
 import type { DesktopAiAccess } from '../shared/records/aiAccess';
 import { workIn } from './sampleWorks';
 

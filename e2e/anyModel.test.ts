@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { localAiBridge } from '../host/agent/relay/localAiBridge';
+import { localAiBridge } from '../host/relay/localAiBridge';
 import { startService } from '../scripts/service.mjs';
 import type { JsonRecord } from '../shared/jsonValues';
 import { openAgent } from './agentTurn';

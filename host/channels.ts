@@ -2,7 +2,7 @@ import { quendaTable } from '../bridge/channels';
 import type { Push, Served, Table } from '../bridge/contract';
 import { fillDefaults } from '../bridge/contract';
 import { desktop, type Page, type PageCall } from './desktop/port';
-import { explainRefusal } from './workspace/refusals';
+import { explainRefusal } from './disk/refusals';
 
 export type { Page } from './desktop/port';
 

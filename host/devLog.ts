@@ -8,7 +8,7 @@ import type {
   LatencyMarkInput,
 } from '../shared/records/shell';
 import { desktop } from './desktop/port';
-import { appendJsonLine } from './jsonFiles';
+import { appendJsonLine } from './disk/jsonFiles';
 
 type Source = DevLogEntry['process'];
 

@@ -39,6 +39,7 @@ import { interruptRuns } from './books/runEnd';
 import { registerIpcHandlers } from './channels';
 import { desktop } from './desktop/port';
 import { note } from './devLog';
+import { endWithoutWaiting } from './disk/reachFolder';
 import { expertHandlers } from './experts/handlers';
 import { registerWindowLifecycle } from './mainWindow';
 import { materialHandlers } from './materials/handlers';
@@ -62,7 +63,6 @@ import { cleanupUserSkillStorage } from './skills/own/skillUsage';
 import { skillRegistryHandlers } from './skills/registry/handlers';
 import { appUpdates, updateHandlers } from './updates/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
-import { endWithoutWaiting } from './workspace/reachFolder';
 import { feedHandlers } from './zeroState/handlers';
 
 const handlers = {

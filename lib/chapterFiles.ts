@@ -1,4 +1,5 @@
 import { groupBy } from '../shared/groupBy';
+import { inOrderOfNumerals } from '../shared/numerals';
 import type { ChapterIndexEntry } from '../shared/records/archive';
 import { classifyProjectFile } from '../shared/wordCounts';
 import {
@@ -9,7 +10,6 @@ import {
   parseChapterName,
   stripFileExtension,
 } from './manuscript';
-import { inOrderOfNumerals } from './numerals';
 
 export interface ChapterFile {
   readonly name: string;

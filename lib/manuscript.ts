@@ -1,7 +1,7 @@
+import { numberOf, withComparableNumbers } from '../shared/numerals';
 import { withSlashes } from '../shared/paths';
 import type { SceneDefinition } from '../shared/scenes';
 import { byCodeUnits } from '../shared/sorting';
-import { numberOf, withComparableNumbers } from './numerals';
 
 export { countWords as countChapterWords } from '../shared/wordCounts';
 

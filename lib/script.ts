@@ -1,4 +1,4 @@
-import { numberOf } from './numerals';
+import { numberOf } from '../shared/numerals';
 
 export interface MarkdownTable {
   readonly headers: readonly string[];

@@ -47,7 +47,7 @@ export async function bundleHost(root, folder, options) {
     build({
       ...common,
       // The second one runs in threads of its own, the third one as a program of its own.
-      entryPoints: ['host/index.ts', 'host/workspace/threads/tasks.ts', 'host/workspace/scout.ts'],
+      entryPoints: ['host/index.ts', 'host/disk/threads/tasks.ts', 'host/disk/scout.ts'],
       outbase: 'host',
       outdir: join(folder, 'host'),
       outExtension: { '.js': '.mjs' },

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { openAgent } from '../e2e/agentTurn';
-import { localAiBridge } from '../host/agent/relay/localAiBridge';
+import { localAiBridge } from '../host/relay/localAiBridge';
 import { startService } from './service.mjs';
 
 async function work(folder: string, prompt: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { withComparableNumbers } from '../lib/numerals';
+import { withComparableNumbers } from './numerals';
 
 const byName = new Intl.Collator('zh-CN', { numeric: true }).compare;
 

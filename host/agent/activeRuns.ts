@@ -1,7 +1,7 @@
 import type { AnswerReception, RunCancellation } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
+import { localAiBridge } from '../relay/localAiBridge';
 import type { AskUserBroker } from './brokers/askUserBroker';
-import { localAiBridge } from './relay/localAiBridge';
 
 /** How every stopped run ends. The pages know it by this text, whatever the bridge puts before it. */
 export class RunCancelledError extends Error {

@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
 import { isFilledText, isRecord, listOf, parseJson } from '../../shared/jsonValues';
-import { replaceFile } from '../replaceFile';
+import { replaceFile } from '../disk/replaceFile';
 
 const MAX_QUEUE_EVENTS = 5000;
 const MAX_QUEUE_BYTES = 8 * 1024 * 1024;

@@ -1,7 +1,7 @@
 import { inTurn } from '../../shared/inTurn';
 import type { AccountSecrets } from '../../shared/records/account';
 import { desktop } from '../desktop/port';
-import { readSecureFile, removeSecureFile, writeSecureFile } from '../secureFile';
+import { readSecureFile, removeSecureFile, writeSecureFile } from '../disk/secureFile';
 
 const FILE = 'account-secrets.json';
 

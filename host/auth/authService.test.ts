@@ -2,11 +2,11 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { accountHostChannels } from '../../bridge/channels/account';
 import type { AccountRequest, DesktopAuthState } from '../../shared/records/account';
 import type { RunMessageSnapshot } from '../../shared/records/run';
-import type { BridgeRunRegistration } from '../agent/relay/localAiBridge';
 import { desktop, type Page, type PageCall } from '../desktop/port';
+import type { BridgeRunRegistration } from '../relay/localAiBridge';
 
 const relay = vi.hoisted(() => ({ revokeAll: vi.fn(), registerRun: vi.fn() }));
-vi.mock('../agent/relay/localAiBridge', () => ({ localAiBridge: relay }));
+vi.mock('../relay/localAiBridge', () => ({ localAiBridge: relay }));
 
 const handlers = new Map<string, (call: PageCall, ...args: unknown[]) => unknown>();
 Object.assign(desktop, {

@@ -3,8 +3,8 @@ import type { DesktopAuthState } from '../../shared/records/account';
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import { type DesktopAiAccess, RUN_TOKEN_PREFIX } from '../../shared/records/aiAccess';
 import { ACCOUNT_BASE_URL, AI_BASE_URL } from '../addresses';
-import { localAiBridge } from '../agent/relay/localAiBridge';
 import { pushToAll } from '../channels';
+import { localAiBridge } from '../relay/localAiBridge';
 import { readAccountSecrets, saveAccountSecrets } from './accountSecrets';
 import { callFrontendAccount, registerAccountHost } from './frontendAccountHost';
 import {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DESKTOP_UI_URL } from '../../shared/addresses';
 import { desktop, type Page } from '../desktop/port';
-import { writeSecureFile } from '../secureFile';
+import { writeSecureFile } from '../disk/secureFile';
 
 Object.assign(desktop.app, { isPackaged: true });
 Object.assign(desktop, {

@@ -1,7 +1,7 @@
 import { DESKTOP_UI_URL } from '../../shared/addresses';
 import type { Page } from '../desktop/port';
+import { readSecureFile, removeSecureFile } from '../disk/secureFile';
 import { trustedUiUrl } from '../pageAddresses';
-import { readSecureFile, removeSecureFile } from '../secureFile';
 import { readAccountSecrets } from './accountSecrets';
 import { requireAccountPage } from './frontendAccountHost';
 

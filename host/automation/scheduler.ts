@@ -18,7 +18,12 @@ import { firstDesktopAuthState } from '../auth/authService';
 import type { Page } from '../channels';
 import { DEFAULT_OUTPUT_LANGUAGE } from '../constants';
 import { note } from '../devLog';
-import { fileExists, readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../jsonFiles';
+import {
+  fileExists,
+  readJsonFile,
+  readJsonToChange,
+  writeJsonFileAtomically,
+} from '../disk/jsonFiles';
 import { listConversations } from '../projects/conversations';
 import { resolveDataRoot } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';

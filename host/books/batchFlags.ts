@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isRecord, listOf, rawTextOf } from '../../shared/jsonValues';
 import type { ChapterRange } from '../../shared/records/deconstruction';
-import { readJsonFile } from '../jsonFiles';
+import { readJsonFile } from '../disk/jsonFiles';
 import { walkDir } from './walkDir';
 
 /** What the agent leaves when it has finished a batch. */

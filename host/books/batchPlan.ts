@@ -5,7 +5,7 @@ import type {
   ProcessingProfile,
   TokenEstimate,
 } from '../../shared/records/deconstruction';
-import { readJsonFile } from '../jsonFiles';
+import { readJsonFile } from '../disk/jsonFiles';
 import { finiteOr0 } from './cleaningSummary';
 import { BATCH_PLAN_FILE, INDEX_FILE } from './library';
 import { readPackageFile } from './sourcePackage';

@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isFilledText, isRecord } from '../../shared/jsonValues';
 import type { BookImportJob } from '../../shared/records/book';
-import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { bookLibraryRoot, inBookTurn, isSafeBookName } from './library';
 
 const jobsFolder = () => join(bookLibraryRoot(), '.jobs');

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '../../shared/jsonValues';
 import type { BookLedger } from '../../shared/records/bookLedger';
-import { readJsonFile } from '../jsonFiles';
-import { replaceFile } from '../replaceFile';
+import { readJsonFile } from '../disk/jsonFiles';
+import { replaceFile } from '../disk/replaceFile';
 import { toDocument } from './writeFailures';
 
 export const LEDGER_FILE_NAME = '拆书总控.json';

@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
-import { fileExists, isMissing } from '../jsonFiles';
-import { reachFolder } from '../workspace/reachFolder';
+import { fileExists, isMissing } from '../disk/jsonFiles';
+import { reachFolder } from '../disk/reachFolder';
 
 /** Fails for a file that is not there, and in time for one on a disk that does not answer. */
 export async function reachableFile(path: string): Promise<void> {

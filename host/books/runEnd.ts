@@ -6,7 +6,7 @@ import type {
   DeconstructionStatus,
 } from '../../shared/records/deconstruction';
 import type { RunEvent } from '../../shared/records/runEvent';
-import { readJsonFile } from '../jsonFiles';
+import { readJsonFile } from '../disk/jsonFiles';
 import { bookDeconFolder } from '../projects/stateRoots';
 import { readAgentFinalMessage } from './finalMessage';
 import { scanBatchProgress } from './progress';

@@ -6,7 +6,7 @@ import type {
   DeconstructionStatus,
   DeconstructionTask,
 } from '../../shared/records/deconstruction';
-import { readJsonFile } from '../jsonFiles';
+import { readJsonFile } from '../disk/jsonFiles';
 import { foldersIn, RUNS_DIR } from './library';
 import { findVersionDir } from './versionDirs';
 

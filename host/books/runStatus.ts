@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProgress';
 import type { DeconstructionStatus } from '../../shared/records/deconstruction';
-import { writeJsonFileAtomically } from '../jsonFiles';
+import { writeJsonFileAtomically } from '../disk/jsonFiles';
 import { rebuildLedger } from './ledger';
 import { bookNames, bookRootPath, inBookTurn, isFolder, isFolderName } from './library';
 import { readStatus, runDirOf, statusPath } from './runFiles';

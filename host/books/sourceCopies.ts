@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, parse, relative, resolve } from 'node:path';
 import { isFilledText, isRecord, listOf } from '../../shared/jsonValues';
-import { fileExists, readJsonFile } from '../jsonFiles';
+import { fileExists, readJsonFile } from '../disk/jsonFiles';
 import { SOURCE_COPY_DIR } from './library';
 import {
   describeLibraryWriteFailure,

@@ -7,7 +7,7 @@ import {
   rawTextOf,
 } from '../../shared/jsonValues';
 import type { BookAsset, ReferenceBookSummary } from '../../shared/records/book';
-import { readJsonFile } from '../jsonFiles';
+import { readJsonFile } from '../disk/jsonFiles';
 import { finiteOr0, qualityReasonsOf, readCleaningSummary } from './cleaningSummary';
 import { INDEX_FILE } from './library';
 

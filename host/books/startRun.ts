@@ -9,7 +9,7 @@ import type {
 } from '../../shared/records/deconstruction';
 import type { RunArtifact, RunReference } from '../../shared/records/run';
 import { startAgentRun } from '../agent/run/startAgentRun';
-import { readJsonFile } from '../jsonFiles';
+import { readJsonFile } from '../disk/jsonFiles';
 import { createConversation } from '../projects/conversations';
 import { ensureBookDeconProject } from '../projects/newProject';
 import { planBatches } from './batchPlan';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { messageOf } from '../../shared/messageOf';
-import { makeFolder } from '../makeFolder';
-import { replaceFile } from '../replaceFile';
+import { makeFolder } from '../disk/makeFolder';
+import { replaceFile } from '../disk/replaceFile';
 
 const NO_PERMISSION =
   '应用没有写入该目录的权限（常见原因：杀毒/安全软件拦截、目录被设为只读、应用以受限权限启动）。请确认该目录可写，或在系统里换一个可写的用户数据目录后重试。';

@@ -10,7 +10,7 @@ import {
 } from '../../shared/records/expert';
 import type { AgentRunInput } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
-import { readIfPresent, writeJsonFileAtomically } from '../jsonFiles';
+import { readIfPresent, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { listSkills } from '../skills/skillList';
 
 const SCHEMA_VERSION = 1;

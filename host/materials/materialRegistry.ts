@@ -2,11 +2,11 @@ import { join } from 'node:path';
 import { isRecord, textOf, uniqueTextsOf } from '../../shared/jsonValues';
 import type { MaterialRecord, MaterialRefreshResult } from '../../shared/records/material';
 import { DEFAULT_MATERIAL_HUB_FALLBACK_URLS, DEFAULT_MATERIAL_HUB_URL } from '../constants';
-import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
+import { explained } from '../disk/refusals';
 import { askMirrors } from '../mirrors';
 import { readProject } from '../projects/projectStore';
 import { projectStateRootOf } from '../projects/stateRoots';
-import { explained } from '../workspace/refusals';
 
 const TIMEOUT_MS = 20_000;
 

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
-import { openTestSite, packTexts } from '../archives/testSite';
+import { openTestSite, packTexts } from '../testing/testSite';
 
 const site = await openTestSite();
 const home = `${site.address}materials-registry.json`;

@@ -4,11 +4,11 @@ import { isRecord } from '../../shared/jsonValues';
 import type { MaterialUseResult } from '../../shared/records/material';
 import { withPackage } from '../archives/withPackage';
 import { DEFAULT_MATERIAL_HUB_URL } from '../constants';
-import { readJsonFile } from '../jsonFiles';
+import { readJsonFile } from '../disk/jsonFiles';
+import { explained } from '../disk/refusals';
 import { isPathSegment } from '../projects/projectId';
 import { chooseVersion } from '../versionText';
 import { copyExternalFiles } from '../workspace/externalFiles';
-import { explained } from '../workspace/refusals';
 import {
   readMaterials,
   refreshMaterials,

@@ -6,9 +6,9 @@ import type {
   ModelGatewayStatus,
 } from '../../shared/records/modelGateway';
 import { desktop } from '../desktop/port';
-import { fileExists } from '../jsonFiles';
+import { fileExists } from '../disk/jsonFiles';
+import { readSecureFile, removeSecureFile, writeSecureFile } from '../disk/secureFile';
 import { isDev } from '../paths';
-import { readSecureFile, removeSecureFile, writeSecureFile } from '../secureFile';
 import { normalizeApiKey, normalizeBaseUrl, normalizeModel } from './gatewayRules';
 
 const MODEL_GATEWAY_STORAGE_FILE = 'model-gateway.json';

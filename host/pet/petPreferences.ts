@@ -3,7 +3,7 @@ import { petChannels } from '../../bridge/channels/pet';
 import type { PetPreferences } from '../../shared/records/pet';
 import { pushToAll } from '../channels';
 import { desktop } from '../desktop/port';
-import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 
 const PET_PREFERENCES_FILE = 'pet-preferences.json';
 

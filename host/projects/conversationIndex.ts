@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
 import type { ConversationRecord } from '../../shared/records/conversation';
-import { readJsonList, readListToChange, writeJsonFileAtomically } from '../jsonFiles';
+import { readJsonList, readListToChange, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { ensureProjectFolders } from './projectStore';
 import { projectStateRoot } from './stateRoots';
 

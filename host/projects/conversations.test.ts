@@ -5,7 +5,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { sortConversations } from '../../shared/conversationOrder';
 import type { ConversationMessage, ConversationRecord } from '../../shared/records/conversation';
 import type { ProjectRecord } from '../../shared/records/project';
-import { writeJsonFile } from '../jsonFiles';
+import { writeJsonFile } from '../disk/jsonFiles';
 import {
   appendConversationMessage,
   autoRenameConversationAfterFirstRun,

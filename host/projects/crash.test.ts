@@ -49,7 +49,7 @@ function countOf(text: string): number {
 test('a killed host loses nothing that it had finished, and shows nothing half-written', async () => {
   const program = join(folder, 'crashWriter.mjs');
   await build({
-    entryPoints: ['host/projects/crashWriter.ts'],
+    entryPoints: ['host/testing/crashWriter.ts'],
     outfile: program,
     bundle: true,
     format: 'esm',

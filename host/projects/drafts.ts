@@ -5,7 +5,7 @@ import { mapWithConcurrency } from '../../shared/concurrency';
 import { inTurn } from '../../shared/inTurn';
 import { isCloudId } from '../../shared/isCloudId';
 import type { DraftKind, KeptDraft } from '../../shared/records/draft';
-import { isMissing, readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { isMissing, readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { workspaceFolder } from './dataRoots';
 import { requireProject } from './projectStore';
 import { writeInSpareRoom } from './spareRoom';

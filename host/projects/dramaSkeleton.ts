@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeMissingDocument } from '../workspace/documents';
+import { writeMissingDocument } from '../disk/documents';
 
 const FOLDERS = ['05-剧本', '06-镜头意图表', '07-审稿', '08-交付', '资料'];
 

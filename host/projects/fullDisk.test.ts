@@ -6,8 +6,8 @@ const lists = ['projects.json', 'project.json', 'index.json'];
 let isFull = false;
 
 // The lists of works and conversations may lie on another disk than the work itself.
-vi.mock('../jsonFiles', async (load) => {
-  const real = await load<typeof import('../jsonFiles')>();
+vi.mock('../disk/jsonFiles', async (load) => {
+  const real = await load<typeof import('../disk/jsonFiles')>();
   return {
     ...real,
     writeJsonFileAtomically: async (path: string, value: unknown) => {

@@ -1,11 +1,11 @@
 import { rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
-import { fileExists, isMissing } from '../jsonFiles';
-import { makeFolder } from '../makeFolder';
-import { writeMissingDocument } from '../workspace/documents';
-import { reachFolder } from '../workspace/reachFolder';
-import { isReadOnly } from '../workspace/refusals';
+import { writeMissingDocument } from '../disk/documents';
+import { fileExists, isMissing } from '../disk/jsonFiles';
+import { makeFolder } from '../disk/makeFolder';
+import { reachFolder } from '../disk/reachFolder';
+import { isReadOnly } from '../disk/refusals';
 import { ensureUserWorkspace } from './dataRoots';
 import { ensureDramaSkeleton } from './dramaSkeleton';
 import { folderMark } from './folderMark';

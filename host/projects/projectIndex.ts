@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
 import { isFilledText } from '../../shared/jsonValues';
-import { readJsonList, readListToChange, writeJsonFileAtomically } from '../jsonFiles';
+import { readJsonList, readListToChange, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { workspaceFolder } from './dataRoots';
 import { isPathSegment } from './projectId';
 import { seedProjectStateRoots } from './stateRoots';

@@ -12,7 +12,7 @@ import {
   readIntactJsonLines,
   readJsonFile,
   writeJsonFileAtomically,
-} from '../jsonFiles';
+} from '../disk/jsonFiles';
 import { normalizeOpenClawYieldedArtifactContent } from './handOffNotice';
 import { isPathSegment, requirePathSegment } from './projectId';
 import { initializeProjectIndex } from './projectIndex';

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileExists } from '../jsonFiles';
-import { replaceFile } from '../replaceFile';
+import { fileExists } from '../disk/jsonFiles';
+import { replaceFile } from '../disk/replaceFile';
 import { workspaceFolder } from './dataRoots';
 
 /** The unsaved words of many chapters. */

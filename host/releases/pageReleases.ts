@@ -2,7 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import type { Desktop } from '../desktop/port';
-import { replaceFile } from '../replaceFile';
+import { replaceFile } from '../disk/replaceFile';
 import { digestOf, keptFiles } from './keptFiles';
 import { type Release, readRelease } from './manifest';
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isRecord } from '../../shared/jsonValues';
 import { desktop, type Window } from '../desktop/port';
-import { readJsonFile, writeJsonFileAtomically } from '../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { idlePageAddress } from '../paths';
 import { serveRelease } from './servedReleases';
 

@@ -11,12 +11,12 @@ import {
   readJsonFile,
   readJsonToChange,
   writeJsonFileAtomically,
-} from '../jsonFiles';
-import { makeFolder } from '../makeFolder';
+} from '../disk/jsonFiles';
+import { makeFolder } from '../disk/makeFolder';
+import { reachFolder } from '../disk/reachFolder';
 import { workspaceFolder } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';
 import { projectStateRootOf } from '../projects/stateRoots';
-import { reachFolder } from '../workspace/reachFolder';
 
 const configPath = (projectId: string) =>
   join(projectStateRootOf(projectId), 'skills', 'config.json');

@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { basename, join, win32 } from 'node:path';
 import { isRecord, uniqueTextsOf } from '../../shared/jsonValues';
-import { fileExists, readJsonFile } from '../jsonFiles';
+import { fileExists, readJsonFile } from '../disk/jsonFiles';
 
 /** `remote`: from the maker's registry, for one project; `user`: brought along or drafted by the author. */
 export type SkillSource = 'builtin' | 'remote' | 'local' | 'community' | 'user';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { AppUpdater, UpdateInfo } from 'electron-updater';
 import { messageOf } from '../../shared/messageOf';
 import type { AppUpdateStatus, DevLogLevel, UpdateEnforcement } from '../../shared/records/shell';
-import { appendJsonLine } from '../jsonFiles';
+import { appendJsonLine } from '../disk/jsonFiles';
 import { explainUpdateFailure } from './failures';
 
 /** The updater of the platform, as far as it is used here. */

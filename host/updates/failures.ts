@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/messageOf';
-import { explainRefusal } from '../workspace/refusals';
+import { explainRefusal } from '../disk/refusals';
 
 const NETWORK = '连接不上更新服务器，请检查网络后重试。';
 

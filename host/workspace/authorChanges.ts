@@ -1,8 +1,8 @@
 import type { ProjectRecord } from '../../shared/records/project';
-import { changingDocuments, copyingFiles } from './documents';
-import { resolveProjectPath, toProjectRelative } from './projectPaths';
+import { changingDocuments, copyingFiles } from '../disk/documents';
+import { resolveProjectPath, toProjectRelative } from '../disk/projectPaths';
+import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { type ProjectFileSnapshot, snapshotPath, snapshotProjectFiles } from './snapshots';
-import { digestBytes, type FileDigest, isComparedPath } from './threads/digests';
 
 /** What the author did to a file: what stood there, and what stood there afterwards. */
 export interface AuthorStep {

@@ -6,13 +6,13 @@ import { imageMimeTypeFromPath } from '../../shared/imageTypes';
 import type { CopyExternalFilesResult } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
-import { fileExists } from '../jsonFiles';
+import { copyingFiles } from '../disk/documents';
+import { fileExists } from '../disk/jsonFiles';
+import { resolveProjectPath, resolveWritablePath, toProjectRelative } from '../disk/projectPaths';
+import { explained } from '../disk/refusals';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { asAuthor } from './authorChanges';
-import { copyingFiles } from './documents';
 import { stageImageAttachment } from './images';
-import { resolveProjectPath, resolveWritablePath, toProjectRelative } from './projectPaths';
-import { explained } from './refusals';
 
 /** A picture is copied, so that the message still has it when the author moves the original. */
 async function referenceTo(path: string, projectId?: string): Promise<RunReference> {

@@ -5,13 +5,13 @@ import { createBreather } from '../../shared/breathe';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
+import type { FileDigest } from '../disk/threads/digests';
 import { isBookContainer } from '../projects/stateRoots';
 import { type AuthorStep, type AuthorWatch, watchAuthor } from './authorChanges';
 import { diffText } from './diffText';
 import { type KeptSnapshot, keepSnapshot, readKeptSnapshot } from './keptSnapshot';
 import { copyLongOriginals, keepChangedOriginals } from './longOriginals';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
-import type { FileDigest } from './threads/digests';
 
 const ACTIONS = ['create', 'modify', 'delete'] as const;
 

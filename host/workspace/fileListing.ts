@@ -1,10 +1,10 @@
 import { normalizeRelativePath } from '../../shared/paths';
 import type { FolderListing, ProjectFileEntry } from '../../shared/records/file';
-import { isMissing } from '../jsonFiles';
+import { isMissing } from '../disk/jsonFiles';
+import { folderPrefix, resolveProjectPath } from '../disk/projectPaths';
+import { inThread } from '../disk/threads/inThread';
+import { untilNew } from '../disk/untilNew';
 import { requireProject } from '../projects/projectStore';
-import { folderPrefix, resolveProjectPath } from './projectPaths';
-import { inThread } from './threads/inThread';
-import { untilNew } from './untilNew';
 
 /** The author's files and folders: one level, or all of them in the order of their paths. */
 export async function listFiles(

@@ -4,7 +4,9 @@ import { expect, test, vi } from 'vitest';
 import { createProject } from '../projects/newProject';
 import { awaitFileNews } from './fileNews';
 
-vi.mock('./untilNew', () => ({ untilNew: (_subject: string, look: () => unknown) => look() }));
+vi.mock('../disk/untilNew', () => ({
+  untilNew: (_subject: string, look: () => unknown) => look(),
+}));
 
 test.each([
   ['UTF-8', Buffer.from('雾起。')],

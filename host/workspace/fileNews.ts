@@ -1,10 +1,10 @@
 import { normalizeRelativePath } from '../../shared/paths';
 import type { FileNews } from '../../shared/records/file';
+import { resolveProjectPath } from '../disk/projectPaths';
+import { inThread } from '../disk/threads/inThread';
+import { untilNew } from '../disk/untilNew';
 import { requireProject } from '../projects/projectStore';
 import { readProjectFile } from './projectFiles';
-import { resolveProjectPath } from './projectPaths';
-import { inThread } from './threads/inThread';
-import { untilNew } from './untilNew';
 
 /** The open document, once it says something else than the window knows. */
 export async function awaitFileNews(

@@ -4,7 +4,7 @@ import { imageMimeType } from '../../shared/imageTypes';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { GeneratedImageFile } from '../../shared/records/runEvent';
-import { resolveProjectPath } from './projectPaths';
+import { resolveProjectPath } from '../disk/projectPaths';
 
 /** The pictures among the files that a run made or changed. One that has gone has no size. */
 export async function generatedImageFiles(

@@ -3,11 +3,11 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
 import { imageMimeType } from '../../shared/imageTypes';
 import { normalizeRelativePath } from '../../shared/paths';
-import { fileExists } from '../jsonFiles';
+import { fileExists } from '../disk/jsonFiles';
+import { isInside, resolveProjectPath } from '../disk/projectPaths';
 import { appRootPath } from '../paths';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
-import { isInside, resolveProjectPath } from './projectPaths';
 
 const realPathOf = (path: string) => realpath(path).catch(() => path);
 

@@ -1,8 +1,8 @@
 import { type FileHandle, open, readFile, rm } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, parseJson } from '../../shared/jsonValues';
+import type { FileDigest } from '../disk/threads/digests';
 import type { ProjectFileSnapshot } from './snapshots';
-import type { FileDigest } from './threads/digests';
 
 /** Written at once: enough to be fast, and little enough to hold nobody up. */
 const FILES_AT_ONCE = 100;

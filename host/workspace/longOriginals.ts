@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path';
 import { isImagePath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import { unlessSilent } from './reachFolder';
-import { placeOfRemoved } from './removedFiles';
+import { unlessSilent } from '../disk/reachFolder';
+import { placeOfRemoved } from '../projects/removedFiles';
 import type { ProjectFileSnapshot } from './snapshots';
 
 /** A whole library of novels. What is longer is no writing, and would hold up the agent. */

@@ -15,12 +15,12 @@ import {
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
+import { replaceDocument } from '../disk/replaceDocument';
 import { createProject } from '../projects/newProject';
 import { copyExternalFiles } from './externalFiles';
 import { listFiles } from './fileListing';
 import { readImageDataUrl } from './imagePreviews';
 import { deleteProjectFile, readProjectFile, writeProjectFile } from './projectFiles';
-import { replaceDocument } from './replaceDocument';
 
 let project: ProjectRecord;
 const at = (path: string) => join(project.folderPath, path);

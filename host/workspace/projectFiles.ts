@@ -5,19 +5,19 @@ import { inTurn } from '../../shared/inTurn';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import { isMissing, readIfPresent } from '../jsonFiles';
-import { requireProject, touchProject } from '../projects/projectStore';
-import { asAuthor, noteAuthorText } from './authorChanges';
-import { changingDocuments, decodeDocument, MAX_EDITABLE_BYTES } from './documents';
+import { changingDocuments, decodeDocument, MAX_EDITABLE_BYTES } from '../disk/documents';
+import { isMissing, readIfPresent } from '../disk/jsonFiles';
 import {
   leadsOutside,
   resolveProjectPath,
   resolveWritablePath,
   toProjectRelative,
-} from './projectPaths';
-import { unlessSilent } from './reachFolder';
-import { explained } from './refusals';
-import { replaceDocument } from './replaceDocument';
+} from '../disk/projectPaths';
+import { unlessSilent } from '../disk/reachFolder';
+import { explained } from '../disk/refusals';
+import { replaceDocument } from '../disk/replaceDocument';
+import { requireProject, touchProject } from '../projects/projectStore';
+import { asAuthor, noteAuthorText } from './authorChanges';
 
 async function readIn(project: ProjectRecord, filePath: string): Promise<ProjectFileContent> {
   const path = await resolveProjectPath(project, filePath);

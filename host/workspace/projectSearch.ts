@@ -1,7 +1,7 @@
 import type { ProjectSearchHit } from '../../shared/records/file';
+import { resolveProjectPath } from '../disk/projectPaths';
+import { inThread, inThreads } from '../disk/threads/inThread';
 import { requireProject } from '../projects/projectStore';
-import { resolveProjectPath } from './projectPaths';
-import { inThread, inThreads } from './threads/inThread';
 
 const MAX_HITS = 80;
 

@@ -11,15 +11,15 @@ import type {
   ProjectFileChange,
   SkippedFileChange,
 } from '../../shared/records/file';
-import { fileExists } from '../jsonFiles';
+import { changingDocuments, isText } from '../disk/documents';
+import { fileExists } from '../disk/jsonFiles';
+import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
+import { explainRefusal } from '../disk/refusals';
+import { replaceDocument } from '../disk/replaceDocument';
 import { requireProject, touchProject } from '../projects/projectStore';
+import { keepRemoved, readRemoved } from '../projects/removedFiles';
 import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
-import { changingDocuments, isText } from './documents';
-import { resolveProjectPath, resolveWritablePath } from './projectPaths';
-import { explainRefusal } from './refusals';
-import { keepRemoved, readRemoved } from './removedFiles';
-import { replaceDocument } from './replaceDocument';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
 

@@ -1,8 +1,8 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProjectRecord } from '../../shared/records/project';
-import type { FileDigest } from './threads/digests';
-import { inThread, inThreads } from './threads/inThread';
+import type { FileDigest } from '../disk/threads/digests';
+import { inThread, inThreads } from '../disk/threads/inThread';
 
 /**
  * What each file of a work was at one moment, by its path in the project. Null for a file that was

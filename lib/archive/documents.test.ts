@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { inOrderOfNumerals } from '../../shared/numerals';
 import { defaultSceneDefinition } from '../../shared/scenes';
 import { chapterOrder, readChapterName } from '../chapterFiles';
-import { inOrderOfNumerals } from '../numerals';
 import { buildProjectBinding } from './bindings';
 import { followFiles, parseByFile } from './chapters';
 import { parseByHeading } from './headings';

@@ -4,7 +4,7 @@ import { mapWithConcurrency } from '../../../shared/concurrency';
 import { skillNamesFromInstruction } from '../../../shared/mentions';
 import { messageOf } from '../../../shared/messageOf';
 import type { RunArtifact } from '../../../shared/records/run';
-import { writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { runDir } from '../../projects/runRecords';
 import type { AgentRun } from '../run/agentRun';
 import type { BackgroundBranchTask } from './branchTask';

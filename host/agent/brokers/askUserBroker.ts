@@ -9,7 +9,7 @@ import type {
   Untimed,
 } from '../../../shared/records/runEvent';
 import { note } from '../../devLog';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import {
   cleanAnswers,
   cleanQuestions,

@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
-import { readJsonFile, writeJsonFile } from '../../jsonFiles';
+import { readJsonFile, writeJsonFile } from '../../disk/jsonFiles';
 import { requestsFolder, responsesFolder } from './fileQueue';
 
 const HOST_MARKER_HEARTBEAT_MS = 20_000;

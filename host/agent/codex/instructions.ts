@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { AgentInstructions } from '../../../shared/records/agentRuntime';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { desktop } from '../../desktop/port';
-import { leadsOutside } from '../../workspace/projectPaths';
+import { leadsOutside } from '../../disk/projectPaths';
 
 const MAX_BYTES = 64_000;
 const MAX_PROJECT_CHARS = 32_000;

@@ -10,7 +10,7 @@ import type { RunFeedbackResult } from '../../../shared/records/runFeedback';
 import { submitDesktopDiagnosticReport } from '../../auth/accountWork';
 import type { Page } from '../../channels';
 import { desktop } from '../../desktop/port';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { readConversation } from '../../projects/conversations';
 import { readProject } from '../../projects/projectStore';
 import { readRunEvents, runDir } from '../../projects/runRecords';

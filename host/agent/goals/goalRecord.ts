@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import type { GoalStatus } from '../../../shared/records/goal';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { projectStateRootOf } from '../../projects/stateRoots';
 
 /** Where the agent writes what the goal is, and the script that says when it is reached. */

@@ -3,9 +3,9 @@ import { extname, isAbsolute } from 'node:path';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunReference } from '../../../shared/records/run';
-import { decodeDocument } from '../../workspace/documents';
+import { decodeDocument } from '../../disk/documents';
+import { resolveProjectPath } from '../../disk/projectPaths';
 import { listFiles } from '../../workspace/fileListing';
-import { resolveProjectPath } from '../../workspace/projectPaths';
 import { stripNullBytes } from './stripNullBytes';
 
 const KIB = 1024;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { desktop } from '../../desktop/port';
-import { writeJsonFile } from '../../jsonFiles';
+import { writeJsonFile } from '../../disk/jsonFiles';
 import { createConversation, readConversation } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { runDir } from '../../projects/runRecords';

@@ -12,10 +12,10 @@ import type { AgentRunInput, RunCancellation, RunReference } from '../../../shar
 import { getDesktopAuthState } from '../../auth/authService';
 import { type Page, pushToAll } from '../../channels';
 import { desktop } from '../../desktop/port';
-import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { reachFolder } from '../../disk/reachFolder';
 import { readProject } from '../../projects/projectStore';
 import { listFiles } from '../../workspace/fileListing';
-import { reachFolder } from '../../workspace/reachFolder';
 import { cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { endLeftoverAgents } from '../run/leftoverAgents';
 import { endRunsWithoutPage, runsWithoutPage } from '../run/runsWithoutPage';

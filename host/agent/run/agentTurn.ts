@@ -9,12 +9,13 @@ import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import { getAppConfig } from '../../appConfig';
 import { createDesktopAiAccess, getDesktopAuthState } from '../../auth/authService';
 import { desktop } from '../../desktop/port';
-import { writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import {
   type ModelGatewayConfig,
   resolveModelGatewayConfig,
 } from '../../modelGateway/modelGatewayService';
 import { runDir } from '../../projects/runRecords';
+import { localAiBridge } from '../../relay/localAiBridge';
 import { imagePathsFromReferences } from '../../workspace/images';
 import { throwIfCancelled } from '../activeRuns';
 import { codexBinaryPath } from '../codex/binaryPath';
@@ -27,7 +28,6 @@ import {
   saveThread,
 } from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
-import { localAiBridge } from '../relay/localAiBridge';
 import { toolServer } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';

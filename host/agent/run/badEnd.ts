@@ -11,18 +11,18 @@ import {
 } from '../../../shared/runFailure';
 import { desktop } from '../../desktop/port';
 import { note } from '../../devLog';
-import { writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import {
   extractProjectSiteBlock,
   stripProjectSiteFragment,
 } from '../../projects/archive/replyBlocks';
-import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
 import { appendConversationMessage } from '../../projects/conversations';
 import { runDir } from '../../projects/runRecords';
 import { projectStateRoot } from '../../projects/stateRoots';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import { RunCancelledError } from '../activeRuns';
 import { textForAuthor } from '../textForAuthor';
+import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import type { AgentRun } from './agentRun';
 import { findChanges, recordFileChange } from './runChanges';
 import { buildRunSummary } from './runSummary';

@@ -3,7 +3,7 @@ import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
 import { normalizeRelativeProjectPathForComparison, withSlashes } from '../../../shared/paths';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import { isInside, toProjectRelative } from '../../workspace/projectPaths';
+import { isInside, toProjectRelative } from '../../disk/projectPaths';
 
 /** Tools that say in their input which files they write. */
 const WRITE_TOOLS: ReadonlySet<string | undefined> = new Set([

@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/jsonValues';
-import { readJsonFile, writeJsonFile } from '../../jsonFiles';
+import { readJsonFile, writeJsonFile } from '../../disk/jsonFiles';
 import { brokerFolder, brokersFolder } from '../brokers/brokerFolder';
 import {
   endProcessTree,

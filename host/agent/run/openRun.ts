@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import type { Page } from '../../channels';
-import { writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { appendConversationMessage } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
 import { runDir } from '../../projects/runRecords';

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
-import { isInside, toProjectRelative } from '../../workspace/projectPaths';
-import { describeWorkFiles } from '../../workspace/workFiles';
+import { isInside, toProjectRelative } from '../../disk/projectPaths';
+import { describeWorkFiles } from '../../disk/workFiles';
 import { unwrapShellCommand } from './shellCommand';
 
 const READ_COMMANDS: ReadonlySet<string> = new Set([

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { replaceFile } from '../../disk/replaceFile';
 import { runDir } from '../../projects/runRecords';
-import { replaceFile } from '../../replaceFile';
 import type { AgentRun } from './agentRun';
 
 const KEPT_EVERY_MS = 2000;

@@ -14,12 +14,12 @@ import {
 import { listStateEntries } from '../../projects/facts/runLedger';
 import { createProject } from '../../projects/newProject';
 import { projectArtifactPath, runDir } from '../../projects/runRecords';
+import { localAiBridge } from '../../relay/localAiBridge';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { activeAgentRuns, cancelAgentRun } from '../activeRuns';
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
 import { goalHandlers } from '../goals/goalService';
-import { localAiBridge } from '../relay/localAiBridge';
 import { startAgentRun } from './startAgentRun';
 
 const grant = {

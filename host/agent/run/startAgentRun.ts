@@ -4,12 +4,12 @@ import type { RunArtifact } from '../../../shared/records/run';
 import { getDesktopAuthState } from '../../auth/authService';
 import type { Page } from '../../channels';
 import { desktop } from '../../desktop/port';
+import { reachFolder } from '../../disk/reachFolder';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
-import { applyPendingProjectSiteUpdate } from '../../projects/archive/siteTools';
+import { localAiBridge } from '../../relay/localAiBridge';
 import { withCommunitySkillsUsage } from '../../skills/community/communityUse';
 import { withUserSkillsUsage } from '../../skills/own/skillUsage';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
-import { reachFolder } from '../../workspace/reachFolder';
 import {
   activeAgentRuns,
   cancelAgentRun,
@@ -20,8 +20,8 @@ import {
 import { deleteThreads } from '../codex/codexHome';
 import type { GoalTurn } from '../goals/goalService';
 import { beginGoalTurn, followGoal, pauseGoal } from '../goals/pursueGoal';
-import { localAiBridge } from '../relay/localAiBridge';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
+import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import type { AgentRun, BranchOptions } from './agentRun';
 import { runCodex, type TurnResult } from './agentTurn';
 import { recordBadEnd } from './badEnd';

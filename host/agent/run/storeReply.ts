@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RunArtifact } from '../../../shared/records/run';
 import { note } from '../../devLog';
-import { writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import {
   appendConversationMessage,
   autoRenameConversationAfterFirstRun,

@@ -1,8 +1,12 @@
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { ModelGatewayConfig } from '../../modelGateway/modelGatewayService';
+import {
+  type BridgeRunRegistration,
+  LocalAiBridge,
+  localAiBridge,
+} from '../../relay/localAiBridge';
+import { askOwnEndpoint } from '../../relay/ownEndpoint';
 import type { ModelConfig } from '../codex/codexConfig';
-import { type BridgeRunRegistration, LocalAiBridge, localAiBridge } from '../relay/localAiBridge';
-import { askOwnEndpoint } from '../relay/ownEndpoint';
 import type { AgentRun } from './agentRun';
 
 /** Where the agent program asks its model in one turn. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { ReasoningHooks } from '../../relay/localAiBridge';
 import type { ThreadItem } from '../codex/codexProgram';
-import type { ReasoningHooks } from '../relay/localAiBridge';
 import type { AgentRun } from './agentRun';
 import { createTurnReport } from './turnReport';
 

@@ -1,6 +1,6 @@
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
+import type { ReasoningHooks } from '../../relay/localAiBridge';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
-import type { ReasoningHooks } from '../relay/localAiBridge';
 import { textForAuthor } from '../textForAuthor';
 import type { AgentRun } from './agentRun';
 import { existingProjectReadPaths, readCommandPaths } from './readPaths';

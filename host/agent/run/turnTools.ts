@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput } from '../../../shared/records/run';
-import { readProjectSite, updateProjectSite } from '../../projects/archive/siteTools';
 import { isBookContainer } from '../../projects/stateRoots';
 import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
@@ -11,6 +10,7 @@ import { openGoal } from '../goals/goalService';
 import { startHostManagedSubagentToolBroker } from '../subagents/subagentBroker';
 import { createBusinessCodexTools } from '../tools/codexBusinessTools';
 import { startCodexTools } from '../tools/codexTools';
+import { readProjectSite, updateProjectSite } from '../tools/siteTools';
 import type { AgentRun } from './agentRun';
 import { isHiddenBranch } from './runInput';
 

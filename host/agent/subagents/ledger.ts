@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/jsonValues';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { runDir } from '../../projects/runRecords';
 import type { BackgroundBranchTask } from '../branches/branchTask';
 import type { BackgroundBranchResult } from '../branches/runBranches';

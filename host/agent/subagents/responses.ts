@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/jsonValues';
-import { readJsonFile } from '../../jsonFiles';
+import { readJsonFile } from '../../disk/jsonFiles';
 import { collapsedSummary } from '../branches/branchTexts';
 import type { BackgroundBranchResult } from '../branches/runBranches';
 import type { SubagentLedgerEntry } from './ledger';

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { type BackgroundBranchTask, coerceTasks } from '../branches/branchTask';
 import { runBackgroundBranchTasks } from '../branches/runBranches';
 import { requestsFolder, responsesFolder } from '../brokers/fileQueue';

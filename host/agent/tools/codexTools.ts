@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
-import { openLoopbackServer, readBody } from '../loopbackServer';
+import { openLoopbackServer, readBody } from '../../relay/loopbackServer';
 import { type BusinessTool, createCallDesk } from './toolCalls';
 
 export interface McpToolEndpoint {

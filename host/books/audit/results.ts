@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, listOf, rawTextOf } from '../../../shared/jsonValues';
 import type { AuditFinding } from '../../../shared/records/deconstructionAudit';
-import { fileExists, readJsonFile } from '../../jsonFiles';
+import { fileExists, readJsonFile } from '../../disk/jsonFiles';
 import { type BatchCompletionFlag, readBatchFlags } from '../batchFlags';
 import { isHiddenName } from '../library';
 import { walkDir } from '../walkDir';

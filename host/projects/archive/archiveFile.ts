@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectDomain, ProjectDomainReadResult } from '../../../shared/records/archive';
-import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { isPathSegment } from '../projectId';
 import { initializeProjectIndex } from '../projectIndex';
 import { projectStateRoot } from '../stateRoots';

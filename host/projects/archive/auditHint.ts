@@ -4,8 +4,8 @@ import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
 import { defaultSceneDefinition } from '../../../shared/scenes';
-import { decodeDocument } from '../../workspace/documents';
-import { readWorkFile } from '../../workspace/workFiles';
+import { decodeDocument } from '../../disk/documents';
+import { readWorkFile } from '../../disk/workFiles';
 import { pairPeople } from './pairPeople';
 import { describeFiles, listProjectPaths } from './projectScan';
 

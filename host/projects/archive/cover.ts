@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { textOf } from '../../../shared/jsonValues';
 import { normalizeSlashes } from '../../../shared/paths';
-import { isInside } from '../../workspace/projectPaths';
+import { isInside } from '../../disk/projectPaths';
 
 const COVER_IMAGE_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.webp', '.gif'];
 

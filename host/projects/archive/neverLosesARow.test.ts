@@ -19,7 +19,7 @@ const ROUNDS = 4;
 /** Files whose next write is cut short. */
 const doomed = new Set<string>();
 
-vi.mock('../../replaceFile', () => ({
+vi.mock('../../disk/replaceFile', () => ({
   replaceFile: async (path: string, text: string, { temporary }: { temporary: string }) => {
     const isCut = doomed.delete(path);
     await writeFile(temporary, isCut ? text.slice(0, text.length / 2) : text);

@@ -1,4 +1,4 @@
-import { describeWorkFiles, listWorkFiles } from '../../workspace/workFiles';
+import { describeWorkFiles, listWorkFiles } from '../../disk/workFiles';
 
 export interface ProjectScanEntry {
   readonly relPath: string;

@@ -6,7 +6,7 @@ import {
   type ProjectBinding,
   type SceneDefinition,
 } from '../../../shared/scenes';
-import { readWorkJson } from '../../workspace/workFiles';
+import { readWorkJson } from '../../disk/workFiles';
 import { requireProject } from '../projectStore';
 import { readProjectDomain } from './archiveFile';
 

@@ -1,9 +1,9 @@
 import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { isMissing } from '../../jsonFiles';
-import { decodeDocument } from '../../workspace/documents';
-import { readWorkFile } from '../../workspace/workFiles';
+import { decodeDocument } from '../../disk/documents';
+import { isMissing } from '../../disk/jsonFiles';
+import { readWorkFile } from '../../disk/workFiles';
 import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../placeholders';
 import { listProjectPaths } from './projectScan';
 

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { writeDocuments } from '../../../e2e/sampleWorks';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { applyPendingProjectSiteUpdate, updateProjectSite } from '../../agent/tools/siteTools';
 import { createProject } from '../newProject';
 import { refreshProjectDomain, rescanProjectDomain } from './archive';
 import { readProjectDomain } from './archiveFile';
 import { buildArchiveAuditHint } from './auditHint';
-import { applyPendingProjectSiteUpdate, updateProjectSite } from './siteTools';
 
 const ROLES = '/archive/characters/roles';
 const ROUNDS = 30;

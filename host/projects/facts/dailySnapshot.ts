@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { DailyEntry } from '../../../lib/facts/dayTable';
 import { isRecord } from '../../../shared/jsonValues';
 import type { Milestone } from '../../../shared/milestones';
-import { readJsonToChange, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { projectStateRoot } from '../stateRoots';
 
 export interface DailySnapshot {

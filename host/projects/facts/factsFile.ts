@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { buildProjectFacts } from '../../../lib/facts/factsRecord';
 import type { ProjectOverview } from '../../../lib/facts/overview';
 import type { ProjectFacts } from '../../../shared/records/facts';
-import { writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { projectStateRoot } from '../stateRoots';
 
 export const factsPath = (projectId: string): string =>

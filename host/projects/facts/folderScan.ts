@@ -6,8 +6,8 @@ import {
 } from '../../../lib/facts/countedFiles';
 import { isTextChapterFileName } from '../../../lib/manuscript';
 import { baseName } from '../../../shared/paths';
-import { decodeDocument, HEAD_BYTES, isReadable } from '../../workspace/documents';
-import { describeWorkFiles, listWorkFiles, readWorkFile } from '../../workspace/workFiles';
+import { decodeDocument, HEAD_BYTES, isReadable } from '../../disk/documents';
+import { describeWorkFiles, listWorkFiles, readWorkFile } from '../../disk/workFiles';
 
 /** Every document of the project, depth first. What cannot be read is passed by. */
 export async function scanProjectFolder(folder: string): Promise<CountedFile[]> {

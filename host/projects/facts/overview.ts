@@ -1,7 +1,7 @@
 import { countNovel, type ProjectOverview } from '../../../lib/facts/overview';
 import { beijingDateOf } from '../../../shared/calendar';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { isReachable } from '../../workspace/reachFolder';
+import { isReachable } from '../../disk/reachFolder';
 import { readSceneDefinition } from '../archive/sceneFile';
 import { readDailySnapshot } from './dailySnapshot';
 import { scanProjectFolder, textsOf } from './folderScan';

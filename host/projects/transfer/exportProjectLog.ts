@@ -6,13 +6,13 @@ import { ZipFile } from 'yazl';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { ProjectLogExportResult } from '../../../shared/records/projectTransfer';
-import { isMissing } from '../../jsonFiles';
-import { makeFolder } from '../../makeFolder';
-import { replaceFile } from '../../replaceFile';
-import { reachFolder, unlessSilent } from '../../workspace/reachFolder';
-import { COPIES } from '../../workspace/removedFiles';
+import { isMissing } from '../../disk/jsonFiles';
+import { makeFolder } from '../../disk/makeFolder';
+import { reachFolder, unlessSilent } from '../../disk/reachFolder';
+import { replaceFile } from '../../disk/replaceFile';
 import { listConversations, readConversation } from '../conversations';
 import { requireProject } from '../projectStore';
+import { COPIES } from '../removedFiles';
 import { listProjectArtifacts } from '../runRecords';
 import { projectStateRoot } from '../stateRoots';
 import {

@@ -3,7 +3,7 @@ import type { CloudProjectSyncResult } from '../../../shared/records/projectTran
 import { confirmDesktopProjectSync, listDesktopCloudProjects } from '../../auth/accountWork';
 import { getDesktopAuthState } from '../../auth/authService';
 import { note } from '../../devLog';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { workspaceFolder } from '../dataRoots';
 import { AUTO_CREATED_PROJECT_DESCRIPTION } from '../placeholders';
 import { initializeProjectIndex, readProjectIndex } from '../projectIndex';

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { workspaceFolder } from '../dataRoots';
 import { readProject } from '../projectStore';
 import { forgetProjectStateRoot, projectStateRoot } from '../stateRoots';

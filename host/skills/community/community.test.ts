@@ -2,8 +2,8 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { SkillRecord } from '../../../shared/records/skill';
-import { openTestSite, packTexts } from '../../archives/testSite';
-import { writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { openTestSite, packTexts } from '../../testing/testSite';
 import { compareCommunityVersions } from './communityVersions';
 
 const site = await openTestSite();

@@ -5,7 +5,7 @@ import { download } from '../../archives/download';
 import { MOST_PER_FILE } from '../../archives/unpackPackage';
 import { DEFAULT_SKILL_HUB_URL } from '../../constants';
 import { desktop } from '../../desktop/port';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const MOST_CATALOGUE = 2 * 1024 * 1024;

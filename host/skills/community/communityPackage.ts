@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { isRecord, parseJson, rawTextOf, uniqueTextsOf } from '../../../shared/jsonValues';
 import { download } from '../../archives/download';
 import { MOST_PER_FILE, unpackPackage } from '../../archives/unpackPackage';
-import { readIfPresent } from '../../jsonFiles';
-import { makeFolder } from '../../makeFolder';
+import { readIfPresent } from '../../disk/jsonFiles';
+import { makeFolder } from '../../disk/makeFolder';
 import { isInsideSkill } from '../skillFolder';
 import { type CommunityOffer, communityFolder } from './communityCatalogue';
 

@@ -6,8 +6,8 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import type { SkillCreationResult } from '../../../shared/records/run';
 import { SKILL_DRAFTS_FOLDER } from '../../../shared/wordCounts';
 import { note } from '../../devLog';
-import { isMissing } from '../../jsonFiles';
-import { reachFolder } from '../../workspace/reachFolder';
+import { isMissing } from '../../disk/jsonFiles';
+import { reachFolder } from '../../disk/reachFolder';
 import {
   changeDraft,
   listDraftIds,

@@ -9,7 +9,7 @@ import type {
   UserSkillPreview,
 } from '../../../shared/records/userSkill';
 import { note } from '../../devLog';
-import { writeJsonFileAtomically } from '../../jsonFiles';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { copySkillDirectory, extractSkillZip, findSkillRoot, isPlainFile } from './copyPackage';
 import { readDraft } from './draftRecords';
 import { inspectSkillPackage } from './inspectPackage';

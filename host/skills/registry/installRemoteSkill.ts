@@ -6,10 +6,10 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import type { RemoteSkillInstallResult } from '../../../shared/records/skillCatalogue';
 import { withPackage } from '../../archives/withPackage';
 import { note } from '../../devLog';
-import { makeFolder } from '../../makeFolder';
+import { makeFolder } from '../../disk/makeFolder';
+import { explained } from '../../disk/refusals';
 import { readProjectIndex } from '../../projects/projectIndex';
 import { chooseVersion, compareVersionText } from '../../versionText';
-import { explained } from '../../workspace/refusals';
 import { areSkillsInUse } from '../community/communityUse';
 import {
   readChosenVersions,

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { openTestSite, packTexts } from '../../archives/testSite';
 import { projectStateRootOf } from '../../projects/stateRoots';
+import { openTestSite, packTexts } from '../../testing/testSite';
 
 const site = await openTestSite();
 const home = `${site.address}registry.json`;

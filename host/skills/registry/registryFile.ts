@@ -4,10 +4,10 @@ import { messageOf } from '../../../shared/messageOf';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { SkillRegistryRefreshResult } from '../../../shared/records/skillCatalogue';
 import { DEFAULT_SKILL_HUB_FALLBACK_URLS, DEFAULT_SKILL_HUB_URL } from '../../constants';
-import { readJsonFile, writeJsonFileAtomically } from '../../jsonFiles';
+import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { explained } from '../../disk/refusals';
 import { askMirrors } from '../../mirrors';
 import { projectStateRootOf } from '../../projects/stateRoots';
-import { explained } from '../../workspace/refusals';
 import { readSkillHubConfig, requireSkillProject, updateSkillHubConfig } from '../skillConfig';
 import { positiveWhole } from '../skillFolder';
 

@@ -32,7 +32,7 @@ const resting: Thread[] = [];
 
 const startThread = (): Thread => ({
   worker: new Worker(
-    join(desktop.app.getAppPath(), 'out', 'host', 'workspace', 'threads', 'tasks.mjs'),
+    join(desktop.app.getAppPath(), 'out', 'host', 'disk', 'threads', 'tasks.mjs'),
     { workerData: hostBuild, resourceLimits: { maxYoungGenerationSizeMb: 3 } },
   ),
 });

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 
 const MAX_REQUEST_IMAGES = 5;
 const MAX_REQUEST_IMAGE_BYTES = 4 * 1024 * 1024;

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { createProject } from '../newProject';
-import { refreshProjectDomain, rescanProjectDomain } from './archive';
-import { readProjectDomain } from './archiveFile';
-import { buildArchiveAuditHint, formatArchiveAuditHint } from './auditHint';
+import { refreshProjectDomain, rescanProjectDomain } from '../../projects/archive/archive';
+import { readProjectDomain } from '../../projects/archive/archiveFile';
+import { buildArchiveAuditHint, formatArchiveAuditHint } from '../../projects/archive/auditHint';
+import { createProject } from '../../projects/newProject';
 import { readProjectSiteInboxPayload, siteInboxFolder } from './siteInbox';
 import { applyPendingProjectSiteUpdate, readProjectSite, updateProjectSite } from './siteTools';
 

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { desktop } from './desktop/port';
+import { desktop } from '../desktop/port';
 import { readJsonFile, writeJsonFileAtomically } from './jsonFiles';
 
 const pathOf = (name: string) => join(desktop.app.getPath('userData'), name);

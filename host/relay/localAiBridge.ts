@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { note } from '../../devLog';
-import { type LoopbackServer, openLoopbackServer } from '../loopbackServer';
+import { note } from '../devLog';
 import type { ReasoningHooks } from './chatToResponses';
 import { type BridgeRunContext, type BridgeRunRegistration, forward } from './forward';
+import { type LoopbackServer, openLoopbackServer } from './loopbackServer';
 import { type FetchUpstream, postUpstream } from './upstream';
 
 export type { ReasoningHooks } from './chatToResponses';

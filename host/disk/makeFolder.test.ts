@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { desktop } from './desktop/port';
+import { desktop } from '../desktop/port';
 import { makeFolder } from './makeFolder';
 
 test('a folder is made with all above it', async () => {

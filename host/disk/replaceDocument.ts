@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { access, constants, type FileHandle, mkdir, open, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isMissing } from '../jsonFiles';
-import { replaceFile } from '../replaceFile';
+import { isMissing } from './jsonFiles';
 import { explainRefusal } from './refusals';
+import { replaceFile } from './replaceFile';
 
 /** None when there is no such file. */
 const openIfPresent = (path: string): Promise<FileHandle | undefined> =>

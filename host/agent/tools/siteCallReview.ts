@@ -1,10 +1,23 @@
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectDomain } from '../../../shared/records/archive';
-import { ARCHIVE_PAGE_KEYS, enforceArchiveEnums, reportedPages } from './agentResult';
-import { ARCHIVE_BLOCKS } from './archiveBlocks';
-import { ARRAY_IDENTITY, type ProjectSiteEditError, resolveProjectSitePath } from './archivePaths';
-import { type ArchiveUpdate, applyArchiveUpdate, readSiteCall, wordPathOf } from './archiveUpdate';
-import { AGENT_FIRST_KEYS, findLeftOut } from './merge';
+import {
+  ARCHIVE_PAGE_KEYS,
+  enforceArchiveEnums,
+  reportedPages,
+} from '../../projects/archive/agentResult';
+import { ARCHIVE_BLOCKS } from '../../projects/archive/archiveBlocks';
+import {
+  ARRAY_IDENTITY,
+  type ProjectSiteEditError,
+  resolveProjectSitePath,
+} from '../../projects/archive/archivePaths';
+import {
+  type ArchiveUpdate,
+  applyArchiveUpdate,
+  readSiteCall,
+  wordPathOf,
+} from '../../projects/archive/archiveUpdate';
+import { AGENT_FIRST_KEYS, findLeftOut } from '../../projects/archive/merge';
 
 const MAX_NAMED_ROWS = 10;
 

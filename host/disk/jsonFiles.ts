@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { access, mkdir, open, readFile, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { createBreather } from '../shared/breathe';
-import { inTurn } from '../shared/inTurn';
-import { isFilledText, isRecord, listOf, parseJson } from '../shared/jsonValues';
+import { createBreather } from '../../shared/breathe';
+import { inTurn } from '../../shared/inTurn';
+import { isFilledText, isRecord, listOf, parseJson } from '../../shared/jsonValues';
 import { replaceFile } from './replaceFile';
 
 const toDocument = (value: unknown) => {

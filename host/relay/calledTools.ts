@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, parseJson, rawTextOf } from '../../shared/jsonValues';
 import type { ToolDefinition } from './toolDefinitions';
 
 interface CalledTool {

@@ -1,4 +1,4 @@
-import { byCodeUnits } from '../shared/sorting';
+import { byCodeUnits } from './sorting';
 
 const DIGITS = '零一二三四五六七八九';
 const UNITS: ReadonlyMap<string, number> = new Map([

@@ -2,7 +2,7 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord } from '../../shared/jsonValues';
 import { LocalAiBridge } from './localAiBridge';
 import { askOwnEndpoint } from './ownEndpoint';
 

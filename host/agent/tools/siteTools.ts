@@ -1,16 +1,16 @@
 import { DOMAIN_SCHEMA_VERSION } from '../../../lib/archive/skeleton';
 import { isFilledText, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectDomain } from '../../../shared/records/archive';
-import { readProject } from '../projectStore';
-import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from './archive';
-import { readProjectDomain } from './archiveFile';
-import { resolveProjectSitePath, wordErrors } from './archivePaths';
-import { applyArchiveUpdate, readSiteCall } from './archiveUpdate';
-import { withChapters } from './merge';
+import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from '../../projects/archive/archive';
+import { readProjectDomain } from '../../projects/archive/archiveFile';
+import { resolveProjectSitePath, wordErrors } from '../../projects/archive/archivePaths';
+import { applyArchiveUpdate, readSiteCall } from '../../projects/archive/archiveUpdate';
+import { withChapters } from '../../projects/archive/merge';
+import { projectSiteSitemapText } from '../../projects/archive/sitemap';
+import { readChapters } from '../../projects/archive/skeleton';
+import { readProject } from '../../projects/projectStore';
 import { reviewSiteCall } from './siteCallReview';
 import { readProjectSiteInboxPayload, recordSiteCall, siteInboxFolder } from './siteInbox';
-import { projectSiteSitemapText } from './sitemap';
-import { readChapters } from './skeleton';
 
 const MAX_EDITS = 200;
 const MAX_SHOWN_ERRORS = 10;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { JsonRecord } from '../../../shared/jsonValues';
+import type { JsonRecord } from '../../shared/jsonValues';
 import { responsesToChat } from './responsesToChat';
 
 const translate = (input: readonly unknown[], more: JsonRecord = {}) =>

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 
 /** One tool of a request, as the agent program gives it, and the name under which a model knows it. */
 export type ToolDefinition = JsonRecord & {

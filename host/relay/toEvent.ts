@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../../shared/jsonValues';
+import type { JsonRecord } from '../../shared/jsonValues';
 
 /** One event as the agent program reads it. */
 export const toEvent = (type: string, fields: JsonRecord): string =>

@@ -1,8 +1,8 @@
 import { copyFile, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { readIfPresent } from '../jsonFiles';
-import { requirePathSegment } from '../projects/projectId';
-import { projectStateRoot } from '../projects/stateRoots';
+import { readIfPresent } from '../disk/jsonFiles';
+import { requirePathSegment } from './projectId';
+import { projectStateRoot } from './stateRoots';
 
 /** Folders of this name hold whole documents of the author's, which are no records to be handed on. */
 export const COPIES = 'copies';

@@ -1,10 +1,10 @@
 import { writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Desktop, installDesktop } from '../desktop/port';
+import { appendConversationMessage, createConversation } from '../projects/conversations';
+import { createProject } from '../projects/newProject';
+import { renameProject, requireProject } from '../projects/projectStore';
 import { writeProjectFile } from '../workspace/projectFiles';
-import { appendConversationMessage, createConversation } from './conversations';
-import { createProject } from './newProject';
-import { renameProject, requireProject } from './projectStore';
 
 // The other half of crash.test.ts: a host that writes without pause until it is killed. Whatever it
 // was told is safe it says on its standard output.

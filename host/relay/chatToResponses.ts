@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { createFrameReader } from '../../../shared/eventFrames';
-import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../../shared/jsonValues';
+import { createFrameReader } from '../../shared/eventFrames';
+import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../shared/jsonValues';
 import { collectCalls } from './calledTools';
 import { withSignsOfLife } from './signsOfLife';
 import { toEvent } from './toEvent';

@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import type { FolderListing, ProjectFileEntry } from '../../../shared/records/file';
 import { byCodeUnits, inNameOrder } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
-import { isMissing } from '../../jsonFiles';
 import { isUnfinishedDocument } from '../documents';
 import { type FolderEntry, readEntriesSync } from '../folderEntries';
+import { isMissing } from '../jsonFiles';
 
 type Entries = ProjectFileEntry[];
 

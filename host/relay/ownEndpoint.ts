@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream';
-import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
-import { streamFromEndpoint } from '../../../shared/ownEndpoint/askEndpoint';
+import { isRecord, type JsonRecord, parseJson } from '../../shared/jsonValues';
+import { streamFromEndpoint } from '../../shared/ownEndpoint/askEndpoint';
 import { type FetchUpstream, postUpstream } from './upstream';
 
 async function* toFrames(events: AsyncIterable<JsonRecord>) {

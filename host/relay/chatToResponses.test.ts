@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { JsonRecord } from '../../../shared/jsonValues';
+import type { JsonRecord } from '../../shared/jsonValues';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
 
 afterEach(() => vi.useRealTimers());

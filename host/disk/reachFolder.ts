@@ -43,7 +43,7 @@ function hear<T>(scout: ChildProcess): Promise<T> {
 }
 
 async function startScout(): Promise<ChildProcess> {
-  const program = join(desktop.app.getAppPath(), 'out', 'host', 'workspace', 'scout.mjs');
+  const program = join(desktop.app.getAppPath(), 'out', 'host', 'disk', 'scout.mjs');
   const scout = fork(program, { stdio: ['ignore', 'ignore', 'ignore', 'ipc'], execArgv: [] });
   await hear(scout);
   return scout;

@@ -2,8 +2,8 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
-import { brokerFolder } from '../../agent/brokers/brokerFolder';
-import { readJsonFile, writeJsonFile } from '../../jsonFiles';
+import { readJsonFile, writeJsonFile } from '../../disk/jsonFiles';
+import { brokerFolder } from '../brokers/brokerFolder';
 
 const RUN_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 

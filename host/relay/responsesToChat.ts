@@ -1,10 +1,4 @@
-import {
-  isRecord,
-  type JsonRecord,
-  listOf,
-  parseJson,
-  rawTextOf,
-} from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf, parseJson, rawTextOf } from '../../shared/jsonValues';
 import { createRuleShortener } from './repeatedRules';
 import { imagesToOmit, isImagePart, toChatImage } from './requestImages';
 import { type ToolDefinition, toolDefinitions, wireNameOf } from './toolDefinitions';
