@@ -15,6 +15,7 @@ import { type MessageActions, messageRoad } from './messages/messageActions';
 import { type ThreadMessage, welcomeMessage } from './messages/threadMessage';
 import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
+import { type ProjectListActions, projectListActions } from './projectLists';
 import { type ProjectSiteActions, projectSiteActions } from './projectSiteActions';
 import { type RunFeedbackActions, runFeedbackActions } from './runFeedbackActions';
 import { type SkillActions, skillActions } from './skillActions';
@@ -23,6 +24,7 @@ import { useWorkspaceStore } from './workspaceStore';
 
 interface ConversationStore
   extends ConversationStoreState,
+    ProjectListActions,
     ProjectActions,
     ConversationActions,
     MessageActions,
@@ -97,6 +99,7 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     renderedMessages: onlyWelcome,
     isGenerating: false,
 
+    ...projectListActions(access, road),
     ...projectActions(access, road),
     ...conversationActions(access, road),
     ...road.actions,
