@@ -2,7 +2,7 @@
 // leaves out the tests that open windows.
 import { mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
 import { findDesktopShell } from './desktopShell.mjs';
@@ -46,10 +46,25 @@ async function runTests(project, env = {}) {
   const end = await run(tool('vitest'), args, { cwd: root, env: { ...process.env, ...env } }).catch(
     (error) => error,
   );
-  const { passed, failures } = readReport(file, root);
+  const { passed, failures, files } = readReport(file, root);
   // Such as an error that no test was there to catch.
   const isUnexplained = end instanceof Error && failures.length === 0;
-  return { passed, failures: isUnexplained ? [`${project}：测试之外出错，详见上文`] : failures };
+  const reasons = isUnexplained ? [`${project}：测试之外出错，详见上文`] : failures;
+  return { passed, failures: reasons, files };
+}
+
+/**
+ * The chosen names that no file bears: a typing error must not look like a success.
+ * @param {readonly string[]} files
+ */
+function findMistyped(files) {
+  // Behind the first option may stand what the test runner is to look for.
+  const end = chosen.findIndex((arg) => arg.startsWith('-'));
+  const names = end < 0 ? chosen : chosen.slice(0, end);
+  return names.filter((name) => {
+    const path = relative(root, name).toLowerCase();
+    return !files.some((file) => file.toLowerCase().includes(path));
+  });
 }
 
 async function test() {
@@ -69,7 +84,13 @@ async function test() {
   }
   const failures = results.flatMap((result) => result.failures);
   const passed = results.reduce((sum, result) => sum + result.passed, 0);
+  const files = results.flatMap((result) => ('files' in result ? result.files : []));
+  failures.push(...findMistyped(files).map((name) => `${name}：没有运行这样的测试文件`));
+  if (passed + failures.length === 0) failures.push('没有运行任何测试');
   for (const failure of failures) console.log(`✗ ${failure}`);
+  if (shell.kind === 'electron' && !isQuick) {
+    console.log('窗口测试没有运行：它们需要 Linux 上的 Chromium，而这里是 Electron。');
+  }
   console.log(`${passed} passed, ${failures.length} failed`);
   return failures.length === 0;
 }

@@ -32,7 +32,7 @@ function failuresIn({ name, status, message, assertionResults }, root) {
  * Reads what the test runner wrote about its run.
  * @param {string} file
  * @param {string} root
- * @returns {{ passed: number, failures: readonly string[] }}
+ * @returns {{ passed: number, failures: readonly string[], files: readonly string[] }}
  */
 export function readReport(file, root) {
   try {
@@ -40,8 +40,9 @@ export function readReport(file, root) {
     const failures = testResults.flatMap((/** @type {TestFile} */ tests) =>
       failuresIn(tests, root),
     );
-    return { passed: numPassedTests, failures };
+    const files = testResults.map((/** @type {TestFile} */ { name }) => relative(root, name));
+    return { passed: numPassedTests, failures, files };
   } catch {
-    return { passed: 0, failures: [] };
+    return { passed: 0, failures: [], files: [] };
   }
 }
