@@ -27,7 +27,7 @@ export default defineConfig({
   base: './',
   publicDir: '../public',
   plugins: [react(), withoutFunctionNames],
-  server: { host: '127.0.0.1', port: 5178, strictPort: true },
+  server: { host: '127.0.0.1', port: 5178 },
   build: {
     outDir: '../dist',
     emptyOutDir: true,
