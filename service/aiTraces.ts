@@ -1,11 +1,12 @@
 import { detectPassages } from '../shared/detectSegments';
+import { clamp } from '../shared/numbers';
 import type { DetectResult } from '../shared/records/account';
 
 /** Turns of phrase that language models reach for far more often than authors do. */
 const STOCK_PHRASES =
   /不是[^，。]{1,16}而是|仿佛|不禁|一丝|某种|与此同时|值得注意的是|总而言之|综上所述|首先|其次|最后|此外|然而|宛如|犹如|深吸一口气|嘴角(?:微微)?(?:上扬|勾起)|空气(?:仿佛|似乎)?凝固/g;
 
-const clamp = (value: number) => Math.min(1, Math.max(0, value));
+const asShare = (value: number) => clamp(value, 0, 1);
 
 /** How much the lengths of the sentences differ: people vary them more than machines. */
 function variation(sentences: readonly string[]): number {
@@ -23,9 +24,9 @@ function variation(sentences: readonly string[]): number {
 export function mechanicalScore(text: string): number {
   const sentences = text.split(/[。！？!?…\n]+/).filter((sentence) => sentence.trim());
   if (sentences.length === 0) return 0;
-  const evenness = sentences.length < 3 ? 0.3 : clamp(1 - variation(sentences) / 0.8);
+  const evenness = sentences.length < 3 ? 0.3 : asShare(1 - variation(sentences) / 0.8);
   const phrases = (text.match(STOCK_PHRASES) ?? []).length / (text.length / 100);
-  return Math.round(clamp(evenness * 0.5 + clamp(phrases / 2) * 0.5) * 100) / 100;
+  return Math.round(asShare(evenness * 0.5 + asShare(phrases / 2) * 0.5) * 100) / 100;
 }
 
 /**
@@ -33,7 +34,7 @@ export function mechanicalScore(text: string): number {
  * as certain.
  */
 function stretched(score: number): number {
-  const place = clamp((score - 0.1) / 0.5);
+  const place = asShare((score - 0.1) / 0.5);
   return Math.round(place * place * (3 - 2 * place) * 10_000) / 10_000;
 }
 

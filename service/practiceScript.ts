@@ -1,3 +1,4 @@
+import { twoDigits } from '../shared/numbers';
 import type { ModelStep } from './testModel';
 
 export const HOW_TO_CONNECT = `**现在没有连接语言模型**，刚才是练习模型按固定步骤做的演示，它不会真的写作。
@@ -7,8 +8,6 @@ export const HOW_TO_CONNECT = `**现在没有连接语言模型**，刚才是练
 - \`INKLOOM_MODEL_URL\`：任何兼容 chat completions 接口的地址，例如 \`https://api.example.com/v1\`
 - \`INKLOOM_MODEL_KEY\`：访问密钥
 - \`INKLOOM_MODEL_NAME\`：模型名称`;
-
-const twoDigits = (number: number) => String(number).padStart(2, '0');
 
 /** A name that no earlier practice has taken: the agent would write over a file of the same name. */
 export function chapterPath(now: Date): string {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { twoDigits } from '../../shared/numbers';
 import type {
   AutomationInput,
   AutomationPatch,
@@ -16,8 +17,6 @@ export interface LocalTime {
   readonly minute: number;
   readonly at: string;
 }
-
-const twoDigits = (number: number) => `${number}`.padStart(2, '0');
 
 export const localTimeOf = (now: Date): LocalTime => ({
   day: [now.getFullYear(), now.getMonth() + 1, now.getDate()].map(twoDigits).join('-'),

@@ -1,4 +1,5 @@
 import type { Point, Rectangle } from 'electron';
+import { clamp } from '../../shared/numbers';
 
 /** The pet's window at scale 1. */
 export const PET_WINDOW_WIDTH = 180;
@@ -16,10 +17,8 @@ export const largestSize = {
   height: PET_WINDOW_HEIGHT * PET_WINDOW_MAX_SCALE,
 };
 
-const between = (low: number, value: number, high: number) => Math.max(low, Math.min(value, high));
-
 export const clampScale = (scale: number): number =>
-  between(PET_WINDOW_MIN_SCALE, scale, PET_WINDOW_MAX_SCALE);
+  clamp(scale, PET_WINDOW_MIN_SCALE, PET_WINDOW_MAX_SCALE);
 
 /** Where a new pet stands: it can grow to its full size without leaving the screen. */
 export const usualPlace = (area: Rectangle): Point => ({
@@ -44,8 +43,8 @@ export function panelBounds(pet: Rectangle, area: Rectangle): Rectangle {
   const width = Math.min(PET_PANEL_WIDTH, area.width);
   const height = Math.min(PET_PANEL_HEIGHT, area.height);
   return {
-    x: between(area.x, pet.x + pet.width - width, area.x + area.width - width),
-    y: between(area.y, pet.y + pet.height - height, area.y + area.height - height),
+    x: clamp(pet.x + pet.width - width, area.x, area.x + area.width - width),
+    y: clamp(pet.y + pet.height - height, area.y, area.y + area.height - height),
     width,
     height,
   };

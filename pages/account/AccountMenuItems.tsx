@@ -9,6 +9,7 @@ import {
   User,
   UserCog,
 } from 'lucide-react';
+import { grouped } from '../../shared/numbers';
 import type { AccountUser } from '../../shared/records/account';
 import { bridge } from '../bridge/bridge';
 import { MenuItem, MenuSeparator } from '../kit/Menu';
@@ -48,7 +49,7 @@ export function AccountMenuItems({ user }: { readonly user: AccountUser }) {
       </header>
       <p className="account-balance">
         剩余算力
-        <b>{available?.toLocaleString('zh-CN') ?? '--'}</b>
+        <b>{available === null ? '--' : grouped(available)}</b>
       </p>
       <MenuSeparator />
       <MenuItem icon={User} onSelect={() => showAccountDialog('profile')}>

@@ -1,4 +1,4 @@
-import { clamp } from './model/numbers';
+import { clamp } from '../../shared/numbers';
 import type { WorkbenchWidths } from './model/records';
 import { WIDTH_LIMITS } from './model/storage';
 import { useWorkbench } from './state/workbench';

@@ -1,5 +1,5 @@
+import { clamp } from '../../shared/numbers';
 import { FILE_TREE_WIDTH } from '../stores/columnLimits';
-import { clamp } from '../stores/settingFields';
 
 /** The tree floats over the document: it never gets wider than the panel leaves room for. */
 export function clampFileTreeWidth(width: number, panelWidth: number): number {

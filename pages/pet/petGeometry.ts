@@ -1,3 +1,5 @@
+import { clamp } from '../../shared/numbers';
+
 export interface Point {
   readonly x: number;
   readonly y: number;
@@ -17,8 +19,7 @@ const HANDLE_GAP = 6;
 const HANDLE_MARGIN = 21;
 const CORNER_REACH = 42;
 
-const between = (low: number, value: number, high: number) => Math.max(low, Math.min(value, high));
-const clampScale = (scale: number) => between(1, scale, 2);
+const clampScale = (scale: number) => clamp(scale, 1, 2);
 
 export const scaleOfWindow = ({ width, height }: Size): number =>
   clampScale(Math.min(width / WINDOW.width, height / WINDOW.height));
@@ -32,8 +33,8 @@ export const figureScale = (scale: number, { width, height }: Size): number =>
   );
 
 const intoWindow = ({ x, y }: Point, { width, height }: Size): Point => ({
-  x: between(HANDLE_MARGIN, x, Math.max(HANDLE_MARGIN, width - HANDLE_MARGIN)),
-  y: between(HANDLE_MARGIN, y, Math.max(HANDLE_MARGIN, height - HANDLE_MARGIN)),
+  x: clamp(x, HANDLE_MARGIN, Math.max(HANDLE_MARGIN, width - HANDLE_MARGIN)),
+  y: clamp(y, HANDLE_MARGIN, Math.max(HANDLE_MARGIN, height - HANDLE_MARGIN)),
 });
 
 /** Just outside the lower right corner of the figure. */
@@ -51,7 +52,7 @@ export const isInCorner = (point: Point, anchor: Point): boolean =>
 
 /** While the figure is scaled, its handle slides after the pointer along the diagonal. */
 export const inwardOffset = (scale: number, point: Point, anchor: Point): number =>
-  scale <= 1 ? 0 : between(0, -(point.x - anchor.x + point.y - anchor.y) / 2, CORNER_REACH);
+  scale <= 1 ? 0 : clamp(-(point.x - anchor.x + point.y - anchor.y) / 2, 0, CORNER_REACH);
 
 export const handlePlace = (anchor: Point, offset: number, size: Size): Point =>
   intoWindow({ x: anchor.x - offset, y: anchor.y - offset }, size);

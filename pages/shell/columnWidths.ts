@@ -1,5 +1,5 @@
+import { clamp } from '../../shared/numbers';
 import { RIGHT_PANEL_WIDTH, SIDEBAR_WIDTH } from '../stores/columnLimits';
-import { clamp } from '../stores/settingFields';
 
 /** Kept free for the conversation, in pixels. */
 const CONVERSATION = 430;

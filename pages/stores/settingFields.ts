@@ -1,3 +1,5 @@
+import { clamp } from '../../shared/numbers';
+
 /** How one setting is kept as a text, and what may come back from it. */
 export interface SettingField<Value> {
   readonly fallback: Value;
@@ -23,9 +25,6 @@ export const flag = (fallback: boolean): SettingField<boolean> => ({
   parse: (text) => (text === 'true' ? true : text === 'false' ? false : undefined),
   clean: asIs,
 });
-
-export const clamp = (value: number, min: number, max: number): number =>
-  Math.max(min, Math.min(max, value));
 
 export const range = (
   { min, max }: { readonly min: number; readonly max: number },

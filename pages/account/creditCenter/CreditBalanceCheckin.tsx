@@ -1,4 +1,5 @@
 import { ArrowRight, CalendarCheck, Check } from 'lucide-react';
+import { grouped } from '../../../shared/numbers';
 import type { CreditBalance, DailyCheckinStatus } from '../../../shared/records/credits';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
@@ -9,7 +10,6 @@ import { displayNameOf } from '../displayName';
 import { UserAvatar } from '../UserAvatar';
 import styles from './creditCenter.module.css';
 import { Hint } from './Hint';
-import { formatPoints } from './ledger';
 
 const PRICES = 'DeepSeek 模型按固定价格计费，不区分时段；具体价格以模型列表为准';
 
@@ -26,7 +26,7 @@ function Who() {
 }
 
 const checkinLabel = (status: DailyCheckinStatus | undefined) =>
-  status ? `${status.checkedIn ? '已签到' : '签到'} +${formatPoints(status.points)}` : '签到';
+  status ? `${status.checkedIn ? '已签到' : '签到'} +${grouped(status.points)}` : '签到';
 
 /** How many credits the author has, and today's check-in. */
 export function CreditBalanceCheckin({
@@ -45,7 +45,7 @@ export function CreditBalanceCheckin({
     <section className={styles.purse}>
       <Who />
       <p className={classes(styles.sum, 'num', !creditBalance && styles.isUnknown)}>
-        {creditBalance ? formatPoints(creditBalance.available) : '—'}
+        {creditBalance ? grouped(creditBalance.available) : '—'}
         <span>
           可用
           <Hint label="峰值计费说明" text={PRICES} />

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { grouped } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
 import { classes } from '../../kit/classes';
@@ -10,7 +11,6 @@ import {
   amountOf,
   formatAmount,
   formatLedgerTime,
-  formatPoints,
   type LedgerFilter,
   type LedgerRow,
   readOn,
@@ -82,7 +82,7 @@ function Row({ row }: { readonly row: LedgerRow }) {
           —
         </td>
       ) : (
-        <td className="num faint">{formatPoints(row.entry.balanceAfter)}</td>
+        <td className="num faint">{grouped(row.entry.balanceAfter)}</td>
       )}
     </tr>
   );

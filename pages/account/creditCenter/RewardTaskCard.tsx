@@ -1,10 +1,10 @@
 import { Check } from 'lucide-react';
 import type { CSSProperties } from 'react';
+import { grouped } from '../../../shared/numbers';
 import type { RewardTask } from '../../../shared/records/credits';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Hint } from './Hint';
-import { formatPoints } from './ledger';
 import { percentOf, statusLabel } from './rewardTasks';
 import styles from './tasks.module.css';
 
@@ -49,7 +49,7 @@ function Progress({ task: { progress } }: Pick<TaskProps, 'task'>) {
       <i className="progress" style={{ '--at': `${percentOf(progress)}%` } as CSSProperties}>
         <i />
       </i>
-      {formatPoints(progress.current)} / {formatPoints(progress.target)}
+      {grouped(progress.current)} / {grouped(progress.target)}
     </span>
   );
 }
@@ -65,7 +65,7 @@ export function FeaturedTaskCard({ note, ...props }: TaskProps & { readonly note
       {task.progress && <Progress task={task} />}
       <footer>
         <b className="num">
-          +{formatPoints(task.points)}
+          +{grouped(task.points)}
           <span>算力</span>
         </b>
         <span className="faint">{statusLabel(task)}</span>
@@ -83,7 +83,7 @@ export function RewardTaskCard(props: TaskProps) {
         <Title task={task} />
       </span>
       <Progress task={task} />
-      <b className="num">+{formatPoints(task.points)}</b>
+      <b className="num">+{grouped(task.points)}</b>
       <span className="faint">{statusLabel(task)}</span>
       <TaskButton {...props} />
     </li>

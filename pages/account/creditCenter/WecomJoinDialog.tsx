@@ -1,6 +1,6 @@
+import { grouped } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
-import { formatPoints } from './ledger';
 import styles from './tasks.module.css';
 
 export function WecomJoinDialog({
@@ -12,7 +12,7 @@ export function WecomJoinDialog({
   readonly onOpenChange: (open: boolean) => void;
   readonly points: number;
 }) {
-  const reward = points > 0 ? ` ${formatPoints(points)} 算力` : '算力';
+  const reward = points > 0 ? ` ${grouped(points)} 算力` : '算力';
   return (
     <Dialog
       open={open}

@@ -1,3 +1,4 @@
+import { grouped, twoDigits } from '../../../shared/numbers';
 import type { CreditLedgerEntry, CreditRunEntry } from '../../../shared/records/credits';
 import { bridge } from '../../bridge/bridge';
 
@@ -63,19 +64,15 @@ export async function readOn(read: Ledger, filter: LedgerFilter): Promise<Ledger
   };
 }
 
-const twoDigits = (number: number) => String(number).padStart(2, '0');
-
 export function formatLedgerTime(iso: string): string {
   const time = new Date(iso);
   const day = [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())];
   return `${day.join('/')} ${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`;
 }
 
-export const formatPoints = (points: number): string => points.toLocaleString('zh-CN');
-
 export function formatAmount(amount: number): string {
   const sign = amount > 0 ? '+' : amount < 0 ? '−' : '';
-  return sign + formatPoints(Math.abs(amount));
+  return sign + grouped(Math.abs(amount));
 }
 
 const BONUSES: ReadonlySet<string> = new Set([

@@ -1,3 +1,4 @@
+import { grouped } from '../../../shared/numbers';
 import type { RewardTask, RewardTaskList } from '../../../shared/records/credits';
 
 /** These stand above the others, until all of them have paid out. */
@@ -50,7 +51,7 @@ export function featuredNote({ key }: RewardTask, { desktop }: RewardTaskList): 
   }
   return desktop.fromWeb
     ? '安装 PC 版，生成更快更稳；支持更强的 Agent 能力，长文创作、批量处理和复杂任务都更顺手。'
-    : `本机登录自动计入活动，累计消耗 ${desktop.unlockedTarget.toLocaleString('zh-CN')} 算力即可到账。`;
+    : `本机登录自动计入活动，累计消耗 ${grouped(desktop.unlockedTarget)} 算力即可到账。`;
 }
 
 export const percentOf = ({ current, target }: NonNullable<RewardTask['progress']>): number =>

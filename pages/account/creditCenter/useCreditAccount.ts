@@ -1,11 +1,11 @@
 import { useCallback, useRef, useState } from 'react';
+import { grouped } from '../../../shared/numbers';
 import type { CreditBalance, DailyCheckinStatus } from '../../../shared/records/credits';
 import { bridge } from '../../bridge/bridge';
 import { useCreditBalance } from '../../stores/creditBalance';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { toast } from '../../stores/toastStore';
-import { formatPoints } from './ledger';
 
 /** The author's balance and today's check-in, as they were read last. */
 export function useCreditAccount(userId: string | undefined) {
@@ -51,7 +51,7 @@ export function useCreditAccount(userId: string | undefined) {
       setCreditBalance(balance);
       useCreditBalance.getState().onBalanceChanged();
       useSettingsStore.getState().setDailyCheckinPending(false);
-      toast.success(`签到成功，获得 ${formatPoints(points)} 算力`);
+      toast.success(`签到成功，获得 ${grouped(points)} 算力`);
     } catch (failure) {
       toast.error(errorText(failure, '签到失败'));
       // Today may be claimed already: on the web, or by a first try whose answer got lost.

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { grouped } from '../../../shared/numbers';
 import type { InvitationStatus } from '../../../shared/records/credits';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
@@ -23,11 +24,7 @@ export function RedeemForm({
     setIsSubmitting(true);
     try {
       const { granted, points, status } = await bridge.redeemInvitationCode(code);
-      toast.success(
-        granted
-          ? `邀请码提交成功，已获得 ${points.toLocaleString('zh-CN')} 算力`
-          : '邀请码提交成功',
-      );
+      toast.success(granted ? `邀请码提交成功，已获得 ${grouped(points)} 算力` : '邀请码提交成功');
       useCreditBalance.getState().onBalanceChanged();
       setCode('');
       onRedeemed(status ?? (await bridge.getInvitationStatus()));

@@ -1,4 +1,5 @@
 import type { CSSProperties } from 'react';
+import { grouped } from '../../../shared/numbers';
 import type { InvitationStatus } from '../../../shared/records/credits';
 import { classes } from '../../kit/classes';
 import styles from './invitation.module.css';
@@ -6,8 +7,7 @@ import { milestoneProgress } from './invitations';
 
 const at = (place: string) => ({ '--at': place }) as CSSProperties;
 
-const milestoneRewardLabel = ({ points }: { readonly points: number }) =>
-  `${points.toLocaleString('zh-CN')} 算力`;
+const milestoneRewardLabel = ({ points }: { readonly points: number }) => `${grouped(points)} 算力`;
 
 /** What a friend is worth, and the rewards that add up. */
 export function Rewards(status: InvitationStatus) {
@@ -17,7 +17,7 @@ export function Rewards(status: InvitationStatus) {
     <section>
       <p className="faint">每邀请 1 位好友</p>
       <p className={classes(styles.sum, 'num')}>
-        +{(progress.currentTier?.points ?? 0).toLocaleString('zh-CN')}
+        +{grouped(progress.currentTier?.points ?? 0)}
         <span>算力</span>
       </p>
       <p className="muted">

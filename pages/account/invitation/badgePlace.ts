@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/jsonValues';
+import { clamp } from '../../../shared/numbers';
 import { readJsonEntry, writeEntry } from '../../stores/pageStorage';
 
 const PLACE_KEY = 'inkloom:invite-coin-position';
@@ -17,16 +18,14 @@ interface Size {
 const inviteBadgeSize: Size = { width: 132, height: 36 };
 const FROM_CORNER = { right: 24, bottom: 96 };
 
-const clamp = (value: number, max: number) => Math.max(0, Math.min(value, max));
-
 /** The place nearest to the asked one at which the badge lies wholly in the window. */
 export const keepInWindow = (
   { left, top }: BadgePlace,
   room: Size,
   size = inviteBadgeSize,
 ): BadgePlace => ({
-  left: clamp(left, room.width - size.width),
-  top: clamp(top, room.height - size.height),
+  left: clamp(left, 0, room.width - size.width),
+  top: clamp(top, 0, room.height - size.height),
 });
 
 export function readBadgePlace(room: Size): BadgePlace {

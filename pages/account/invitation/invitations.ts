@@ -1,3 +1,4 @@
+import { grouped } from '../../../shared/numbers';
 import type { InvitationStatus } from '../../../shared/records/credits';
 
 export const INVITE_CODE_LENGTH = 8;
@@ -32,7 +33,7 @@ const INVITE_RECORD_STATUS_LABELS: Readonly<Record<string, string>> = {
 
 export function recordLabel({ status, points }: InvitationStatus['records'][number]): string {
   const label = INVITE_RECORD_STATUS_LABELS[status] ?? '已失效';
-  return points ? `${label} +${points.toLocaleString('zh-CN')}` : label;
+  return points ? `${label} +${grouped(points)}` : label;
 }
 
 export const fillShareText = (

@@ -1,3 +1,5 @@
+import { twoDigits } from '../../../shared/numbers';
+
 const labels = [
   '蓝漾漾',
   '叶叶',
@@ -21,7 +23,7 @@ const labels = [
 
 /** The pictures that come with the pages. */
 export const presetAvatars = labels.map((label, index) => ({
-  id: `brillet-${String(index + 1).padStart(2, '0')}`,
+  id: `brillet-${twoDigits(index + 1)}`,
   label,
 }));
 

@@ -1,4 +1,5 @@
 import { isActiveDeconstructionPhase } from '../../../shared/bookDeconstructionProgress';
+import { twoDigits } from '../../../shared/numbers';
 import type { BookLedger, LedgerRun } from '../../../shared/records/bookLedger';
 import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
 import { inNameOrder } from '../../../shared/sorting';
@@ -77,8 +78,6 @@ export function versionLabel(
   const { taskId = '' } = run ?? {};
   return /^V\d+$/.test(taskId) ? taskId : `V${records.length - records.indexOf(record)}`;
 }
-
-const twoDigits = (number: number) => `${number}`.padStart(2, '0');
 
 /** 03-11 22:40; nothing for a time that cannot be read. */
 export function shortTimeLabel(time: string): string {

@@ -1,10 +1,10 @@
+import { clamp } from '../../../shared/numbers';
 import type {
   ActiveDeconstruction,
   DeconstructionRunRecord,
 } from '../../../shared/records/deconstruction';
 import { newestFirst } from '../../../shared/sorting';
 import { anchorOf } from './chapters';
-import { clamp } from './numbers';
 import type { DeconstructionDraft, DeconstructionRecord, ReferenceBook, RunKind } from './records';
 import { type DraftPlan, focusLabels, resetDraftForBook, volumeSelectionLabels } from './setup';
 

@@ -1,6 +1,7 @@
+import { grouped } from '../../../shared/numbers';
 import type { BookLedger, LedgerSourceFile } from '../../../shared/records/bookLedger';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
-import { chapterRangeText, grouped } from './numbers';
+import { chapterRangeText } from './numbers';
 import type { ReferenceBook } from './records';
 
 const RELATIONS = new Map([

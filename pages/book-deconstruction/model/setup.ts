@@ -1,4 +1,5 @@
 import { listOf } from '../../../shared/jsonValues';
+import { clamp } from '../../../shared/numbers';
 import type { LedgerSourceFile } from '../../../shared/records/bookLedger';
 import {
   type ChapterRange,
@@ -13,7 +14,7 @@ import {
   chosenChapters,
   countChapters,
 } from './chapters';
-import { clamp, sumOf } from './numbers';
+import { sumOf } from './numbers';
 import type { ChapterScope, DeconstructionDraft, ReferenceBook } from './records';
 
 /** Fewer give an empty frame and no result. */

@@ -1,7 +1,7 @@
 import { isRecord, listOf, rawTextOf } from '../../../shared/jsonValues';
+import { clamp } from '../../../shared/numbers';
 import { readJsonEntry, writeEntry } from '../../stores/pageStorage';
 import { type AssetOrder, volumeNameOf } from './books';
-import { clamp } from './numbers';
 import type {
   BookAsset,
   DeconstructionDraft,

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react';
+import { clamp, grouped } from '../../../shared/numbers';
 import { classes } from '../../kit/classes';
-import { clamp, grouped, sumOf, tenThousands } from '../model/numbers';
+import { sumOf, tenThousands } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { coveredPrefix, reuseFromLedger } from '../model/reuse';
 import { CHOICE, estimateDraftWork } from '../model/setup';

@@ -1,7 +1,8 @@
+import { clamp } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { isBookAnalysing } from '../model/bookState';
-import { chapterRangeText, clamp } from '../model/numbers';
+import { chapterRangeText } from '../model/numbers';
 import type { DeconstructionDraft, ReferenceBook } from '../model/records';
 import { CHOICE, draftForGap, MIN_RANGE_CHAPTERS } from '../model/setup';
 import { changeDraft, useDraft, usePlan, useWorkbench } from '../state/workbench';

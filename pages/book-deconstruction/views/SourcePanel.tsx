@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight, Plus } from 'lucide-react';
 import { useState } from 'react';
+import { grouped } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
@@ -7,7 +8,7 @@ import { failedVolumes, isBookAnalysing } from '../model/bookState';
 import { latestBookImportJob } from '../model/books';
 import { buildBookIssues } from '../model/issues';
 import { areAssetsDirty, buildLedgerFileRows, isDuplicate } from '../model/ledgerView';
-import { grouped, sumOf } from '../model/numbers';
+import { sumOf } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { reorderVolumes, retryImport } from '../state/volumes';
 import { openDialog, useWorkbench } from '../state/workbench';

@@ -1,6 +1,7 @@
+import { grouped } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { LANDING } from '../keptFocus';
-import { grouped, sumOf } from '../model/numbers';
+import { sumOf } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { reuseFromLedger } from '../model/reuse';
 import { startGate, startRun } from '../state/runs';

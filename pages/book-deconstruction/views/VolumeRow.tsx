@@ -1,10 +1,10 @@
 import { GripVertical, X } from 'lucide-react';
+import { grouped } from '../../../shared/numbers';
 import type { BookImportJob } from '../../../shared/records/book';
 import { Button, IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import type { LedgerFileRow } from '../model/ledgerView';
-import { grouped } from '../model/numbers';
 import type { BookAsset } from '../model/records';
 import { askRemoveVolume } from '../state/volumes';
 import { ProgressLine } from './ProgressLine';

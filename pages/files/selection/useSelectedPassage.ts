@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useState } from 'react';
-import { clamp } from '../../stores/settingFields';
+import { clamp } from '../../../shared/numbers';
 import { editableText } from '../editor/sourceForm';
 import { type LineRange, locateSelectionLines, occurrences } from './selectedLines';
 import { measureTextareaCaret, type Point } from './textareaCaret';

@@ -1,3 +1,5 @@
+import { grouped } from '../../../shared/numbers';
+
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
@@ -25,9 +27,9 @@ export function formatRelativeTime(
   return days < RELATIVE_DAYS_LIMIT ? `${days} 天前` : formatChineseDate(date);
 }
 
-/** 12345 becomes 12,345. */
+/** Whole numbers alone: 12345.6 becomes 12,345. */
 export const formatCount = (value: number): string =>
-  Number.isFinite(value) ? String(Math.trunc(value)).replace(/\B(?=(\d{3})+$)/g, ',') : '0';
+  grouped(Number.isFinite(value) ? Math.trunc(value) : 0);
 
 /** A line of the log of what has been written. */
 export interface OutputLogEntry {

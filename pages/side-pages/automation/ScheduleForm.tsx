@@ -1,4 +1,5 @@
 import { type FormEvent, useId, useState } from 'react';
+import { twoDigits } from '../../../shared/numbers';
 import type { AutomationInput } from '../../../shared/records/automation';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
@@ -17,8 +18,6 @@ export interface ScheduleDraft extends Omit<AutomationInput, 'hour' | 'minute'> 
   /** As the field writes it, such as 09:00. */
   readonly time: string;
 }
-
-const twoDigits = (number: number) => `${number}`.padStart(2, '0');
 
 export const timeText = ({ hour, minute }: Pick<AutomationInput, 'hour' | 'minute'>): string =>
   `${twoDigits(hour)}:${twoDigits(minute)}`;

@@ -6,6 +6,7 @@ import {
   DETECT_POINTS_PER_SEGMENT,
   segmentDetectText,
 } from '../../../shared/detectSegments';
+import { grouped } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
@@ -19,8 +20,6 @@ import style from './detect.module.css';
 import { DETECT_SAMPLE_TEXT } from './sampleText';
 import { useAvailableCredits, useDetection } from './useDetection';
 import { type DetectSegment, detectTone } from './verdict';
-
-const grouped = (value: number) => value.toLocaleString('zh-CN');
 
 function hintFor(length: number, cost: number, isShort: boolean): string {
   if (length === 0) return `至少 ${DETECT_MIN_CHARS} 字才能检测`;

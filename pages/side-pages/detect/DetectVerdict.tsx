@@ -1,11 +1,9 @@
 import type { CSSProperties } from 'react';
+import { grouped, twoDigits } from '../../../shared/numbers';
 import type { DetectResult } from '../../../shared/records/account';
 import { Button } from '../../kit/Button';
 import style from './detect.module.css';
 import { type DetectSegment, detectTone, labelsOf, sharesOf, tones } from './verdict';
-
-const grouped = (value: number) => value.toLocaleString('zh-CN');
-const twoDigits = (order: number) => `${order}`.padStart(2, '0');
 
 function Overall({ result }: { readonly result: DetectResult }) {
   const { overall, charCount, segmentCount, chargedPoints, segments } = result;

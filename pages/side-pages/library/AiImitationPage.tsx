@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { grouped } from '../../../shared/numbers';
 import { platformLabel } from '../../../shared/platformLabel';
 import type { RankBook, RankBookPage, RankFacets } from '../../../shared/records/rankedBook';
 import { Button } from '../../kit/Button';
@@ -87,7 +88,7 @@ export function AiImitationPage() {
               <p>点击任意一本书，Agent 将参考其中的精华，进行学习与立项参考。</p>
             </div>
             <p className={style.stock}>
-              <b className="num">{stock ? stock.toLocaleString('zh-CN') : '—'}</b>本在库
+              <b className="num">{stock ? grouped(stock) : '—'}</b>本在库
             </p>
           </header>
           <BookFilterRows

@@ -1,8 +1,9 @@
+import { twoDigits } from '../../../shared/numbers';
+
 // Written out: the browser's own formats for dates cost a noticeable part of the start.
 const WEEKDAYS = '日一二三四五六';
 
 const weekdayOf = (date: Date): string => WEEKDAYS.charAt(date.getDay());
-const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
 const parse = (time: string): Date | undefined => {
   const date = new Date(time);
