@@ -2,6 +2,7 @@ import * as account from './channels/account';
 import * as agent from './channels/agent';
 import * as books from './channels/books';
 import * as catalogues from './channels/catalogues';
+import * as files from './channels/files';
 import * as pet from './channels/pet';
 import * as projects from './channels/projects';
 import * as shell from './channels/shell';
@@ -31,6 +32,8 @@ export const quendaTable = {
   ...projects.projectSiteChannels,
   ...projects.projectFactsChannels,
   ...projects.projectTransferChannels,
+
+  ...files.fileChannels,
 
   ...agent.conversationQueueChannels,
   ...agent.runChannels,

@@ -62,6 +62,7 @@ import { userSkillHandlers } from './skills/own/handlers';
 import { cleanupUserSkillStorage } from './skills/own/skillUsage';
 import { skillRegistryHandlers } from './skills/registry/handlers';
 import { appUpdates, updateHandlers } from './updates/handlers';
+import { fileHandlers } from './workspace/handlers';
 import { imageAttachmentHandlers } from './workspace/images';
 import { feedHandlers } from './zeroState/handlers';
 
@@ -87,6 +88,7 @@ const handlers = {
     const composer = conversationKey(projectId, conversationId);
     await draftHandlers.forgetDraft(projectId, 'composer', composer);
   },
+  ...fileHandlers,
   ...petHandlers,
   ...projectSiteHandlers,
   ...projectFactsHandlers,

@@ -1,6 +1,6 @@
 import { groupBy } from '../shared/groupBy';
-import { inOrderOfNumerals } from '../shared/numerals';
 import type { ChapterIndexEntry } from '../shared/records/archive';
+import { inOrderOfNumerals } from '../shared/sorting';
 import { classifyProjectFile } from '../shared/wordCounts';
 import {
   byChapterPlace,

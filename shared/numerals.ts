@@ -1,5 +1,3 @@
-import { byCodeUnits } from './sorting';
-
 const DIGITS = '零一二三四五六七八九';
 const UNITS: ReadonlyMap<string, number> = new Map([
   ['十', 10],
@@ -24,12 +22,3 @@ export function numberOf(numeral: string): number {
 /** Writes the numbers of a name so that names compare by them: 第二章 comes before 第十章. */
 export const withComparableNumbers = (name: string, numerals: RegExp): string =>
   name.replace(numerals, (numeral) => String(numberOf(numeral)).padStart(9, '0'));
-
-const NUMERALS = /[0-9]+|(?<=[卷幕第])[零一二三四五六七八九十百]+/g;
-
-/** By their names, with 卷2 before 卷10 and 卷二 before 卷三. */
-export const inOrderOfNumerals = (paths: readonly string[]): string[] =>
-  paths
-    .map((path) => ({ path, key: withComparableNumbers(path, NUMERALS) }))
-    .sort((a, b) => byCodeUnits(a.key, b.key))
-    .map(({ path }) => path);

@@ -7,17 +7,6 @@ import type {
 import type { DraftKind, KeptDraft } from '../../shared/records/draft';
 import type { ProjectFacts, RecountResult, RecountScope } from '../../shared/records/facts';
 import type {
-  CopyExternalFilesResult,
-  FileChangeApplyResult,
-  FileChangeRevertResult,
-  FileNews,
-  FolderListing,
-  ProjectFileChange,
-  ProjectFileContent,
-  ProjectFileEntry,
-  ProjectSearchHit,
-} from '../../shared/records/file';
-import type {
   CreateProjectInput,
   DataDirectoryInfo,
   ProjectRecord,
@@ -28,12 +17,12 @@ import type {
   CloudProjectSyncResult,
   ProjectLogExportResult,
 } from '../../shared/records/projectTransfer';
-import type { RunArtifact, RunReference } from '../../shared/records/run';
+import type { RunArtifact } from '../../shared/records/run';
 import type { RunEvent } from '../../shared/records/runEvent';
 import type { SceneDefinition } from '../../shared/scenes';
 import { push, request } from '../contract';
 
-/** Works, their conversations and their files. */
+/** Works and their conversations. */
 export const projectChannels = {
   getWorkspace: request<() => UserWorkspacePaths>('app:workspace'),
   getDataDirectory: request<() => DataDirectoryInfo>('dataDirectory:get'),
@@ -67,64 +56,6 @@ export const projectChannels = {
   deleteConversation:
     request<(projectId: string, conversationId: string) => void>('conversations:delete'),
   readRunEvents: request<(projectId: string, runId: string) => RunEvent[]>('runs:events'),
-
-  listFiles: request<
-    (
-      projectId: string,
-      directoryPath?: string,
-      includeHiddenDirectories?: boolean,
-      recursive?: boolean,
-    ) => ProjectFileEntry[]
-  >('files:list', { defaults: [undefined, '', false, false] }),
-  /**
-   * Several folders in one question. Fails where `files:list` finds nothing because the whole work is away.
-   * Null stands for a folder that is still as its known stamp tells; when all are, the answer waits for
-   * something new, for half a minute at most.
-   */
-  awaitFolderNews:
-    request<
-      (
-        projectId: string,
-        folders: readonly string[],
-        includeHiddenDirectories: boolean,
-        knownStamps?: readonly (string | undefined)[],
-      ) => (FolderListing | null)[]
-    >('files:awaitFolderNews'),
-  readFile: request<(projectId: string, filePath: string) => ProjectFileContent>('files:read'),
-  /** The same for one file. */
-  awaitFileNews:
-    request<(projectId: string, filePath: string, knownStamp?: string) => FileNews | null>(
-      'files:awaitNews',
-    ),
-  /** False when the document no longer holds `startedFrom`; it is then left alone. */
-  writeFile:
-    request<
-      (projectId: string, filePath: string, content: string, startedFrom?: string) => boolean
-    >('files:write'),
-  searchFiles: request<(projectId: string, query: string) => ProjectSearchHit[]>('files:search'),
-  deleteProjectFile: request<(projectId: string, filePath: string) => void>('files:delete'),
-  chooseExternalFiles: request<(projectId?: string) => RunReference[]>('files:chooseExternal'),
-  copyExternalFiles: request<
-    (
-      projectId: string,
-      sourcePaths: readonly string[],
-      directoryPath?: string,
-    ) => CopyExternalFilesResult
-  >('files:copyExternal', { defaults: [undefined, undefined, ''] }),
-  /** The paths whose change could be applied again: their files are as they were before it. */
-  listRevertedFiles:
-    request<(projectId: string, changes: readonly ProjectFileChange[]) => string[]>(
-      'files:reverted',
-    ),
-  applyFileChanges:
-    request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeApplyResult>(
-      'files:applyChanges',
-    ),
-  revertFileChanges:
-    request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeRevertResult>(
-      'files:revertChanges',
-    ),
-  readImageDataUrl: request<(projectId: string, imagePath: string) => string>('images:dataUrl'),
 };
 
 /** The author's words that stand in no document and no message yet. They go with their project. */

@@ -1,17 +1,6 @@
 import type { projectChannels } from '../../bridge/channels/projects';
 import type { Served } from '../../bridge/contract';
 import type { Page } from '../channels';
-import { chooseExternalFiles, copyExternalFiles } from '../workspace/externalFiles';
-import { awaitFolderNews, listFiles } from '../workspace/fileListing';
-import { awaitFileNews } from '../workspace/fileNews';
-import { readImageDataUrl } from '../workspace/imagePreviews';
-import { deleteProjectFile, readProjectFile, writeProjectFile } from '../workspace/projectFiles';
-import { searchProjectFiles } from '../workspace/projectSearch';
-import {
-  applyProjectFileChanges,
-  listRevertedFiles,
-  revertProjectFileChanges,
-} from '../workspace/revertChanges';
 import {
   createConversation,
   deleteConversation,
@@ -47,18 +36,4 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   toggleConversationPin,
   deleteConversation,
   readRunEvents,
-
-  listFiles,
-  awaitFolderNews,
-  readFile: readProjectFile,
-  awaitFileNews,
-  writeFile: writeProjectFile,
-  deleteProjectFile,
-  chooseExternalFiles,
-  copyExternalFiles,
-  searchFiles: searchProjectFiles,
-  revertFileChanges: revertProjectFileChanges,
-  listRevertedFiles,
-  applyFileChanges: applyProjectFileChanges,
-  readImageDataUrl,
 };

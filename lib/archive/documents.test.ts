@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { inOrderOfNumerals } from '../../shared/numerals';
 import { defaultSceneDefinition } from '../../shared/scenes';
+import { inOrderOfNumerals } from '../../shared/sorting';
 import { chapterOrder, readChapterName } from '../chapterFiles';
 import { buildProjectBinding } from './bindings';
 import { followFiles, parseByFile } from './chapters';

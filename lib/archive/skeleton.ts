@@ -7,11 +7,11 @@ import {
   resolveDramaRoles,
 } from '../../shared/dramaRoles';
 import { isFilledText, isRecord, listOf, parseJson } from '../../shared/jsonValues';
-import { inOrderOfNumerals } from '../../shared/numerals';
 import { DEFAULT_DOMAIN_VIEW } from '../../shared/pageViews';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../shared/records/archive';
 import type { ProjectRecord } from '../../shared/records/project';
 import { defaultSceneDefinition, findScenePage } from '../../shared/scenes';
+import { inOrderOfNumerals } from '../../shared/sorting';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
 import { manuscriptSourcePath } from '../manuscript';
 import { readStateField } from '../stateFields';
