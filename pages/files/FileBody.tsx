@@ -6,7 +6,6 @@ import { Icon } from '../kit/Icon';
 import { isHtmlPath } from '../reading/document/addresses';
 import { DocumentReader } from '../reading/document/DocumentReader';
 import { proseClass } from '../reading/document/proseClass';
-import { resolveProjectFileLink } from '../reading/fileLinks';
 import { isShown } from '../stores/documents/openDocument';
 import { openLinkedFile } from '../stores/openProjectFile';
 import { type OpenFile, openedAs } from '../stores/rightPanelTabs';
@@ -83,11 +82,6 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
     },
     [hide, projectId, path],
   );
-  const openLink = (target: string) => {
-    const linked = resolveProjectFileLink(path, target);
-    if (linked) openLinkedFile(linked);
-    return linked !== undefined;
-  };
   const imageUrl = useCallback(
     (reference: string) => documentImageUrl(projectId, path, reference),
     [projectId, path],
@@ -97,7 +91,7 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
     return <HtmlPreview projectId={projectId} path={path} html={draft} />;
   }
   if (mode === 'read') {
-    return <DocumentReader text={editableText(draft)} path={path} onOpenLink={openLink} />;
+    return <DocumentReader text={editableText(draft)} path={path} onOpenFile={openLinkedFile} />;
   }
   return (
     <>

@@ -1,8 +1,7 @@
 import { type DragEvent, type ReactNode, useState } from 'react';
 import { projectCapabilities } from '../cloud/cloudIds';
+import { hasDraggedFiles } from '../kit/hasDraggedFiles';
 import { attachFiles } from './composer/attachments';
-
-const hasDraggedFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
 /** Files dropped anywhere on the conversation go with the next message. */
 export function DropZone({

@@ -1,10 +1,9 @@
 import { type DragEvent, useRef, useState } from 'react';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
+import { hasDraggedFiles } from '../../kit/hasDraggedFiles';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
-
-const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
 /** Files from the desktop that are dropped on the tree are copied into the folder below them. */
 export function useDropCopy(
@@ -41,7 +40,7 @@ export function useDropCopy(
 
   const dropping = {
     onDragOver: (event: DragEvent) => {
-      if (!hasFiles(event)) return;
+      if (!hasDraggedFiles(event)) return;
       event.preventDefault();
       event.stopPropagation();
       event.dataTransfer.dropEffect = 'copy';
@@ -52,7 +51,7 @@ export function useDropCopy(
       if (!isInside) setDropFolder(undefined);
     },
     onDrop: (event: DragEvent) => {
-      if (!hasFiles(event)) return;
+      if (!hasDraggedFiles(event)) return;
       event.preventDefault();
       event.stopPropagation();
       setDropFolder(undefined);

@@ -6,7 +6,6 @@ import type { Option } from '../../kit/Choice';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { DocumentReader } from '../../reading/document/DocumentReader';
-import { resolveProjectFileLink } from '../../reading/fileLinks';
 import { openLinkedFile } from '../../stores/openProjectFile';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { Filters } from '../pieces/Filters';
@@ -90,14 +89,9 @@ function EpisodeRail({
 const showRow = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' });
 
 function Script({ path, text }: { readonly path: string; readonly text: string }) {
-  const openLink = (target: string) => {
-    const linked = resolveProjectFileLink(path, target);
-    if (linked) openLinkedFile(linked);
-    return linked !== undefined;
-  };
   return (
     <div className={classes('desk-text', style.play)}>
-      <DocumentReader text={text} path={path} onOpenLink={openLink} />
+      <DocumentReader text={text} path={path} onOpenFile={openLinkedFile} />
     </div>
   );
 }

@@ -1,7 +1,6 @@
 import { useMemo } from 'react';
 import { countChapterWords } from '../../../lib/manuscript';
 import { DocumentReader } from '../../reading/document/DocumentReader';
-import { resolveProjectFileLink } from '../../reading/fileLinks';
 import { openProjectFile } from '../../stores/openProjectFile';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { formatCount } from '../pieces/texts';
@@ -20,11 +19,7 @@ function ChapterText({ path }: { readonly path: string }) {
       path={path}
       text={content}
       className="desk-text"
-      onOpenLink={(target) => {
-        const linked = resolveProjectFileLink(path, target);
-        if (linked) openProjectFile(linked);
-        return linked !== undefined;
-      }}
+      onOpenFile={openProjectFile}
     />
   );
 }

@@ -10,6 +10,7 @@ import type { Components } from 'react-markdown';
 import { withoutMarkdownEnding } from '../../../shared/fileKinds';
 import { classes } from '../../kit/classes';
 import { reportedExtension, track } from '../../stores/analytics';
+import { resolveProjectFileLink } from '../fileLinks';
 import { MarkdownText } from '../MarkdownText';
 import { WideTable } from '../WideTable';
 import { DocumentImage } from './DocumentImage';
@@ -34,8 +35,8 @@ export interface DocumentReaderProps {
   readonly className?: string;
   /** What scrolls the reader, where that is not the reader itself; null until it stands. */
   readonly scroller?: HTMLElement | null;
-  /** Answers whether it has opened the link. */
-  readonly onOpenLink?: (target: string) => boolean;
+  /** Opens a file of the work that the text links. */
+  readonly onOpenFile: (path: string) => void;
 }
 
 function describe(text: string, path: string) {
@@ -122,7 +123,7 @@ export function DocumentReader({
   path = '',
   className,
   scroller,
-  onOpenLink,
+  onOpenFile,
 }: DocumentReaderProps) {
   const own = useRef<HTMLDivElement>(null);
   const bar = useProgress({ own, scroller });
@@ -134,12 +135,11 @@ export function DocumentReader({
   // The first section stands at once; the others follow while the author begins to read.
   const shown = useDeferredValue(sections, sections.slice(0, 1));
 
-  const openLink = useRef(onOpenLink);
-  openLink.current = onOpenLink;
   const components = useMemo<Components>(() => {
     const open = (event: MouseEvent, href: string) => {
-      const isWeb = /^https?:/i.test(href);
-      if (openLink.current?.(href) || !(isWeb || href.startsWith('#'))) event.preventDefault();
+      const linked = resolveProjectFileLink(path, href);
+      if (linked) onOpenFile(linked);
+      if (linked || !/^(?:https?:|#)/i.test(href)) event.preventDefault();
     };
     return {
       a: ({ href = '', children, title: hint }) => (
@@ -158,7 +158,7 @@ export function DocumentReader({
         <DocumentImage reference={String(src ?? '')} alt={alt ?? ''} documentPath={path} />
       ),
     };
-  }, [path]);
+  }, [path, onOpenFile]);
 
   return (
     <div
