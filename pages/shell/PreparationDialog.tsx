@@ -2,6 +2,7 @@ import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import { useLoginMethods } from '../account/useLoginMethods';
 import { Button } from '../kit/Button';
 import { Spinner } from '../kit/Icon';
+import { ProgressBar } from '../kit/ProgressBar';
 import { useAuthStore } from '../stores/authStore';
 
 export function PreparationDialog() {
@@ -24,9 +25,7 @@ export function PreparationDialog() {
         </header>
         <div className="dialog-body">
           <p className="form-label">进度</p>
-          <div className="progress is-endless" role="progressbar" aria-label="进度">
-            <i />
-          </div>
+          <ProgressBar label="进度" />
         </div>
         <footer className="dialog-foot">
           {canSignIn &&

@@ -1,9 +1,9 @@
 import { Check } from 'lucide-react';
-import type { CSSProperties } from 'react';
 import { grouped } from '../../../shared/numbers';
 import type { RewardTask } from '../../../shared/records/credits';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
+import { ProgressBar } from '../../kit/ProgressBar';
 import { Hint } from './Hint';
 import { percentOf, statusLabel } from './rewardTasks';
 import styles from './tasks.module.css';
@@ -42,13 +42,11 @@ const Title = ({ task: { title, description } }: Pick<TaskProps, 'task'>) => (
   </>
 );
 
-function Progress({ task: { progress } }: Pick<TaskProps, 'task'>) {
+function Progress({ task: { title, progress } }: Pick<TaskProps, 'task'>) {
   if (!progress) return <span />;
   return (
     <span className={classes(styles.progress, 'num')}>
-      <i className="progress" style={{ '--at': `${percentOf(progress)}%` } as CSSProperties}>
-        <i />
-      </i>
+      <ProgressBar label={`${title}进度`} percent={percentOf(progress)} />
       {grouped(progress.current)} / {grouped(progress.target)}
     </span>
   );

@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
 import { classes } from '../../kit/classes';
+import { ProgressBar } from '../../kit/ProgressBar';
 import { LANDING } from '../keptFocus';
 import {
   filesOfVersion,
@@ -16,7 +17,6 @@ import type { DeconstructionRecord } from '../model/records';
 import { selectRecord } from '../state/results';
 import { shownBook, useParts, useWorkbench } from '../state/workbench';
 import { useClosedFolders } from './ArtifactTree';
-import { ProgressLine } from './ProgressLine';
 import { ResultDetail } from './ResultDetail';
 import { FORCED_HINT, STATUS } from './recordStatus';
 import style from './results.module.css';
@@ -34,11 +34,7 @@ function ActiveRun({ run }: { readonly run: ActiveDeconstruction }) {
       <small className="num">
         {completedBatches}/{totalBatches} 批 · {progress}%{stage && ` · ${STAGES[stage]}`}
       </small>
-      <ProgressLine
-        label="拆解进度"
-        percent={progress}
-        className={classes('progress', style.bar)}
-      />
+      <ProgressBar label="拆解进度" percent={progress} className={style.bar} />
     </li>
   );
 }

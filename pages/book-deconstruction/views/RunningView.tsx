@@ -2,11 +2,11 @@ import { Check } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { Button } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
+import { ProgressBar } from '../../kit/ProgressBar';
 import { openRunLog } from '../state/results';
 import { askStopRun } from '../state/runs';
 import { useWorkbench } from '../state/workbench';
 import { BackButton } from './BackButton';
-import { ProgressLine } from './ProgressLine';
 import style from './run.module.css';
 import { scopeText, useRunRecord } from './useRunRecord';
 
@@ -65,7 +65,7 @@ export function RunningView() {
             <span>%</span>
           </p>
         </div>
-        <ProgressLine label="拆解进度" percent={progress} className={style.thread} />
+        <ProgressBar label="拆解进度" percent={progress} className={style.thread} />
         <Steps progress={progress} />
         <div className={style.foot}>
           <p>运行由主机持有，离开页面不会中断。停止会保留已通过的批次与检查点，之后可以继续。</p>

@@ -2,6 +2,7 @@ import { ScanText } from 'lucide-react';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon, Spinner } from '../../kit/Icon';
+import { ProgressBar } from '../../kit/ProgressBar';
 import { summarizeCleaning } from '../model/cleaning';
 import type { ReferenceBook } from '../model/records';
 import { askDeleteBlockingRuns, cleanSource, inspectSource } from '../state/volumes';
@@ -35,15 +36,7 @@ export function SourceCheck({ book }: { readonly book: ReferenceBook }) {
     <div className={classes(style.check, cleaning.needsAction && style.isOffered)} role="status">
       {busy ? <Spinner size={16} /> : <Icon of={ScanText} />}
       <p>{busy ? BUSY[busy] : `${cleaning.title} · ${cleaning.headline}`}</p>
-      {busy && (
-        <div
-          className={classes('progress is-endless', style.bar)}
-          role="progressbar"
-          aria-label={BUSY_BARS[busy]}
-        >
-          <i />
-        </div>
-      )}
+      {busy && <ProgressBar label={BUSY_BARS[busy]} className={style.bar} />}
       {cleaning.breakdown.length > 0 && <p className="muted">{cleaning.breakdown.join('　')}</p>}
       {action?.error && (
         <p className="is-danger" role="alert">

@@ -4,10 +4,10 @@ import type { BookImportJob } from '../../../shared/records/book';
 import { Button, IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
+import { ProgressBar } from '../../kit/ProgressBar';
 import type { LedgerFileRow } from '../model/ledgerView';
 import type { BookAsset } from '../model/records';
 import { askRemoveVolume } from '../state/volumes';
-import { ProgressLine } from './ProgressLine';
 import style from './source.module.css';
 import type { useOrdering } from './useOrdering';
 
@@ -37,11 +37,7 @@ function Progress({ job }: { readonly job: BookImportJob | undefined }) {
   const percent = job?.percent ?? 0;
   return (
     <>
-      <ProgressLine
-        label="资产分析进度"
-        percent={percent}
-        className={classes('progress', style.bar)}
-      />
+      <ProgressBar label="资产分析进度" percent={percent} className={style.bar} />
       <p>{job ? `已处理 ${job.doneAssets}/${job.totalAssets} 个资产` : '正在解析…'}</p>
     </>
   );

@@ -4,6 +4,7 @@ import { Button, IconButton } from '../Button';
 import { Dialog } from '../Dialog';
 import { Icon } from '../Icon';
 import { Menu, MenuChoice, MenuItem, MenuLabel, MenuSeparator } from '../Menu';
+import { ProgressBar } from '../ProgressBar';
 import { Specimen } from './Specimen';
 import styles from './specimens.module.css';
 
@@ -123,9 +124,7 @@ export function OverlaySpecimens() {
           <i className="skeleton" style={{ width: '50%', height: 18 }} />
           <i className="skeleton" />
           <i className="skeleton" style={{ width: '66%' }} />
-          <div className="progress">
-            <i />
-          </div>
+          <ProgressBar label="进度" percent={40} />
         </div>
       </Specimen>
       <Specimen title="空与错误">

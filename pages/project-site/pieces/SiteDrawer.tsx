@@ -1,7 +1,6 @@
-import { X } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { createContext, type ReactNode, type RefObject, use, useEffect, useRef } from 'react';
-import { Icon } from '../../kit/Icon';
+import { DrawerSheet } from '../../kit/DrawerSheet';
 import { useReturnedFocus } from '../../kit/returnedFocus';
 
 /** The panel, which a drawer covers from edge to edge. */
@@ -45,10 +44,9 @@ export function SiteDrawer({
           className="drawer-veil"
           onClick={({ target, currentTarget }) => target === currentTarget && onClose()}
         >
-          <Dialog.Content
-            className="drawer"
+          <DrawerSheet
+            title={title}
             aria-modal="true"
-            aria-describedby={undefined}
             onOpenAutoFocus={(event) => {
               event.preventDefault();
               if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
@@ -57,16 +55,8 @@ export function SiteDrawer({
             onEscapeKeyDown={(event) => event.stopPropagation()}
             onInteractOutside={(event) => event.preventDefault()}
           >
-            <header className="drawer-head">
-              <Dialog.Title asChild>
-                <span className="cut grow">{title}</span>
-              </Dialog.Title>
-              <Dialog.Close className="icon-btn" aria-label="关闭">
-                <Icon of={X} />
-              </Dialog.Close>
-            </header>
-            <div className="drawer-body">{children}</div>
-          </Dialog.Content>
+            {children}
+          </DrawerSheet>
         </div>
       </Dialog.Portal>
     </Dialog.Root>

@@ -13,6 +13,7 @@ import { resolveDesktopBridge } from '../../bridge/targets';
 import { Button, IconButton } from '../../kit/Button';
 import { Icon, Spinner } from '../../kit/Icon';
 import { Menu, MenuItem } from '../../kit/Menu';
+import { ProgressBar } from '../../kit/ProgressBar';
 import style from './browser.module.css';
 import { UNTITLED, useWebview, type WebviewListeners } from './useWebview';
 
@@ -75,11 +76,7 @@ function Toolbar({ page }: { readonly page: Webview }) {
           强制刷新
         </MenuItem>
       </Menu>
-      {isLoading && (
-        <i className={`progress is-endless ${style.progress}`}>
-          <i />
-        </i>
-      )}
+      {isLoading && <ProgressBar label="正在载入网页" className={style.progress} />}
     </form>
   );
 }

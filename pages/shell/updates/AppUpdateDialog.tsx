@@ -1,8 +1,8 @@
-import type { CSSProperties } from 'react';
 import type { AppUpdateStatus } from '../../../shared/records/shell';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
+import { ProgressBar } from '../../kit/ProgressBar';
 import { useAppUpdateStore } from '../../stores/appUpdateStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import styles from './updates.module.css';
@@ -99,15 +99,7 @@ function Progress({ status }: { readonly status: Status }) {
         {updateProgressLabel(status)}
         <span className="num">{(downloading || downloaded) && `${Math.round(filled)}%`}</span>
       </p>
-      <div
-        className="progress"
-        role="progressbar"
-        aria-label="更新进度"
-        aria-valuenow={Math.round(filled)}
-        style={{ '--at': `${filled}%` } as CSSProperties}
-      >
-        <i />
-      </div>
+      <ProgressBar label="更新进度" percent={filled} />
       {downloading && progress && (
         <p className="setting-note num">
           {formatTransferSize(progress.transferred)} / {formatTransferSize(progress.total)}

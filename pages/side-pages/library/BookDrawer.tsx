@@ -1,10 +1,9 @@
-import { X } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { platformLabel } from '../../../shared/platformLabel';
 import type { RankBook } from '../../../shared/records/rankedBook';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
-import { Icon } from '../../kit/Icon';
+import { DrawerSheet } from '../../kit/DrawerSheet';
 import { useReturnedFocus } from '../../kit/returnedFocus';
 import { BookCover } from './BookCover';
 import style from './library.module.css';
@@ -30,45 +29,37 @@ export function BookDrawer({
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Portal>
         <Dialog.Overlay className={classes('drawer-veil', style.veil)}>
-          <Dialog.Content
-            className="drawer"
+          <DrawerSheet
+            title={title}
+            closeLabel="关闭详情"
             aria-label={`${title} 详情`}
-            aria-describedby={undefined}
             onCloseAutoFocus={returnFocus}
+            footer={
+              <footer className={style.foot}>
+                <Button tone="primary" isWide onClick={onQuote}>
+                  引用到草稿
+                </Button>
+              </footer>
+            }
           >
-            <header className="drawer-head">
-              <Dialog.Title asChild>
-                <span className="cut grow">{title}</span>
-              </Dialog.Title>
-              <Dialog.Close className="icon-btn" aria-label="关闭详情">
-                <Icon of={X} />
-              </Dialog.Close>
-            </header>
-            <div className="drawer-body">
-              <div className={style.about}>
-                <BookCover book={book} />
-                <div>
-                  <p className="drawer-lead">{title}</p>
-                  <p className="muted">
-                    {author || '佚名'} · {platformLabel(platform)}
-                  </p>
-                  <p className="wrap-tags">
-                    {[...new Set(facts)].map((fact) => (
-                      <span key={fact} className="tag">
-                        {fact}
-                      </span>
-                    ))}
-                  </p>
-                </div>
+            <div className={style.about}>
+              <BookCover book={book} />
+              <div>
+                <p className="drawer-lead">{title}</p>
+                <p className="muted">
+                  {author || '佚名'} · {platformLabel(platform)}
+                </p>
+                <p className="wrap-tags">
+                  {[...new Set(facts)].map((fact) => (
+                    <span key={fact} className="tag">
+                      {fact}
+                    </span>
+                  ))}
+                </p>
               </div>
-              <p className={style.story}>{summary || '这本书暂无简介。'}</p>
             </div>
-            <footer className={style.foot}>
-              <Button tone="primary" isWide onClick={onQuote}>
-                引用到草稿
-              </Button>
-            </footer>
-          </Dialog.Content>
+            <p className={style.story}>{summary || '这本书暂无简介。'}</p>
+          </DrawerSheet>
         </Dialog.Overlay>
       </Dialog.Portal>
     </Dialog.Root>

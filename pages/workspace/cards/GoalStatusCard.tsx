@@ -1,8 +1,9 @@
-import { type CSSProperties, type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { GoalStatus, GoalSummary } from '../../../shared/records/goal';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
+import { ProgressBar } from '../../kit/ProgressBar';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import style from './GoalStatusCard.module.css';
@@ -126,12 +127,7 @@ export function GoalStatusCard({
   return (
     <section className={classes('card goal', style.card)} aria-label={standing.title}>
       {share !== undefined && (
-        <i
-          className={classes('progress', style.progress)}
-          style={{ '--at': `${share * 100}%` } as CSSProperties}
-        >
-          <i />
-        </i>
+        <ProgressBar label="目标进度" percent={share * 100} className={style.progress} />
       )}
       <h3>
         {standing.title}
