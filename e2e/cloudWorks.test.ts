@@ -102,6 +102,12 @@ test('a work in the cloud is written there, beside those of this machine', async
 
   await page.getByRole('button', { name: /展开右侧面板/ }).click();
   expect(await page.locator('.msg-ai').count()).toBe(4);
+  // The service searches no texts.
+  const filter = page.getByRole('textbox', { name: '筛选文件' });
+  await filter.fill('雨停了');
+  await page.getByText('没有匹配的文件。').waitFor();
+  expect(await page.getByText('在内容中查找').count()).toBe(0);
+  await filter.fill('');
   await page.locator('.tree-row[title="第一章.md"]').click();
   await page.getByText('雨停了。').waitFor();
   const saved = page.evaluate(

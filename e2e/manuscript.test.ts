@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { writeDocuments } from './sampleWorks';
 import { startWorkbench, until, type Workbench } from './workbench';
 
 const CHAPTER = '正文/第一章.md';
@@ -130,6 +131,57 @@ test('a selected passage goes to the message, with its place in the file', async
   await page.keyboard.press('Enter');
   await page.getByText('第二章.md L3').waitFor();
   expect(await page.locator('.select-bar').count()).toBe(0);
+});
+
+test('words from the middle of one of three thousand chapters are found, and their line is shown', async () => {
+  const { page } = workbench;
+  const paragraphs = '雾从河面上漫过来，桥那头有人喊他的名字。\n\n'.repeat(40);
+  const chapters = Array.from({ length: 3000 }, (_, index) => {
+    const words = index === 1710 ? '他把**铜钥匙**放进河里。\n\n' : '';
+    return [`终稿/第${index + 1}章.md`, `# 渡口\n\n${paragraphs}${words}${paragraphs}`];
+  });
+  await writeDocuments(folder, Object.fromEntries(chapters));
+  await open(CHAPTER);
+
+  const filter = page.getByRole('textbox', { name: '筛选文件' });
+  const hit = page.locator('.tree-row', { hasText: '第1711章.md' });
+  await filter.fill('');
+  await filter.focus();
+  const keys = await page.context().newCDPSession(page);
+  await keys.send('Input.imeSetComposition', {
+    text: 'tong yao shi',
+    selectionStart: 12,
+    selectionEnd: 12,
+  });
+  // This one chooses the words of the input method.
+  await page.keyboard.press('Enter');
+  await keys.send('Input.insertText', { text: '铜钥匙' });
+  await page.getByRole('button', { name: '在内容中查找「铜钥匙」' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('内容中找到 1 处').waitFor();
+
+  const line = page.locator('.file-scroll p', { hasText: '铜钥匙' });
+  const isInSight = () =>
+    line.evaluate((element) => {
+      const { top, bottom } = element.getBoundingClientRect();
+      const view = element.closest('.file-scroll')?.getBoundingClientRect();
+      return view !== undefined && top > view.top && bottom < view.bottom;
+    });
+  await hit.click();
+  await expect.poll(isInSight).toBe(true);
+  // Also where the author has been at another place of the chapter.
+  await page.locator('.file-scroll').evaluate((element) => element.scrollTo(0, 100));
+  await expect.poll(isInSight).toBe(false);
+  await filter.fill('');
+  await open(CHAPTER);
+  await filter.fill('钥匙');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await hit.click();
+  await expect.poll(isInSight).toBe(true);
+
+  await filter.fill('');
+  rmSync(join(folder, '终稿'), { recursive: true });
 });
 
 test('a file deleted from the tree is gone from the disk and from its tab', async () => {

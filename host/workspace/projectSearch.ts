@@ -1,9 +1,7 @@
-import type { ProjectSearchHit } from '../../shared/records/file';
+import { MAX_SEARCH_HITS, type ProjectSearchHit } from '../../shared/records/file';
 import { resolveProjectPath } from '../disk/projectPaths';
 import { inThread, inThreads } from '../disk/threads/inThread';
 import { requireProject } from '../projects/projectStore';
-
-const MAX_HITS = 80;
 
 /** The first lines of the author's texts that hold the words, whatever their case. */
 export async function searchProjectFiles(
@@ -17,10 +15,10 @@ export async function searchProjectFiles(
   let found = 0;
   const hits = await inThreads(paths, async (part) => {
     // Parts begin in order, so whatever was found by now stands before this one.
-    if (found >= MAX_HITS) return [];
+    if (found >= MAX_SEARCH_HITS) return [];
     const inPart = await inThread('searchFiles', root, part, words);
     found += inPart.length;
     return inPart;
   });
-  return hits.slice(0, MAX_HITS);
+  return hits.slice(0, MAX_SEARCH_HITS);
 }

@@ -18,6 +18,7 @@ import { downloadCloudFile } from './downloadCloudFile';
 import { FileBody } from './FileBody';
 import { FileChips, ReadOnlyChip } from './FileChips';
 import { clampFileTreeWidth } from './fileTreeWidth';
+import type { FoundLine } from './foundLine';
 import { FileTree } from './tree/FileTree';
 import { useAutosave } from './useAutosave';
 import { useKeptPlace } from './useKeptPlace';
@@ -73,7 +74,8 @@ export function FilesView({
   const [mode, chooseMode] = useViewMode(file, isReadOnly);
   const isChangedOnDisk = file !== null && pendingPath === file.path;
   const status = useAutosave(file, draft, isEditable, isChangedOnDisk);
-  useKeptPlace(viewer, `${project.id}:${openedAs(file)}`, mode);
+  const [found, setFound] = useState<FoundLine>();
+  useKeptPlace(viewer, `${project.id}:${openedAs(file)}`, mode, found);
 
   // The tab that was left has its text saved. The one that is shown kept its document meanwhile, and
   // the agent may have written to that.
@@ -136,6 +138,7 @@ export function FilesView({
           }
           isVisible={showsTree}
           onHide={hideTree}
+          onFound={setFound}
         />
       </div>
     </>

@@ -1,7 +1,10 @@
 import { type RefObject, useEffect, useRef } from 'react';
+import { type FoundLine, showFound, unmarkFound } from './foundLine';
 import type { ViewMode } from './viewMode';
 
 const SETTLING_MS = 1500;
+/** A line in the middle of a whole book is there only when all of it is. */
+const GROWING_MS = 10_000;
 
 const scrollerIn = (viewer: HTMLElement) =>
   viewer.querySelector<HTMLElement>('.file-scroll, textarea');
@@ -11,13 +14,18 @@ const roomOf = (scroller: HTMLElement) => scroller.scrollHeight - scroller.clien
 /** How far down each document was when it was last looked at, as a share of its height. */
 const places = new Map<string, number>();
 
-/** Whoever turns from reading a page to writing on it, or comes back to it, finds the same passage. */
+/**
+ * Whoever turns from reading a page to writing on it, or comes back to it, finds the same passage; who
+ * comes from a search, the line that was found.
+ */
 export function useKeptPlace(
   viewer: RefObject<HTMLElement | null>,
   document: string,
   mode: ViewMode,
+  found?: FoundLine,
 ): void {
   const shown = useRef(document);
+  const lastFound = useRef(found);
 
   useEffect(() => {
     const element = viewer.current;
@@ -34,24 +42,38 @@ export function useKeptPlace(
     const element = viewer.current;
     shown.current = document;
     const share = places.get(document) ?? 0;
-    if (!element || share === 0) return;
+    const line = found === lastFound.current ? undefined : found;
+    lastFound.current = found;
+    if (!element || !(line || share > 0)) return;
     // The page may still be growing, until the author takes over.
-    const end = performance.now() + SETTLING_MS;
+    let end = performance.now() + (line ? GROWING_MS : SETTLING_MS);
     let room = 0;
+    let isShown = !line;
+    const show = (scroller: HTMLElement) => {
+      room = roomOf(scroller);
+      if (!line) scroller.scrollTop = share * room;
+      else if (showFound(scroller, line)) {
+        isShown = true;
+        end = performance.now() + SETTLING_MS;
+      }
+    };
     let frame = requestAnimationFrame(function settle() {
       const scroller = scrollerIn(element);
-      if (scroller && roomOf(scroller) !== room) {
-        room = roomOf(scroller);
-        scroller.scrollTop = share * room;
-      }
+      // What fits into the view grows without getting higher.
+      const isNew = scroller && (roomOf(scroller) !== room || (room === 0 && !isShown));
+      if (isNew) show(scroller);
       if (performance.now() < end) frame = requestAnimationFrame(settle);
     });
     const stop = () => cancelAnimationFrame(frame);
     const takeovers = ['wheel', 'pointerdown', 'keydown'] as const;
     for (const event of takeovers) element.addEventListener(event, stop, { passive: true });
+    // Words that are written, or looked for next, are not those that were found.
+    element.addEventListener('input', unmarkFound);
     return () => {
       stop();
+      unmarkFound();
+      element.removeEventListener('input', unmarkFound);
       for (const event of takeovers) element.removeEventListener(event, stop);
     };
-  }, [viewer, document, mode]);
+  }, [viewer, document, mode, found]);
 }

@@ -32,6 +32,8 @@ export type FileTarget = Pick<ProjectFileEntry, 'kind' | 'path'> &
 export interface FileActions extends Pick<SharedActions, 'reloadOpenFile'> {
   /** Shows a file in the files view, or the folder. Fails when the file cannot be read. */
   openFile(target: FileTarget): Promise<void>;
+  /** Looks for the words of the tree's filter in the texts of the selected work. */
+  search(): Promise<void>;
   /** Takes over what is on disk, in the place of the author's unsaved text. */
   adoptPendingDiskFile(): Promise<void>;
   saveSelectedFile(options?: { readonly showNotice?: boolean }): Promise<void>;
@@ -104,6 +106,17 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
       }
       track('file_opened', { nodeKind: kind, source: 'workspace_tree' });
       await showDocument(projectId, file);
+    },
+
+    async search() {
+      const projectId = get().selectedProject?.id;
+      const { searchQuery } = workspace();
+      if (projectId === undefined) return;
+      // What was typed last is to be found as well.
+      await flushEdits();
+      const hits = await bridge.searchFiles(projectId, searchQuery);
+      const isWanted = isSelected(projectId) && workspace().searchQuery === searchQuery;
+      if (isWanted) workspace().setSearchResults(hits);
     },
 
     async adoptPendingDiskFile() {

@@ -37,7 +37,8 @@ interface ViewState extends TabState {
   readonly instruction: string;
   readonly externalReferences: readonly RunReference[];
   readonly searchQuery: string;
-  readonly searchResults: readonly ProjectSearchHit[];
+  /** Where the words of the filter stand in the texts; null until somebody asks. */
+  readonly searchResults: readonly ProjectSearchHit[] | null;
   readonly fileReviewChanges: readonly ProjectFileChange[];
   /** The open file, when it changed on disk while it had unsaved edits. */
   readonly pendingDiskFilePath: string | null;
@@ -69,7 +70,7 @@ interface ViewActions extends TabActions {
   removeExternalReference(keyOrPath: string): void;
   clearExternalReferences(): void;
   setSearchQuery(query: string): void;
-  setSearchResults(hits: readonly ProjectSearchHit[]): void;
+  setSearchResults(hits: readonly ProjectSearchHit[] | null): void;
   setFileReviewChanges(changes: readonly ProjectFileChange[]): void;
   setFileReviewFocusPath(path: string | null): void;
   setPendingDiskFilePath(path: string | null): void;
@@ -131,7 +132,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     instruction: '',
     externalReferences: [],
     searchQuery: '',
-    searchResults: [],
+    searchResults: null,
     fileReviewChanges: [],
     pendingDiskFilePath: null,
     composerFocusSignal: 0,
@@ -146,8 +147,11 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
 
     setActivePage: (activePage) => set({ activePage }),
     setSelection(selectedProjectId, selectedConversationId) {
-      // Its documents are open in these tabs: typed into here, they would land in another work.
-      if (selectedProjectId !== get().selectedProjectId) get().resetRightPanelTabs();
+      if (selectedProjectId !== get().selectedProjectId) {
+        // Its documents are open in these tabs: typed into here, they would land in another work.
+        get().resetRightPanelTabs();
+        get().setSearchResults(null);
+      }
       const key = keyOf(selectedConversationId, selectedProjectId);
       const state = get().conversationComposerStateByKey[key ?? ''];
       const mode = state?.conversationMode ?? get().lastConversationMode;
@@ -215,7 +219,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       }),
     clearExternalReferences: () => set({ externalReferences: [] }),
 
-    setSearchQuery: (searchQuery) => set({ searchQuery }),
+    setSearchQuery: (searchQuery) => set({ searchQuery, searchResults: null }),
     setSearchResults: (searchResults) => set({ searchResults }),
     setFileReviewChanges: (fileReviewChanges) => set({ fileReviewChanges }),
     setFileReviewFocusPath: (fileReviewFocusPath) => set({ fileReviewFocusPath }),

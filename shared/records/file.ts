@@ -30,6 +30,9 @@ export interface ProjectFileContent {
   readonly isReadOnly?: boolean;
 }
 
+/** A search ends with so many hits. */
+export const MAX_SEARCH_HITS = 80;
+
 export interface ProjectSearchHit {
   readonly path: string;
   /** Counted from 1. */

@@ -8,10 +8,12 @@ import { ContextMenu, MenuItem } from '../../kit/Menu';
 import { ResizeHandle } from '../../kit/ResizeHandle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
+import type { FoundLine } from '../foundLine';
 import { deleteRequest } from './deleteRequest';
 import { useDropCopy } from './dropCopy';
 import style from './FileTree.module.css';
 import { moveByKey } from './moveByKey';
+import { TextSearch, useTextSearch } from './TextSearch';
 import { TreeFilter } from './TreeFilter';
 import { entryBelow, TreeRows, useTreeRows } from './TreeRows';
 import { useFileTree } from './useFileTree';
@@ -24,18 +26,22 @@ export function FileTree({
   onResize,
   isVisible,
   onHide,
+  onFound,
 }: {
   readonly projectId: string;
   readonly width: number;
   readonly onResize: (width: number) => void;
   readonly isVisible: boolean;
   readonly onHide: () => void;
+  /** A document was opened for a line of it. */
+  readonly onFound: (line: FoundLine) => void;
 }) {
   const filter = useWorkspaceStore(({ searchQuery }) => searchQuery);
   const openPath = useWorkspaceStore(({ selectedFile }) => selectedFile?.path);
   const files = useFileTree(projectId, openPath);
   const { refresh, forget } = files;
   const { rows, isFiltered } = useTreeRows(files, filter);
+  const { isOffered, isSearching, search } = useTextSearch(projectId, filter);
   const [chosen, setChosen] = useState<ProjectFileEntry>();
   const ask = useConversationStore((store) => store.ask);
   const own = useRef<HTMLElement>(null);
@@ -72,7 +78,9 @@ export function FileTree({
         else event.preventDefault();
       }}
       {...dropping}
-    />
+    >
+      {isOffered && <TextSearch isSearching={isSearching} onSearch={search} onFound={onFound} />}
+    </TreeRows>
   );
   return (
     <aside
@@ -84,7 +92,10 @@ export function FileTree({
       onKeyDown={(event) => {
         // The keys of a menu over the tree are its own.
         if (!event.currentTarget.contains(event.target as Node)) return;
-        if (event.key === 'Escape' && !event.nativeEvent.isComposing) leave();
+        // Those of an input method choose its words.
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === 'Escape') leave();
+        else if (event.key === 'Enter' && event.target instanceof HTMLInputElement) search();
         else moveByKey(event);
       }}
     >

@@ -41,6 +41,7 @@ export function TreeRows({
   openPath,
   isDropTarget,
   onOpenFile = openEntry,
+  children,
   ...rest
 }: ComponentProps<'div'> & {
   readonly files: FileTree;
@@ -95,10 +96,11 @@ export function TreeRows({
           />
         ),
       )}
-      <div style={{ height: visible.below }} />
+      {visible.below > 0 && <div style={{ height: visible.below }} />}
       {rows.length === 0 && !rootError && tree.listings.has('') && (
         <p className={style.none}>没有匹配的文件。</p>
       )}
+      {children}
     </div>
   );
 }

@@ -1,9 +1,9 @@
-import type { ProjectFileEntry } from '../../../shared/records/file';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
+import type { FileTarget } from '../../stores/fileActions';
 import { toast } from '../../stores/toastStore';
 
-export const openEntry = (entry: ProjectFileEntry): Promise<unknown> =>
+export const openEntry = (entry: FileTarget): Promise<unknown> =>
   useConversationStore
     .getState()
     .openFile(entry)
