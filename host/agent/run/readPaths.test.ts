@@ -29,6 +29,9 @@ test.each([
   ['findstr /i 雾 a.md', ['a.md']],
   ['cat *.md $HOME/x https://a.cn/b <in', []],
   ['ls && cp a.md b.md', []],
+  ["cat > 第1章.md <<'X'", []],
+  ['cat a.md 2> c.txt >> b.md', ['a.md']],
+  ['rg ">" a.md', ['a.md']],
 ])('%s reads', (command, expected) => {
   expect(readCommandPaths(command)).toEqual(expected);
 });

@@ -20,9 +20,11 @@ const PATH_OPTIONS: ReadonlySet<string> = new Set(['-literalpath', '-path']);
 
 /** Plainer than a shell: on Windows a backslash belongs to the path. */
 const wordsOf = (segment: string) =>
-  [...segment.matchAll(/(?:"[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s"'])+/g)].map(([word]) =>
-    word.replace(/"([^"]*)(?:"|$)|'([^']*)(?:'|$)/g, '$1$2'),
-  );
+  [...segment.matchAll(/(?:"[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s"'])+/g)]
+    .map(([word]) => word)
+    // What stands behind ">" is written.
+    .filter((_, i, words) => !/^\d?>>?$/.test(words[i - 1] ?? ''))
+    .map((word) => word.replace(/"([^"]*)(?:"|$)|'([^']*)(?:'|$)/g, '$1$2'));
 
 function candidatesOf(segment: string): string[] {
   const [first = '', ...words] = wordsOf(segment);
