@@ -9,7 +9,11 @@ import { Icon } from '../../kit/Icon';
 import { PathName } from '../../kit/PathName';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { SideBySideDiff } from '../../reading/diff/SideBySideDiff';
-import { fileActionLabel, groupChangesByPath, type TouchedFile } from '../../stores/fileChanges';
+import {
+  fileActionLabel,
+  groupChangesByPath,
+  type TouchedFile,
+} from '../../reading/diff/touchedFiles';
 import style from './ReviewChangesView.module.css';
 
 /** What one reply changed, file by file, to be read before deciding about it. */

@@ -1,5 +1,5 @@
 import { classes } from '../../kit/classes';
-import type { LineCounts } from '../../stores/diffLines';
+import type { LineCounts } from './touchedFiles';
 
 const sum = (counts: readonly LineCounts[], side: keyof LineCounts) =>
   counts.reduce((total, count) => total + count[side], 0);

@@ -1,15 +1,19 @@
 import { memo, useMemo } from 'react';
 import { classes } from '../../kit/classes';
 import style from './SideBySideDiff.module.css';
-import { type ComparedRow, type DiffTexts, type SideBySideRow, sideBySideRows } from './sideBySide';
+import {
+  type ComparedRow,
+  type DiffTexts,
+  isBlank,
+  type SideBySideRow,
+  sideBySideRows,
+} from './sideBySide';
 
 /** A row's own name in the list: lines count once on each side. */
 const diffRowKey = (row: SideBySideRow, index: number): string =>
   row.kind === 'fold'
     ? `${index}-fold-${row.hiddenLines}`
     : `${index}-${row.kind}-${row.oldLine ?? ''}-${row.newLine ?? ''}`;
-
-const isBlank = (text = '') => text.trim() === '';
 
 function Half({ line, content, mark }: { line?: number; content?: string; mark?: string }) {
   return (

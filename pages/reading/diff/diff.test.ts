@@ -1,8 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
-import { countDiffLines } from '../../stores/diffLines';
-import { changeActionLabel, groupChangesByPath } from '../../stores/fileChanges';
 import { type SideBySideRow, sideBySideRows } from './sideBySide';
+import { changeActionLabel, countChangedLines, groupChangesByPath } from './touchedFiles';
 
 const numbered = (count: number, mark = '行') =>
   Array.from({ length: count }, (_, i) => `${mark}${i + 1}`);
@@ -64,11 +63,21 @@ const change = (
   status: 'applied',
 });
 
-test('a removed scene break counts as a line', () => {
-  expect(countDiffLines('--- before\n+++ after\n-雾\n----\n+雾起\n++1')).toEqual({
-    additions: 2,
-    deletions: 2,
-  });
+const paragraphs = numbered(14).join('\n\n');
+test.each([
+  ['one changed paragraph', paragraphs, paragraphs.replace('行7', '改'), '+1 −1'],
+  ['one added paragraph', paragraphs, paragraphs.replace('行7', '行7\n\n又一行'), '+1 −0'],
+  ['more room between two', paragraphs, paragraphs.replace('行7', '\n \n行7'), '+0 −0'],
+  ['a new chapter', undefined, '# 雾\n\n雾很大。\n', '+2 −0'],
+  ['a chapter that is gone', '# 雾\n\n雾很大。\n', undefined, '+0 −2'],
+])('lines are counted as a reader would: %s', (_what, previousContent, nextContent, expected) => {
+  const { additions, deletions } = countChangedLines({ previousContent, nextContent });
+  expect(`+${additions} −${deletions}`).toBe(expected);
+});
+
+test('a removed scene break counts as a line, also in a record without texts', () => {
+  const diff = '--- before\n+++ after\n-雾\n----\n+雾起\n++1';
+  expect(countChangedLines({ diff })).toEqual({ additions: 2, deletions: 2 });
 });
 
 test('changes are told file by file', () => {

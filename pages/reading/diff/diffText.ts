@@ -1,8 +1,17 @@
-import { diffBody } from '../../stores/diffLines';
-
 interface Sides {
   readonly previous?: string;
   readonly next?: string;
+}
+
+/**
+ * The lines of a change behind its two header lines. Only these are headers: a removed line that
+ * itself begins with dashes, such as the break between two scenes, is text of the author.
+ */
+function diffBody(diff: string): string[] {
+  const lines = diff.split('\n');
+  if (lines[0]?.startsWith('--- ')) lines.shift();
+  if (lines[0]?.startsWith('+++ ')) lines.shift();
+  return lines.filter((line) => !/^@@ .* @@/.test(line));
 }
 
 export function splitUnifiedDiff(diff = ''): Sides {

@@ -26,6 +26,8 @@ export interface DiffTexts {
   readonly nextContent?: string;
 }
 
+export const isBlank = (text = ''): boolean => text.trim() === '';
+
 const linesOf = (text = ''): string[] => (text === '' ? [] : text.split('\n'));
 
 /** Puts each removed line beside the added one that took its place. */

@@ -4,12 +4,9 @@ import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
 import { PathName } from '../../kit/PathName';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
+import { changeActionLabel, summarizeFileChanges } from '../../reading/diff/touchedFiles';
 import { useConversationStore } from '../../stores/conversationStore';
-import {
-  changeActionLabel,
-  summarizeFileChanges,
-  unattributedChangeCount,
-} from '../../stores/fileChanges';
+import { unattributedChangeCount } from '../../stores/fileChanges';
 import { openProjectFile } from '../../stores/openProjectFile';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 

@@ -1,0 +1,66 @@
+import { isImagePath } from '../../../shared/fileKinds';
+import type { ProjectFileChange } from '../../../shared/records/file';
+import type { RunEvent } from '../../../shared/records/runEvent';
+import { changesOf } from '../../stores/fileChanges';
+import { type DiffTexts, isBlank, sideBySideRows } from './sideBySide';
+
+export interface LineCounts {
+  readonly additions: number;
+  readonly deletions: number;
+}
+
+/** Everything that one reply changed in one file. */
+export interface TouchedFile extends LineCounts {
+  readonly path: string;
+  readonly changes: readonly ProjectFileChange[];
+}
+
+/** The lines that the side-by-side view marks as changed, as a reader would count them. */
+export function countChangedLines(texts: DiffTexts): LineCounts {
+  const changed = sideBySideRows(texts).flatMap((row) =>
+    row.kind === 'fold' || row.kind === 'equal' ? [] : [row],
+  );
+  return {
+    additions: changed.filter(({ newContent }) => !isBlank(newContent)).length,
+    deletions: changed.filter(({ oldContent }) => !isBlank(oldContent)).length,
+  };
+}
+
+/** Long chapters take a while to compare, and a thread draws its cards again and again. */
+const counted = new WeakMap<ProjectFileChange, LineCounts>();
+
+function countOnce(change: ProjectFileChange): LineCounts {
+  const counts = counted.get(change) ?? countChangedLines(change);
+  counted.set(change, counts);
+  return counts;
+}
+
+export function groupChangesByPath(changes: readonly ProjectFileChange[]): TouchedFile[] {
+  const files = new Map<string, TouchedFile>();
+  for (const change of changes) {
+    const { additions, deletions } = countOnce(change);
+    const file = files.get(change.path);
+    files.set(change.path, {
+      path: change.path,
+      additions: (file?.additions ?? 0) + additions,
+      deletions: (file?.deletions ?? 0) + deletions,
+      changes: [...(file?.changes ?? []), change],
+    });
+  }
+  return [...files.values()];
+}
+
+/** The documents that a reply changed. Pictures have a place of their own. */
+export const summarizeFileChanges = (events?: readonly RunEvent[]): TouchedFile[] =>
+  groupChangesByPath(changesOf(events).filter(({ path }) => !isImagePath(path)));
+
+const ACTION_LABELS = { create: '新增', delete: '删除', modify: '修改' } as const;
+
+export const fileActionLabel = (action: ProjectFileChange['action']): string =>
+  ACTION_LABELS[action];
+
+export function changeActionLabel({ changes }: Pick<TouchedFile, 'changes'>): string {
+  const has = (action: ProjectFileChange['action']) =>
+    changes.some((change) => change.action === action);
+  return fileActionLabel(has('create') ? 'create' : has('delete') ? 'delete' : 'modify');
+}
