@@ -10,7 +10,6 @@ import type { RunFailureRecord } from '../../shared/records/run';
 import { activeAgentRuns } from '../agent/activeRuns';
 import { keepKilled } from '../agent/queue/keptMessages';
 import { endLeftoverAgents } from '../agent/run/leftoverAgents';
-import { filesBefore } from '../agent/run/runChanges';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
 import { runsWithoutPage, runWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
@@ -27,7 +26,7 @@ import {
 import { listConversations } from '../projects/conversations';
 import { resolveDataRoot } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';
-import { runDir } from '../projects/runRecords';
+import { filesBefore, runDir } from '../projects/runRecords';
 import {
   addSchedule,
   changedSchedule,

@@ -17,6 +17,7 @@ import { normalizeOpenClawYieldedArtifactContent } from './handOffNotice';
 import { isPathSegment, requirePathSegment } from './projectId';
 import { initializeProjectIndex } from './projectIndex';
 import { requireProject, touchProject } from './projectStore';
+import { COPIES } from './removedFiles';
 import { projectStateRoot } from './stateRoots';
 
 /** Enough to keep the disk busy without running out of open files. */
@@ -24,6 +25,10 @@ const FILES_AT_ONCE = 16;
 
 export const runDir = ({ id }: ProjectRecord, runId: string): string =>
   join(projectStateRoot(id), 'runs', requirePathSegment(runId));
+
+/** Where the files of the work are kept as they were before a run, while it works. */
+export const filesBefore = (project: ProjectRecord, runId: string): string =>
+  join(runDir(project, runId), COPIES);
 
 const runEventsPath = (project: ProjectRecord, runId: string): string =>
   join(runDir(project, runId), 'events.jsonl');

@@ -56,6 +56,8 @@ export interface ProjectFileChange {
   readonly previousHash?: string;
   /** SHA-256 of the file as the run left it; older records have none. */
   readonly nextHash?: string;
+  /** Another run has written to the file as well meanwhile: an undo takes that along. */
+  readonly hasOtherWriter?: true;
   readonly status: 'applied';
 }
 

@@ -76,7 +76,10 @@ interface EventFields {
   readonly 'generated-image': { readonly files: readonly GeneratedImageFile[] };
   readonly 'file-change': {
     readonly changes: readonly ProjectFileChange[];
+    /** Files that changed meanwhile, without anyone knowing whose change it was. */
     readonly unattributedCount?: number;
+    /** What became of them; older records have only their number. */
+    readonly unattributedChanges?: readonly ProjectFileChange[];
   };
   readonly completed: { readonly summary: string };
   /** Runs of older versions asked one question, without a list. */

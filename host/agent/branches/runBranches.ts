@@ -78,7 +78,6 @@ async function runBranch(
       },
       { title: task.title, purpose: task.purpose },
     );
-    run.branchEvents.push(...(artifact.events ?? []));
     const resultPath = await writeResult(run, task, runId, { artifact });
     const summary = collapsedSummary(artifact.content);
     await run.record({

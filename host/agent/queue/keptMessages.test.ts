@@ -7,10 +7,9 @@ import { desktop } from '../../desktop/port';
 import { writeJsonFile } from '../../disk/jsonFiles';
 import { createConversation, readConversation } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
-import { runDir } from '../../projects/runRecords';
+import { filesBefore, runDir } from '../../projects/runRecords';
 import { followProjectFiles } from '../../workspace/fileChanges';
 import { writeProjectFile } from '../../workspace/projectFiles';
-import { filesBefore } from '../run/runChanges';
 import { normalizeAgentRunInput } from '../run/runInput';
 import { cancelQueuedAgentRun, conversationQueueHandlers } from './messageQueue';
 

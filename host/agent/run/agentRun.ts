@@ -5,6 +5,8 @@ import type { Page } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { SkillCreationDraft } from '../../skills/own/draftRecords';
 import type { ActiveAgentRun } from '../activeRuns';
+import { collectParentWrittenProjectPaths } from './changeAttribution';
+import { noteWrittenPaths } from './runWindows';
 
 /** A run that works for another one, in a conversation that its author never sees. */
 export interface BranchOptions {
@@ -28,8 +30,6 @@ export interface AgentRun {
   readonly skillDraft?: SkillCreationDraft;
   /** Lets another run work for this one; a branch has no branches of its own. */
   readonly startBranch?: (input: AgentRunInput, branch: NamedBranch) => Promise<RunArtifact>;
-  /** What its branches did: their files are reviewed and undone with its own. */
-  readonly branchEvents: RunEvent[];
   /** Everything recorded so far, in order. */
   readonly events: readonly RunEvent[];
   /** Stores an event and tells the page of it. */
@@ -39,20 +39,26 @@ export interface AgentRun {
 }
 
 export function createAgentRun(
-  facts: Omit<AgentRun, 'id' | 'branchEvents' | 'events' | 'record' | 'push'>,
+  facts: Omit<AgentRun, 'id' | 'events' | 'record' | 'push'>,
   page: Page | undefined,
 ): AgentRun {
-  const { project, active } = facts;
+  const { project, active, branch } = facts;
   const id = active.runId;
   const events: RunEvent[] = [];
   const now = () => new Date().toISOString();
   return {
     ...facts,
     id,
-    branchEvents: [],
     events,
-    record: (event) =>
-      publishRunEvent(project, id, events, page, { ...event, at: now() } as RunEvent),
+    record: (untimed) => {
+      const event = { ...untimed, at: now() } as RunEvent;
+      // The files of a branch are reviewed and undone with those of the run that it works for.
+      noteWrittenPaths(
+        branch?.parentRunId ?? id,
+        collectParentWrittenProjectPaths([event], project),
+      );
+      return publishRunEvent(project, id, events, page, event);
+    },
     push: (event) => sendAgentRunEvent(page, id, { ...event, at: now() } as RunStreamEvent),
   };
 }

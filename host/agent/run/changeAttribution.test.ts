@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import { attributeProjectFileChanges, collectParentWrittenProjectPaths } from './changeAttribution';
+import { collectParentWrittenProjectPaths } from './changeAttribution';
 import { beginRootRunWindow, endRootRunWindow, hasOverlappingRootRunWindow } from './runWindows';
 
 const project = { folderPath: '/书/雾渡' };
@@ -29,15 +28,6 @@ test.each([
   ['a shell command', 'exec', { path: 'a.md' }, []],
 ])('a run names what it wrote: %s', (_what, tool, input, expected) => {
   expect([...collectParentWrittenProjectPaths([wrote(tool, input)], project)]).toEqual(expected);
-});
-
-test('beside another run only the named changes are its own', () => {
-  const changes = ['正文/A.md', 'b.md'].map((path) => ({ path }) as ProjectFileChange);
-  const writtenPaths = new Set(['正文/a.md']);
-  const of = (hasOverlappingRun: boolean) =>
-    attributeProjectFileChanges({ changes, writtenPaths, hasOverlappingRun });
-  expect(of(false)).toEqual({ changes, unattributedCount: 0 });
-  expect(of(true)).toEqual({ changes: [changes[0]], unattributedCount: 1 });
 });
 
 beforeEach(() => vi.useFakeTimers());

@@ -44,24 +44,39 @@ export function collectParentWrittenProjectPaths(
   return new Set(paths.map(normalizeRelativeProjectPathForComparison));
 }
 
+export interface RunChanges {
+  readonly changes: readonly ProjectFileChange[];
+  /** Files that changed at the same time, but may be another run's. */
+  readonly unattributedCount: number;
+  readonly unattributedChanges: readonly ProjectFileChange[];
+}
+
 /**
  * Conversations of one project share its folder. When another run was at work at the same time, a
- * run keeps the changes that it names itself, and only counts the others.
+ * run keeps the changes that it names itself. Nobody can tell whose the others are: they are told apart.
  */
 export function attributeProjectFileChanges({
   changes,
   writtenPaths,
   hasOverlappingRun,
+  pathsOfOthers,
 }: {
   readonly changes: readonly ProjectFileChange[];
   readonly writtenPaths: ReadonlySet<string>;
   readonly hasOverlappingRun: boolean;
-}): { readonly changes: readonly ProjectFileChange[]; readonly unattributedCount: number } {
-  const isOwn = ({ path }: ProjectFileChange) =>
-    !hasOverlappingRun || writtenPaths.has(normalizeRelativeProjectPathForComparison(path));
-  const others = changes.filter((change) => !isOwn(change));
+  /** What other runs name as theirs. */
+  readonly pathsOfOthers: ReadonlySet<string>;
+}): RunChanges {
+  const isIn = (paths: ReadonlySet<string>, { path }: ProjectFileChange) =>
+    paths.has(normalizeRelativeProjectPathForComparison(path));
+  const isOwn = (change: ProjectFileChange) => !hasOverlappingRun || isIn(writtenPaths, change);
+  const told = changes.map((change) =>
+    isIn(pathsOfOthers, change) ? { ...change, hasOtherWriter: true as const } : change,
+  );
+  const unattributedChanges = told.filter((change) => !isOwn(change));
   return {
-    changes: changes.filter(isOwn),
-    unattributedCount: new Set(others.map(({ path }) => path)).size,
+    changes: told.filter(isOwn),
+    unattributedCount: new Set(unattributedChanges.map(({ path }) => path)).size,
+    unattributedChanges,
   };
 }

@@ -1,25 +1,40 @@
-import { join } from 'node:path';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunEventOf, Untimed } from '../../../shared/records/runEvent';
-import { COPIES } from '../../projects/removedFiles';
-import { appendRunEvent, readRunEvents, runDir } from '../../projects/runRecords';
+import { fileExists } from '../../disk/jsonFiles';
+import { appendRunEvent, filesBefore, readRunEvents } from '../../projects/runRecords';
 import { changesSinceKilled, type FollowedFiles } from '../../workspace/fileChanges';
 import { generatedImageFiles } from '../../workspace/generatedImages';
 import type { AgentRun } from './agentRun';
-import { attributeProjectFileChanges, collectParentWrittenProjectPaths } from './changeAttribution';
+import { attributeProjectFileChanges, type RunChanges } from './changeAttribution';
+import { recallRunWindows } from './recallRunWindows';
 import { markRun } from './runLatency';
-import { hasOverlappingRootRunWindow } from './runWindows';
+import { hasOverlappingRootRunWindow, pathsWrittenBeside, pathsWrittenBy } from './runWindows';
 
-export interface RunChanges {
-  readonly changes: readonly ProjectFileChange[];
-  /** Files that changed at the same time, but may be another run's. */
-  readonly unattributedCount: number;
+/** Tells a run's work from what others did in the same folder, as far as that is known. */
+const attribute = (
+  { id: projectId }: ProjectRecord,
+  runId: string,
+  changes: readonly ProjectFileChange[],
+): RunChanges =>
+  attributeProjectFileChanges({
+    changes,
+    writtenPaths: pathsWrittenBy(runId),
+    hasOverlappingRun: hasOverlappingRootRunWindow(projectId, runId),
+    pathsOfOthers: pathsWrittenBeside(projectId, runId),
+  });
+
+/** None when nothing has changed. */
+function eventOf({
+  changes,
+  unattributedCount,
+  unattributedChanges,
+}: RunChanges): Untimed<RunEventOf<'file-change'>> | undefined {
+  if (unattributedCount > 0) {
+    return { type: 'file-change', changes, unattributedCount, unattributedChanges };
+  }
+  return changes.length > 0 ? { type: 'file-change', changes } : undefined;
 }
-
-/** Where the files of a work are kept as they were before a run, while it works. */
-export const filesBefore = (project: ProjectRecord, runId: string): string =>
-  join(runDir(project, runId), COPIES);
 
 /** What a run had written when its host was killed, told once. */
 export async function changesOfKilledRun(
@@ -29,9 +44,12 @@ export async function changesOfKilledRun(
   const told = (await readRunEvents(project.id, runId)).filter(
     (event) => event.type === 'file-change',
   );
-  const changes = await changesSinceKilled(project, filesBefore(project, runId));
-  if (told.length > 0 || changes.length === 0) return told;
-  const event = { type: 'file-change', at: new Date().toISOString(), changes } as const;
+  const place = filesBefore(project, runId);
+  if (!(await fileExists(place))) return told;
+  await recallRunWindows(project);
+  const found = eventOf(attribute(project, runId, await changesSinceKilled(project, place)));
+  if (told.length > 0 || !found) return told;
+  const event = { ...found, at: new Date().toISOString() };
   await appendRunEvent(project, runId, event);
   return [event];
 }
@@ -40,14 +58,7 @@ export async function changesOfKilledRun(
 export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<RunChanges> {
   markRun(run, 'project.change_detection.start');
   const detected = await files.changes();
-  const own = attributeProjectFileChanges({
-    changes: detected,
-    writtenPaths: collectParentWrittenProjectPaths(
-      [...run.events, ...run.branchEvents],
-      run.project,
-    ),
-    hasOverlappingRun: hasOverlappingRootRunWindow(run.project.id, run.id),
-  });
+  const own = attribute(run.project, run.id, detected);
   markRun(run, 'project.change_detection.done', {
     kept: own.changes.length,
     detected: detected.length,
@@ -56,13 +67,9 @@ export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<
   return own;
 }
 
-export async function recordFileChange(
-  run: AgentRun,
-  { changes, unattributedCount }: RunChanges,
-): Promise<void> {
-  if (changes.length + unattributedCount === 0) return;
-  const event: Untimed<RunEventOf<'file-change'>> = { type: 'file-change', changes };
-  await run.record(unattributedCount > 0 ? { ...event, unattributedCount } : event);
+export async function recordFileChange(run: AgentRun, found: RunChanges): Promise<void> {
+  const event = eventOf(found);
+  if (event) await run.record(event);
 }
 
 export async function recordChanges(run: AgentRun, found: RunChanges): Promise<void> {

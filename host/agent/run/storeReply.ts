@@ -13,7 +13,8 @@ import { finishSkillCreation } from '../../skills/own/skillDrafts';
 import { throwIfCancelled } from '../activeRuns';
 import type { AgentRun } from './agentRun';
 import type { TurnResult } from './agentTurn';
-import { type RunChanges, recordChanges } from './runChanges';
+import type { RunChanges } from './changeAttribution';
+import { recordChanges } from './runChanges';
 import { buildRunSummary } from './runSummary';
 
 /** A stopped run leaves no skill to install. */

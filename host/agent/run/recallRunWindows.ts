@@ -1,0 +1,66 @@
+import type { ProjectRecord } from '../../../shared/records/project';
+import type { RunEvent } from '../../../shared/records/runEvent';
+import { fileExists } from '../../disk/jsonFiles';
+import { readConversations } from '../../projects/conversationIndex';
+import { listStateEntries } from '../../projects/facts/runLedger';
+import { filesBefore, readRunEvents } from '../../projects/runRecords';
+import { collectParentWrittenProjectPaths } from './changeAttribution';
+import { type RunWindow, recallRunWindow } from './runWindows';
+
+/** On the clock of the windows, which begins with this host. */
+const momentOf = (at: string): number => Date.parse(at) - performance.timeOrigin;
+
+/** The steps of a run and of those that worked for it, in order. */
+async function readSteps({ id: projectId }: ProjectRecord, runId: string): Promise<RunEvent[]> {
+  const branches = (await readConversations(projectId)).flatMap(({ parentRunId, lastRunId }) =>
+    parentRunId === runId && lastRunId ? [lastRunId] : [],
+  );
+  const logs = await Promise.all([runId, ...branches].map((id) => readRunEvents(projectId, id)));
+  return logs.flat().sort((a, b) => Date.parse(a.at) - Date.parse(b.at));
+}
+
+async function readWindow(
+  project: ProjectRecord,
+  runId: string,
+  wasKilled: boolean,
+): Promise<RunWindow | undefined> {
+  const steps = await readSteps(project, runId);
+  const begin = steps.find(({ type }) => type === 'accepted');
+  if (!begin) return undefined;
+  const written = steps.flatMap((step) =>
+    [...collectParentWrittenProjectPaths([step], project)].map(
+      (path) => [path, momentOf(step.at)] as const,
+    ),
+  );
+  return {
+    projectId: project.id,
+    startedAt: momentOf(begin.at),
+    // However long its last command had been silent, it was at work until its host ended.
+    endedAt: wasKilled ? 0 : momentOf(steps.at(-1)?.at ?? begin.at),
+    written: new Map(written),
+  };
+}
+
+/**
+ * A new host knows nothing of earlier runs. Where some of them were killed, the records tell who had
+ * been at work beside them, and who wrote what.
+ */
+export async function recallRunWindows(project: ProjectRecord): Promise<void> {
+  const { runs } = await listStateEntries(project.id);
+  const killed = new Set<string>();
+  for (const { name, isFolder } of runs) {
+    if (isFolder && (await fileExists(filesBefore(project, name)))) killed.add(name);
+  }
+  let since = Number.POSITIVE_INFINITY;
+  for (const runId of killed) {
+    const window = await readWindow(project, runId, true);
+    if (!window) continue;
+    since = Math.min(since, window.startedAt);
+    recallRunWindow(runId, window);
+  }
+  for (const { name, isFolder, modifiedAt } of runs) {
+    if (!isFolder || killed.has(name) || modifiedAt - performance.timeOrigin < since) continue;
+    const window = await readWindow(project, name, false);
+    if (window) recallRunWindow(name, window);
+  }
+}
