@@ -6,6 +6,7 @@ import { followMoves } from './documents/movedDocuments';
 import { followDisk, typedDraft } from './documents/openDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
+import { type UndoFacts, undoQuestion } from './undoQuestion';
 import { useWorkspaceStore } from './workspaceStore';
 
 type FileChangeBatch = readonly ProjectFileChange[];
@@ -13,7 +14,7 @@ type FileChangeBatch = readonly ProjectFileChange[];
 /** What an author does with the changes that a reply has made. */
 export interface FileChangeActions {
   reviewChangedFiles(changes: FileChangeBatch, focusPath?: string): void;
-  revertChangedFiles(changes: FileChangeBatch): void;
+  revertChangedFiles(changes: FileChangeBatch, facts?: UndoFacts): void;
   applyChangedFiles(changes: FileChangeBatch): void;
   /** The paths in which what a reply changed has been taken back. */
   findRevertedFiles(changes: FileChangeBatch): Promise<ReadonlySet<string>>;
@@ -37,8 +38,7 @@ const takenBack = ({ previousContent, nextContent, ...change }: ProjectFileChang
 const directions = {
   revert: {
     title: '撤销本次文件变更',
-    question: (count: number) =>
-      `将尝试撤销这条回复对 ${count} 个文件的本地修改。若文件已被之后的操作改动，会自动跳过以避免覆盖新内容。`,
+    question: undoQuestion,
     verb: '撤销',
     event: 'file_change_reverted',
     partly: '无法撤销全部变更',
@@ -51,8 +51,8 @@ const directions = {
   },
   apply: {
     title: '重新应用文件变更',
-    question: (count: number) =>
-      `将尝试重新应用这条回复对 ${count} 个文件的本地修改。若文件已在撤销后被改动，会自动跳过以避免覆盖新内容。`,
+    question: (changes: FileChangeBatch) =>
+      `将尝试重新应用这条回复对 ${new Set(changes.map(({ path }) => path)).size} 个文件的本地修改。若文件已在撤销后被改动，会自动跳过以避免覆盖新内容。`,
     verb: '重新应用',
     event: 'file_change_applied',
     partly: '无法重新应用全部变更',
@@ -122,22 +122,23 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     }
   };
 
-  const ask = (direction: keyof typeof directions) => (changes: FileChangeBatch) => {
-    const { selectedProject } = get();
-    if (!selectedProject || changes.length === 0) return;
-    const { title, question, verb } = directions[direction];
-    set({
-      dialogRequest: {
-        id: `${direction}-file-changes-${crypto.randomUUID()}`,
-        kind: 'confirm',
-        title,
-        description: question(new Set(changes.map(({ path }) => path)).size),
-        confirmText: verb,
-        destructive: direction === 'revert',
-        onConfirm: () => change(direction, selectedProject.id, changes),
-      },
-    });
-  };
+  const ask =
+    (direction: keyof typeof directions) => (changes: FileChangeBatch, facts?: UndoFacts) => {
+      const { selectedProject } = get();
+      if (!selectedProject || changes.length === 0) return;
+      const { title, question, verb } = directions[direction];
+      set({
+        dialogRequest: {
+          id: `${direction}-file-changes-${crypto.randomUUID()}`,
+          kind: 'confirm',
+          title,
+          description: question(changes, facts),
+          confirmText: verb,
+          destructive: direction === 'revert',
+          onConfirm: () => change(direction, selectedProject.id, changes),
+        },
+      });
+    };
 
   return {
     reviewChangedFiles(changes, focusPath) {

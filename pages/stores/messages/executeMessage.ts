@@ -7,7 +7,7 @@ import { track } from '../analytics';
 import { expertDisplayName } from '../conversationModes';
 import { followMoves } from '../documents/movedDocuments';
 import { flushEdits, whileAgentWorks } from '../documents/openDocument';
-import { changedPathsOf, changesOf } from '../fileChanges';
+import { allChangesOf } from '../fileChanges';
 import { noteWarning } from '../noteWarning';
 import { useWorkspaceStore } from '../workspaceStore';
 import { forgetLatencyMarks, markRendererLatency } from './latency';
@@ -79,11 +79,12 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
     const report = (message: string) => (error: unknown) =>
       noteWarning(message, error, { projectId: project.id });
     bridge.refreshProjectDomain(project.id).catch(report('projectSite.domain.failed'));
+    const changedPaths = allChangesOf(events).map(({ path }) => path);
     Promise.all([
       threads.isSelected(project.id) && get().refreshProjectData(project.id),
       get().refreshAllConversations(),
-      get().reloadOpenFile(project.id, changedPathsOf(events)),
-      get().refreshProjectSiteAfterRun(project.id, !events || changedPathsOf(events).length > 0),
+      get().reloadOpenFile(project.id, changedPaths),
+      get().refreshProjectSiteAfterRun(project.id, !events || changedPaths.length > 0),
     ]).catch(report('run.views.refresh.failed'));
     useWorkspaceStore.getState().bumpFileTreeRefresh();
   };
@@ -136,7 +137,7 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
       await flushEdits();
       return whileAgentWorks(input.projectId, async () => {
         const artifact = await bridge.runQueuedMessage(id);
-        await followMoves(input.projectId, changesOf(artifact.events));
+        await followMoves(input.projectId, allChangesOf(artifact.events));
         return artifact;
       });
     };

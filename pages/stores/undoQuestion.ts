@@ -1,0 +1,46 @@
+import type { ProjectFileChange } from '../../shared/records/file';
+
+type FileChangeBatch = readonly ProjectFileChange[];
+
+export interface UndoFacts {
+  /** What the reply changed as well and is not taken back now, since another run wrote there too. */
+  readonly leftOut?: FileChangeBatch;
+  /** Nobody knows whether the reply made these changes. */
+  readonly isUnattributed?: boolean;
+}
+
+const NAMED = 3;
+
+const pathsOf = (changes: FileChangeBatch): string[] => [
+  ...new Set(changes.map(({ path }) => path)),
+];
+
+function named(paths: readonly string[]): string {
+  const names = paths.slice(0, NAMED).join('、');
+  return paths.length > NAMED ? `${names} 和另外 ${paths.length - NAMED} 个文件` : names;
+}
+
+/** What an author should know before changes are taken back. */
+export function undoQuestion(
+  changes: FileChangeBatch,
+  { leftOut = [], isUnattributed = false }: UndoFacts = {},
+): string {
+  const paths = pathsOf(changes);
+  const what = isUnattributed
+    ? `将尝试撤销 ${paths.length} 个文件在本轮期间的修改，它们可能是另一个对话或别的程序写下的。`
+    : `将尝试撤销这条回复对 ${paths.length} 个文件的本地修改。`;
+  // Of several changes to one file the last one counts.
+  const deleted = paths.filter(
+    (path) => changes.findLast((change) => change.path === path)?.action === 'create',
+  );
+  const shared = pathsOf(changes.filter(({ hasOtherWriter }) => hasOtherWriter));
+  const kept = pathsOf(leftOut);
+  return [
+    `${what}若文件已被之后的操作改动，会自动跳过以避免覆盖新内容。`,
+    deleted.length > 0 && `将删除 ${named(deleted)}，「重新应用」可以找回。`,
+    shared.length > 0 && `另一个对话同时写过 ${named(shared)}，它写下的内容会一起撤销。`,
+    kept.length > 0 && `不包括 ${named(kept)}：另一个对话同时写过，可以在文件那一行单独撤销。`,
+  ]
+    .filter(Boolean)
+    .join('\n');
+}

@@ -1,0 +1,43 @@
+import type { ProjectFileChange } from '../../../shared/records/file';
+import { Button } from '../../kit/Button';
+import { useConversationStore } from '../../stores/conversationStore';
+
+type FileChangeBatch = readonly ProjectFileChange[];
+
+/**
+ * The way back for what stands of the changes, and the way there again for what was taken back. Of
+ * several files at once, those stay out to which another run has written as well.
+ */
+export function UndoButtons({
+  changes,
+  reverted,
+  path,
+  isUnattributed = false,
+  isAll = false,
+}: {
+  readonly changes: FileChangeBatch;
+  readonly reverted: ReadonlySet<string>;
+  /** The one file that they are about. */
+  readonly path?: string;
+  readonly isUnattributed?: boolean;
+  readonly isAll?: boolean;
+}) {
+  const { applyChangedFiles, revertChangedFiles } = useConversationStore.getState();
+  const isMeant = (change: ProjectFileChange) => path !== undefined || !change.hasOtherWriter;
+  const undone = changes.filter((change) => isMeant(change) && reverted.has(change.path));
+  const standing = changes.filter((change) => isMeant(change) && !reverted.has(change.path));
+  const leftOut = changes.filter((change) => !isMeant(change));
+  const button = (verb: string, onClick: () => void) => (
+    <Button tone="quiet" isSmall aria-label={path && `${verb} ${path}`} onClick={onClick}>
+      {isAll && '全部'}
+      {verb}
+    </Button>
+  );
+  return (
+    <>
+      {undone.length > 0 && button('重新应用', () => applyChangedFiles(undone))}
+      {standing.length > 0 &&
+        button('撤销', () => revertChangedFiles(standing, { leftOut, isUnattributed }))}
+    </>
+  );
+}
