@@ -1,6 +1,6 @@
 import { classes } from './classes';
 
-/** So much of a path stays in view, however narrow the line gets. */
+/** So much of a path gives way last when the line gets narrow. */
 const KEPT_END = 18;
 
 /** A path on one line, cut in the middle: its end tells files apart. */
@@ -16,7 +16,7 @@ export function PathName({
   return (
     <span className={classes('name', className)} title={path}>
       {cut > 0 && <span className="cut">{letters.slice(0, cut).join('')}</span>}
-      <span className={classes(cut === 0 && 'cut')}>{letters.slice(cut).join('')}</span>
+      <span className="cut">{letters.slice(cut).join('')}</span>
     </span>
   );
 }
