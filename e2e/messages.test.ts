@@ -1,8 +1,14 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openConversation, readQueue, runCommand, teachModel } from './conversation';
+import {
+  conversationIn,
+  openConversation,
+  readQueue,
+  runCommand,
+  teachModel,
+} from './conversation';
 import { signIn } from './signIn';
 import { startWorkbench, until, type Workbench } from './workbench';
 
@@ -154,4 +160,45 @@ test('signing out stops what is at work and pauses what waits', async () => {
   const { messages, reasons } = await readQueue(workbench);
   expect(messages).toMatchObject([{ id, status: 'interrupted' }]);
   expect(reasons).toContain('登录状态已变化，请登录后恢复队列');
+});
+
+test('what two conversations wrote by commands at one time can be found, and taken back', async () => {
+  const { page } = workbench;
+  const first = await openConversation(workbench, '双桨');
+  const { project } = first;
+  const second = conversationIn(
+    workbench,
+    project,
+    await page.evaluate(async (id) => {
+      const conversation = await window.quenda?.createConversation(id, {});
+      return conversation?.id ?? '';
+    }, project.id),
+  );
+  const chapter = join(project.folderPath, '第1章.md');
+  const extra = join(project.folderPath, '番外.md');
+  writeFileSync(chapter, '林晚来了。');
+  // Each sees what the other has done before it ends.
+  const rename = 'sed -i s/林晚/林婉/ 第1章.md; until [ -e 番外.md ]; do sleep 0.1; done';
+  const write = 'until grep -q 林婉 第1章.md; do sleep 0.1; done; echo 雾 > 番外.md';
+  await teachModel(workbench, '把名字改过来', [
+    { tools: [runCommand(rename)] },
+    { text: '改好了。' },
+  ]);
+  await teachModel(workbench, '写番外', [{ tools: [runCommand(write)] }, { text: '写好了。' }]);
+  const messages = [await first.queue('把名字改过来'), await second.queue('写番外')] as const;
+  await Promise.all([first.run(messages[0]), second.run(messages[1])]);
+
+  await page.reload();
+  await page.getByText('把名字改过来').first().click();
+  const card = page.getByRole('region', { name: '本次涉及的文件' });
+  await card.getByRole('button', { name: '另有 2 个文件' }).click();
+  await card.getByText('第1章.md').click();
+  await page.locator('.review-file.is-focus-path').getByText('林婉来了。').waitFor();
+  for (const name of ['第1章.md', '番外.md']) {
+    await card.getByRole('button', { name: `撤销 ${name}` }).click();
+    await page.getByRole('dialog').getByRole('button', { name: '撤销' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
+  }
+  expect(readFileSync(chapter, 'utf8')).toBe('林晚来了。');
+  expect(existsSync(extra)).toBe(false);
 });
