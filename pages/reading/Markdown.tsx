@@ -1,3 +1,4 @@
+import type { Element } from 'hast';
 import { memo } from 'react';
 import ReactMarkdown, { defaultUrlTransform } from 'react-markdown';
 import remarkCjkFriendly from 'remark-cjk-friendly';
@@ -13,7 +14,19 @@ const rehypePlugins: Plugins = [latinApostrophes];
 
 const urlTransform = (url: string) => (isFileAddress(url) ? url : defaultUrlTransform(url));
 
-const footnotes = { footnoteLabel: '脚注', footnoteBackLabel: '回到正文' };
+/** Where lines keep their own breaks, a line feed behind this one would be an empty line. */
+const lineBreak = (): Element => ({
+  type: 'element',
+  tagName: 'br',
+  properties: {},
+  children: [],
+});
+
+const rehypeOptions = {
+  footnoteLabel: '脚注',
+  footnoteBackLabel: '回到正文',
+  handlers: { break: lineBreak },
+};
 
 /** Raw HTML stays text. */
 export const Markdown = memo(function Markdown({
@@ -25,7 +38,7 @@ export const Markdown = memo(function Markdown({
     <ReactMarkdown
       remarkPlugins={plugins.length > 0 ? [...basePlugins, ...plugins] : basePlugins}
       rehypePlugins={rehypePlugins}
-      remarkRehypeOptions={footnotes}
+      remarkRehypeOptions={rehypeOptions}
       components={components}
       urlTransform={urlTransform}
     >

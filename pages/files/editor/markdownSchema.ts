@@ -1,13 +1,13 @@
 import { imageBlockSchema } from '@milkdown/kit/component/image-block';
 import type { MilkdownPlugin } from '@milkdown/kit/ctx';
 import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
-import { Fragment, type Node } from '@milkdown/kit/prose/model';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import type { Nodes } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkFrontmatter from 'remark-frontmatter';
 import { rawTextOf } from '../../../shared/jsonValues';
 import { indentedParagraphs } from '../../reading/document/indentedParagraphs';
+import { lineBreakSchema, paragraphsIn } from './lineBreaks';
 import { listSigns } from './listSigns';
 
 /** The data at the top of a document. It is selected and deleted as a whole, never typed into. */
@@ -39,14 +39,6 @@ const frontmatterSchema = $nodeSchema('frontmatter', () => ({
   },
 }));
 
-/** A line break that nothing follows says nothing, and would be read as a backslash. */
-function withoutEndBreaks(paragraph: Node): Node {
-  const end = paragraph.children.findLastIndex(({ type }) => type.name !== 'hardbreak') + 1;
-  return end === paragraph.childCount
-    ? paragraph
-    : paragraph.copy(Fragment.from(paragraph.children.slice(0, end)));
-}
-
 /** The kit writes an empty paragraph as a tag, which has no place in a manuscript. */
 const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
   const schema = base(ctx);
@@ -55,9 +47,10 @@ const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
     toMarkdown: {
       ...schema.toMarkdown,
       runner: (state, node) => {
-        const written = withoutEndBreaks(node);
-        if (written.childCount > 0) schema.toMarkdown.runner(state, written);
-        else state.openNode('paragraph').addNode('text', undefined, '').closeNode();
+        for (const paragraph of paragraphsIn(node)) {
+          if (paragraph.childCount > 0) schema.toMarkdown.runner(state, paragraph);
+          else state.openNode('paragraph').addNode('text', undefined, '').closeNode();
+        }
       },
     },
   };
@@ -102,6 +95,7 @@ export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   $remark('frontmatter', () => remarkFrontmatter, ['yaml']),
   frontmatterSchema,
   emptyParagraphSchema,
+  lineBreakSchema,
   describedImageSchema,
   ...listSigns,
 ];

@@ -66,9 +66,14 @@ const writeList: Handle = (node, _parent, state, info) => {
   return written;
 };
 
-/** The kit leaves text before a blank as it is, also "- " at the beginning of a line. */
-const writeText: Handle = (node, _parent, state, info) =>
-  state.safe(node.value, { ...info, encode: [] });
+/**
+ * The kit leaves text before a blank as it is, also "- " at the beginning of a line. A heading with a
+ * number sign is one line.
+ */
+const writeText: Handle = ({ value }, _parent, state, info) => {
+  const text = state.stack.includes('headingAtx') ? value.replaceAll('\n', ' ') : value;
+  return state.safe(text, { ...info, encode: [] });
+};
 
 /** The kit's ways of writing text and marks, as far as they would lose what the author sees. */
 export function soundHandlers({ strong, emphasis, ...others }: Handlers): Handlers {

@@ -21,6 +21,7 @@ import { toast } from '../../stores/toastStore';
 import { writeBehindNewRule } from './besideBlocks';
 import { addFeatures, type EditorLook } from './features';
 import { keepSource } from './keepSource';
+import { withPastedParagraphs } from './lineBreaks';
 import { markdownKit } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
 import { soundHandlers } from './markdownWriting';
@@ -92,7 +93,11 @@ function configure(ctx: Ctx): void {
   }));
   // Each text that stood in the editor is found again by the steps before it: none may be forgotten.
   ctx.set(historyProviderConfig.key, { depth: Number.MAX_SAFE_INTEGER });
-  ctx.update(pasteRulesCtx, (rules) => [...rules, { run: withPlainHeadings }]);
+  ctx.update(pasteRulesCtx, (rules) => [
+    ...rules,
+    { run: withPlainHeadings },
+    { run: withPastedParagraphs },
+  ]);
   // A picture from outside has no file yet that a document could name.
   const uploader = async () => {
     toast.warning('图片要先有自己的文件：把它拖进文件列表，再用「/」菜单的「图片」写上路径。');

@@ -4,6 +4,7 @@ import { addRowAfterCommand } from '@milkdown/kit/preset/gfm';
 import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { stepBehindSelected } from './besideBlocks';
+import { breakLine } from './lineBreaks';
 
 /**
  * Dictation, text snippets and the like put in several letters at once. The kit's shorthand, such as
@@ -37,6 +38,9 @@ export const pressKey =
   (ctx: Ctx) =>
   (view: EditorView, { key, keyCode, shiftKey }: KeyboardEvent): boolean => {
     if (keyCode === INPUT_METHOD) stepBehindSelected(view);
+    const broken = key === 'Enter' && shiftKey ? breakLine(view.state) : undefined;
+    if (broken) view.dispatch(broken);
+    if (broken) return true;
     const isAtEnd =
       key === 'Tab' && !shiftKey && isInTable(view.state) && !goToNextCell(1)(view.state);
     // Behind the last cell a table goes on.

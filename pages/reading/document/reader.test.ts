@@ -50,6 +50,11 @@ test('a scene begins behind two blank lines, also where a long text is cut', () 
   expect(drawn.join('').match(/<p class="scene-start">\d/g)).toHaveLength(3);
 });
 
+test.each(['一  \n二', '一\\\n二', '一<br>二', '一<br>\n二'])('%j has no empty line', (text) => {
+  const drawn = renderToStaticMarkup(createElement(Markdown, { text, plugins: readingPlugins }));
+  expect(drawn).toBe('<p>一<br/>二</p>');
+});
+
 test.each([
   ['# 第一章\n\n　　雾起。\n\n　　船来。\n', true],
   ['雾起。\n\n船来。\n\n　　灯灭。\n', false],

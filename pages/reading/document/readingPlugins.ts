@@ -4,10 +4,15 @@ import { markSceneStarts } from './sceneGaps';
 
 const LINE_BREAK = /^<br\s*\/?>$/i;
 
-/** Tags have no place on a page that is read; only a line break is one. */
+const isLineBreak = (node?: Nodes) => node?.type === 'html' && LINE_BREAK.test(node.value);
+
+/** Tags have no place on a page that is read; only a line break is one, with the line feed behind it. */
 function leaveOutHtml(parent: Parents): void {
-  const children = (parent.children as Nodes[]).flatMap((child): Nodes[] => {
-    if (child.type === 'html') return LINE_BREAK.test(child.value) ? [{ type: 'break' }] : [];
+  const children = (parent.children as Nodes[]).flatMap((child, i, all): Nodes[] => {
+    if (child.type === 'html') return isLineBreak(child) ? [{ type: 'break' }] : [];
+    if (child.type === 'text' && isLineBreak(all[i - 1])) {
+      return [{ ...child, value: child.value.replace(/^\n/, '') }];
+    }
     if ('children' in child) leaveOutHtml(child);
     return [child];
   });

@@ -1,0 +1,65 @@
+import { hardbreakSchema } from '@milkdown/kit/preset/commonmark';
+import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model';
+import type { EditorState, Transaction } from '@milkdown/kit/prose/state';
+import { canSplit } from '@milkdown/kit/prose/transform';
+
+/**
+ * A line break is a real one, so that the caret can stand before it. In the text it is a line feed,
+ * unless the author has written another.
+ */
+export const lineBreakSchema = hardbreakSchema.extendSchema((base) => (ctx) => ({
+  ...base(ctx),
+  attrs: { isInline: { default: true, validate: 'boolean' } },
+  parseDOM: [
+    { tag: 'br', getAttrs: ({ dataset }) => ({ isInline: dataset.isInline !== 'false' }) },
+  ],
+  toDOM: ({ attrs }) => ['br', { 'data-is-inline': attrs.isInline }],
+}));
+
+export const isLineBreak = (node?: Node | null): boolean => node?.type.name === 'hardbreak';
+
+/**
+ * What Markdown makes of a paragraph with empty lines in it: one more begins behind each. A line break
+ * at the edge of a paragraph says nothing.
+ */
+export function paragraphsIn(paragraph: Node): readonly Node[] {
+  const words = [...paragraph.children];
+  while (isLineBreak(words[0])) words.shift();
+  while (isLineBreak(words.at(-1))) words.pop();
+  const paragraphs: Node[][] = [[]];
+  words.forEach((word, i) => {
+    const last = paragraphs.at(-1) ?? [];
+    const isSecond = isLineBreak(word) && isLineBreak(words[i - 1]);
+    if (isSecond && isLineBreak(last.at(-1))) last.pop();
+    if (isSecond) paragraphs.push([]);
+    else last.push(word);
+  });
+  return paragraphs.map((content) => paragraph.copy(Fragment.from(content)));
+}
+
+/** Web pages begin a paragraph with two line breaks. A cell of a table holds only one. */
+const withParagraphs = (content: Fragment): Fragment =>
+  Fragment.from(
+    content.content.flatMap((block) => {
+      if (block.type.name === 'paragraph') return paragraphsIn(block);
+      const isKept = block.isTextblock || block.type.name === 'table';
+      return isKept ? block : block.copy(withParagraphs(block.content));
+    }),
+  );
+
+export const withPastedParagraphs = ({ content, openStart, openEnd }: Slice): Slice =>
+  new Slice(withParagraphs(content), openStart, openEnd);
+
+/** Shift and Enter: a line break, and behind another one a new paragraph. */
+export function breakLine({ selection, schema, tr }: EditorState): Transaction | undefined {
+  const { $from, from, empty } = selection;
+  if (!$from.parent.inlineContent || $from.parent.type.spec.code) return undefined;
+  const isSecond = empty && isLineBreak($from.nodeBefore) && canSplit(tr.doc, from);
+  if (isSecond)
+    return tr
+      .delete(from - 1, from)
+      .split(from - 1)
+      .scrollIntoView();
+  const lineBreak = schema.node('hardbreak');
+  return tr.setMeta('hardbreak', true).replaceSelectionWith(lineBreak, false).scrollIntoView();
+}
