@@ -1,5 +1,7 @@
 import { lazy, Suspense } from 'react';
 import type { Components, Options } from 'react-markdown';
+import { Net } from '../kit/Net';
+import { isNestedTooDeep } from './deepNesting';
 
 export type Plugins = NonNullable<Options['remarkPlugins']>;
 
@@ -13,11 +15,16 @@ export interface MarkdownTextProps {
 const markdown = import('./Markdown');
 const Markdown = lazy(async () => ({ default: (await markdown).Markdown }));
 
-/** Markdown as the agent writes it; for a first moment, the plain text. */
+/** Markdown as the agent writes it; for a first moment, and where it cannot be drawn, the plain text. */
 export function MarkdownText(props: MarkdownTextProps) {
+  const { text } = props;
+  const plain = <p style={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>{text}</p>;
+  if (isNestedTooDeep(text)) return plain;
   return (
-    <Suspense fallback={<p style={{ whiteSpace: 'pre-wrap' }}>{props.text}</p>}>
-      <Markdown {...props} />
-    </Suspense>
+    <Net subject={text} instead={plain}>
+      <Suspense fallback={plain}>
+        <Markdown {...props} />
+      </Suspense>
+    </Net>
   );
 }

@@ -16,6 +16,7 @@ import { Plugin } from '@milkdown/kit/prose/state';
 import { fixTables } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
+import { isNestedTooDeep } from '../../reading/deepNesting';
 import { typingPause } from '../../stores/documents/typing';
 import { toast } from '../../stores/toastStore';
 import { writeBehindNewRule } from './besideBlocks';
@@ -106,6 +107,11 @@ function configure(ctx: Ctx): void {
   ctx.update(uploadConfig.key, (config) => ({ ...config, uploader }));
 }
 
+/** The parser would fail as well, but only after the window had stood still for ten seconds. */
+function checkDepth(text: string): void {
+  if (isNestedTooDeep(text)) throw new Error('The document is nested too deep for the editor.');
+}
+
 /**
  * Opens a text in the rich editor. What it reports differs from that text only where the author
  * edited.
@@ -115,6 +121,7 @@ export async function openRichEditor(
   { text, onChange, ...look }: RichEditorOptions,
 ): Promise<RichEditor> {
   const first = text();
+  checkDepth(first);
   const kit = markdownKit();
   let last = first;
   let settled: Node;
@@ -171,6 +178,7 @@ export async function openRichEditor(
 
   function show(next: string, canBeUndone = true): void {
     if (next === last) return;
+    checkDepth(next);
     const tr = replaceBlocks(view.state.tr, kit.read(editableText(next)));
     view.dispatch(closeHistory(tr).setMeta('addToHistory', canBeUndone));
     begin(next);
