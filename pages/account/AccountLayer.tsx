@@ -1,10 +1,12 @@
 import { useEffect } from 'react';
 import { bridge } from '../bridge/bridge';
+import { DialogNet } from '../kit/DialogNet';
 import { signedInUserId, useAuthStore } from '../stores/authStore';
 import { useFeatureReleases } from '../stores/featureReleases';
 import { useSettingsStore } from '../stores/settingsStore';
 import { InvitationBadge } from './invitation/InvitationBadge';
 import { AnnouncementDialog } from './news/AnnouncementDialog';
+import { useAnnouncementStore } from './news/announcementStore';
 import { FeatureTourDialog } from './news/FeatureTourDialog';
 import { ProfileDialog } from './profile/ProfileDialog';
 import { ReleaseNotesDialog } from './releases/ReleaseNotesDialog';
@@ -37,6 +39,7 @@ export function AccountLayer() {
   const showAccountDialog = useSettingsStore((settings) => settings.showAccountDialog);
   const isBadgeShown = useSettingsStore((settings) => settings.isInvitationBadgeShown);
   const close = () => showAccountDialog(null);
+  const news = useAnnouncementStore();
   return (
     <>
       {isBadgeShown && (
@@ -44,9 +47,15 @@ export function AccountLayer() {
           onOpen={() => useSettingsStore.getState().showInvitation('account_menu')}
         />
       )}
-      <ProfileDialog open={dialog === 'profile'} onOpenChange={close} />
-      <ReleaseNotesDialog open={dialog === 'releases'} onClose={close} />
-      <AnnouncementDialog />
+      <DialogNet isOpen={dialog === 'profile'} onClose={close}>
+        <ProfileDialog open={dialog === 'profile'} onOpenChange={close} />
+      </DialogNet>
+      <DialogNet isOpen={dialog === 'releases'} onClose={close}>
+        <ReleaseNotesDialog open={dialog === 'releases'} onClose={close} />
+      </DialogNet>
+      <DialogNet isOpen={news.current !== undefined} onClose={news.close}>
+        <AnnouncementDialog />
+      </DialogNet>
       <FeatureTourDialog />
     </>
   );

@@ -3,6 +3,7 @@ import { type RefObject, useCallback, useEffect } from 'react';
 import { isEditableTextPath, isImagePath, isMarkdownPath } from '../../shared/fileKinds';
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
+import { Net } from '../kit/Net';
 import { isHtmlPath } from '../reading/document/addresses';
 import { DocumentReader } from '../reading/document/DocumentReader';
 import { proseClass } from '../reading/document/proseClass';
@@ -59,7 +60,12 @@ export function FileBody({
       </div>
     );
   }
-  return <OpenDocument key={`${rest.projectId}:${openedAs(file)}`} file={file} {...rest} />;
+  const key = `${rest.projectId}:${openedAs(file)}`;
+  return (
+    <Net subject={`${key}:${rest.mode}`}>
+      <OpenDocument key={key} file={file} {...rest} />
+    </Net>
+  );
 }
 
 function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: OpenDocumentProps) {

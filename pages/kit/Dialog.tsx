@@ -3,6 +3,7 @@ import { Dialog as Radix } from 'radix-ui';
 import type { CSSProperties, ReactNode } from 'react';
 import { classes } from './classes';
 import { Icon } from './Icon';
+import { Net } from './Net';
 import { useReturnedFocus } from './returnedFocus';
 
 export interface DialogProps {
@@ -68,7 +69,11 @@ export function Dialog({
               <Radix.Title>{title}</Radix.Title>
               {description && <Description>{description}</Description>}
             </header>
-            {children && <div className="dialog-body">{children}</div>}
+            {children && (
+              <div className="dialog-body">
+                <Net subject={open}>{children}</Net>
+              </div>
+            )}
             {footer && <footer className="dialog-foot">{footer}</footer>}
             {hasCloseButton && (
               // Without a tooltip: Escape would close that, and the dialog only the next time.

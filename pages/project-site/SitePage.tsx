@@ -1,5 +1,6 @@
 import { type ComponentType, memo } from 'react';
 import { findScenePage, firstScenePage } from '../../shared/scenes';
+import { Net } from '../kit/Net';
 import { useConversationStore } from '../stores/conversationStore';
 import { useProjectSiteStore } from '../stores/projectSiteStore';
 import { CharactersPage } from './characters/CharactersPage';
@@ -36,5 +37,11 @@ export const SitePage = memo(function SitePage() {
   const isDrama = scene === 'short-drama' || definition.id === 'short-drama';
   const shown = findScenePage(definition, activePageId) ?? firstScenePage(definition);
   const Page = (isDrama ? dramaPages : novelPages)[shown?.id ?? ''];
-  return Page && <Page />;
+  return (
+    Page && (
+      <Net subject={Page}>
+        <Page />
+      </Net>
+    )
+  );
 });

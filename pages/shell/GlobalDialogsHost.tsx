@@ -1,4 +1,5 @@
 import { type ReactNode, Suspense, useState } from 'react';
+import { DialogNet } from '../kit/DialogNet';
 import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
@@ -14,16 +15,23 @@ import {
   SignInDialog,
 } from './laterParts';
 
+const settings = () => useSettingsStore.getState();
+
+function closeSettings(): void {
+  settings().setSettingsPanelOpen(false);
+  settings().setInternalSettingsOpen(false);
+}
+
 /** The dialogs that may open over every page. Each reads its own state from its store. */
 export function GlobalDialogsHost() {
   const request = useConversationStore(({ dialogRequest }) => dialogRequest);
   const onOpenChange = useConversationStore((store) => store.handleDialogOpenChange);
-  const isSearching = useSettingsStore((settings) => settings.isConversationSearchOpen);
+  const isSearching = useSettingsStore((store) => store.isConversationSearchOpen);
   const isInSettings = useSettingsStore(
-    (settings) => settings.isSettingsPanelOpen || settings.isInternalSettingsOpen,
+    (store) => store.isSettingsPanelOpen || store.isInternalSettingsOpen,
   );
-  const isInCreditCenter = useSettingsStore((settings) => settings.creditCenterView !== null);
-  const isInviting = useSettingsStore((settings) => settings.invitationSource !== null);
+  const isInCreditCenter = useSettingsStore((store) => store.creditCenterView !== null);
+  const isInviting = useSettingsStore((store) => store.invitationSource !== null);
   const isSigningIn = useAuthStore(({ loginPromptOpen }) => loginPromptOpen);
   const isAccountKnown = useAuthStore(({ state }) => state.status !== 'loading');
   const isUpdating = useAppUpdateStore((updates) => updates.isDialogOpen);
@@ -32,25 +40,25 @@ export function GlobalDialogsHost() {
       <Later isOpen={isAccountKnown}>
         <AccountLayer />
       </Later>
-      <Later isOpen={isInCreditCenter}>
+      <Later isOpen={isInCreditCenter} onClose={() => settings().showCreditCenter(null)}>
         <CreditCenterDialog />
       </Later>
-      <Later isOpen={isInviting}>
+      <Later isOpen={isInviting} onClose={() => settings().showInvitation(null)}>
         <InvitationDialog />
       </Later>
-      <Later isOpen={isInSettings}>
+      <Later isOpen={isInSettings} onClose={closeSettings}>
         <SettingsDialogs />
       </Later>
-      <Later isOpen={isSearching}>
+      <Later isOpen={isSearching} onClose={() => settings().setConversationSearchOpen(false)}>
         <ConversationSearchDialog />
       </Later>
-      <Later isOpen={isSigningIn}>
+      <Later isOpen={isSigningIn} onClose={() => useAuthStore.getState().closeLoginPrompt()}>
         <SignInDialog />
       </Later>
-      <Later isOpen={request !== null}>
+      <Later isOpen={request !== null} onClose={() => onOpenChange(false)}>
         <DialogRequestHost request={request} onOpenChange={onOpenChange} />
       </Later>
-      <Later isOpen={isUpdating}>
+      <Later isOpen={isUpdating} onClose={() => useAppUpdateStore.getState().closeDialog()}>
         <AppUpdateDialog />
       </Later>
     </>
@@ -58,8 +66,24 @@ export function GlobalDialogsHost() {
 }
 
 /** Once opened, dialogs stay, so that they can close in their own way. */
-function Later({ isOpen, children }: { readonly isOpen: boolean; readonly children: ReactNode }) {
+function Later({
+  isOpen,
+  onClose,
+  children,
+}: {
+  readonly isOpen: boolean;
+  /** None where there are several dialogs, each with a net of its own. */
+  readonly onClose?: () => void;
+  readonly children: ReactNode;
+}) {
   const [hasOpened, setHasOpened] = useState(isOpen);
   if (isOpen && !hasOpened) setHasOpened(true);
-  return hasOpened ? <Suspense>{children}</Suspense> : null;
+  if (!hasOpened) return null;
+  const dialog = <Suspense>{children}</Suspense>;
+  if (!onClose) return dialog;
+  return (
+    <DialogNet isOpen={isOpen} onClose={onClose}>
+      {dialog}
+    </DialogNet>
+  );
 }

@@ -3,6 +3,7 @@ import { FilesView } from '../files/FilesView';
 import { PanelSkeleton } from '../files/PanelSkeleton';
 import { ReviewChangesView } from '../files/review/ReviewChangesView';
 import { classes } from '../kit/classes';
+import { Net } from '../kit/Net';
 import { useConversationStore } from '../stores/conversationStore';
 import { openProjectFile } from '../stores/openProjectFile';
 import { useWorkspaceStore } from '../stores/workspaceStore';
@@ -25,7 +26,7 @@ function Layer({
 }) {
   return (
     <div className={classes('layer', !isVisible && style.hidden)} inert={!isVisible}>
-      {children}
+      <Net subject={isVisible}>{children}</Net>
     </div>
   );
 }

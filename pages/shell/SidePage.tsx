@@ -1,5 +1,6 @@
 import { type ComponentType, useEffect, useState } from 'react';
 import { Button } from '../kit/Button';
+import { Net } from '../kit/Net';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import {
@@ -35,18 +36,7 @@ export function SidePage({ page }: { readonly page: SidePageId }) {
     };
   }, [page, attempt]);
 
-  const Page = loaded;
-  if (Page) {
-    return (
-      <Page
-        isLeftSidebarCollapsed={isLeftSidebarCollapsed}
-        projectId={project?.id ?? ''}
-        projectName={project?.name ?? ''}
-      />
-    );
-  }
-  if (!hasFailed) return <LazyPageSkeleton label={labelOf(page)} />;
-  return (
+  const failure = (
     <WorkspacePageLayout title={labelOf(page)}>
       <div className="empty">
         <p>页面没有打开。</p>
@@ -56,4 +46,17 @@ export function SidePage({ page }: { readonly page: SidePageId }) {
       </div>
     </WorkspacePageLayout>
   );
+  const Page = loaded;
+  if (Page) {
+    return (
+      <Net subject={attempt} instead={failure}>
+        <Page
+          isLeftSidebarCollapsed={isLeftSidebarCollapsed}
+          projectId={project?.id ?? ''}
+          projectName={project?.name ?? ''}
+        />
+      </Net>
+    );
+  }
+  return hasFailed ? failure : <LazyPageSkeleton label={labelOf(page)} />;
 }

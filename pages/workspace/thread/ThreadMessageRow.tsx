@@ -1,6 +1,7 @@
 import { lazy, memo, Suspense } from 'react';
 import { BrandAvatar } from '../../kit/BrandMark';
 import { Spinner } from '../../kit/Icon';
+import { Net } from '../../kit/Net';
 import { useAuthStore } from '../../stores/authStore';
 import { expertDisplayName } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -123,5 +124,9 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
 /** One message with its cards. */
 export const ThreadMessageRow = memo(function ThreadMessageRow(props: ReplyProps) {
   const { message } = props;
-  return message.role === 'user' ? <AuthorMessage message={message} /> : <Reply {...props} />;
+  return (
+    <Net subject={message}>
+      {message.role === 'user' ? <AuthorMessage message={message} /> : <Reply {...props} />}
+    </Net>
+  );
 });
