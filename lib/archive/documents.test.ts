@@ -117,10 +117,14 @@ test('a new volume comes at its place and takes nothing from the others', () => 
     ['卷一', 1],
     ['卷二', undefined],
   ]);
-  // A volume that the agent has given another title is still the one at its place.
-  expect(keepVolumeIds(volumesOf('卷1'), [{ id: 'vol1', title: '灯灭' }])).toMatchObject([
-    { id: 'vol1' },
-  ]);
+  // A volume that the agent has given another title is still the one at its place; one that no document
+  // told of is another, unless it has the same number.
+  const acts = [{ id: 'vol1-act1' }];
+  expect(
+    [{ title: '灯灭', acts }, { title: '番外' }, { title: '第1卷' }].map((row) =>
+      keepVolumeIds(volumesOf('卷1'), [{ id: 'vol1', ...row }]).map(({ id }) => id),
+    ),
+  ).toEqual([['vol1'], ['vol2'], ['vol1']]);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValues';
+import { numberOf } from '../../shared/numerals';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
 
@@ -11,6 +12,11 @@ function markerIn(text: string, pattern: RegExp): string | undefined {
   const [, behind, between] = pattern.exec(text) ?? [];
   return behind ?? between;
 }
+
+const volumeNumber = (title: unknown): number | undefined => {
+  const marker = markerIn(textOf(title) ?? '', VOLUME_MARKER);
+  return marker === undefined ? undefined : numberOf(marker);
+};
 
 /** "卷一 · 承包烂尾庙" names a volume and says more about it. */
 function splitTitle(title: string): { readonly name: string; readonly subtitle?: string } {
@@ -106,6 +112,11 @@ function pairVolumes(
     }
   };
   pairBy(({ title }, row) => row.title === title);
+  // The agent may have written 第三卷 before there was a document that is called 卷三.
+  pairBy(({ title }, row) => {
+    const number = volumeNumber(title);
+    return number !== undefined && number === volumeNumber(row.title);
+  });
   const share = (volume: PlotVolume, row: JsonRecord, members: readonly string[]) =>
     sourcesOf(volume).some((source) =>
       sourcesOf(row).some((other) => members.every((member) => other[member] === source[member])),
@@ -114,11 +125,12 @@ function pairVolumes(
   const isAloneInFile = (volume: PlotVolume) =>
     volumes.every((other) => other === volume || !share(volume, { ...other }, ['file']));
   pairBy((volume, row) => isAloneInFile(volume) && share(volume, row, ['file']));
-  // One that the agent has given a name of its own is still the one at its place.
+  // One of the documents that the agent has given a name of its own is still the one at its place.
   const isSameCount = known.length === volumes.length;
   pairBy((volume, row) => {
-    const isNamed = !VOLUME_MARKER.test(textOf(row.title) ?? '');
-    return isSameCount && isNamed && known.indexOf(row) === volumes.indexOf(volume);
+    const isRead = sourcesOf(row).length > 0 || listOf(row.acts).length > 0;
+    const isRenamed = isRead && volumeNumber(row.title) === undefined;
+    return isSameCount && isRenamed && known.indexOf(row) === volumes.indexOf(volume);
   });
   return pairs;
 }

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ProjectDomain } from '../../../shared/records/archive';
+import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import {
   ARCHIVE_PAGE_KEYS,
   enforceArchiveEnums,
@@ -18,6 +18,7 @@ import {
   wordPathOf,
 } from '../../projects/archive/archiveUpdate';
 import { AGENT_FIRST_KEYS, findLeftOut } from '../../projects/archive/merge';
+import { pairPeople } from '../../projects/archive/pairPeople';
 
 const MAX_NAMED_ROWS = 10;
 
@@ -101,6 +102,33 @@ function findForgottenRows(
   });
 }
 
+/** People and rules whom a call would drop, though the next look at the documents brings them back. */
+function findDocumentedRows(
+  before: ProjectDomain,
+  after: ProjectDomain,
+  { characters, settings }: ProjectArchive,
+): ProjectSiteEditError[] {
+  const { roles = [] } = characters ?? {};
+  const { rules = [] } = settings ?? {};
+  const rowsOf = ({ archive }: ProjectDomain) =>
+    pairPeople(roles, listOf(archive.characters?.roles).filter(isRecord));
+  const [known, kept] = [rowsOf(before), rowsOf(after)];
+  const people = roles.flatMap((person) => {
+    const row = kept.has(person) ? undefined : known.get(person);
+    return row ? [{ path: `/archive/characters/roles[${row.name}]`, source: person.source }] : [];
+  });
+  const titlesOf = ({ archive }: ProjectDomain) =>
+    new Set(listOf(archive.settings?.rules).map((rule) => isRecord(rule) && rule.title));
+  const [titles, left] = [titlesOf(before), titlesOf(after)];
+  const lost = rules
+    .filter(({ title }) => titles.has(title) && !left.has(title))
+    .map(({ title, source }) => ({ path: `/archive/settings/rules[${title}]`, source }));
+  return [...people, ...lost].map(({ path, source }) => ({
+    path,
+    error: `这一行写在「${source?.file}」里，每轮结束都会重新读取，请改这份文档`,
+  }));
+}
+
 /** Whether a value holds all that another one says. */
 function holds(value: unknown, said: unknown): boolean {
   if (Array.isArray(said)) {
@@ -135,8 +163,15 @@ export interface SiteCallReview {
   readonly ignored: readonly string[];
 }
 
-/** What would be lost or go wrong unseen if a call of the update tool were taken as it is. */
-export function reviewSiteCall(before: ProjectDomain, call: JsonRecord): SiteCallReview {
+/**
+ * What would be lost or go wrong unseen if a call of the update tool were taken as it is. The documents
+ * are those that are read after every run, and have the last word on who is there.
+ */
+export function reviewSiteCall(
+  before: ProjectDomain,
+  call: JsonRecord,
+  documents: ProjectArchive = {},
+): SiteCallReview {
   const update = readSiteCall(call);
   const { domain: after, errors } = applyArchiveUpdate(before, update);
   const known = findUnnamedRows(before).map(({ path, error }) => path + error);
@@ -149,6 +184,7 @@ export function reviewSiteCall(before: ProjectDomain, call: JsonRecord): SiteCal
       ...findUnnamedRows(after).filter(({ path, error }) => !known.includes(path + error)),
       ...findHomelessLines(reportedPages(call)),
       ...findForgottenRows(before, reported, after),
+      ...findDocumentedRows(before, after, documents),
     ],
     ignored: [...findUnread(call, update), ...findIgnored(reported, after.archive, '')],
   };

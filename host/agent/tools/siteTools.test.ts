@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
-import { novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
+import { dramaDocuments, novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { refreshProjectDomain, rescanProjectDomain } from '../../projects/archive/archive';
 import { readProjectDomain } from '../../projects/archive/archiveFile';
@@ -45,6 +45,24 @@ test('what the tool accepts applies at the end of the round, all calls together'
   expect(await nameList()).toEqual(['洛恩', '陆崇山']);
   expect((await readProjectDomain(project.id)).domain?.todos).toEqual([{ label: 'b' }]);
   expect(await readdir(siteInboxFolder(runId))).toEqual([]);
+});
+
+test('of a short drama, whoever stands in a document is deleted there', async () => {
+  const { id, folderPath } = await createProject({ name: '夜班电梯', scene: 'short-drama' });
+  await writeDocuments(folderPath, dramaDocuments);
+  await rescanProjectDomain(id);
+  const runId = randomUUID();
+  const call = (args: Record<string, unknown>) => updateProjectSite(id, runId, args);
+  await call(edits({ path: ROLES, op: 'append', value: { name: '老赵' } }));
+  await call(drop('老赵'));
+  const file = Object.keys(dramaDocuments).find((path) => path.includes('人物')) ?? '';
+  await expect(call(drop('周浔'))).rejects.toThrow(`${ROLES}[周浔]：这一行写在「${file}」里`);
+  const rule = { path: '/archive/settings/rules[一句话]', op: 'delete' };
+  await expect(call(edits(rule))).rejects.toThrow('请改这份文档');
+  await call(edits({ path: `${ROLES}[周浔]/name`, value: '周寻' }));
+  // The agent has changed the document first.
+  await writeDocuments(folderPath, { [file]: '# 人物\n## 林晚\n归类：主角\n' });
+  await call(drop('周寻'));
 });
 
 test('a list drops nobody by itself, and what has no effect is said', async () => {

@@ -1,13 +1,13 @@
 import { DOMAIN_SCHEMA_VERSION } from '../../../lib/archive/skeleton';
 import { isFilledText, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ProjectDomain } from '../../../shared/records/archive';
+import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from '../../projects/archive/archive';
 import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { resolveProjectSitePath, wordErrors } from '../../projects/archive/archivePaths';
 import { applyArchiveUpdate, readSiteCall } from '../../projects/archive/archiveUpdate';
 import { withChapters } from '../../projects/archive/merge';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
-import { readChapters } from '../../projects/archive/skeleton';
+import { buildProjectSiteBase, readChapters } from '../../projects/archive/skeleton';
 import { readProject } from '../../projects/projectStore';
 import { reviewSiteCall } from './siteCallReview';
 import { readProjectSiteInboxPayload, recordSiteCall, siteInboxFolder } from './siteInbox';
@@ -38,6 +38,13 @@ async function readArchive(projectId: string): Promise<ProjectDomain | null> {
   return { ...domain, archive: withChapters(domain.archive, chapters) };
 }
 
+/** What the documents of a short drama tell: its archive follows them after every run. */
+async function readFollowedDocuments(projectId: string): Promise<ProjectArchive | undefined> {
+  const project = await readProject(projectId);
+  if (project?.scene !== 'short-drama') return undefined;
+  return (await buildProjectSiteBase(project)).domain.archive;
+}
+
 const RECORDED = '已记录，本轮结束时会写入项目总档。';
 
 /**
@@ -51,13 +58,16 @@ export async function updateProjectSite(
 ): Promise<{ readonly accepted: true; readonly message: string }> {
   if (listOf(call.edits).length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
   const ignored = await recordSiteCall(runId, call, async (earlier) => {
-    const domain = await readArchive(projectId);
+    const [domain, documents] = await Promise.all([
+      readArchive(projectId),
+      readFollowedDocuments(projectId),
+    ]);
     const before = earlier.reduce(
       (archive: ProjectDomain, waiting) =>
         applyArchiveUpdate(archive, readSiteCall(waiting)).domain,
       domain ?? EMPTY_DOMAIN,
     );
-    const review = reviewSiteCall(before, call);
+    const review = reviewSiteCall(before, call, documents);
     if (review.errors.length === 0) return review.ignored;
     const told = wordErrors(review.errors.slice(0, MAX_SHOWN_ERRORS));
     throw new Error(`INVALID_PROJECT_SITE_EDIT：${told}。按 sitemap 里的 path 修正后重试。`);

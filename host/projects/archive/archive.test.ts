@@ -229,11 +229,65 @@ test('a rescan follows the documents and keeps what the agent knows of them', as
   await rescanProjectDomain(project.id);
   expect(told).toEqual([refreshing(true), refreshing(false), UPDATED]);
   const archive = (await read())?.archive;
-  expect(archive?.characters?.roles?.map(({ name }) => name)).toEqual(['洛恩', '薇拉', '陆崇山']);
+  expect(archive?.characters?.roles?.map(({ name }) => name)).toEqual([
+    '洛恩',
+    '薇拉',
+    '陆崇山',
+    '无名',
+  ]);
   expect(archive?.characters?.roles?.[1]?.status).toBe('canon');
   expect(archive?.manuscript?.chapter).toMatchObject({ number: 4, wordCount: 4 });
   expect(archive?.settings?.map?.summary).toBe('一条河');
 });
+
+test.each(['novel', 'short-drama'] as const)(
+  'ten runs and an author who writes on lose nobody of a %s',
+  async (scene) => {
+    const { id, folderPath } = await createProject({ name: '长河', scene });
+    const write = (path: string, text: string) => writeDocuments(folderPath, { [path]: text });
+    await write('人物库/索引.md', '# 角色库\n## 主角：洛恩\n');
+    await write(scene === 'novel' ? '设计库/规矩.md' : '故事/规矩.md', '# 河\n## 桥\n灯。\n');
+    await rescanProjectDomain(id);
+    const names = ['洛恩'];
+    for (let run = 1; run <= 10; run += 1) {
+      names.push(`甲${run}`);
+      const person = { name: `甲${run}`, arc: `弧${run}`, relations: [{ target: '洛恩' }] };
+      const edits = [
+        { path: '/archive/characters/roles', op: 'append', value: person },
+        { path: '/archive/settings/rules', op: 'append', value: { title: `规矩${run}` } },
+        { path: '/archive/settings/rules', op: 'append', value: { title: '桥' } },
+        {
+          path: '/archive/plot/volumes',
+          op: 'append',
+          value: { id: `v${run}`, title: `卷${run}` },
+        },
+      ];
+      await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
+      // Somebody whom the agent invented gets a document, and somebody else comes and goes.
+      if (run % 2) await write(`人物库/甲${run}.md`, `# 甲${run}\n身份：船工\n## 童年\n`);
+      await write('人物库/过客.md', run % 3 ? '# 过客\n## 童年\n' : '');
+      await rescanProjectDomain(id);
+    }
+    const { characters, settings, plot } = (await readProjectDomain(id)).domain?.archive ?? {};
+    const known = characters?.roles?.filter(({ name }) => name !== '过客') ?? [];
+    expect(known.map(({ name }) => name).sort()).toEqual(names.sort());
+    for (const { name, arc, title, relations } of known.filter(({ name }) => name !== '洛恩')) {
+      const run = Number(name.slice(1));
+      expect({ arc, title, relations }).toEqual({
+        arc: `弧${run}`,
+        title: run % 2 ? '船工' : undefined,
+        relations: [{ target: '洛恩' }],
+      });
+    }
+    expect(characters?.graph?.radial.nodes).toHaveLength(characters?.roles?.length ?? 0);
+    expect(settings?.rules?.map(({ title }) => title)).toEqual([
+      '河',
+      ...Array.from({ length: 10 }, (_, run) => `规矩${run + 1}`),
+    ]);
+    expect(plot?.volumes).toHaveLength(10);
+    await deleteProject(id);
+  },
+);
 
 test('a new volume arrives with the next update, one that was merged stays away', async () => {
   await refreshProjectDomain(project.id);

@@ -5,6 +5,7 @@ import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
+import { ARRAY_IDENTITY } from './archivePaths';
 import { callAsStored } from './pairPeople';
 import type { ChapterScan, Skeleton } from './skeleton';
 
@@ -207,14 +208,54 @@ export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): P
   };
 }
 
+const hasDocument = ({ source, docs }: JsonRecord) => Boolean(source) || listOf(docs).length > 0;
+
+/** The rows that only the agent has told: no document can say that they are gone. */
+function findToldRows(
+  key: string,
+  rows: readonly unknown[],
+  known: readonly unknown[],
+): JsonRecord[] {
+  const member = ARRAY_IDENTITY.get(key) ?? 'name';
+  const names = new Set(rows.map((row) => isRecord(row) && row[member]));
+  return known.filter(isRecord).filter((row) => !hasDocument(row) && !names.has(row[member]));
+}
+
 /**
- * The documents as they are now, with what the stored archive knew about each of their rows. What
- * they no longer name goes, unless that may only be because they could not all be read.
+ * Puts them behind those of the documents. A rule that the documents have below another one stands
+ * there already: agents regroup rules all the time.
+ */
+function withToldRows(
+  archive: ProjectArchive,
+  stored: ProjectArchive,
+  { settings }: ProjectArchive,
+): ProjectArchive {
+  const subrules = settings?.rules?.flatMap((rule) => rule.subrules ?? []) ?? [];
+  const isSubrule = ({ title }: JsonRecord) => subrules.some((subrule) => subrule.title === title);
+  const pages = ARCHIVE_PAGE_KEYS.flatMap((page) => {
+    const key = AGENT_FIRST_KEYS[page];
+    if (!key) return [];
+    const rowsOf = (pages: ProjectArchive) =>
+      listOf((pages[page] as JsonRecord | undefined)?.[key]);
+    const rows = rowsOf(archive);
+    const told = findToldRows(key, rows, rowsOf(stored)).filter(
+      (row) => page !== 'settings' || !isSubrule(row),
+    );
+    const list = { [key]: [...rows, ...told] };
+    return told.length > 0 ? [[page, { ...archive[page], ...list }] as const] : [];
+  });
+  return { ...archive, ...Object.fromEntries(pages) };
+}
+
+/**
+ * The documents as they are now, with what the stored archive knew about each of their rows. A row of
+ * theirs that they no longer name goes, unless that may only be because they could not all be read.
  */
 export function rebuildFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   if (!skeleton.isComplete) return extendFromSkeleton(stored, skeleton);
   const read = readAsStored(skeleton, stored);
-  const archive = mergeSkeleton(read, stored.archive, { fillEmpty: false });
+  const merged = mergeSkeleton(read, stored.archive, { fillEmpty: false });
+  const archive = withToldRows(merged, stored.archive, read);
   const { leftOut: _, ...plot } = archive.plot ?? {};
   const rebuilt = withChapters({ ...archive, ...(archive.plot && { plot }) }, chaptersOf(skeleton));
   return {

@@ -76,9 +76,8 @@ function startHistory(projectId: string, seed: number) {
   const setValue = (path: string, value: unknown) =>
     report({ edits: [{ path, value }] }, () => values.set(path, value));
 
-  const rescan = () => rescanProjectDomain(projectId);
   const steps: readonly (() => Promise<void>)[] = [
-    rescan,
+    () => rescanProjectDomain(projectId),
     () => refreshProjectDomain(projectId),
     () => {
       const name = newName();
@@ -109,8 +108,6 @@ function startHistory(projectId: string, seed: number) {
     if (random(4) === 0) doomed.add(domainFilePath(projectId));
     await Promise.all(chosen.map((step) => step?.()));
     doomed.delete(domainFilePath(projectId));
-    // Which people there are is for the documents to say, whenever they are read anew.
-    if (chosen.includes(rescan)) inventedPeople.clear();
   };
   return { playRound, rows, inventedPeople, values };
 }
