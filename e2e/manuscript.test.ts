@@ -179,7 +179,14 @@ test('words from the middle of one of three thousand chapters are found, and the
   await page.keyboard.press('Enter');
   await hit.click();
   await expect.poll(isInSight).toBe(true);
+  // A press into the text hides the tree, and its lines get longer.
+  const width = () => line.evaluate((element) => element.clientWidth);
+  const before = await width();
+  await page.locator('.file-scroll').click({ position: { x: 60, y: 300 } });
+  await expect.poll(width).toBeGreaterThan(before);
+  await expect.poll(isInSight).toBe(true);
 
+  await button('显示文件列表').click();
   await filter.fill('');
   rmSync(join(folder, '终稿'), { recursive: true });
 });
