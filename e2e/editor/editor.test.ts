@@ -55,6 +55,28 @@ const placeBefore = (words: string) =>
     await settled();
   }, words);
 
+/** Writes a word as an input method does: its letters stand in the text before it is chosen. */
+async function compose(letters: string, word: string) {
+  const input = await page.context().newCDPSession(page);
+  const ofInputMethod = { type: 'rawKeyDown', windowsVirtualKeyCode: 229 } as const;
+  await input.send('Input.dispatchKeyEvent', ofInputMethod);
+  const end = letters.length;
+  const composition = { text: letters, selectionStart: end, selectionEnd: end };
+  await input.send('Input.imeSetComposition', composition);
+  await input.send('Input.insertText', { text: word });
+  await input.detach();
+}
+
+const paste = (data: Readonly<Record<string, string>>) =>
+  page.evaluate(async (texts) => {
+    // The editor learns a moment later where the caret has gone.
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    const clipboardData = new DataTransfer();
+    for (const [type, text] of Object.entries(texts)) clipboardData.setData(type, text);
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector('.ProseMirror')?.dispatchEvent(event);
+  }, data);
+
 /** A bare link and an entity are written anew when a letter is put into them. */
 const isWrittenAnew = new Set(['链接', '实体']);
 
@@ -227,11 +249,7 @@ test('what is typed while the data at the top is selected stands behind it', asy
   await page.keyboard.insertText('字');
   expect(await text()).toBe('---\ntitle: 雾\n---\n\n字\n\n正文。\n');
   await page.click('pre[data-type="frontmatter"]');
-  const input = await page.context().newCDPSession(page);
-  const ofInputMethod = { type: 'rawKeyDown', windowsVirtualKeyCode: 229 } as const;
-  await input.send('Input.dispatchKeyEvent', ofInputMethod);
-  await input.send('Input.imeSetComposition', { text: 'yi', selectionStart: 2, selectionEnd: 2 });
-  await input.send('Input.insertText', { text: '一' });
+  await compose('yi', '一');
   expect(await text()).toBe('---\ntitle: 雾\n---\n\n一\n\n字\n\n正文。\n');
   await page.click('pre[data-type="frontmatter"]');
   await page.keyboard.press('Delete');
@@ -244,16 +262,7 @@ test('a novel that is pasted as plain text keeps its indents and blank lines', a
   await placeBefore('下文');
   await page.keyboard.press('Enter');
   await page.keyboard.press('ArrowUp');
-  const paste = () =>
-    page.evaluate(async (words) => {
-      // The editor learns a moment later that the caret has gone up.
-      await new Promise((resolve) => setTimeout(resolve, 30));
-      const clipboardData = new DataTransfer();
-      clipboardData.setData('text/plain', words);
-      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-      document.querySelector('.ProseMirror')?.dispatchEvent(event);
-    }, novel);
-  await paste();
+  await paste({ 'text/plain': novel });
   expect(await text()).toBe(`上文。\n\n${novel}\n\n下文。\n`);
   await placeBefore('天以后');
   await page.keyboard.insertText('四');
@@ -265,14 +274,18 @@ test('a heading that is copied from a page brings no look along', async () => {
   await placeCaret('last');
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
-  await page.evaluate(() => {
-    const clipboardData = new DataTransfer();
-    const heading = '<h2 style="font-weight: 600">人物<i>表</i></h2><p><b>洛恩</b>，守桥人。</p>';
-    clipboardData.setData('text/html', heading);
-    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-    document.querySelector('.ProseMirror')?.dispatchEvent(event);
+  await paste({
+    'text/html': '<h2 style="font-weight: 600">人物<i>表</i></h2><p><b>洛恩</b>，守桥人。</p>',
   });
   expect(await text()).toBe('上文。\n\n## 人物*表*\n\n**洛恩**，守桥人。\n');
+});
+
+test('text without keys stands behind a selected scene rule', async () => {
+  await open('一。\n\n---\n\n二。\n');
+  await placeBefore('二');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.insertText('字');
+  expect(await text()).toBe('一。\n\n---\n\n字\n\n二。\n');
 });
 
 test('a text that changes while the editor is being made is the one that it shows', async () => {

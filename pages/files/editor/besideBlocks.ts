@@ -1,3 +1,4 @@
+import { GapCursor } from '@milkdown/kit/prose/gapcursor';
 import {
   NodeSelection,
   Plugin,
@@ -30,6 +31,39 @@ export function stepBehindSelected(view: EditorView): void {
   else if (inside && inside.from > from) view.dispatch(tr.setSelection(inside));
   else view.dispatch(writeBehind(tr, to));
 }
+
+/**
+ * Dictation and emoji panels press no key. Left to itself the page would put their text in the place of
+ * what is selected.
+ */
+export function writeBesideSelected(view: EditorView, event: InputEvent): boolean {
+  if (!(view.state.selection instanceof NodeSelection) || !event.data) return false;
+  stepBehindSelected(view);
+  if (event.inputType === 'insertCompositionText') return false;
+  view.dispatch(view.state.tr.insertText(event.data).scrollIntoView());
+  event.preventDefault();
+  return true;
+}
+
+/** Data below other text would be a heading. So nothing comes above it, and no caret does. */
+export const dataStaysOnTop = $prose(
+  () =>
+    new Plugin({
+      appendTransaction: (_transactions, before, { doc, selection, tr }) => {
+        const data = before.doc.firstChild;
+        if (data?.type.name !== 'frontmatter') return null;
+        if (doc.firstChild === data) {
+          const isAbove = selection instanceof GapCursor && selection.from === 0;
+          return isAbove ? tr.setSelection(NodeSelection.create(doc, 0)) : null;
+        }
+        let place = -1;
+        doc.forEach((block, at) => {
+          if (block === data) place = at;
+        });
+        return place < 0 ? null : tr.delete(place, place + data.nodeSize).insert(0, data);
+      },
+    }),
+);
 
 const isNewRule = (step: Step) =>
   step instanceof ReplaceStep &&

@@ -9,7 +9,7 @@ import type { Ctx } from '@milkdown/kit/ctx';
 import { historyProviderConfig } from '@milkdown/kit/plugin/history';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
-import { remarkGFMPlugin } from '@milkdown/kit/preset/gfm';
+import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
 import { closeHistory } from '@milkdown/kit/prose/history';
 import type { Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
@@ -19,7 +19,7 @@ import { $prose } from '@milkdown/kit/utils';
 import { isNestedTooDeep } from '../../reading/deepNesting';
 import { typingPause } from '../../stores/documents/typing';
 import { toast } from '../../stores/toastStore';
-import { writeBehindNewRule } from './besideBlocks';
+import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besideBlocks';
 import { addFeatures, type EditorLook } from './features';
 import { keepSource } from './keepSource';
 import { withPastedParagraphs } from './lineBreaks';
@@ -31,6 +31,7 @@ import { beginText, type Opened, openedText, openedTexts } from './openedTexts';
 import { pastePlainText, withPlainHeadings } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts } from './sceneStarts';
+import { inStepsOfShorthand, strikeWithTwoTildes } from './shorthand';
 import { editableText, inSourceForm } from './sourceForm';
 import { insertText, pressKey } from './typing';
 
@@ -130,7 +131,7 @@ export async function openRichEditor(
   const crepe = new CrepeBuilder({ root: host, defaultValue: editableText(first) });
   const { editor } = crepe;
   // The kit's own listener writes the whole document anew after each pause.
-  await editor.remove(listener);
+  await editor.remove([listener, strikethroughInputRule]);
   addFeatures(crepe, look);
   editor
     .config(configure)
@@ -138,8 +139,10 @@ export async function openRichEditor(
       ctx.update(editorViewOptionsCtx, (options) => ({
         ...options,
         attributes: attributesOf(look.className),
+        dispatchTransaction: inStepsOfShorthand,
         handleTextInput: insertText,
         handleKeyDown: pressKey(ctx),
+        handleDOMEvents: { beforeinput: writeBesideSelected },
         handlePaste: paste,
       })),
     )
@@ -151,7 +154,11 @@ export async function openRichEditor(
     const onDocument = (doc: Node) => {
       settled = doc;
     };
-    editor.use(writeBehindNewRule).use(watchTyping({ onDocument, onPause: report }));
+    editor
+      .use(writeBehindNewRule)
+      .use(dataStaysOnTop)
+      .use(strikeWithTwoTildes)
+      .use(watchTyping({ onDocument, onPause: report }));
   }
   crepe.setReadonly(look.readOnly);
   await crepe.create();

@@ -1,34 +1,33 @@
 import { commandsCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import { addRowAfterCommand } from '@milkdown/kit/preset/gfm';
+import type { Transaction } from '@milkdown/kit/prose/state';
 import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { stepBehindSelected } from './besideBlocks';
 import { breakLine } from './lineBreaks';
+import { readFormula, readTyped, takeBackStrike } from './shorthand';
 
-/**
- * Dictation, text snippets and the like put in several letters at once. The kit's shorthand, such as
- * `**` for bold, counts on one: given more, it takes away what stands behind them. So only the last
- * letter is left to it.
- */
-export function insertText(view: EditorView, from: number, to: number, text: string): boolean {
+/** Text goes in as a whole, from keys as from dictation, and is only then looked at for shorthand. */
+export function insertText(
+  view: EditorView,
+  from: number,
+  _to: number,
+  text: string,
+  write: () => Transaction,
+): boolean {
+  if (!text) return false;
   const { selection } = view.state;
   stepBehindSelected(view);
-  if (view.state.selection !== selection) {
+  const isElsewhere = view.state.selection !== selection;
+  if (isElsewhere || (text.startsWith('~') && takeBackStrike(view))) {
     view.dispatch(view.state.tr.insertText(text).scrollIntoView());
     return true;
   }
-  const last = Array.from(text).at(-1) ?? '';
-  const first = text.slice(0, text.length - last.length);
   // An input method is still at work in the page, which must stay as it is.
-  if (!first || view.composing) return false;
-  view.dispatch(view.state.tr.insertText(first, from, to));
-  const at = from + first.length;
-  const insertLast = () => view.state.tr.insertText(last, at);
-  const isShorthand = view.someProp('handleTextInput', (handle) =>
-    handle(view, at, at, last, insertLast),
-  );
-  if (!isShorthand) view.dispatch(insertLast().scrollIntoView());
+  if (view.composing) return false;
+  view.dispatch(write());
+  readTyped(view, from, text);
   return true;
 }
 
@@ -36,11 +35,15 @@ const INPUT_METHOD = 229;
 
 export const pressKey =
   (ctx: Ctx) =>
-  (view: EditorView, { key, keyCode, shiftKey }: KeyboardEvent): boolean => {
-    if (keyCode === INPUT_METHOD) stepBehindSelected(view);
+  (view: EditorView, { key, code, keyCode, shiftKey }: KeyboardEvent): boolean => {
+    if (keyCode === INPUT_METHOD && !view.composing) {
+      stepBehindSelected(view);
+      readFormula(view, view.state.selection.from, /\d$/.exec(code)?.[0] ?? '');
+    }
     const broken = key === 'Enter' && shiftKey ? breakLine(view.state) : undefined;
     if (broken) view.dispatch(broken);
     if (broken) return true;
+    if (key === 'Enter') readFormula(view, view.state.selection.from, '');
     const isAtEnd =
       key === 'Tab' && !shiftKey && isInTable(view.state) && !goToNextCell(1)(view.state);
     // Behind the last cell a table goes on.

@@ -1,0 +1,42 @@
+import { strikethroughSchema } from '@milkdown/kit/preset/gfm';
+import { customInputRulesKey, markRule } from '@milkdown/kit/prose';
+import { closeHistory } from '@milkdown/kit/prose/history';
+import { undoInputRule } from '@milkdown/kit/prose/inputrules';
+import type { Transaction } from '@milkdown/kit/prose/state';
+import type { EditorView } from '@milkdown/kit/prose/view';
+import { $inputRule } from '@milkdown/kit/utils';
+
+/** One tilde is a drawn-out word, 好~, and only two strike something out, as when a text is read. */
+export const strikeWithTwoTildes = $inputRule((ctx) =>
+  markRule(/(?<![\w:/~])~~(?![~\s])(.*?[^~\s])~~$/, strikethroughSchema.type(ctx)),
+);
+
+/** Turns what stands before this place into what it is short for, such as `**` into bold. */
+const readShorthand = (view: EditorView, place: number) =>
+  view.someProp('handleTextInput', (read) => read(view, place, place, '', () => view.state.tr));
+
+/** A price is no formula: behind a dollar sign only the next letter tells. */
+export function readFormula(view: EditorView, place: number, next: string): boolean {
+  const { nodeBefore } = view.state.doc.resolve(place);
+  const isDecided = nodeBefore?.text?.endsWith('$') && !/^\d/.test(next);
+  return isDecided === true && readShorthand(view, place) === true;
+}
+
+/** Looks for shorthand in text that now stands behind this place. */
+export function readTyped(view: EditorView, place: number, text: string): void {
+  if (readFormula(view, place, text) || text.endsWith('$')) return;
+  readShorthand(view, place + text.length);
+}
+
+/** With a third tilde two others strike nothing out. */
+export function takeBackStrike({ state, dispatch }: EditorView): boolean {
+  const marks = state.selection.$from.nodeBefore?.marks ?? [];
+  return marks.some(({ type }) => type.name === 'strike_through') && undoInputRule(state, dispatch);
+}
+
+/** What shorthand did is a step of its own, so that undo takes that back and not the sentence. */
+export function inStepsOfShorthand(this: EditorView, tr: Transaction): void {
+  const isShorthand = tr.getMeta(customInputRulesKey) !== undefined;
+  this.updateState(this.state.apply(isShorthand ? closeHistory(tr) : tr));
+  if (isShorthand) this.updateState(this.state.apply(closeHistory(this.state.tr)));
+}
