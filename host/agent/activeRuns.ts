@@ -1,3 +1,4 @@
+import type { DesktopAuthState } from '../../shared/records/account';
 import type { AnswerReception, RunCancellation } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { localAiBridge } from '../relay/localAiBridge';
@@ -7,7 +8,11 @@ import type { AskUserBroker } from './brokers/askUserBroker';
 export class RunCancelledError extends Error {
   override readonly name = 'RunCancelledError';
 
-  constructor(runId: string) {
+  constructor(
+    runId: string,
+    /** For the author, unless the stop was theirs. */
+    readonly because?: string,
+  ) {
     super(`Run cancelled: ${runId}`);
   }
 }
@@ -19,6 +24,8 @@ export interface ActiveAgentRun {
   readonly parentRunId?: string;
   /** Aborted once, when the run is to stop, and with it whatever the run is waiting for. */
   readonly stop: AbortController;
+  /** Why it was stopped, if its author did not do it. */
+  stoppedBecause?: string | undefined;
   /** When the limits of a single run began to count; each stage of a long work begins them anew. */
   countedSince: number;
   /** What the agent has said so far in its current turn. */
@@ -41,8 +48,8 @@ export function registerRun(run: Pick<ActiveAgentRun, 'runId' | 'projectId' | 'p
   return active;
 }
 
-export function throwIfCancelled({ runId, stop }: ActiveAgentRun): void {
-  if (stop.signal.aborted) throw new RunCancelledError(runId);
+export function throwIfCancelled({ runId, stop, stoppedBecause }: ActiveAgentRun): void {
+  if (stop.signal.aborted) throw new RunCancelledError(runId, stoppedBecause);
 }
 
 const childrenOf = (runId: string) =>
@@ -51,7 +58,7 @@ const childrenOf = (runId: string) =>
   );
 
 /** Stops a run and all that works for it. The run itself leaves the registry once it has unwound. */
-export async function cancelAgentRun(runId: string): Promise<RunCancellation> {
+export async function cancelAgentRun(runId: string, because?: string): Promise<RunCancellation> {
   const run = activeAgentRuns.get(runId);
   if (!run) {
     return {
@@ -60,9 +67,10 @@ export async function cancelAgentRun(runId: string): Promise<RunCancellation> {
       reason: '未找到正在运行的任务，可能已经结束或尚未进入主进程。',
     };
   }
+  if (!run.stop.signal.aborted) run.stoppedBecause = because;
   run.stop.abort();
   localAiBridge.finishRun(runId);
-  await Promise.all(childrenOf(runId).map((child) => cancelAgentRun(child.runId)));
+  await Promise.all(childrenOf(runId).map((child) => cancelAgentRun(child.runId, because)));
   return { cancelled: true, runId };
 }
 
@@ -79,9 +87,13 @@ export function answerAskUserQuestion(
 }
 
 /** Nothing goes on under an account that is no longer the one at work. */
-export async function handleDesktopAuthStateChange(): Promise<void> {
+export async function handleDesktopAuthStateChange({ status }: DesktopAuthState): Promise<void> {
   localAiBridge.revokeAll();
-  await Promise.all([...activeAgentRuns.keys()].map(cancelAgentRun));
+  const because =
+    status === 'signed-in'
+      ? '登录账号已变化，本次运行随之停止。'
+      : '登录已退出或失效，本次运行随之停止。重新登录后可以继续。';
+  await Promise.all([...activeAgentRuns.keys()].map((runId) => cancelAgentRun(runId, because)));
 }
 
 /** For a host that is about to end: answers how many runs it stopped, and waits for none. */

@@ -161,7 +161,7 @@ export class ConversationQueue {
     });
     for (const runId of runIds) this.cancelled.add(runId);
     const completions = runIds.map((runId) => this.completions.get(runId));
-    await Promise.all(runIds.map(cancel));
+    await Promise.all(runIds.map((runId) => cancel(runId)));
     await Promise.all(completions);
   }
 }

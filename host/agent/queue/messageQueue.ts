@@ -159,7 +159,7 @@ export async function handleAccountChange(state: DesktopAuthState): Promise<void
   const mayGoOn = userId !== undefined && userId === (lastUserId ?? userId);
   lastUserId = userId;
   await Promise.all([
-    handleDesktopAuthStateChange(),
+    handleDesktopAuthStateChange(state),
     mayGoOn || conversationQueue.pauseAll('登录状态已变化，请登录后恢复队列'),
   ]);
 }

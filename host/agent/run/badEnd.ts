@@ -80,7 +80,11 @@ async function recordWrittenFiles(
   return found.changes.map(({ path }) => path);
 }
 
-async function recordStop(run: AgentRun, files: FollowedFiles | undefined): Promise<void> {
+async function recordStop(
+  run: AgentRun,
+  { because }: RunCancelledError,
+  files: FollowedFiles | undefined,
+): Promise<void> {
   // Who stops an agent often does so for what it is writing over.
   await recordWrittenFiles(run, files);
   const warning = run.events
@@ -88,10 +92,10 @@ async function recordStop(run: AgentRun, files: FollowedFiles | undefined): Prom
     .find(({ message }) => message.startsWith(RUN_STOP_LOSS_WARNING_PREFIX));
   const message = warning
     ? '本次运行已按止损阈值终止，未写入后续结果。'
-    : '用户已终止本次运行，已停止写入后续结果。';
+    : (because ?? '用户已终止本次运行，已停止写入后续结果。');
   await attempt(run, 'The warning', () => run.record({ type: 'warning', message }));
 
-  const stopped = buildAbortFailureContent(warning?.message, await saidSoFar(run));
+  const stopped = buildAbortFailureContent(warning?.message, await saidSoFar(run), because);
   const failure = conversationFailureFrom(run.id, { ...stopped, stage: 'runtime' });
   await leaveMessage(run, failure, stopped.content);
 }
@@ -140,4 +144,6 @@ export const recordBadEnd = (
   error: unknown,
   files: FollowedFiles | undefined,
 ): Promise<void> =>
-  error instanceof RunCancelledError ? recordStop(run, files) : recordFailure(run, error, files);
+  error instanceof RunCancelledError
+    ? recordStop(run, error, files)
+    : recordFailure(run, error, files);

@@ -16,7 +16,7 @@ import { createProject } from '../../projects/newProject';
 import { projectArtifactPath, runDir } from '../../projects/runRecords';
 import { localAiBridge } from '../../relay/localAiBridge';
 import { writeProjectFile } from '../../workspace/projectFiles';
-import { activeAgentRuns, cancelAgentRun } from '../activeRuns';
+import { activeAgentRuns, cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
 import { goalHandlers } from '../goals/goalService';
@@ -366,6 +366,17 @@ describe('a run that is stopped', () => {
     work = async () => '在。';
     expect((await start('还在吗')).content).toBe('在。');
     expect(await cancelAgentRun(runId)).toMatchObject({ cancelled: false });
+  });
+
+  test('with the sign-in says so', async () => {
+    work = untilStopped;
+    const run = start('写', 'night');
+    await vi.waitFor(() => expect(executeCodex).toHaveBeenCalled());
+    await handleDesktopAuthStateChange({ status: 'signed-out' });
+    await expect(run).rejects.toThrow('Run cancelled: night');
+    const { content, events } = (await lastMessage()) ?? {};
+    expect(content).toContain('原因：登录已退出或失效');
+    expect(JSON.stringify([content, events])).not.toContain('用户已终止');
   });
 
   test('waits for no slow service, and gives back what that grants too late', async () => {

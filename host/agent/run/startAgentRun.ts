@@ -154,7 +154,8 @@ async function conductRun(
   const parentRunId = branch?.parentRunId;
   const active = registerRun({ runId, projectId: input.projectId, parentRunId });
   // However the parent is stopped, whoever works for it stops too.
-  parent?.stop.signal.addEventListener('abort', () => void cancelAgentRun(runId), { once: true });
+  const stopWithParent = () => void cancelAgentRun(runId, parent?.stoppedBecause);
+  parent?.stop.signal.addEventListener('abort', stopWithParent, { once: true });
   markActiveRun(active, 'run.received', {
     instruction: input.instruction.length,
     references: input.references.length,

@@ -10,8 +10,9 @@ export interface StoppedReply {
 export function buildAbortFailureContent(
   stopLossWarning: string | undefined,
   partialOutput: string,
+  because = '用户已终止本次运行。',
 ): StoppedReply {
-  const reason = stopLossWarning ?? '用户已终止本次运行。';
+  const reason = stopLossWarning ?? because;
   return {
     errorCode: stopLossWarning ? 'run_stopped_by_guard' : 'run_cancelled_by_user',
     reason,
