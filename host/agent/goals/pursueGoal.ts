@@ -3,6 +3,7 @@ import { appendConversationMessage } from '../../projects/conversations';
 import { throwIfCancelled } from '../activeRuns';
 import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
+import { beginNextReply } from '../run/spokenReply';
 import { type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
 import { type GoalVerdict, judgeGoalRound, takeGoalRoundBlock } from './goalRound';
 import { evaluateGoalRound, type GoalTurn, resolveGoalTurn } from './goalService';
@@ -94,8 +95,7 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
 
     // A goal may take days: what stops a single run that got lost counts within each round.
     run.active.countedSince = Date.now();
-    // This round's reply is a message by now, and no part of one that breaks off later.
-    run.active.streamedAssistantText = '';
+    await beginNextReply(run);
     turn = await takeTurn(buildGoalContinuationInstruction(goal), buildExecutingDirective(goal));
     throwIfCancelled(run.active);
   }

@@ -5,12 +5,17 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { desktop } from '../../desktop/port';
 import { writeJsonFile } from '../../disk/jsonFiles';
-import { createConversation, readConversation } from '../../projects/conversations';
+import {
+  appendConversationMessage,
+  createConversation,
+  readConversation,
+} from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { filesBefore, runDir } from '../../projects/runRecords';
 import { followProjectFiles } from '../../workspace/fileChanges';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { normalizeAgentRunInput } from '../run/runInput';
+import { keepKilled } from './keptMessages';
 import { cancelQueuedAgentRun, conversationQueueHandlers } from './messageQueue';
 
 vi.mock('../../auth/authService', () => ({
@@ -90,4 +95,28 @@ test('a message that never became a run outlasts its entry, unless it only waite
   await remove(stopped);
   await remove(await queue('算了'));
   expect(await written()).toEqual([...told, '写一章']);
+});
+
+test('a goal’s run that was killed is told once, behind the rounds that stand in the conversation', async () => {
+  const { id } = await createConversation(project.id);
+  const runId = randomUUID();
+  const place = { projectId: project.id, conversationId: id, clientRunId: runId };
+  const say = (role: 'user' | 'assistant', content: string) =>
+    appendConversationMessage(project, id, {
+      type: 'message',
+      id: randomUUID(),
+      role,
+      createdAt: '',
+      content,
+      runId,
+    });
+  await say('user', '/goal');
+  await say('assistant', '第1章写好了。');
+  const input = normalizeAgentRunInput({ ...place, instruction: '/goal' });
+  for (let starts = 0; starts < 2; starts += 1) {
+    await keepKilled({ id: runId, createdAt: '', input });
+    const [, , told, ...others] = await readConversation(project.id, id);
+    expect(told?.failure?.failureReason).toMatch(/^任务完成前应用已关闭/);
+    expect(others).toEqual([]);
+  }
 });

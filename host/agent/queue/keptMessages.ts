@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import { conversationFailureFrom, formatFailureContent } from '../../../shared/runFailure';
+import { endsRun } from '../../../shared/runReply';
 import { stripProjectSiteFragment } from '../../projects/archive/replyBlocks';
 import {
   appendConversationMessage,
@@ -40,9 +41,9 @@ export async function keepInConversation(
       runId,
     });
   }
-  const isAnswered = written.some(({ role, ...reply }) => role !== 'user' && reply.runId === runId);
-  if (error === undefined || isAnswered) return;
-  const stopped = error instanceof RunCancelledError && buildAbortFailureContent(undefined, '');
+  if (error === undefined || written.some((message) => endsRun(message, runId))) return;
+  const stopped =
+    error instanceof RunCancelledError && buildAbortFailureContent(undefined, '', error.because);
   const failure = conversationFailureFrom(
     runId,
     stopped ? { ...stopped, stage: 'runtime' } : describeFailure(project, error),

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { replaceFile } from '../../disk/replaceFile';
@@ -27,6 +27,12 @@ export function keepSpokenReply({ project, id, active }: AgentRun): () => Promis
     clearInterval(timer);
     await writing;
   };
+}
+
+/** What it has said stands in the conversation by now, and is no part of a reply that breaks off later. */
+export async function beginNextReply({ project, id, active }: AgentRun): Promise<void> {
+  active.streamedAssistantText = '';
+  await rm(join(runDir(project, id), 'response.md'), { force: true });
 }
 
 /** What a run had said, as far as it was kept. */

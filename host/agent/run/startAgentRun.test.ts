@@ -306,6 +306,8 @@ describe('a run that ends well', () => {
     expect(replies[1]?.content).not.toContain('第一轮');
     const told = JSON.stringify(replies[1]?.events);
     expect(told).toContain('第 1 轮未跑完，已停止自动续跑；回 `/goal` 继续。');
+    // Whoever starts the workbench after a crash takes what lies there for an unfinished reply.
+    await expect(read(runId, 'response.md')).rejects.toThrow('ENOENT');
     expect(told).not.toContain('inkloom-goal-round');
     const { getActiveGoal, cancelGoal } = goalHandlers;
     expect(await getActiveGoal(project.id, conversationId)).toMatchObject({ status: 'paused' });

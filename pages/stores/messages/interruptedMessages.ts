@@ -1,5 +1,6 @@
 import { conversationKey } from '../../../shared/conversationKey';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
+import { endsRun } from '../../../shared/runReply';
 import { bridge } from '../../bridge/bridge';
 import type { RunFlow } from './runFlow';
 
@@ -41,7 +42,7 @@ export function interruptedMessages({ get, threads, pauseReasons }: RunFlow) {
     const { projectId, conversationId = '', clientRunId = id } = input;
     const key = conversationKey(projectId, conversationId);
     const thread = threads.messagesOf(key);
-    const isTold = thread?.some(({ role, runId }) => role === 'assistant' && runId === clientRunId);
+    const isTold = thread?.some((message) => endsRun(message, clientRunId));
     if (!thread || isTold || shown.has(clientRunId)) return;
     shown.add(clientRunId);
     await readAgain(key, projectId, conversationId).catch(() => shown.delete(clientRunId));
