@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendConversationMessage } from '../../projects/conversations';
 import { throwIfCancelled } from '../activeRuns';
+import { extractStructuredBackgroundTasks } from '../branches/branchTask';
 import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
 import { beginNextReply } from '../run/spokenReply';
@@ -45,7 +46,8 @@ const withNotice = (content: string, notice: string) =>
 
 /** Each round's reply stays a message of its own; the last one is stored with the run. */
 async function storeRound({ project, conversationId, id }: AgentRun, reply: string) {
-  const content = takeGoalRoundBlock(reply).content.trim();
+  const { visibleContent } = extractStructuredBackgroundTasks(takeGoalRoundBlock(reply).content);
+  const content = visibleContent.trim();
   if (!content) return;
   await appendConversationMessage(project, conversationId, {
     type: 'message',

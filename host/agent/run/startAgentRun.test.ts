@@ -232,6 +232,14 @@ describe('a run that ends well', () => {
     expect(runs.some(({ name }) => name === hidden[0]?.lastRunId)).toBe(false);
   });
 
+  test('a side branch that the reply asks for adds what it finds below it', async () => {
+    const ask = '\n```quenda-background-task\n{"title":"查错字","instruction":"看第一章"}\n```';
+    work = async ({ prompt: [text] }) =>
+      text?.type === 'text' && text.text.includes('隐藏支线会话') ? '没有错字。' : `写好了。${ask}`;
+    const { content } = await start('写第一章');
+    expect(content).toBe('写好了。\n\n## 独立检验\n\n### 支线 1\n\n没有错字。');
+  });
+
   test('a goal is settled, agreed to, and pursued round after round until its script says so', async () => {
     const goal = () => goalHandlers.getActiveGoal(project.id, conversationId);
     const block = (action: string) =>
@@ -257,7 +265,8 @@ describe('a run that ends well', () => {
       expect(said).toContain('目标模式（执行阶段）');
       expect(said.includes('宿主自动续跑')).toBe(round > 1);
       await write(`卷末${round}.md`, '雾。');
-      return `第${round}轮写好了。${block('advance')}`;
+      const ask = '\n```quenda-background-task\n{"instruction":"查错字"}\n```';
+      return `第${round}轮写好了。${round < 3 ? ask : ''}${block('advance')}`;
     };
     const { content, events } = await start('/goal');
     expect(content).toMatch(/^第3轮写好了。\n\n---\n\n\*\*验收脚本已判定完成。\*\*/);
@@ -265,11 +274,10 @@ describe('a run that ends well', () => {
       events?.filter((event) => event.type === 'tool' && event.name === 'goal.round'),
     ).toHaveLength(3);
     const replies = (await readConversation(project.id, conversationId)).slice(-4);
-    expect(replies.map((message) => message.content.slice(0, 4))).toEqual([
-      '/goa',
-      '第1轮写',
-      '第2轮写',
-      '第3轮写',
+    expect(replies.slice(0, 3).map((message) => message.content)).toEqual([
+      '/goal',
+      '第1轮写好了。',
+      '第2轮写好了。',
     ]);
     expect(await goal()).toMatchObject({
       status: 'awaiting_confirmation',

@@ -74,9 +74,10 @@ export async function resumeWithSubagents(
   let turn = first;
   for (let count = 0; count < MOST_RESUMES; count++) {
     const { tasks, visibleContent } = await planFor(run, turn.content, count === 0);
-    turn = { ...turn, content: visibleContent };
     const asked = tasks.filter(({ resumeParent }) => resumeParent);
+    // Side branches begin once the reply is complete: what asks for them stays in it until then.
     if (asked.length === 0) return turn;
+    turn = { ...turn, content: visibleContent };
     const results = await runBackgroundBranchTasks(run, {
       tasks: asked,
       mainContent: visibleContent,
