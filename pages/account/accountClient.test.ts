@@ -166,6 +166,16 @@ describe('signing in', () => {
     expect(secrets).toEqual({});
   });
 
+  test('is known to the host before the pages ask it for what is the author’s', async () => {
+    answers['desktop-auth/exchange'] = exchange;
+    const { link } = await begin();
+    const { onDesktopAuthStateChange } = await import('./session');
+    const known: unknown[] = [];
+    onDesktopAuthStateChange(() => known.push(published.at(-1)?.status));
+    await onCallback(link);
+    expect(known).toEqual(['signed-in']);
+  });
+
   test('that the author gives up meanwhile stays given up', async () => {
     const { client, link } = await begin();
     answers['desktop-auth/exchange'] = async () => {

@@ -43,8 +43,9 @@ const tellHost = (): void => {
 
 export function publishAuthState(next: DesktopAuthState): DesktopAuthState {
   state = next;
-  for (const listener of listeners) listener(next);
+  // The first thing that the pages do for an author is to ask the host for what is theirs.
   tellHost();
+  for (const listener of listeners) listener(next);
   return next;
 }
 
