@@ -54,16 +54,22 @@ const ThreadTurn = memo(function ThreadTurn({
   readonly isLast: boolean;
 }) {
   const [question] = turn.messages;
+  /** A goal's run has many replies. The last one ends it, and tells what all of them have cost. */
+  const isLastOfRun = ({ runId }: ThreadMessage, index: number) =>
+    runId !== undefined &&
+    !turn.messages.some(({ message }, at) => at > index && message.runId === runId);
   return (
     <article className="turn" data-turn={turn.index} data-turn-id={turn.id}>
       {turn.messages.map(({ message }, index) => (
         <ThreadMessageRow
           // The finished reply takes the place of the one that was typed: it stays the same row.
-          key={message.role === 'assistant' && message.runId ? message.runId : message.id}
+          key={
+            message.role === 'assistant' && isLastOfRun(message, index) ? message.runId : message.id
+          }
           message={message}
           question={index > 0 ? question?.message : undefined}
           isLast={isLast && index === turn.messages.length - 1}
-          chargedPoints={message.runId ? usage[message.runId] : undefined}
+          chargedPoints={isLastOfRun(message, index) ? usage[message.runId ?? ''] : undefined}
         />
       ))}
     </article>
