@@ -44,13 +44,22 @@ export function registerIpcHandlers(handlers: Served<typeof quendaTable, Page>):
   });
 }
 
+/** Whoever is told things. */
+export type Listener = Pick<Page, 'isDestroyed' | 'send'>;
+
 /** Tells one page, unless it has gone. */
-export function pushTo<P>(page: Page | undefined, row: Push<P>, payload: P): void {
+export function pushTo<P>(page: Listener | undefined, row: Push<P>, payload: P): void {
   if (page && !page.isDestroyed()) page.send(row.channel, payload);
 }
 
-export function pushToAll<P>(row: Push<P>, payload: P): void {
-  for (const window of desktop.BrowserWindow.getAllWindows()) {
-    if (!window.isDestroyed()) pushTo(window.webContents, row, payload);
-  }
-}
+export const everyPage: Listener = {
+  isDestroyed: () => false,
+  send: (channel, ...args) => {
+    for (const window of desktop.BrowserWindow.getAllWindows()) {
+      if (window.isDestroyed() || window.webContents.isDestroyed()) continue;
+      window.webContents.send(channel, ...args);
+    }
+  },
+};
+
+export const pushToAll = <P>(row: Push<P>, payload: P): void => pushTo(everyPage, row, payload);

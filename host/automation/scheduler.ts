@@ -14,7 +14,7 @@ import { normalizeAgentRunInput } from '../agent/run/runInput';
 import { runsWithoutPage, runWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
 import { firstDesktopAuthState } from '../auth/authService';
-import type { Page } from '../channels';
+import { everyPage, type Page } from '../channels';
 import { DEFAULT_OUTPUT_LANGUAGE } from '../constants';
 import { note } from '../devLog';
 import {
@@ -164,7 +164,7 @@ async function carryOut(schedule: AutomationSchedule, runId: string): Promise<vo
   const input = inputOf(schedule, runId);
   try {
     await runWithoutPage({ runId, projectId, conversationId }, (isCancelled) =>
-      startAgentRun(input, undefined, { isCancelled }),
+      startAgentRun(input, everyPage, { isCancelled }),
     );
   } catch (error) {
     // The workbench ends its runs when it is closed: the rule goes on tomorrow.

@@ -6,7 +6,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { RunArtifact } from '../../shared/records/run';
 import type { PushedRunEvent, RunEvent } from '../../shared/records/runEvent';
 import { newestFirst } from '../../shared/sorting';
-import { type Page, pushTo } from '../channels';
+import { type Listener, pushTo } from '../channels';
 import {
   appendJsonLine,
   readIntactJsonLines,
@@ -41,7 +41,7 @@ export const appendRunEvent = (
 
 /** Tells the page that started the run, if it is still there. */
 export function sendAgentRunEvent(
-  page: Page | undefined,
+  page: Listener | undefined,
   runId: string,
   event: PushedRunEvent,
 ): void {
@@ -54,7 +54,7 @@ export async function publishRunEvent(
   project: ProjectRecord,
   runId: string,
   events: RunEvent[],
-  page: Page | undefined,
+  page: Listener | undefined,
   event: RunEvent,
 ): Promise<void> {
   events.push(event);

@@ -1,7 +1,7 @@
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import type { RunEvent, RunStreamEvent, Untimed } from '../../../shared/records/runEvent';
-import type { Page } from '../../channels';
+import type { Listener } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { SkillCreationDraft } from '../../skills/own/draftRecords';
 import type { ActiveAgentRun } from '../activeRuns';
@@ -40,7 +40,7 @@ export interface AgentRun {
 
 export function createAgentRun(
   facts: Omit<AgentRun, 'id' | 'events' | 'record' | 'push'>,
-  page: Page | undefined,
+  page: Listener | undefined,
 ): AgentRun {
   const { project, active, branch } = facts;
   const id = active.runId;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import { createRunMessageSnapshot } from '../../../shared/runMessage';
-import type { Page } from '../../channels';
+import type { Listener } from '../../channels';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { appendConversationMessage } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
@@ -21,7 +21,7 @@ import { markActiveRun, markRun } from './runLatency';
 interface Opening {
   readonly missingSkills: readonly string[];
   readonly active: ActiveAgentRun;
-  readonly page?: Page;
+  readonly page?: Listener;
   readonly branch?: BranchOptions;
   readonly startBranch: (input: AgentRunInput, branch: BranchOptions) => Promise<RunArtifact>;
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { conversationKey } from '../../../shared/conversationKey';
 import type { RunArtifact } from '../../../shared/records/run';
 import { getDesktopAuthState } from '../../auth/authService';
-import type { Page } from '../../channels';
+import type { Listener } from '../../channels';
 import { desktop } from '../../desktop/port';
 import { reachFolder } from '../../disk/reachFolder';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
@@ -140,7 +140,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
 
 async function conductRun(
   raw: unknown,
-  page: Page | undefined,
+  page: Listener | undefined,
   { isCancelled, expectedOwnerId, branch }: RunStartOptions,
 ): Promise<RunArtifact> {
   await endLeftoverAgents();
@@ -186,7 +186,7 @@ async function conductRun(
  */
 export const startAgentRun = (
   raw: unknown,
-  page?: Page,
+  page?: Listener,
   options: RunStartOptions = {},
 ): Promise<RunArtifact> =>
   withUserSkillsUsage(() => withCommunitySkillsUsage(() => conductRun(raw, page, options)));

@@ -2,14 +2,15 @@ import { conversationOfKey } from '../../../shared/conversationKey';
 import { bridge } from '../../bridge/bridge';
 import { noteWarning } from '../noteWarning';
 import type { RunFlow } from './runFlow';
-import { isPlaceholder } from './threadMessage';
+import { isPlaceholder, type ThreadMessage } from './threadMessage';
 
-/**
- * A run that pursues a goal stores the reply of each round as a message of its own. They take their
- * place in the thread while the run goes on, and the reply in progress begins anew behind them.
- */
-export async function showEarlierReplies(
-  { threads, presentation }: RunFlow,
+/** What the author has asked of this run stands in the thread, under whatever id. */
+export const isAsked = (messages: readonly ThreadMessage[] = [], runId: string): boolean =>
+  messages.some((message) => message.role === 'user' && message.runId === runId);
+
+/** What a run at work has stored already takes its place before the reply in progress. */
+export async function showStoredMessages(
+  { threads }: RunFlow,
   key: string,
   runId: string,
 ): Promise<void> {
@@ -18,16 +19,25 @@ export async function showEarlierReplies(
   try {
     const stored = await bridge.readConversation(projectId, conversationId);
     if (threads.runTokenOf(key) !== runId) return;
-    const known = new Set(threads.messagesOf(key)?.map(({ id }) => id));
-    const replies = stored.filter(
-      (message) =>
-        message.role === 'assistant' && message.runId === runId && !known.has(message.id),
-    );
-    threads.updateMessages(key, (messages) =>
-      messages.flatMap((message) => (isPlaceholder(message) ? [...replies, message] : message)),
-    );
-    presentation.applyAssistantSnapshot(key, '');
+    threads.updateMessages(key, (messages) => {
+      const known = new Set(messages.map(({ id }) => id));
+      const isNew = ({ id, role }: ThreadMessage) =>
+        !known.has(id) && (role === 'assistant' || !isAsked(messages, runId));
+      const found = stored.filter((message) => message.runId === runId && isNew(message));
+      return messages.flatMap((message) =>
+        isPlaceholder(message) ? [...found, message] : message,
+      );
+    });
   } catch (error) {
     noteWarning('conversation.replies.failed', error, { projectId });
   }
+}
+
+/**
+ * A run that pursues a goal stores the reply of each round as a message of its own, and the reply in
+ * progress begins anew behind them.
+ */
+export async function showEarlierReplies(flow: RunFlow, key: string, runId: string): Promise<void> {
+  await showStoredMessages(flow, key, runId);
+  if (flow.threads.runTokenOf(key) === runId) flow.presentation.applyAssistantSnapshot(key, '');
 }

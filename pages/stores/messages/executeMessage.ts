@@ -35,6 +35,7 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
       createdAt: now(),
       content: instruction,
       attachments: references,
+      runId: id,
     };
     const accepted = { type: 'accepted', at: now(), summary: '任务已发送。' } as const;
     threads.updateMessages(key, (messages) => [

@@ -63,7 +63,7 @@ export function messageQueue(
   /** Runs that began before this page did. */
   const earlierRuns = takingUpRuns(flow);
   const interrupted = interruptedMessages(flow);
-  const followScheduledRuns = followingScheduledRuns(flow);
+  const followScheduledRuns = followingScheduledRuns(flow, earlierRuns, drainConversationQueue);
   let refreshes = 0;
 
   const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
@@ -125,7 +125,8 @@ export function messageQueue(
     for (const message of snapshot.messages) {
       const isEarlier = !ownRunIds.has(message.input.clientRunId ?? message.id);
       if (message.status === 'running' && isEarlier) {
-        void earlierRuns.takeUp(messageKey(message), message);
+        const { projectId, conversationId = '', clientRunId: runId = message.id } = message.input;
+        void earlierRuns.takeUp({ projectId, conversationId, runId });
       }
       if (message.status === 'interrupted' && isEarlier) void interrupted.show(message);
     }
@@ -146,9 +147,15 @@ export function messageQueue(
     key in get().messageQueue.paused ||
     !signedInUserId();
 
-  const firstQueued = (key: string, { messages, paused }: ConversationQueueSnapshot) => {
+  const firstQueued = (
+    key: string,
+    { messages, paused, scheduled = [] }: ConversationQueueSnapshot,
+  ) => {
+    const isHeld =
+      key in paused ||
+      scheduled.some((run) => conversationKey(run.projectId, run.conversationId) === key);
     const message = messages.find((entry) => messageKey(entry) === key);
-    return message?.status === 'queued' && !(key in paused) ? message : undefined;
+    return message?.status === 'queued' && !isHeld ? message : undefined;
   };
 
   /** Starts the conversation's first waiting message, once nothing stands before it. */

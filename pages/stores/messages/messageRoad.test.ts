@@ -1,6 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { conversationKey } from '../../../shared/conversationKey';
-import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
+import type {
+  ConversationQueueCommand,
+  QueuedMessage,
+  ScheduledRun,
+} from '../../../shared/records/messageQueue';
 
 interface AgentAtWork {
   readonly reply: (content: string) => void;
@@ -13,6 +17,10 @@ const host = vi.hoisted(() => ({
   paused: {} as Record<string, string>,
   agents: new Map<string, AgentAtWork>(),
   conversations: [] as never[],
+  /** What a rule of the author's has started, and what stands in the conversation's log. */
+  scheduled: [] as ScheduledRun[],
+  log: [] as { role: string; content: string }[],
+  stopped: [] as string[],
   isDiskFull: false,
 }));
 
@@ -38,7 +46,8 @@ vi.mock('../../bridge/bridge', () => {
         if (command.type === 'pause') host.paused[key] = '已暂停';
         else delete host.paused[key];
       }
-      return { revision: 0, messages: host.messages, paused: { ...host.paused } };
+      const { messages, scheduled } = host;
+      return { revision: 0, messages, paused: { ...host.paused }, scheduled };
     },
     async runQueuedMessage(id: string) {
       setStatus(id, 'running');
@@ -60,12 +69,14 @@ vi.mock('../../bridge/bridge', () => {
       });
     },
     async cancelAgentRun(runId: string) {
+      host.stopped.push(runId);
       const message = host.messages.find(({ input }) => input.clientRunId === runId);
       // The agent's commands take a moment to end.
       setTimeout(() => host.agents.get(message?.input.instruction ?? '')?.stop(), 150);
     },
     listProjects: async () => [project],
     listConversations: async () => host.conversations,
+    readConversation: async () => host.log.map((message, id) => ({ id: `${id}`, ...message })),
   };
   return {
     bridge: new Proxy(operations, {
@@ -103,6 +114,7 @@ beforeEach(() => {
   host.messages = [];
   host.agents.clear();
   host.isDiskFull = false;
+  host.log = [];
   useAuthStore.setState({ state: { status: 'signed-in', user: { id: 'u' } } as never });
   useWorkspaceStore.getState().setSelection('w', `c${round}`);
   host.conversations = [{ id: `c${round}`, projectId: 'w', title: '' } as never];
@@ -195,4 +207,37 @@ test('messages that waited behind a stopped one go on in order when their author
   (await agentFor('第二条')).reply('二。');
   (await agentFor('第三条')).reply('三。');
   await shown('三。');
+});
+
+test('a rule’s run shows in its conversation, and the next message waits until its reply stands', async () => {
+  const place = { projectId: 'w', conversationId: `c${round}` };
+  const refresh = () => store().updateMessageQueue({ type: 'list' });
+  const asked = { role: 'user', content: '写今天的一章', runId: 'rule' };
+  host.log = [asked];
+  host.scheduled = [{ ...place, runId: 'rule' }];
+  await refresh();
+  await vi.waitFor(() => expect(store().isGenerating).toBe(true));
+  expect(store().messages).toMatchObject([asked, { presentationPhase: 'processing' }]);
+  await say('再查一遍');
+  expect(host.agents.size).toBe(0);
+
+  host.log = [asked, { role: 'assistant', content: '今天的一章写好了。' }];
+  host.scheduled = [];
+  await refresh();
+  (await agentFor('再查一遍')).reply('查过了。');
+  await shown('查过了。');
+  expect(store().messages.map(({ content }) => content)).toEqual([
+    '写今天的一章',
+    '今天的一章写好了。',
+    '再查一遍',
+    '查过了。',
+  ]);
+
+  host.scheduled = [{ ...place, runId: 'second' }];
+  await refresh();
+  await vi.waitFor(() => expect(store().isGenerating).toBe(true));
+  store().cancelGeneration();
+  expect(host.stopped.at(-1)).toBe('second');
+  host.scheduled = [];
+  await refresh();
 });

@@ -1,7 +1,7 @@
 import type { RunEventPayload } from '../../../shared/records/run';
 import type { PushedRunEvent, RunEvent } from '../../../shared/records/runEvent';
 import { useWorkspaceStore } from '../workspaceStore';
-import { showEarlierReplies } from './earlierReplies';
+import { isAsked, showEarlierReplies, showStoredMessages } from './earlierReplies';
 import { type LatencyPhase, markRendererLatency } from './latency';
 import type { RunFlow } from './runFlow';
 import { isPlaceholder } from './threadMessage';
@@ -50,6 +50,9 @@ export function runEventDispatch(flow: RunFlow) {
         return presentation.applyThinkingSnapshot(key, event);
       case 'model-trace':
         return presentation.applyModelTraceEvent(key, event);
+      case 'accepted':
+        if (!isAsked(threads.messagesOf(key), runId)) void showStoredMessages(flow, key, runId);
+        break;
       case 'ask-user':
         threads.setAskUserPending(key, true);
         break;

@@ -1,7 +1,8 @@
-import { conversationOfKey } from '../../../shared/conversationKey';
-import type { QueuedMessage } from '../../../shared/records/messageQueue';
+import { conversationKey, conversationOfKey } from '../../../shared/conversationKey';
+import type { ScheduledRun } from '../../../shared/records/messageQueue';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
+import { showStoredMessages } from './earlierReplies';
 import type { RunFlow } from './runFlow';
 import { isPlaceholder, placeholderOf } from './threadMessage';
 import { mergeRunEvents } from './traceEvents';
@@ -13,11 +14,12 @@ const isAsking = (events: readonly RunEvent[]) =>
  * A run outlives the page that began it. The next page shows it where it stands, with the question
  * that it may be waiting to have answered. Its reply comes from the host's log.
  */
-export function takingUpRuns({ threads, presentation }: RunFlow) {
+export function takingUpRuns(flow: RunFlow) {
+  const { threads, presentation } = flow;
   const taken = new Set<string>();
 
-  const show = async (key: string, runId: string, { input }: QueuedMessage) => {
-    const { projectId, conversationId = '' } = input;
+  const show = async ({ projectId, conversationId, runId }: ScheduledRun) => {
+    const key = conversationKey(projectId, conversationId);
     const messages =
       threads.messagesOf(key) ?? (await bridge.readConversation(projectId, conversationId));
     if (threads.runTokenOf(key) !== undefined) return;
@@ -35,15 +37,16 @@ export function takingUpRuns({ threads, presentation }: RunFlow) {
       ),
     );
     if (isAsking(stored)) threads.setAskUserPending(key, true);
+    // A thread that was read before the run began lacks what it was asked.
+    await showStoredMessages(flow, key, runId);
   };
 
   return {
     /** Does nothing for a run that has been taken up before. */
-    async takeUp(key: string, message: QueuedMessage): Promise<void> {
-      const { clientRunId: runId = message.id } = message.input;
-      if (taken.has(runId)) return;
-      taken.add(runId);
-      await show(key, runId, message).catch(() => taken.delete(runId));
+    async takeUp(run: ScheduledRun): Promise<void> {
+      if (taken.has(run.runId)) return;
+      taken.add(run.runId);
+      await show(run).catch(() => taken.delete(run.runId));
     },
     /** The run is over: the thread waits for nothing more of it. */
     letGo(key: string, runId: string): void {
@@ -55,3 +58,5 @@ export function takingUpRuns({ threads, presentation }: RunFlow) {
     },
   };
 }
+
+export type RunsTakenUp = ReturnType<typeof takingUpRuns>;
