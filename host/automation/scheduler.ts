@@ -164,7 +164,7 @@ async function carryOut(schedule: AutomationSchedule, runId: string): Promise<vo
   const input = inputOf(schedule, runId);
   try {
     await runWithoutPage({ runId, projectId, conversationId }, (isCancelled) =>
-      startAgentRun(input, everyPage, { isCancelled }),
+      startAgentRun(input, everyPage, { isCancelled, sentAt: null }),
     );
   } catch (error) {
     // The workbench ends its runs when it is closed: the rule goes on tomorrow.

@@ -3,6 +3,7 @@ import type { AgentRunInput } from './run';
 export interface QueuedMessage {
   /** Stays the same when the message is sent again; the run then gets a new id in `input`. */
   readonly id: string;
+  /** When its author sent it last. */
   readonly createdAt: string;
   readonly deliveryMode: 'followup';
   readonly status: 'queued' | 'running' | 'interrupted';

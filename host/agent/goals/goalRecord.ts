@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inTurn } from '../../../shared/inTurn';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import type { GoalStatus } from '../../../shared/records/goal';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
@@ -84,19 +85,34 @@ export async function listGoals(projectId: string): Promise<GoalRecord[]> {
   return goals.filter((goal) => goal !== null);
 }
 
+const latestOf = (goals: readonly GoalRecord[]): GoalRecord | null =>
+  goals.reduce<GoalRecord | null>(
+    (latest, goal) =>
+      latest && (latest.updated_at ?? '') >= (goal.updated_at ?? '') ? latest : goal,
+    null,
+  );
+
+const goalsOf = async (projectId: string, conversationId: string) =>
+  (await listGoals(projectId)).filter((goal) => goal.conversation_id === conversationId);
+
 /** A conversation pursues one goal at a time; of several the one changed last counts. */
 export async function findActiveGoal(
   projectId: string,
   conversationId: string,
 ): Promise<GoalRecord | null> {
-  const goals = await listGoals(projectId);
-  return goals
-    .filter((goal) => goal.conversation_id === conversationId && isActiveGoalStatus(goal.status))
-    .reduce<GoalRecord | null>(
-      (latest, goal) =>
-        latest && (latest.updated_at ?? '') >= (goal.updated_at ?? '') ? latest : goal,
-      null,
-    );
+  const goals = await goalsOf(projectId, conversationId);
+  return latestOf(goals.filter(({ status }) => isActiveGoalStatus(status)));
+}
+
+/** What its author can go on with: the active goal, or else the last one if that is stuck. */
+export async function findOpenGoal(
+  projectId: string,
+  conversationId: string,
+): Promise<GoalRecord | null> {
+  const active = await findActiveGoal(projectId, conversationId);
+  if (active) return active;
+  const last = latestOf(await goalsOf(projectId, conversationId));
+  return last?.status === 'blocked' ? last : null;
 }
 
 interface NewGoal {
@@ -107,13 +123,33 @@ interface NewGoal {
   readonly specPath?: string;
 }
 
-export async function createGoal({
+const isOver = ({ status }: GoalRecord) => status === 'completed' || status === 'cancelled';
+
+/** Two goals of one work would be judged by each other's script: the second has files of its own. */
+async function freeFiles(projectId: string) {
+  const held = (await listGoals(projectId))
+    .filter((goal) => !isOver(goal))
+    .flatMap((goal) => [goal.spec_path, goal.verifier_path]);
+  for (let count = 1; ; count += 1) {
+    const named = (path: string) => (count === 1 ? path : path.replace(/(?=\.\w+$)/, `-${count}`));
+    const specPath = named(DEFAULT_SPEC_RELATIVE_PATH);
+    const verifierPath = named(DEFAULT_VERIFIER_RELATIVE_PATH);
+    if (!held.includes(specPath) && !held.includes(verifierPath)) return { specPath, verifierPath };
+  }
+}
+
+export const createGoal = (goal: NewGoal): Promise<GoalRecord> =>
+  inTurn(`new goal ${goal.projectId}`, async () =>
+    writeNewGoal({ ...(await freeFiles(goal.projectId)), ...goal }),
+  );
+
+async function writeNewGoal({
   projectId,
   conversationId,
   objectiveRaw,
-  verifierPath = DEFAULT_VERIFIER_RELATIVE_PATH,
-  specPath = DEFAULT_SPEC_RELATIVE_PATH,
-}: NewGoal): Promise<GoalRecord> {
+  verifierPath,
+  specPath,
+}: Required<NewGoal>): Promise<GoalRecord> {
   const now = new Date().toISOString();
   const goal: GoalRecord = {
     id: randomUUID(),
@@ -149,3 +185,10 @@ export async function updateGoal(
   await writeGoal(next);
   return next;
 }
+
+export const completeGoal = (goal: GoalRecord): Promise<GoalRecord> =>
+  updateGoal(goal, {
+    status: 'completed',
+    completion_pending: false,
+    completed_at: new Date().toISOString(),
+  });

@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '../../../shared/jsonValues';
+import { compactFailureText } from '../../../shared/runFailure';
 import { fencedBlocks, withoutBlocks } from '../fencedBlocks';
 import type { GoalMetrics, GoalRecord } from './goalRecord';
 
@@ -65,8 +66,20 @@ export interface GoalVerdict {
 
 /** So many rounds in a row without progress, and the goal is stuck. */
 const MOST_IDLE_ROUNDS = 3;
+const NO_PROGRESS = 'NO_PROGRESS';
 
 const tokensOf = (count: number) => (Number.isFinite(count) && count > 0 ? Math.floor(count) : 0);
+
+/** Why a goal was given up, in words for its author. */
+export function causeOf({ reason }: GoalVerdict, { intact, failed, ...script }: VerifierOutcome) {
+  if (reason !== NO_PROGRESS) return reason;
+  const last = intact
+    ? failed
+      ? `验收脚本执行失败（${compactFailureText(script.reason)}）`
+      : '作品文件和验收指标都没有变化'
+    : '验收脚本在确认之后被改动，不再执行';
+  return `连续 ${MOST_IDLE_ROUNDS} 轮没有进展：${last}。`;
+}
 
 function idleReason({ intact, failed, reason }: VerifierOutcome): string {
   if (!intact) return '验收脚本哈希与冻结值不一致，本轮不执行脚本，记空转。';
@@ -118,7 +131,7 @@ export function judgeGoalRound({
   if (!verifier.intact || verifier.failed || isUnchanged) {
     const idle = { ...goal, idle_rounds: before.idle_rounds + 1 };
     if (idle.idle_rounds >= MOST_IDLE_ROUNDS) {
-      return { kind: 'blocked', goal: { ...idle, status: 'blocked' }, reason: 'NO_PROGRESS' };
+      return { kind: 'blocked', goal: { ...idle, status: 'blocked' }, reason: NO_PROGRESS };
     }
     const kind = verifier.failed ? 'script_failed' : 'continue';
     return { kind, goal: idle, reason: idleReason(verifier) };

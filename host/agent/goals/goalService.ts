@@ -3,21 +3,21 @@ import { readFile, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { goalChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
+import { conversationKey } from '../../../shared/conversationKey';
 import { messageOf } from '../../../shared/messageOf';
 import type { GoalSummary } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { Page } from '../../channels';
 import { snapshotProjectFiles } from '../../workspace/snapshots';
+import { isOccupied } from '../run/conversationTurns';
 import {
+  completeGoal,
   createGoal,
   findActiveGoal,
   type GoalRecord,
-  goalStatusLabel,
   updateGoal,
-  writeGoal,
 } from './goalRecord';
 import { type GoalRoundBlock, takeGoalRoundBlock, type VerifierOutcome } from './goalRound';
-import { buildExecutingDirective, buildPlanningDirective } from './goalTexts';
 import {
   resolveVerifierAbsolutePath,
   runVerifier,
@@ -25,26 +25,11 @@ import {
   validateVerifierScript,
 } from './goalVerifier';
 
-interface GoalNotice {
-  readonly level: 'info' | 'warning';
-  readonly message: string;
-}
-
-/** What a message means for the goal of its conversation. */
-export interface GoalTurn {
-  readonly goal: GoalRecord | null;
-  /** For the agent's prompt. */
-  readonly directive?: string;
-  readonly notices: readonly GoalNotice[];
-}
-
 export interface GoalRoundFacts {
   readonly block: GoalRoundBlock;
   readonly fingerprint: string;
   readonly verifier: VerifierOutcome;
 }
-
-const COMMAND = /^\/goal(?!\S)([\s\S]*)$/;
 
 const summaryOf = (goal: GoalRecord): GoalSummary => ({
   id: goal.id,
@@ -54,17 +39,16 @@ const summaryOf = (goal: GoalRecord): GoalSummary => ({
   completionPending: goal.completion_pending,
 });
 
-const completed = () =>
-  ({
-    status: 'completed',
-    completion_pending: false,
-    completed_at: new Date().toISOString(),
-  }) as const;
+/** A host that ended left its goal as it was; without a run in its conversation nobody pursues it. */
+const standingOf = (goal: GoalRecord): GoalRecord =>
+  goal.status === 'executing' && !isOccupied(conversationKey(goal.project_id, goal.conversation_id))
+    ? { ...goal, status: 'paused' }
+    : goal;
 
 export const goalHandlers: Served<typeof goalChannels, Page> = {
   async getActiveGoal(projectId, conversationId) {
     const goal = await findActiveGoal(projectId, conversationId);
-    return goal && summaryOf(goal);
+    return goal && summaryOf(standingOf(goal));
   },
   async cancelGoal(projectId, conversationId) {
     const goal = await findActiveGoal(projectId, conversationId);
@@ -73,7 +57,7 @@ export const goalHandlers: Served<typeof goalChannels, Page> = {
   async completeGoal(projectId, conversationId) {
     const goal = await findActiveGoal(projectId, conversationId);
     const isDue = goal?.status === 'awaiting_confirmation' && goal.completion_pending;
-    return isDue ? summaryOf(await updateGoal(goal, completed())) : null;
+    return isDue ? summaryOf(await completeGoal(goal)) : null;
   },
 };
 
@@ -132,101 +116,6 @@ export async function confirmGoalSpec(
   } catch (error) {
     return refuse(`验收脚本校验不通过：${messageOf(error)}`);
   }
-}
-
-const info = (message: string): readonly GoalNotice[] => [{ level: 'info', message }];
-const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning', message }];
-
-type Step = Omit<GoalTurn, 'directive'>;
-
-/** The bare command says yes to whatever the goal waits for. */
-async function agree(project: ProjectRecord, goal: GoalRecord | null): Promise<Step> {
-  if (!goal) return { goal, notices: warning('当前对话没有等待确认的目标，/goal 未生效。') };
-  switch (goal.status) {
-    case 'awaiting_spec_confirmation': {
-      const confirmation = await confirmGoalSpec(project, goal);
-      if (!confirmation.ok) {
-        return { goal, notices: warning(`${confirmation.reason}目标仍在待确认规格书状态。`) };
-      }
-      await writeGoal(confirmation.goal);
-      return { goal: confirmation.goal, notices: info('规格书与验收脚本已冻结，进入执行阶段。') };
-    }
-    case 'executing':
-    case 'paused':
-    case 'awaiting_confirmation':
-      return goal.completion_pending && goal.status === 'awaiting_confirmation'
-        ? { goal: await updateGoal(goal, completed()), notices: info('已确认完成，目标结束。') }
-        : {
-            goal: await updateGoal(goal, { status: 'executing', completion_pending: false }),
-            notices: info('继续推进当前目标。'),
-          };
-    default: {
-      const label = goalStatusLabel(goal.status);
-      return {
-        goal,
-        notices: warning(`当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`),
-      };
-    }
-  }
-}
-
-async function begin(
-  project: ProjectRecord,
-  conversationId: string,
-  goal: GoalRecord | null,
-  objectiveRaw: string,
-): Promise<Step> {
-  if (goal) {
-    const label = goalStatusLabel(goal.status);
-    return {
-      goal,
-      notices: warning(`该对话已有进行中的目标（状态：${label}），未重复创建。`),
-    };
-  }
-  return {
-    goal: await createGoal({ projectId: project.id, conversationId, objectiveRaw }),
-    notices: info('已建立目标，进入规划阶段。'),
-  };
-}
-
-/** Whatever else the author says goes on with a goal that waits, or changes what it is to be. */
-async function hear(goal: GoalRecord | null): Promise<Step> {
-  if (goal?.status === 'awaiting_confirmation') {
-    return { goal: await updateGoal(goal, { status: 'executing' }), notices: [] };
-  }
-  if (goal?.status === 'awaiting_spec_confirmation') {
-    return { goal: await updateGoal(goal, { status: 'planning' }), notices: [] };
-  }
-  return { goal, notices: [] };
-}
-
-function directiveFor(goal: GoalRecord | null): string | undefined {
-  switch (goal?.status) {
-    case 'planning':
-    case 'awaiting_spec_confirmation':
-      return buildPlanningDirective(goal);
-    case 'executing':
-    case 'awaiting_confirmation':
-      return buildExecutingDirective(goal);
-    default:
-      return undefined;
-  }
-}
-
-/** Takes a message for what it means to the conversation's goal, once for each run. */
-export async function resolveGoalTurn(
-  project: ProjectRecord,
-  conversationId: string,
-  instruction: string,
-): Promise<GoalTurn> {
-  const active = await findActiveGoal(project.id, conversationId);
-  const objective = COMMAND.exec(instruction)?.[1]?.trim();
-  const step = await (objective === undefined
-    ? hear(active)
-    : objective
-      ? begin(project, conversationId, active, objective)
-      : agree(project, active));
-  return { ...step, directive: directiveFor(step.goal) };
 }
 
 /** One text for all files of the work: equal as long as nothing came, went or changed. */

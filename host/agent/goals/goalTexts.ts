@@ -1,9 +1,4 @@
-import {
-  type GoalRecord,
-  goalStatusLabel,
-  DEFAULT_SPEC_RELATIVE_PATH as SPEC,
-  DEFAULT_VERIFIER_RELATIVE_PATH as VERIFIER,
-} from './goalRecord';
+import { type GoalRecord, goalStatusLabel } from './goalRecord';
 import { GOAL_ROUND_INFO } from './goalRound';
 
 const ENTRY_MARKER =
@@ -30,10 +25,10 @@ ${ENTRY_MARKER}
 规划阶段的职责：
 
 1. 用多轮提问把完成条件问清楚。每个问题给 2 到 4 个选项，其中一个标明推荐，并允许用户自由回答；每轮最多 3 个问题。必须通过宿主的提问工具以选项卡片提出，不要在正文里列成普通清单。
-2. 每得到一批结论，就写入 \`${SPEC}\`，并写明这样理解的理由。已经回答过的问题不要再问。
+2. 每得到一批结论，就写入 \`${goal.spec_path}\`，并写明这样理解的理由。已经回答过的问题不要再问。
 3. 任何含糊的地方都要问，不要自行补全。
-4. 规格书必须有「验收标准」一节，分为客观部分和主观部分。客观部分是可以检查的条件，例如数字、路径、数量、文件是否存在、命令退出码；凡是脚本能检查的，同一轮写好 \`${VERIFIER}\`。主观部分写在规格书里。
-5. \`${VERIFIER}\` 只能使用脚本运行时自带的标准库，不联网，不访问项目文件夹以外的路径，不使用任何凭证；它在项目文件夹里运行，只输出一行 JSON，包含 \`done\` 和 \`stop\`（true 或 false）、\`metrics\`（对象）、\`reason\`（文本），退出码为 0。写章节类目标时，\`metrics\` 里用 \`chapters\` 表示已完成数，用 \`total\` 表示总数。
+4. 规格书必须有「验收标准」一节，分为客观部分和主观部分。客观部分是可以检查的条件，例如数字、路径、数量、文件是否存在、命令退出码；凡是脚本能检查的，同一轮写好 \`${goal.verifier_path}\`。主观部分写在规格书里。
+5. \`${goal.verifier_path}\` 只能使用脚本运行时自带的标准库，不联网，不访问项目文件夹以外的路径，不使用任何凭证；它在项目文件夹里运行，只输出一行 JSON，包含 \`done\` 和 \`stop\`（true 或 false）、\`metrics\`（对象）、\`reason\`（文本），退出码为 0。写章节类目标时，\`metrics\` 里用 \`chapters\` 表示已完成数，用 \`total\` 表示总数。
 6. 还有问题要问时，轮末标记为 \`ask\`；规格书和验收脚本都准备好后，标记为 \`spec\`。
 
 ${roundEnd('ask', '还有完成条件没有确认')}
@@ -62,6 +57,13 @@ ${roundEnd('advance', '本轮完成了什么')}
 - \`respond\`：本轮在回答用户的问题，没有推进目标；停下等待。
 - \`pause\`：没有进展，卡住了；reason 说明卡在哪里。
 - \`confirm\`：本轮产出需要用户拍板。`;
+
+/** Why the author's word has not moved the goal. */
+export const buildRefusalNote = (reason: string): string => `## 用户的 \`/goal\` 没有生效
+
+${reason}
+
+本轮不要执行目标。先把原因告诉用户；如果问题在规格书或验收脚本，直接修好，再请用户确认一次。`;
 
 /** What stands in the place of the author's message in each round that the host begins. */
 export const buildGoalContinuationInstruction = (

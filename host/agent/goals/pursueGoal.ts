@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
 import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
@@ -6,9 +7,10 @@ import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
 import { beginNextReply } from '../run/spokenReply';
 import { type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
-import { type GoalVerdict, judgeGoalRound, takeGoalRoundBlock } from './goalRound';
-import { evaluateGoalRound, type GoalTurn, resolveGoalTurn } from './goalService';
+import { causeOf, type GoalVerdict, judgeGoalRound, takeGoalRoundBlock } from './goalRound';
+import { evaluateGoalRound } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
+import { type GoalTurn, resolveGoalTurn } from './goalTurn';
 
 const USUAL_ROUNDS = 200;
 
@@ -74,7 +76,7 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
     if (stored?.status !== 'executing') {
       return { ...turn, content: takeGoalRoundBlock(turn.content).content };
     }
-    const verdict = judgeGoalRound({
+    const judged = judgeGoalRound({
       goal,
       block: facts.block,
       verifier: facts.verifier,
@@ -82,6 +84,7 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
       tokensUsed: 0,
       maxRounds,
     });
+    const verdict = { ...judged, reason: causeOf(judged, facts.verifier) };
     goal = verdict.goal;
     await writeGoal(goal);
     const notice = noticeOf(verdict);
@@ -118,9 +121,9 @@ async function offerSpec(run: AgentRun, goal: GoalRecord, content: string): Prom
 }
 
 /** Takes the author's message for what it means to the goal, and tells what came of it. */
-export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
+export async function beginGoalTurn(run: AgentRun, sentAt: string | null): Promise<GoalTurn> {
   const { instruction } = run.input;
-  const turn = await resolveGoalTurn(run.project, run.conversationId, instruction);
+  const turn = await resolveGoalTurn(run.project, run.conversationId, instruction, sentAt);
   for (const { level, message } of turn.notices) {
     await run.record(
       level === 'warning'
@@ -139,15 +142,18 @@ export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
 /** What follows from a turn for the goal of its conversation, further rounds included. */
 export async function followGoal(
   run: AgentRun,
-  goal: GoalRecord | null,
+  { goal, notices }: GoalTurn,
   turn: TurnResult,
   takeTurn: TakeTurn,
 ): Promise<TurnResult> {
-  if (!goal) return turn;
-  if (goal.status === 'executing') return pursue(run, goal, turn, takeTurn);
+  if (goal?.status === 'executing') return pursue(run, goal, turn, takeTurn);
   const { block, content } = takeGoalRoundBlock(turn.content);
-  const isReady = goal.status === 'planning' && block.action === 'spec';
-  return { ...turn, content: isReady ? await offerSpec(run, goal, content) : content };
+  if (goal?.status === 'planning' && block.action === 'spec') {
+    return { ...turn, content: await offerSpec(run, goal, content) };
+  }
+  const refusal = notices.find(({ level }) => level === 'warning');
+  if (!refusal) return { ...turn, content };
+  return { ...turn, content: withNotice(content, compactFailureText(refusal.message)) };
 }
 
 /** After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. */

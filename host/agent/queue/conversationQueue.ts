@@ -89,7 +89,7 @@ export class ConversationQueue {
   async run<Result extends Pick<RunArtifact, 'failure'>>(
     owner: string,
     id: string,
-    execute: (input: AgentRunInput) => Promise<Result>,
+    execute: (input: AgentRunInput, sentAt: string) => Promise<Result>,
   ): Promise<Result> {
     const claimed = await this.transaction((state) =>
       claimMessage(state, owner, id, (key) => this.active.has(key)),
@@ -106,7 +106,7 @@ export class ConversationQueue {
     const settle = (isDone: boolean) =>
       this.transaction((state) => settleMessage(state, owner, id, isDone), { hasHappened: true });
     try {
-      const result = await execute(input).catch(async (error) => {
+      const result = await execute(input, message.createdAt).catch(async (error) => {
         await settle(false);
         throw error;
       });

@@ -116,12 +116,13 @@ export const conversationQueueHandlers: Served<typeof conversationQueueChannels,
   conversationQueueCommand,
   runQueuedMessage: async (id, page) => {
     const owner = await currentOwner();
-    return conversationQueue.run(owner, id, async (input) => {
+    return conversationQueue.run(owner, id, async (input, sentAt) => {
       try {
         await checkMessage(owner, input);
         return await startAgentRun(input, page, {
           isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
           expectedOwnerId: owner,
+          sentAt,
         });
       } catch (error) {
         await keepRefused(input, error);

@@ -171,6 +171,12 @@ function syncModels(
   }));
 }
 
+/** A message that its author has looked at again may answer what they have been asked since. */
+const sentNow = (change: Partial<QueuedMessage>): Partial<QueuedMessage> => ({
+  ...change,
+  createdAt: new Date().toISOString(),
+});
+
 /** `projectPaths` are the files that an edited message may name. */
 export function applyQueueCommand(
   state: ConversationQueueState,
@@ -214,7 +220,7 @@ export function applyQueueCommand(
       if (status !== 'queued') throw new Error('请先检查中断的任务');
       const edited = editedInput(input, command.instruction, projectPaths);
       return changeQueue(state, owner, ({ messages }) => ({
-        messages: replace(messages, id, { input: edited }),
+        messages: replace(messages, id, sentNow({ input: edited })),
       }));
     }
     case 'retry': {
@@ -222,7 +228,7 @@ export function applyQueueCommand(
       if (status !== 'interrupted') throw new Error('此消息不需要重试');
       const again: AgentRunInput = { ...input, clientRunId: randomUUID() };
       return changeQueue(state, owner, ({ messages }) => ({
-        messages: replace(messages, id, { status: 'queued', input: again }),
+        messages: replace(messages, id, sentNow({ status: 'queued', input: again })),
       }));
     }
   }

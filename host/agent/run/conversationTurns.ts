@@ -3,6 +3,8 @@ import { once } from 'node:events';
 /** Conversations that a run is working in, each with the promise that it has left. */
 const occupied = new Map<string, Promise<void>>();
 
+export const isOccupied = (key: string): boolean => occupied.has(key);
+
 /**
  * Lets one run at a time into a conversation, whose agent keeps one thread. Answers how to leave it;
  * an abort ends the wait.

@@ -19,7 +19,7 @@ import {
   throwIfCancelled,
 } from '../activeRuns';
 import { deleteThreads } from '../codex/codexHome';
-import type { GoalTurn } from '../goals/goalService';
+import type { GoalTurn } from '../goals/goalTurn';
 import { beginGoalTurn, followGoal, pauseGoal } from '../goals/pursueGoal';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
@@ -40,6 +40,8 @@ export interface RunStartOptions {
   readonly isCancelled?: () => boolean;
   /** The account that the caller acts for. */
   readonly expectedOwnerId?: string;
+  /** When the author sent the message, unless just now; that of a rule was never sent. */
+  readonly sentAt?: string | null;
   readonly branch?: BranchOptions;
 }
 
@@ -74,7 +76,7 @@ async function takeTurn(
 const forgetThread = ({ project, conversationId }: AgentRun) =>
   deleteThreads(desktop.app.getPath('userData'), project.id, conversationId).catch(() => {});
 
-async function carryOut(run: AgentRun): Promise<RunArtifact> {
+async function carryOut(run: AgentRun, sentAt: string | null): Promise<RunArtifact> {
   const { project, input } = run;
   let leave = () => {};
   let files: FollowedFiles | undefined;
@@ -100,7 +102,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     });
     markRun(run, 'run.accepted.persisted');
     await reachFolder(project.folderPath);
-    if (!run.branch) goalTurn = await beginGoalTurn(run);
+    if (!run.branch) goalTurn = await beginGoalTurn(run, sentAt);
     if (!run.branch) beginRootRunWindow(project.id, run.id);
     markRun(run, 'project.snapshot.before.start');
     files = await followProjectFiles(
@@ -114,7 +116,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     const resumed = await resumeWithSubagents(run, first, (instruction) =>
       takeTurn(run, instruction, directive),
     );
-    const pursued = await followGoal(run, goalTurn.goal, resumed, (instruction, next) =>
+    const pursued = await followGoal(run, goalTurn, resumed, (instruction, next) =>
       takeTurn(run, instruction, next),
     );
     const reply = await appendSideBranches(run, pursued);
@@ -141,7 +143,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
 async function conductRun(
   raw: unknown,
   page: Listener | undefined,
-  { isCancelled, expectedOwnerId, branch }: RunStartOptions,
+  { isCancelled, expectedOwnerId, sentAt = new Date().toISOString(), branch }: RunStartOptions,
 ): Promise<RunArtifact> {
   await endLeftoverAgents();
   const { input, missing } = await resolveLocalExpertInput(normalizeAgentRunInput(raw));
@@ -171,6 +173,7 @@ async function conductRun(
         branch,
         startBranch: (task, options) => startAgentRun(task, undefined, { branch: options }),
       }),
+      sentAt,
     );
   } finally {
     localAiBridge.finishRun(runId);

@@ -1,0 +1,121 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import type { GoalStatus } from '../../../shared/records/goal';
+import type { ProjectRecord } from '../../../shared/records/project';
+import { createProject } from '../../projects/newProject';
+import { enterConversation } from '../run/conversationTurns';
+import { createGoal, listGoals, readGoal, updateGoal } from './goalRecord';
+import { goalHandlers } from './goalService';
+import { resolveGoalTurn } from './goalTurn';
+
+let project: ProjectRecord;
+let conversationId: string;
+const write = async (path: string, text: string) => {
+  await mkdir(dirname(join(project.folderPath, path)), { recursive: true });
+  await writeFile(join(project.folderPath, path), text);
+};
+beforeAll(async () => {
+  project = await createProject({ name: '雾渡' });
+  await write('目标/spec.md', '验收标准');
+  await write('验收/verify.mjs', 'console.log("{}")');
+});
+beforeEach(() => {
+  conversationId = randomUUID();
+});
+
+async function goalThatIs(status: GoalStatus, change: object = {}) {
+  const goal = await createGoal({
+    projectId: project.id,
+    conversationId,
+    objectiveRaw: '写完一卷',
+    specPath: '目标/spec.md',
+    verifierPath: '验收/verify.mjs',
+  });
+  return updateGoal(goal, { status, round_count: 9, ...change });
+}
+const later = () => new Date(Date.now() + 1000).toISOString();
+const EARLIER = '2020-01-01T00:00:00.000Z';
+
+type Sent = 'since' | 'before' | 'by a rule';
+const times: Record<Sent, () => string | null> = {
+  since: later,
+  before: () => EARLIER,
+  'by a rule': () => null,
+};
+
+const PLANNING = '规划阶段';
+const EXECUTING = '执行阶段';
+const REFUSED = '没有生效';
+
+test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
+  ['planning', '主角是船工', 'by a rule', 'planning', PLANNING],
+  ['planning', '/goal', 'since', 'planning', PLANNING],
+  ['awaiting_spec_confirmation', '再改改', 'since', 'planning', PLANNING],
+  ['awaiting_spec_confirmation', '再改改', 'before', 'awaiting_spec_confirmation'],
+  ['awaiting_spec_confirmation', '/goal', 'since', 'executing', EXECUTING],
+  ['awaiting_spec_confirmation', '/goal', 'by a rule', 'awaiting_spec_confirmation', REFUSED],
+  ['awaiting_confirmation', '不死', 'since', 'executing', EXECUTING],
+  ['awaiting_confirmation', '查一遍错字', 'by a rule', 'awaiting_confirmation'],
+  ['awaiting_confirmation', '查一遍错字', 'before', 'awaiting_confirmation'],
+  ['awaiting_confirmation', '/goal', 'before', 'awaiting_confirmation', REFUSED],
+  ['paused', '查一遍错字', 'since', 'paused'],
+  ['paused', '继续', 'since', 'executing', EXECUTING],
+  ['paused', '/goal', 'by a rule', 'executing', EXECUTING],
+  // Its host has ended.
+  ['executing', '查一遍错字', 'since', 'paused'],
+  ['executing', '/goal', 'since', 'executing', EXECUTING],
+  ['blocked', '继续', 'since', 'blocked'],
+  ['blocked', '/goal', 'by a rule', 'blocked', REFUSED],
+  ['blocked', '/goal', 'since', 'executing', EXECUTING],
+])(
+  'a goal that is %s hears %s, sent %s, and is %s',
+  async (status, text, sent, next, directive) => {
+    const { id } = await goalThatIs(status);
+    const turn = await resolveGoalTurn(project, conversationId, text, times[sent]());
+    expect((await readGoal(project.id, id))?.status).toBe(next);
+    if (directive) expect(turn.directive).toContain(directive);
+    else expect(turn.directive).toBeUndefined();
+  },
+);
+
+test('a stuck goal has all its rounds again once its script is repaired, and hears before what is wrong', async () => {
+  const { id } = await goalThatIs('blocked', {
+    verifier_path: '验收/mine.mjs',
+    verifier_hash: 'x',
+  });
+  const go = () => resolveGoalTurn(project, conversationId, '/goal', later());
+  const refused = await go();
+  expect(refused.notices).toEqual([
+    { level: 'warning', message: '未找到验收脚本 验收/mine.mjs。目标仍在已卡住状态。' },
+  ]);
+  expect(refused.directive).toContain('未找到验收脚本 验收/mine.mjs。');
+  await write('验收/mine.mjs', 'console.log("{}")');
+  expect((await go()).goal).toMatchObject({ id, status: 'executing', round_count: 0 });
+});
+
+test('only a run at work in its conversation pursues a goal, whatever its record says', async () => {
+  await goalThatIs('executing');
+  const shown = async () => (await goalHandlers.getActiveGoal(project.id, conversationId))?.status;
+  expect(await shown()).toBe('paused');
+  const key = `${project.id}:${conversationId}`;
+  const leave = await enterConversation(key, new AbortController().signal);
+  expect(await shown()).toBe('executing');
+  leave();
+});
+
+test('goals of one work have files of their own until they are over', async () => {
+  const other = await createProject({ name: '两个目标' });
+  const begin = async () => {
+    const { goal, directive = '' } = await resolveGoalTurn(other, randomUUID(), '/goal 写');
+    expect(directive).toContain(`\`${goal?.spec_path}\``);
+    expect(directive).toContain(`\`${goal?.verifier_path}\``);
+    return goal?.verifier_path;
+  };
+  const paths = await Promise.all([begin(), begin(), begin()]);
+  expect(paths.toSorted()).toEqual(['验收/verify-2.mjs', '验收/verify-3.mjs', '验收/verify.mjs']);
+  for (const goal of await listGoals(other.id)) await updateGoal(goal, { status: 'completed' });
+  expect(await begin()).toBe('验收/verify.mjs');
+  await rm(other.folderPath, { recursive: true });
+});

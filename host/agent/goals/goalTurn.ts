@@ -1,0 +1,164 @@
+import { isGoOn } from '../../../shared/goalCommand';
+import type { GoalStatus } from '../../../shared/records/goal';
+import type { ProjectRecord } from '../../../shared/records/project';
+import {
+  completeGoal,
+  createGoal,
+  findActiveGoal,
+  findOpenGoal,
+  type GoalRecord,
+  goalStatusLabel,
+  updateGoal,
+  writeGoal,
+} from './goalRecord';
+import { confirmGoalSpec } from './goalService';
+import { buildExecutingDirective, buildPlanningDirective, buildRefusalNote } from './goalTexts';
+
+interface GoalNotice {
+  /** A warning says why the author's word did nothing: the reply and the agent's prompt tell it too. */
+  readonly level: 'info' | 'warning';
+  readonly message: string;
+}
+
+/** What a message means for the goal of its conversation. */
+export interface GoalTurn {
+  readonly goal: GoalRecord | null;
+  /** For the agent's prompt. */
+  readonly directive?: string;
+  readonly notices: readonly GoalNotice[];
+}
+
+const info = (message: string): readonly GoalNotice[] => [{ level: 'info', message }];
+const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning', message }];
+
+type Step = Omit<GoalTurn, 'directive'>;
+
+/** Freezes the goal as its files stand now. One that was stuck gets all its rounds anew. */
+async function start(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
+  const fresh = { ...goal, round_count: 0, last_artifact_fingerprint: '' };
+  const confirmation = await confirmGoalSpec(project, fresh);
+  if (!confirmation.ok) {
+    const reason = confirmation.reason.replace(/(?<![。！？])$/, '。');
+    const message = `${reason}目标仍在${goalStatusLabel(goal.status)}状态。`;
+    return { goal, notices: warning(message) };
+  }
+  await writeGoal(confirmation.goal);
+  return { goal: confirmation.goal, notices: info('规格书与验收脚本已冻结，进入执行阶段。') };
+}
+
+/** The bare command says yes to whatever the goal waits for. */
+async function agree(project: ProjectRecord, goal: GoalRecord | null): Promise<Step> {
+  if (!goal) return { goal, notices: warning('当前对话没有等待确认的目标，/goal 未生效。') };
+  switch (goal.status) {
+    case 'awaiting_spec_confirmation':
+    case 'blocked':
+      return start(project, goal);
+    case 'paused':
+    case 'awaiting_confirmation':
+      return goal.completion_pending
+        ? { goal: await completeGoal(goal), notices: info('已确认完成，目标结束。') }
+        : {
+            goal: await updateGoal(goal, { status: 'executing' }),
+            notices: info('继续推进当前目标。'),
+          };
+    default: {
+      const label = goalStatusLabel(goal.status);
+      return {
+        goal,
+        notices: warning(`当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`),
+      };
+    }
+  }
+}
+
+async function begin(
+  { id }: ProjectRecord,
+  conversationId: string,
+  goal: GoalRecord | null,
+  objectiveRaw: string,
+): Promise<Step> {
+  if (goal) {
+    const label = goalStatusLabel(goal.status);
+    return {
+      goal,
+      notices: warning(`该对话已有进行中的目标（状态：${label}），未重复创建。`),
+    };
+  }
+  return {
+    goal: await createGoal({ projectId: id, conversationId, objectiveRaw }),
+    notices: info('已建立目标，进入规划阶段。'),
+  };
+}
+
+/** Whatever else the author says goes on with a goal that waits, or changes what it is to be. */
+async function hear(goal: GoalRecord | null): Promise<Step> {
+  if (goal?.status === 'awaiting_confirmation') {
+    return { goal: await updateGoal(goal, { status: 'executing' }), notices: [] };
+  }
+  if (goal?.status === 'awaiting_spec_confirmation') {
+    return { goal: await updateGoal(goal, { status: 'planning' }), notices: [] };
+  }
+  return { goal, notices: [] };
+}
+
+const WAITING: readonly GoalStatus[] = [
+  'awaiting_spec_confirmation',
+  'awaiting_confirmation',
+  'blocked',
+];
+
+function directiveFor(goal: GoalRecord | null): string | undefined {
+  switch (goal?.status) {
+    case 'planning':
+    case 'awaiting_spec_confirmation':
+      return buildPlanningDirective(goal);
+    case 'executing':
+    case 'awaiting_confirmation':
+      return buildExecutingDirective(goal);
+    default:
+      return undefined;
+  }
+}
+
+/** The agent hears as well why its author's word did nothing, and can mend what is in the way. */
+function turnOf({ goal, notices }: Step, directive?: string): GoalTurn {
+  const refusals = notices
+    .filter(({ level }) => level === 'warning')
+    .map(({ message }) => buildRefusalNote(message));
+  const texts = [directive, ...refusals].filter(Boolean);
+  return { goal, notices, directive: texts.join('\n\n') || undefined };
+}
+
+const COMMAND = /^\/goal(?!\S)([\s\S]*)$/;
+
+/**
+ * Takes a message for what it means to the conversation's goal, once for each run. A goal that has
+ * stopped for its author hears only what they have sent since: no rule of theirs (which sends nothing),
+ * and no message that was on its way before.
+ */
+export async function resolveGoalTurn(
+  project: ProjectRecord,
+  conversationId: string,
+  instruction: string,
+  sentAt: string | null = new Date().toISOString(),
+): Promise<GoalTurn> {
+  const objective = COMMAND.exec(instruction)?.[1]?.trim();
+  const find = objective === '' ? findOpenGoal : findActiveGoal;
+  const found = await find(project.id, conversationId);
+  // This run is alone in the conversation: whatever pursued the goal has ended with its host.
+  const goal =
+    found?.status === 'executing'
+      ? await updateGoal(found, { status: 'paused', completion_pending: false })
+      : found;
+
+  if (goal && WAITING.includes(goal.status) && (sentAt ?? '') <= goal.updated_at) {
+    const label = goalStatusLabel(goal.status);
+    const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
+    return turnOf({ goal, notices: objective === undefined ? [] : ignored });
+  }
+  const agrees = objective === '' || (goal?.status === 'paused' && isGoOn(instruction));
+  const step = objective
+    ? await begin(project, conversationId, goal, objective)
+    : await (agrees ? agree(project, goal) : hear(goal));
+  return turnOf(step, directiveFor(step.goal));
+}
