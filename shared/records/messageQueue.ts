@@ -29,7 +29,8 @@ export interface ConversationQueueSnapshot {
 
 export type ConversationQueueCommand = { readonly expectedOwnerId?: string } & (
   | { readonly type: 'list' }
-  | { readonly type: 'enqueue'; readonly input: AgentRunInput }
+  /** At the end, or in the place of an interrupted message. */
+  | { readonly type: 'enqueue'; readonly input: AgentRunInput; readonly insteadOf?: string }
   | {
       readonly type: 'pause' | 'resume';
       readonly projectId: string;

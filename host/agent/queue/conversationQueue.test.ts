@@ -132,6 +132,20 @@ describe('running', () => {
     await queue.run('u', '1', done);
   });
 
+  test('a message may take the place of an interrupted one, before all that wait', async () => {
+    await send('1');
+    await send('2');
+    await queue.cancelRun('1');
+    await tell({ type: 'enqueue', input: input('3'), insteadOf: '1' });
+    await expect(tell({ type: 'enqueue', input: input('4'), insteadOf: '2' })).rejects.toThrow(
+      '此消息不需要重试',
+    );
+    await resume();
+    await queue.run('u', '3', done);
+    await queue.run('u', '2', done);
+    expect((await send('1')).messages).toEqual([]);
+  });
+
   test('a run that ends or is stopped on a full disk has ended, and the conversation goes on', async () => {
     await send('0');
     const stopped = openRun('0');

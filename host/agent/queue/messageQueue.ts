@@ -73,6 +73,7 @@ async function conversationQueueCommand(
   if (command.type === 'enqueue') {
     const { projectId, conversationId } = command.input;
     if (!(await hasConversation(projectId, conversationId))) throw new Error('目标对话已不存在');
+    if (command.insteadOf) await keepInterrupted(owner, command.insteadOf);
   }
   if (command.type === 'remove') await keepInterrupted(owner, command.id);
   const paths = command.type === 'edit' ? await pathsForEdit(owner, command.id) : [];

@@ -103,13 +103,19 @@ export const restoreQueueState = (stored: unknown): ConversationQueueState =>
     paused: { ...paused, ...pausesOf(messages, '应用重启后已暂停，请检查上次结果再继续') },
   }));
 
-function enqueue(state: ConversationQueueState, owner: string, input: AgentRunInput) {
+function enqueue(
+  state: ConversationQueueState,
+  owner: string,
+  input: AgentRunInput,
+  insteadOf?: string,
+): ConversationQueueState {
   const instruction = input.instruction?.trim();
   const { clientRunId: id } = input;
   if (!input.projectId || !input.conversationId || !id || !instruction) {
     throw new Error('待发消息不能为空');
   }
-  return changeQueue(state, owner, ({ messages }) => {
+  const former = insteadOf ? requireInterrupted(state, owner, insteadOf) : undefined;
+  return changeQueue(former ? consume(state, owner, former.id) : state, owner, ({ messages }) => {
     const isKnown = messages.some((message) => message.id === id);
     if (isKnown || state.consumed[owner]?.includes(id)) return {};
     const message: QueuedMessage = {
@@ -119,7 +125,11 @@ function enqueue(state: ConversationQueueState, owner: string, input: AgentRunIn
       status: 'queued',
       input: { ...input, instruction, messageSource: 'manual' },
     };
-    return { messages: [...messages, message] };
+    return {
+      messages: former
+        ? messages.map((other) => (other.id === former.id ? message : other))
+        : [...messages, message],
+    };
   });
 }
 
@@ -128,6 +138,12 @@ function requireIdle(state: ConversationQueueState, owner: string, id: string): 
   const message = findMessage(queueOf(state, owner).messages, id);
   if (!message) throw new Error('待发消息已不存在');
   if (message.status === 'running') throw new Error('消息已开始执行，无法编辑或删除');
+  return message;
+}
+
+function requireInterrupted(state: ConversationQueueState, owner: string, id: string) {
+  const message = requireIdle(state, owner, id);
+  if (message.status !== 'interrupted') throw new Error('此消息不需要重试');
   return message;
 }
 
@@ -188,7 +204,7 @@ export function applyQueueCommand(
     case 'list':
       return state;
     case 'enqueue':
-      return enqueue(state, owner, command.input);
+      return enqueue(state, owner, command.input, command.insteadOf);
     case 'sync-models':
       return syncModels(state, owner, command);
     case 'pause': {
@@ -224,8 +240,7 @@ export function applyQueueCommand(
       }));
     }
     case 'retry': {
-      const { id, status, input } = requireIdle(state, owner, command.id);
-      if (status !== 'interrupted') throw new Error('此消息不需要重试');
+      const { id, input } = requireInterrupted(state, owner, command.id);
       const again: AgentRunInput = { ...input, clientRunId: randomUUID() };
       return changeQueue(state, owner, ({ messages }) => ({
         messages: replace(messages, id, sentNow({ status: 'queued', input: again })),

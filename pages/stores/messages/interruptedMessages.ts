@@ -1,5 +1,7 @@
 import { conversationKey } from '../../../shared/conversationKey';
+import { isGoOn } from '../../../shared/goalCommand';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
+import type { AgentRunInput } from '../../../shared/records/run';
 import { endsRun } from '../../../shared/runReply';
 import { bridge } from '../../bridge/bridge';
 import type { RunFlow } from './runFlow';
@@ -7,6 +9,15 @@ import type { RunFlow } from './runFlow';
 /** A stopped run ends its commands first. */
 const SETTLING_MS = 50;
 const MOST_SETTLING_MS = 10_000;
+
+/** What stands before a message that is on its way. */
+interface Way {
+  readonly isFree: boolean;
+  /** Whether the conversation shall go on once the message is in the queue. */
+  readonly goesOn?: boolean;
+  /** The interrupted message whose place it takes. */
+  readonly insteadOf?: string;
+}
 
 const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
 
@@ -65,15 +76,22 @@ export function interruptedMessages({ get, threads, pauseReasons }: RunFlow) {
 
   /**
    * Whoever writes on has seen how the last message ended: it makes way. Where others wait behind it,
-   * their author decides. Answers whether the way is free now.
+   * their author decides; the word that lets the work go on does, and goes where that broke off.
    */
-  async function makeWay(projectId: string, conversationId: string): Promise<boolean> {
+  async function makeWay(input: AgentRunInput): Promise<Way> {
+    const { projectId, conversationId = '', instruction } = input;
     const key = conversationKey(projectId, conversationId);
-    if (!pauseReasons.has(key) && !(key in get().messageQueue.paused)) return false;
+    if (!pauseReasons.has(key) && !(key in get().messageQueue.paused)) return { isFree: false };
     const messages = await messagesOf(projectId, conversationId);
-    if (messages.some(({ status }) => status === 'queued')) return false;
-    await pass(projectId, conversationId);
-    return true;
+    if (!messages.some(({ status }) => status === 'queued')) {
+      await pass(projectId, conversationId);
+      return { isFree: true };
+    }
+    if (!isGoOn(instruction)) return { isFree: false };
+    const [first] = await settledMessages(projectId, conversationId);
+    return first?.status === 'interrupted'
+      ? { isFree: true, goesOn: true, insteadOf: first.id }
+      : { isFree: false, goesOn: true };
   }
 
   return { show, pass, makeWay };

@@ -236,13 +236,15 @@ export function messageQueue(
   async function enqueue(input: AgentRunInput): Promise<void> {
     const { projectId, conversationId = '', clientRunId: runId = '' } = input;
     const key = conversationKey(projectId, conversationId);
-    const isFree = await interrupted.makeWay(projectId, conversationId);
+    const { isFree, goesOn, insteadOf } = await interrupted.makeWay(input);
     const isWaiting = get().messageQueue.messages.some((message) => messageKey(message) === key);
     if (isFree || (!isWaiting && !isHeldBack(key))) {
       writeState({ directMessageRunIds: new Set(get().directMessageRunIds).add(runId) });
     }
     try {
-      await command({ type: 'enqueue', expectedOwnerId: signedInUserId(), input });
+      const place = insteadOf && { insteadOf };
+      await command({ type: 'enqueue', expectedOwnerId: signedInUserId(), input, ...place });
+      if (goesOn) await interrupted.pass(projectId, conversationId);
     } catch (error) {
       removeDirect(runId);
       throw error;

@@ -38,7 +38,9 @@ vi.mock('../../bridge/bridge', () => {
       if (command.type === 'enqueue') {
         const { input } = command;
         const message = { id: input.clientRunId, status: 'queued', input } as QueuedMessage;
-        host.messages = [...host.messages, message];
+        host.messages = command.insteadOf
+          ? host.messages.map((other) => (other.id === command.insteadOf ? message : other))
+          : [...host.messages, message];
       } else if (command.type === 'remove') remove(command.id);
       else if (command.type === 'pause' || command.type === 'resume') {
         if (host.isDiskFull) throw new Error('磁盘空间不足。');
@@ -208,6 +210,21 @@ test('messages that waited behind a stopped one go on in order when their author
   (await agentFor('第三条')).reply('三。');
   await shown('三。');
 });
+
+test.each(['/goal', '继续'])(
+  '%s takes the place of what was broken off, before all that wait',
+  async (word) => {
+    await say('慢慢写');
+    await agentFor('慢慢写');
+    await say('第二条');
+    store().cancelGeneration();
+    await say(word);
+    (await agentFor(word)).reply('写完了。');
+    (await agentFor('第二条')).reply('二。');
+    await shown('二。');
+    await vi.waitFor(() => expect(waiting()).toEqual([]));
+  },
+);
 
 test('a rule’s run shows in its conversation, and the next message waits until its reply stands', async () => {
   const place = { projectId: 'w', conversationId: `c${round}` };
