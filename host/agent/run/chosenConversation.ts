@@ -1,3 +1,4 @@
+import { withoutGoalCommand } from '../../../shared/goalCommand';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
@@ -50,7 +51,7 @@ export async function chooseConversation(
           warning: `会话 ${wanted} 不在索引中，已从本地消息文件恢复。`,
         };
   }
-  const title = [...instruction.trim()].slice(0, TITLE_LENGTH).join('');
+  const title = [...withoutGoalCommand(instruction.trim())].slice(0, TITLE_LENGTH).join('');
   const conversation = listed[0] ?? (await createConversation(project.id, { title }));
   return {
     conversation,

@@ -1,4 +1,5 @@
 import { conversationKey } from '../../../shared/conversationKey';
+import { withoutGoalCommand } from '../../../shared/goalCommand';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import { withoutSkillKeys } from '../../../shared/mentions';
 import type { ConversationRecord } from '../../../shared/records/conversation';
@@ -25,7 +26,8 @@ import { takeDraft } from './sentDraft';
 const TITLE_LENGTH = 28;
 
 const titleOf = (text: string) =>
-  libraryMentionPlainText(withoutSkillKeys(text)).slice(0, TITLE_LENGTH) || '新对话';
+  libraryMentionPlainText(withoutSkillKeys(withoutGoalCommand(text))).slice(0, TITLE_LENGTH) ||
+  '新对话';
 
 /** Where a message goes, and who is to answer it there. */
 type Sheet = Pick<WorkspaceStore, 'selectedConversationId' | 'conversationMode'>;
