@@ -6,8 +6,20 @@ import {
 } from './documentText';
 
 const SCENE_HEADING = /^\s*(?:#{1,6}\s*)?\d+[-—]\d+/;
-/** A new speaker in the middle of a line, behind the end of a sentence or a blank. */
-const NEXT_SPEAKER = /(?<=[。！？!?…\s])(?=[^\s:：。！？!?…]{1,6}[:：])/u;
+/**
+ * What is quoted, or the place where a new speaker begins in the middle of a line: behind the end of a
+ * sentence or a blank. A colon between digits is a time.
+ */
+const QUOTE_OR_SPEAKER =
+  /“[^”]*”|「[^」]*」|『[^』]*』|"[^"]*"|(?<=[。！？!?…\s])(?=[^\s:：。！？!?…]{1,6}?(?:（[^）]*）|\([^)]*\))?(?:[:：](?!\d)|(?<!\d)[:：]))/gu;
+
+/** Cuts a line before each further speaker. Nobody new speaks in a quotation. */
+function speechesIn(line: string): readonly string[] {
+  const starts = [...line.matchAll(QUOTE_OR_SPEAKER)].filter(([quote]) => !quote);
+  return [0, ...starts.map(({ index }) => index)].map((start, i) =>
+    line.slice(start, starts[i]?.index),
+  );
+}
 
 type Manner = 'action' | 'speech' | 'plain';
 
@@ -19,7 +31,7 @@ const readingForm = (line: string): readonly [Manner, string] => {
   if (markdownBlockPattern.test(trimmed) || !dramaDialogueLinePattern.test(trimmed)) {
     return ['plain', line];
   }
-  const speeches = trimmed.split(NEXT_SPEAKER).map((piece) => {
+  const speeches = speechesIn(trimmed).map((piece) => {
     const [, name, words = ''] = dramaDialogueLinePattern.exec(piece.trim()) ?? [];
     return name ? `**${name}**：${words.trim()}` : piece.trim();
   });
