@@ -11,6 +11,7 @@ import { withoutMarkdownEnding } from '../../../shared/fileKinds';
 import { classes } from '../../kit/classes';
 import { reportedExtension, track } from '../../stores/analytics';
 import { resolveProjectFileLink } from '../fileLinks';
+import { showLinkedPlace } from '../linkedPlace';
 import { MarkdownText } from '../MarkdownText';
 import { WideTable } from '../WideTable';
 import { DocumentImage } from './DocumentImage';
@@ -139,19 +140,19 @@ export function DocumentReader({
     const open = (event: MouseEvent, href: string) => {
       const linked = resolveProjectFileLink(path, href);
       if (linked) onOpenFile(linked);
-      if (linked || !/^(?:https?:|#)/i.test(href)) event.preventDefault();
+      if (href.startsWith('#')) showLinkedPlace(event.currentTarget.closest('article'), href);
+      if (linked || !/^https?:/i.test(href)) event.preventDefault();
     };
     return {
-      a: ({ href = '', children, title: hint }) => (
+      // A footnote leads back to its link by that link's id.
+      a: ({ node: _, href = '', ...link }) => (
         <a
+          {...link}
           href={href}
-          title={hint}
           target="_blank"
           rel="noreferrer"
           onClick={(event) => open(event, href)}
-        >
-          {children}
-        </a>
+        />
       ),
       table: WideTable,
       img: ({ src, alt }) => (

@@ -1,8 +1,9 @@
-import { type ComponentProps, type MouseEvent, memo, use, useMemo } from 'react';
+import { type ComponentProps, memo, use, useMemo } from 'react';
 import type { Components } from 'react-markdown';
 import { classes } from '../../kit/classes';
 import { isWebAddress, resolveProjectFileLink, resolveProjectLink } from '../../reading/fileLinks';
 import { FileLinksContext } from '../../reading/fileLinksContext';
+import { showLinkedPlace } from '../../reading/linkedPlace';
 import { MarkdownText } from '../../reading/MarkdownText';
 import { WideTable } from '../../reading/WideTable';
 import style from './MessageContent.module.css';
@@ -11,13 +12,6 @@ import { splitStreamingMarkdown } from './streamingBlocks';
 
 /** How the renderer names the places of footnotes. */
 const FOOTNOTE = '#user-content-fn';
-
-/** Brings the note, or the place that it belongs to, into view: other replies have notes as well. */
-function jumpWithin({ currentTarget }: MouseEvent<HTMLAnchorElement>): void {
-  const name = decodeURIComponent(currentTarget.hash.slice(1));
-  const reply = currentTarget.closest('.msg-text');
-  reply?.querySelector(`#${CSS.escape(name)}`)?.scrollIntoView({ block: 'center' });
-}
 
 /** Opens a file of the project or a page of the web. What leads nowhere is plain text. */
 function ReplyLink({ href = '', id, children }: ComponentProps<'a'>) {
@@ -43,7 +37,7 @@ function ReplyLink({ href = '', id, children }: ComponentProps<'a'>) {
         id={id}
         onClick={(event) => {
           event.preventDefault();
-          jumpWithin(event);
+          showLinkedPlace(event.currentTarget.closest('.msg-text'), href);
         }}
       >
         {children}
