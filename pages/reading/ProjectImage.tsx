@@ -1,8 +1,8 @@
 import { ImageOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { bridge } from '../bridge/bridge';
 import { Icon } from '../kit/Icon';
 import style from './images.module.css';
+import { readPicture } from './readPicture';
 
 type Reading = { readonly key: string; readonly url?: string; readonly hasFailed?: boolean };
 
@@ -22,8 +22,7 @@ export function useProjectImage(
     if (!path) return;
     let isWanted = true;
     const settle = (result: Omit<Reading, 'key'>) => isWanted && setReading({ key, ...result });
-    bridge
-      .readImageDataUrl(projectId, path)
+    readPicture(projectId, path)
       .then((url) => settle({ url }))
       .catch(() => settle({ hasFailed: true }));
     return () => {

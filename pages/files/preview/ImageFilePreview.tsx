@@ -1,9 +1,9 @@
 import { ImageOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { imageTypeLabel } from '../../../shared/fileKinds';
-import { bridge } from '../../bridge/bridge';
 import { Icon } from '../../kit/Icon';
 import { PathName } from '../../kit/PathName';
+import { readPicture } from '../../reading/readPicture';
 import { errorText } from '../../stores/errorText';
 import style from './preview.module.css';
 
@@ -22,8 +22,7 @@ export function ImageFilePreview({
     let isWanted = true;
     const show = (picture: Picture) => isWanted && setPicture(picture);
     setPicture({});
-    bridge
-      .readImageDataUrl(projectId, filePath)
+    readPicture(projectId, filePath)
       .then((read) => show({ url: read }))
       .catch((reason) => show({ error: errorText(reason) }));
     return () => {

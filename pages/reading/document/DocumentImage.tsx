@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { useProjectImage } from '../ProjectImage';
 import { isExternalUrl } from './addresses';
@@ -17,7 +18,11 @@ export function DocumentImage({
   const projectId = useWorkspaceStore(({ selectedProjectId }) => selectedProjectId) ?? '';
   const path = resolveHtmlAssetPath(documentPath, reference);
   const { url, hasFailed } = useProjectImage(projectId, path);
-  if (isExternalUrl(reference)) return <img src={reference} alt={alt} />;
+  const [isUnreachable, setIsUnreachable] = useState(false);
+  if (isExternalUrl(reference) && !isUnreachable) {
+    return <img src={reference} alt={alt} onError={() => setIsUnreachable(true)} />;
+  }
   if (url) return <img src={url} alt={alt} />;
-  return <span className={style.noPicture}>{hasFailed ? `无法预览图片：${reference}` : ''}</span>;
+  if (!hasFailed && !isUnreachable) return null;
+  return <span className={style.noPicture}>无法预览图片：{path ?? (alt || reference)}</span>;
 }

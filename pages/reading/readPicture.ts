@@ -1,0 +1,17 @@
+import { bridge } from '../bridge/bridge';
+
+/** Whether the page can show a picture; for one that it cannot it would draw a broken sign. */
+const isShowable = (url: string): Promise<boolean> =>
+  new Promise((answer) => {
+    const picture = new Image();
+    picture.onload = () => answer(true);
+    picture.onerror = () => answer(false);
+    picture.src = url;
+  });
+
+/** Reads a picture of a work. Fails for a damaged file as for one that is not there. */
+export async function readPicture(projectId: string, path: string): Promise<string> {
+  const url = await bridge.readImageDataUrl(projectId, path);
+  if (!(await isShowable(url))) throw new Error('图片已损坏，或者不是图片。');
+  return url;
+}
