@@ -3,17 +3,27 @@ import { useConversationStore } from './conversationStore';
 import { errorText } from './errorText';
 import { useWorkspaceStore } from './workspaceStore';
 
-/** Shows a file of the work beside the conversation, or says why it cannot. */
-export function openProjectFile(path: string, isLinked = false): void {
+/** Shows a file of the work beside the conversation, or says why it cannot; answers whether it does. */
+export async function openProjectFile(path: string, isLinked = false): Promise<boolean> {
   const { openRightPanel, openFile, showNotice } = useConversationStore.getState();
   openRightPanel();
-  openFile({ kind: 'file', name: baseName(path), path, isLinked }).catch((error) =>
-    showNotice('打开文件失败', errorText(error, `无法打开 ${path}`)),
-  );
+  try {
+    await openFile({ kind: 'file', name: baseName(path), path, isLinked });
+    return true;
+  } catch (error) {
+    showNotice('打开文件失败', errorText(error, `无法打开 ${path}`));
+    return false;
+  }
 }
 
 /** The same for a file that a text names: what the author has open stays in its own tab. */
-export function openLinkedFile(path: string): void {
-  useWorkspaceStore.getState().addRightPanelFileTab({ revealFileTree: false });
-  openProjectFile(path, true);
+export async function openLinkedFile(path: string): Promise<void> {
+  const workspace = useWorkspaceStore.getState;
+  const before = workspace().activeRightPanelTabId;
+  const tab = workspace().addRightPanelFileTab({ revealFileTree: false });
+  if (await openProjectFile(path, true)) return;
+  // The author may have turned to another one meanwhile.
+  const isShown = workspace().activeRightPanelTabId === tab;
+  workspace().closeRightPanelTab(tab);
+  if (isShown && before) workspace().setActiveRightPanelTab(before);
 }
