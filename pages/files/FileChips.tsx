@@ -12,7 +12,13 @@ const words = {
   saved: ['已自动保存', '文件已自动保存'],
 } as const;
 
-function SaveChip({ status }: { readonly status: SaveStatus }) {
+function SaveChip({
+  status,
+  isHeldBack,
+}: {
+  readonly status: SaveStatus;
+  readonly isHeldBack: boolean;
+}) {
   if (status.kind === 'idle') return null;
   if (status.kind === 'error') {
     return (
@@ -21,6 +27,9 @@ function SaveChip({ status }: { readonly status: SaveStatus }) {
         保存失败
       </span>
     );
+  }
+  if (isHeldBack) {
+    return status.kind !== 'saved' && <span className="file-chip">{words.pending[0]}</span>;
   }
   const [label, explanation] = words[status.kind];
   return (
@@ -46,6 +55,30 @@ export function ReadOnlyChip({ reason }: { readonly reason: string }) {
   );
 }
 
+/** Someone else has written to the file: the author says which of the two texts is to stay. */
+function ChangedChip() {
+  const { adoptPendingDiskFile, saveSelectedFile } = useConversationStore.getState();
+  return (
+    <span
+      className={`file-chip ${style.changed}`}
+      role="status"
+      title="磁盘上的文件有了别的改动，你的修改还在这里，没有写入。「保留我的」写入你的内容，「载入」换成磁盘上的内容。"
+      // The author writes on where the caret stands.
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <Icon of={TriangleAlert} size={12} />
+      磁盘文件已更新
+      {/* What went wrong has been told by the time this fails. */}
+      <Button tone="quiet" isSmall onClick={() => saveSelectedFile().catch(() => {})}>
+        保留我的
+      </Button>
+      <Button tone="quiet" isSmall onClick={() => void adoptPendingDiskFile()}>
+        载入
+      </Button>
+    </span>
+  );
+}
+
 /** Where the open document stands between the screen and the disk. */
 export function FileChips({
   status,
@@ -54,24 +87,10 @@ export function FileChips({
   readonly status: SaveStatus;
   readonly isChangedOnDisk: boolean;
 }) {
-  const adopt = useConversationStore((store) => store.adoptPendingDiskFile);
   return (
     <div className="file-chips">
-      {isChangedOnDisk ? (
-        <span
-          className={`file-chip ${style.changed}`}
-          role="status"
-          title="磁盘上的文件有了别的改动，你的修改还在这里，没有写入。「载入」换成磁盘上的内容，手动保存则写入你的内容。"
-        >
-          <Icon of={TriangleAlert} size={12} />
-          磁盘文件已更新
-          <Button tone="quiet" isSmall onClick={() => void adopt()}>
-            载入
-          </Button>
-        </span>
-      ) : (
-        <SaveChip status={status} />
-      )}
+      {isChangedOnDisk && <ChangedChip />}
+      <SaveChip status={status} isHeldBack={isChangedOnDisk} />
     </div>
   );
 }
