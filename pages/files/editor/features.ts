@@ -18,6 +18,9 @@ export interface EditorLook {
   readonly imageUrl?: (reference: string) => Promise<string>;
 }
 
+/** Between the handle and its block, in pixels. */
+const HANDLE_GAP = 2;
+
 const insertMenu = {
   textGroup: {
     label: '文字',
@@ -74,7 +77,7 @@ export function addFeatures(
     .addFeature(latex);
   if (readOnly) return;
   crepe
-    .addFeature(blockEdit, insertMenu)
+    .addFeature(blockEdit, { ...insertMenu, blockHandle: { getOffset: () => HANDLE_GAP } })
     .addFeature(placeholder, { text, mode: 'doc' })
     // The library's own caret is an endless animation, which never lets a resting page sleep.
     .addFeature(cursor, { virtual: false });
