@@ -72,9 +72,12 @@ export function SelectionToolbar({
     const { offsetWidth: width, offsetHeight: height } = box;
     const left = passage.left - width / 2;
     const across = inset(left, left + width, EDGE, frame.clientWidth - EDGE);
-    const down = inset(passage.top, passage.top + height, EDGE, frame.clientHeight - EDGE);
+    const lowest = frame.clientHeight - EDGE;
+    // It covers the passage only where that fills the whole view.
+    const isAbove = passage.top + height > lowest && passage.above - height >= EDGE;
+    const top = isAbove ? passage.above - height : passage.top;
     box.style.left = `${passage.left + across}px`;
-    box.style.top = `${passage.top + down}px`;
+    box.style.top = `${top + inset(top, top + height, EDGE, lowest)}px`;
   }, [passage, isCommenting, shortcuts]);
 
   useEffect(() => {

@@ -2,10 +2,10 @@ import { type RefObject, useCallback, useEffect, useState } from 'react';
 import { clamp } from '../../../shared/numbers';
 import { editableText } from '../editor/sourceForm';
 import { type LineRange, locateSelectionLines, occurrences } from './selectedLines';
-import { measureTextareaCaret, type Point } from './textareaCaret';
+import { GAP, measureTextareaCaret, type PlaceBeside } from './textareaCaret';
 
-/** What the author has selected, and where the toolbar for it stands. */
-export interface SelectedPassage extends Point {
+/** What the author has selected, and where the toolbar for it can stand. */
+export interface SelectedPassage extends PlaceBeside {
   readonly content: string;
   /** Absent where the text has marks that the selection lacks. */
   readonly range?: LineRange;
@@ -17,13 +17,13 @@ interface Selected {
   readonly text: string;
   /** About where it stands in the source. */
   readonly placeIn: (source: string) => number;
-  readonly place: Point;
+  readonly place: PlaceBeside;
 }
 
 /** As the style sheet of the toolbar names it. */
 const HIGHLIGHT = 'selected-passage';
 
-/** The selection in the rich editor: below its middle. */
+/** The selection in the rich editor; the toolbar stands at its middle. */
 function selectedIn(viewer: HTMLElement): Selected | undefined {
   const selection = document.getSelection();
   const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
@@ -45,7 +45,11 @@ function selectedIn(viewer: HTMLElement): Selected | undefined {
       const earlier = occurrences(shown, text.replaceAll('\n', '')).length;
       return occurrences(source, text)[earlier] ?? shown.length;
     },
-    place: { left: box.left - frame.left + box.width / 2, top: box.bottom - frame.top + 8 },
+    place: {
+      left: box.left - frame.left + box.width / 2,
+      top: box.bottom - frame.top + GAP,
+      above: box.top - frame.top - GAP,
+    },
   };
 }
 
@@ -77,13 +81,12 @@ export function useSelectedPassage({
       }
       // The selection itself goes as soon as the author types a comment.
       if (selected.range) CSS.highlights.set(HIGHLIGHT, new Highlight(selected.range.cloneRange()));
-      const { clientWidth, clientHeight } = viewer.current;
       const source = editableText(text);
       setPassage({
         content,
         range: locateSelectionLines(source, selected.text, selected.placeIn(source)),
-        left: clamp(selected.place.left, 112, clientWidth - 112),
-        top: clamp(selected.place.top, 10, clientHeight - 72),
+        ...selected.place,
+        left: clamp(selected.place.left, 112, viewer.current.clientWidth - 112),
       });
     },
     [viewer, text, isEditable, hide],
@@ -121,7 +124,7 @@ export function useSelectedPassage({
           : {
               text: area.value.slice(start, end),
               placeIn: () => start,
-              place: measureTextareaCaret(area, end, viewer.current),
+              place: measureTextareaCaret(area, end, viewer.current, start),
             },
       );
     },
