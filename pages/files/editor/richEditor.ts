@@ -22,6 +22,7 @@ import { toast } from '../../stores/toastStore';
 import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besideBlocks';
 import { addFeatures, type EditorLook } from './features';
 import { keepSource } from './keepSource';
+import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
 import { markdownKit } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
@@ -155,6 +156,7 @@ export async function openRichEditor(
       settled = doc;
     };
     editor
+      .use(leadOnByTab)
       .use(writeBehindNewRule)
       .use(dataStaysOnTop)
       .use(strikeWithTwoTildes)
