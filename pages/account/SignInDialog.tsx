@@ -1,14 +1,14 @@
 import { ArrowRight, Mail, MessageCircle, Smartphone } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { LOGIN_METHOD_LABELS } from '../../shared/loginMethods';
 import type { LoginMethod } from '../../shared/records/account';
 import { BrandAvatar } from '../kit/BrandMark';
 import { Button } from '../kit/Button';
 import { Dialog } from '../kit/Dialog';
 import { Icon, Spinner } from '../kit/Icon';
+import { useOpening } from '../kit/quietMoment';
 import { useAuthStore } from '../stores/authStore';
 import { useDialogAnalytics } from '../stores/useDialogAnalytics';
-import { atTypingPause } from './quietMoment';
 import styles from './SignInDialog.module.css';
 import { useLoginMethods } from './useLoginMethods';
 import { useSignInPage } from './useSignInPage';
@@ -65,12 +65,7 @@ function useIsAsking(): boolean {
   const { state, loginPromptOpen, loginPromptMessage } = useAuthStore();
   const reason = state.status === 'signed-out' ? state.reason : undefined;
   const isUnexpected = reason !== undefined && loginPromptMessage.startsWith(reason);
-  const [isQuiet, setIsQuiet] = useState(false);
-  useEffect(() => {
-    setIsQuiet(false);
-    if (loginPromptOpen && isUnexpected) return atTypingPause(() => setIsQuiet(true));
-  }, [loginPromptOpen, isUnexpected]);
-  return loginPromptOpen && (!isUnexpected || isQuiet);
+  return useOpening(loginPromptOpen, !isUnexpected);
 }
 
 /** Asks the author to sign in, when something needs an account. */

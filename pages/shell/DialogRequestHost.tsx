@@ -4,6 +4,7 @@ import type { ProjectScene } from '../../shared/records/project';
 import { Button } from '../kit/Button';
 import { Dialog } from '../kit/Dialog';
 import { Icon } from '../kit/Icon';
+import { useOpening } from '../kit/quietMoment';
 import type { DialogRequest, ProjectCreateRequest, PromptRequest } from '../stores/dialogRequest';
 import { errorText } from '../stores/errorText';
 import { toast } from '../stores/toastStore';
@@ -16,7 +17,10 @@ export interface DialogRequestHostProps {
 }
 
 /** Shows what a store or a screen asks of the author, and hands the answer back. */
-export function DialogRequestHost({ request, onOpenChange }: DialogRequestHostProps) {
+export function DialogRequestHost({ request: wanted, onOpenChange }: DialogRequestHostProps) {
+  const { askedAt } = wanted ?? {};
+  const isOpen = useOpening(wanted, askedAt === undefined, { since: askedAt });
+  const request = isOpen ? wanted : null;
   // The dialog fades out with its words, and its end is reported under its kind. What was typed into
   // one request is not for the next, even when both ask the same.
   const [{ shown, round }, setShown] = useState({ shown: request, round: 0 });

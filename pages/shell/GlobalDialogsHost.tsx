@@ -24,7 +24,9 @@ function closeSettings(): void {
 
 /** The dialogs that may open over every page. Each reads its own state from its store. */
 export function GlobalDialogsHost() {
-  const request = useConversationStore(({ dialogRequest }) => dialogRequest);
+  const request = useConversationStore(
+    ({ dialogRequest, waitingNotices }) => dialogRequest ?? waitingNotices[0] ?? null,
+  );
   const onOpenChange = useConversationStore((store) => store.handleDialogOpenChange);
   const isSearching = useSettingsStore((store) => store.isConversationSearchOpen);
   const isInSettings = useSettingsStore(

@@ -31,7 +31,7 @@ export async function bringCloudWorks(
       skipped.length > 0 && `${named(skipped)}太大或不支持下载，仍在云端。`,
       failed.length > 0 && `${named(failed)}没有下载成功，仍在云端。`,
     ];
-    get().showNotice('云端作品', sentences.filter(Boolean).join(''));
+    get().showNotice('云端作品', sentences.filter(Boolean).join(''), 0);
   } catch (error) {
     // Works may have come all the same; without any, the author has no need to know that one asked.
     await get().refreshProjects();

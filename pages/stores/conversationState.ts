@@ -44,6 +44,8 @@ export interface StoredState {
   readonly runtimeStatus: AgentRuntimeStatus | null;
   /** The one dialog that waits for the author. */
   readonly dialogRequest: DialogRequest | null;
+  /** What the author is to hear after that, in a pause. */
+  readonly waitingNotices: readonly DialogRequest[];
   readonly initialized: boolean;
   readonly isLoadingProjects: boolean;
 }
@@ -62,7 +64,8 @@ export interface ConversationStoreState extends StoredState, ConversationView {}
 
 /** The actions that others build on. All the rest are for the views alone. */
 export interface SharedActions {
-  showNotice(title: string, text: string): void;
+  /** With `askedAt` it waits for a pause of whoever has typed since then; 0 is for what nobody asked for. */
+  showNotice(title: string, text: string, askedAt?: number): void;
   openRightPanel(): void;
   refreshProjects(): Promise<void>;
   refreshAllConversations(): Promise<void>;

@@ -90,6 +90,7 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     expertPinsLoaded: false,
     runtimeStatus: null,
     dialogRequest: null,
+    waitingNotices: [],
     initialized: false,
     isLoadingProjects: true,
 

@@ -8,6 +8,11 @@ interface CommonFields {
   readonly confirmText?: string;
   readonly cancelText?: string;
   readonly hideCancel?: boolean;
+  /**
+   * When the author did what this answers, and 0 for what nobody asked for: whoever has typed since then
+   * finishes the sentence first. Absent for what opens right under their hand.
+   */
+  readonly askedAt?: number;
 }
 
 export interface ConfirmRequest extends CommonFields {
@@ -47,12 +52,13 @@ export interface ProjectCreateRequest extends CommonFields {
 export type DialogRequest = ConfirmRequest | PromptRequest | ProjectCreateRequest;
 
 /** A notice has nothing to decide. */
-export const noticeRequest = (title: string, text: string): ConfirmRequest => ({
+export const noticeRequest = (title: string, text: string, askedAt?: number): ConfirmRequest => ({
   id: `notice-${crypto.randomUUID()}`,
   kind: 'confirm',
   title,
   description: text,
   confirmText: '知道了',
   hideCancel: true,
+  askedAt,
   onConfirm: () => {},
 });

@@ -37,9 +37,15 @@ export function navigationActions({ get, set }: ConversationStoreAccess): Naviga
 
   return {
     ask: (dialogRequest) => set({ dialogRequest }),
-    showNotice: (title, text) => set({ dialogRequest: noticeRequest(title, text) }),
-    handleDialogOpenChange: (isOpen) => {
-      if (!isOpen) set({ dialogRequest: null });
+    showNotice(title, text, askedAt) {
+      const notice = noticeRequest(title, text, askedAt);
+      if (askedAt === undefined) set({ dialogRequest: notice });
+      else set({ waitingNotices: [...get().waitingNotices, notice] });
+    },
+    handleDialogOpenChange(isOpen) {
+      if (isOpen) return;
+      const { dialogRequest, waitingNotices } = get();
+      set(dialogRequest ? { dialogRequest: null } : { waitingNotices: waitingNotices.slice(1) });
     },
     openSettings: () => settings().setSettingsPanelOpen(true),
     openRightPanel() {

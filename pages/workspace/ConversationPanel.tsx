@@ -2,6 +2,7 @@ import { lazy, Suspense, useEffect } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
+import { useOpening } from '../kit/quietMoment';
 import { useConversationStore } from '../stores/conversationStore';
 import { isPlaceholder } from '../stores/messages/threadMessage';
 import { useWorkspaceStore } from '../stores/workspaceStore';
@@ -101,7 +102,10 @@ function Greeting({ project }: { readonly project: ListedProject }) {
   );
 }
 
-/** While the agent asks, its questions stand where the author would write. */
+/**
+ * While the agent asks, its questions stand where the author would write. Whoever is writing there
+ * finishes the sentence first: the rest of it would be the answer.
+ */
 function ComposerSlot({
   projectId,
   isNewSheet,
@@ -114,7 +118,8 @@ function ComposerSlot({
     return hasPendingAskUser(reply?.events) ? reply : undefined;
   });
   const answerAskUser = useConversationStore((store) => store.answerAskUser);
-  const isAsking = asking !== undefined;
+  const hasWords = useWorkspaceStore(({ instruction }) => instruction.trim() !== '');
+  const isAsking = useOpening(asking !== undefined, !hasWords, { within: '.composer' });
   useEffect(() => {
     if (!isAsking) return;
     return () => {
@@ -123,7 +128,7 @@ function ComposerSlot({
       useWorkspaceStore.getState().incrementComposerFocusSignal();
     };
   }, [isAsking]);
-  if (!asking) {
+  if (!asking || !isAsking) {
     return <Composer projectId={projectId} formId={isNewSheet ? composerFormId : undefined} />;
   }
   return (

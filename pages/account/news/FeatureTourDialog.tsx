@@ -4,9 +4,9 @@ import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
 import { isDialogOpen } from '../../kit/isDialogOpen';
+import { atTypingPause } from '../../kit/quietMoment';
 import { useAuthStore } from '../../stores/authStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
-import { atTypingPause } from '../quietMoment';
 import {
   featureTourHighlights,
   featureTourUpdates,

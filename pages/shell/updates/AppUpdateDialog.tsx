@@ -3,6 +3,7 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
 import { ProgressBar } from '../../kit/ProgressBar';
+import { useOpening } from '../../kit/quietMoment';
 import { useAppUpdateStore } from '../../stores/appUpdateStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import styles from './updates.module.css';
@@ -34,7 +35,8 @@ export function AppUpdateDialog() {
   const isDialogOpen = useAppUpdateStore((updates) => updates.isDialogOpen);
   const { install, download, closeDialog } = useAppUpdateStore.getState();
   const required = status?.enforcement?.required === true;
-  const isOpen = isDialogOpen || required;
+  // Its button restarts the program: one that opens by itself must not take the Enter of a sentence.
+  const isOpen = useOpening(isDialogOpen || required, !required);
   useDialogAnalytics('app-update', isOpen);
 
   const isInstallingNow = isInstalling(status);

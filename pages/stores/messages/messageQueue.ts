@@ -181,7 +181,7 @@ export function messageQueue(
     } catch (error) {
       pauseReasons.set(key, COULD_NOT_START);
       pause(message.input);
-      get().showNotice('消息队列已暂停', errorText(error));
+      get().showNotice('消息队列已暂停', errorText(error), 0);
     } finally {
       startingKeys.delete(key);
       await refreshMessageQueue().catch(() => {});

@@ -191,6 +191,7 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     get().showNotice(
       '云任务状态需确认',
       `${asSentence(errorText(error))}已受理的云任务可能仍在执行，请重新打开对话确认状态。`,
+      0,
     );
   };
 

@@ -152,6 +152,7 @@ export function messageSending(
   };
 
   const submit = async (project: ListedProject, givenText?: string): Promise<boolean> => {
+    const askedAt = Date.now();
     let sheet: Sheet = workspace();
     const { conversationMode: mode } = sheet;
     const { experts } = get();
@@ -175,7 +176,7 @@ export function messageSending(
       await queue.refreshMessageQueue();
       return true;
     } catch (error) {
-      get().showNotice(...noticeOf(error));
+      get().showNotice(...noticeOf(error), askedAt);
       return false;
     }
   };

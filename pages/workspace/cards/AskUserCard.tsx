@@ -9,6 +9,7 @@ import type {
 } from '../../../shared/records/runEvent';
 import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './AskUserCard.module.css';
 import { OptionCarousel } from './OptionCarousel';
 import {
@@ -223,6 +224,14 @@ const onEnter = (action: () => void) => (event: KeyboardEvent) => {
   action();
 };
 
+/**
+ * With the composer its focus is gone; but who writes a chapter meanwhile writes on there, and who left
+ * a message unfinished would go on with it in the answer.
+ */
+const isWritingElsewhere = () =>
+  document.activeElement !== document.body ||
+  useWorkspaceStore.getState().instruction.trim() !== '';
+
 function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProps) {
   if (question.type === 'text') {
     return (
@@ -232,9 +241,8 @@ function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProp
           rows={4}
           placeholder="请输入"
           maxLength={askUserTextLimit}
-          // With the composer its focus is gone; but who writes a chapter meanwhile writes on there.
           // biome-ignore lint/a11y/noAutofocus: the card takes the composer's place.
-          autoFocus={isNext || document.activeElement === document.body}
+          autoFocus={isNext || !isWritingElsewhere()}
           value={draft.text}
           onChange={({ target }) => onChange({ mode: 'freeform', text: target.value })}
           onKeyDown={onEnter(() => draft.text.trim() && onProceed())}
