@@ -49,6 +49,13 @@ function endOfChange(before: string, after: string): number {
   return after.length - same;
 }
 
+/** An edit of what the field shows, in a text that has had more put before or behind it since. */
+function editIn(text: string, shown: string, edited: string): string {
+  if (shown === '') return edited;
+  if (text.endsWith(shown)) return text.slice(0, text.length - shown.length) + edited;
+  return text.startsWith(shown) ? edited + text.slice(shown.length) : edited;
+}
+
 /** While an input method composes, keys belong to it: Enter confirms a word, it sends nothing. */
 const isComposing = ({ nativeEvent }: KeyboardEvent) =>
   nativeEvent.isComposing || nativeEvent.keyCode === 229;
@@ -77,6 +84,8 @@ export function ComposerField({
   const focusSignal = useWorkspaceStore((workspace) => workspace.composerFocusSignal);
   const element = useRef<HTMLDivElement>(null);
   const syncedText = useRef('');
+  /** An input method holds a word: drawn anew, the field would keep its letters. */
+  const isHalfTyped = useRef(false);
   const icons = useTokenIcons();
 
   const render = useCallback(
@@ -112,8 +121,8 @@ export function ComposerField({
       // What was drawn anew is selected now: the next letter would take the place of all of it.
       setComposerCaretOffset(field, endOfChange(syncedText.current, text));
     }
+    setInstruction(editIn(useWorkspaceStore.getState().instruction, syncedText.current, text));
     syncedText.current = text;
-    setInstruction(text);
     detect();
     requestAnimationFrame(() => scrollComposerCaretIntoView(field));
   };
@@ -130,15 +139,23 @@ export function ComposerField({
     document.execCommand('insertText', false, text);
   };
 
-  useLayoutEffect(() => {
+  const draw = useCallback(() => {
     const field = element.current;
     if (!field) return;
-    const isCurrent = readComposerText(field) === instruction && instruction === syncedText.current;
-    if (isCurrent) return;
-    render(field, instruction);
-    syncedText.current = instruction;
-    if (document.activeElement === field) placeCaret(instruction.length);
-  }, [instruction, render, placeCaret]);
+    const text = useWorkspaceStore.getState().instruction;
+    const shown = syncedText.current;
+    const hasShown = shown !== '' && (text.endsWith(shown) || text.startsWith(shown));
+    if (isHalfTyped.current && hasShown) return;
+    if (readComposerText(field) === text && text === shown) return;
+    const isFocused = document.activeElement === field;
+    const behindCaret = isFocused && shown ? shown.length - getComposerCaretOffset(field) : 0;
+    render(field, text);
+    syncedText.current = text;
+    // What came before the author's words moves the caret along with them.
+    if (isFocused) placeCaret(text.length - (text.endsWith(shown) ? behindCaret : 0));
+  }, [render, placeCaret]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it draws the latest text.
+  useLayoutEffect(draw, [draw, instruction]);
 
   useEffect(() => {
     if (focusSignal === followedSignal) return;
@@ -236,6 +253,13 @@ export function ComposerField({
         suppressContentEditableWarning
         spellCheck={false}
         onInput={readEdit}
+        onCompositionStart={() => {
+          isHalfTyped.current = true;
+        }}
+        onCompositionEnd={() => {
+          isHalfTyped.current = false;
+          draw();
+        }}
         onKeyDown={onKeyDown}
         onKeyUp={detect}
         onMouseUp={detect}
