@@ -103,6 +103,41 @@ test('the agent writes to the chapter that the author is typing into', async () 
   await page.keyboard.insertText('桨响。');
   await saved('雾浓。她说。桨响。');
   await chip('已自动保存').waitFor();
+
+  // So does who decides by mouse.
+  await page.keyboard.insertText('灯灭。');
+  agentWrites('雾聚。');
+  await chip('磁盘文件已更新').waitFor();
+  await chip('待保存').waitFor();
+  await button('保留我的').click();
+  await page.keyboard.insertText('船来。');
+  await saved('雾浓。她说。桨响。灯灭。船来。');
+});
+
+test('a link in a document leads to its heading or note, and one to a missing file nowhere', async () => {
+  const { page } = workbench;
+  const much = '雾从河面上漫过来。\n\n'.repeat(60);
+  const links = '[往下](#第二节)，[没有的](第九章.md)，有注[^注]。';
+  agentWrites(`${links}\n\n${much}## 第二节\n\n${much}[^注]: 灯是铜的。\n`, OTHER);
+  await open(OTHER);
+  const isInView = (text: string) =>
+    page.getByText(text).evaluate((place) => {
+      const { top, bottom } = place.getBoundingClientRect();
+      return top > 0 && bottom < innerHeight;
+    });
+  const tabs = await page.getByRole('tab').count();
+  await page.getByRole('link', { name: '没有的' }).click();
+  await page.getByRole('dialog', { name: '打开文件失败' }).waitFor();
+  await button('知道了').click();
+  expect(await page.getByRole('tab').count()).toBe(tabs);
+
+  const footnote = page.getByRole('link', { name: '1', exact: true });
+  await footnote.click();
+  await expect.poll(() => isInView('灯是铜的。')).toBe(true);
+  await page.getByRole('link', { name: '回到正文' }).click();
+  await expect.poll(() => footnote.isVisible()).toBe(true);
+  await page.getByRole('link', { name: '往下' }).click();
+  await expect.poll(() => isInView('第二节')).toBe(true);
 });
 
 test('a chapter that was emptied and saved comes back by undo, also after another one was open', async () => {

@@ -253,12 +253,42 @@ test('the end of a reply leaves its reader where he reads', async () => {
   expect((await firstLine())[0]).toBe(paragraph);
 });
 
+const asking = {
+  tools: [
+    {
+      name: 'mcp__inkloom__inkloom_ask_user',
+      arguments: { questions: [{ id: 'q', question: '灯是什么颜色？', type: 'text' }] },
+    },
+  ],
+};
+
+test('a question waits for whoever writes the next message', async () => {
+  await teachModel(workbench, '问问', [asking, { text: '记下了。' }]);
+  await field().fill('问问颜色');
+  await page.keyboard.press('Enter');
+  let typed = '';
+  const type = async () => {
+    await compose('deng', '灯');
+    await page.keyboard.type('a');
+    typed += '灯a';
+  };
+  const isAsking = page.locator('.side-row').getByText('待确认');
+  while (!(await isAsking.isVisible())) await type();
+  for (let more = 0; more < 5; more += 1) await type();
+  expect(await field().innerText()).toBe(typed);
+
+  await page.getByPlaceholder('请输入').waitFor();
+  // What is typed without looking is no answer, and Enter sends none.
+  await page.keyboard.type('b');
+  await page.keyboard.press('Enter');
+  await page.getByPlaceholder('请输入').fill('旧铜色');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText('记下了。').waitFor();
+  await field().fill('');
+});
+
 test('a question takes no letters from whoever writes elsewhere, and outlives a reload', async () => {
-  const question = { id: 'q', question: '灯是什么颜色？', type: 'text' };
-  await teachModel(workbench, '问问', [
-    { tools: [{ name: 'mcp__inkloom__inkloom_ask_user', arguments: { questions: [question] } }] },
-    { text: '记下了。' },
-  ]);
+  await teachModel(workbench, '问问', [asking, { text: '记下了。' }]);
   await field().fill('问问颜色');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Control+Shift+F');
