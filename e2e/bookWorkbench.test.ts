@@ -45,10 +45,14 @@ async function enter(name: string, key = 'Enter'): Promise<void> {
 
 const batches = (...starts: readonly number[]) =>
   Object.fromEntries(
-    starts.map((from) => [
-      `_temp/batches/${from}.批次完成标志.json`,
-      JSON.stringify({ batchId: `${from}`, status: 'passed', chaptersCovered: [from, from + 29] }),
-    ]),
+    starts.flatMap((from) => {
+      const flag = { batchId: `${from}`, status: 'passed', chaptersCovered: [from, from + 29] };
+      const place = `_temp/batches/${from}`;
+      return [
+        [`${place}.md`, `# ${from}`],
+        [`${place}.批次完成标志.json`, JSON.stringify(flag)],
+      ];
+    }),
   );
 
 test('an author takes a book apart, goes on after a stop, and brings what came of it into a work', async () => {
@@ -102,10 +106,10 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
   ]);
   await enter('开始拆解 · 第 1–120 章');
   const progress = page.getByRole('progressbar', { name: '拆解进度' });
-  await expect.poll(() => progress.getAttribute('aria-valuenow')).toBe('50');
+  await expect.poll(() => progress.getAttribute('aria-valuenow')).toBe('43');
   await press('自动化');
   await openBooks();
-  expect(await progress.getAttribute('aria-valuenow')).toBe('50');
+  expect(await progress.getAttribute('aria-valuenow')).toBe('43');
   await enter('停止任务');
   await page.getByRole('dialog').waitFor();
   await enter('停止');
@@ -118,7 +122,7 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
       `# ${path}\n\n> 来源：第 61 章｜置信：高\n\n见[剧情](./剧情库/第2篇.md)。<b onclick="x">雾</b>`,
     ],
   );
-  const second = prepare('V2-ch061-120', {
+  const second = prepare('V2-ch001-120', {
     ...batches(61, 91),
     ...Object.fromEntries(texted),
     '_meta/templates.json': '{}',
@@ -128,16 +132,18 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
     { text: '拆完了。' },
   ]);
   await enter('继续拆剩余章节');
-  await enter('开始拆解 · 第 61–120 章');
+  await page.getByText('少 2 批', { exact: true }).waitFor();
+  await enter('开始拆解 · 第 1–120 章');
   await page.getByRole('heading', { name: '《北岭旧案》拆解报告' }).waitFor();
   await page.getByText('本次成品 · 40').waitFor();
+  await page.getByText('4/4 批完成').waitFor();
   await page.getByRole('region', { name: '拆解完成度' }).waitFor();
 
   await enter('查看成品文件');
   await enter('打开《北岭旧案》的完整浏览');
   await page.getByRole('heading', { name: '索引.md' }).waitFor();
   await enter('剧情');
-  await page.getByText('V2-ch061-120/剧情库/第2篇.md').waitFor();
+  await page.getByText('V2-ch001-120/剧情库/第2篇.md').waitFor();
 
   await enter('导入写作项目');
   await enter('剧情库 · 选择本组');

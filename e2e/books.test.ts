@@ -54,6 +54,7 @@ const batch = (results: string, from: number) => {
   const flag = { batchId: `B_${from}`, status: 'passed', chaptersCovered: [from, from + 29] };
   return script([
     `mkdirSync('${folder}', { recursive: true });`,
+    `writeFileSync('${folder}/${from}.md', '# ${from}\\n\\n灯灭了。');`,
     `writeFileSync('${folder}/${from}.批次完成标志.json', '${JSON.stringify(flag)}');`,
   ]);
 };
@@ -118,18 +119,18 @@ test('a book is taken apart batch by batch, and goes on behind what a crash has 
   workbench = await startWorkbench(options);
   await workbench.page.locator('.side-account').waitFor();
   await until('the recovery', async () => (await runOf(interrupted))?.interrupted);
-  const [open] = (await uncovered()) ?? [];
-  expect(open).toEqual({ from: 61, to: 90 });
+  expect(await uncovered()).toEqual([{ from: 1, to: 90 }]);
 
-  const second = join(root, 'V3-ch061-090');
+  const second = join(root, 'V3-ch001-090');
   const results = ['剧情库', '角色与势力库', '力量与战斗', '世界观', '赛道特色', '文风DNA', '立项'];
+  const texts = [...results.map((name) => `${name}/雾.md`), '爽点.md', '索引.md'];
   await teachModel(workbench, '根据拆书配置', [
     { tools: [handOut(61)] },
     {
       tools: [
         script([
           `for (const name of ${JSON.stringify(results)}) mkdirSync('${second}/' + name);`,
-          `for (const name of ['爽点.md', '索引.md']) writeFileSync('${second}/' + name, '# 雾');`,
+          `for (const name of ${JSON.stringify(texts)}) writeFileSync('${second}/' + name, '# 雾');`,
         ]),
       ],
     },
@@ -137,13 +138,14 @@ test('a book is taken apart batch by batch, and goes on behind what a crash has 
   ]);
   // The helpers' messages hold the order as well: what was taught last is found first.
   await teachModel(workbench, '只做第 61 章起', [{ tools: [batch(second, 61)] }]);
-  const finished = await startRun(61, 90);
+  const finished = await startRun(1, 90);
+  expect((await runOf(finished))?.completedBatches).toBe(2);
   await until('the end', async () => (await runOf(finished))?.phase !== 'running');
   expect(await runOf(finished)).toMatchObject({
     phase: 'completed',
     stage: 'done',
-    versionDir: 'V3-ch061-090',
-    gate: { passed: 1 },
+    versionDir: 'V3-ch001-090',
+    gate: { passed: 3 },
   });
   expect(await uncovered()).toEqual([]);
 });

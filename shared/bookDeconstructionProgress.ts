@@ -10,8 +10,8 @@ export const ACTIVE_DECONSTRUCTION_PHASES: readonly DeconstructionPhase[] = [
 export const isActiveDeconstructionPhase = (phase: DeconstructionPhase): boolean =>
   ACTIVE_DECONSTRUCTION_PHASES.includes(phase);
 
-/** The results take as long as the last batches: a run that writes them is nearly through. */
-const WRITING_RESULTS = 85;
+/** The results take as long as the reading's last part: a run that has read everything is not through. */
+const ALL_READ = 85;
 
 /** How far a run is, in whole percent. */
 export function deconstructionProgress(
@@ -20,6 +20,7 @@ export function deconstructionProgress(
   stage?: DeconstructionStage,
 ): number {
   if (stage === 'done') return 100;
-  const read = totalBatches > 0 ? Math.round((completedBatches / totalBatches) * 100) : 0;
-  return Math.min(100, Math.max(0, read, stage === 'l2' ? WRITING_RESULTS : 0));
+  if (stage === 'l2') return ALL_READ;
+  const share = totalBatches > 0 ? completedBatches / totalBatches : 0;
+  return Math.round(Math.min(1, share) * ALL_READ);
 }

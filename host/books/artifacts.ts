@@ -14,7 +14,7 @@ import {
   RUNS_DIR,
   SOURCE_PACKAGE_DIRS,
 } from './library';
-import { walkDir } from './walkDir';
+import { walkFilled } from './textFiles';
 
 /** Folders that hold no results, wherever they lie. */
 const ARTIFACT_SKIP_DIRS: ReadonlySet<string> = new Set([
@@ -43,7 +43,7 @@ export async function listDeconstructionArtifacts(
 ): Promise<DeconstructionArtifact[]> {
   const bookRoot = bookRootPath(bookName);
   const root = isFolderName(versionDir) ? join(bookRoot, versionDir) : bookRoot;
-  const entries = await walkDir(root, ARTIFACT_SKIP_DIRS);
+  const entries = await walkFilled(root, ARTIFACT_SKIP_DIRS);
   return entries
     .filter(({ name, isFolder }) => isFolder || !LIBRARY_FILES.has(name))
     .map(({ path, name, isFolder }) => ({ path, title: name, isDirectory: isFolder }))
@@ -53,7 +53,7 @@ export async function listDeconstructionArtifacts(
 const NOT_COUNTED: ReadonlySet<string> = new Set([...ARTIFACT_SKIP_DIRS, '_meta']);
 
 export const countArtifactFiles = async (versionDir: string): Promise<number> =>
-  (await walkDir(versionDir, NOT_COUNTED)).filter(({ isFolder }) => !isFolder).length;
+  (await walkFilled(versionDir, NOT_COUNTED)).filter(({ isFolder }) => !isFolder).length;
 
 function pathInBook(bookName: string, relPath: string): string {
   const bookRoot = resolve(bookRootPath(bookName));

@@ -9,9 +9,13 @@ export interface BatchCompletionFlag {
   readonly batchId: string;
   readonly status: string;
   readonly chaptersCovered?: ChapterRange;
+  /** Where it lies. */
+  readonly path: string;
 }
 
-const BATCHES = '_temp/batches';
+/** In the folder of a run's results. */
+export const BATCHES = '_temp/batches';
+export const FLAG_ENDING = '.批次完成标志.json';
 
 function coveredBy(value: unknown): ChapterRange | undefined {
   const numbers = listOf(value).map(Number);
@@ -23,11 +27,13 @@ function coveredBy(value: unknown): ChapterRange | undefined {
 export async function readBatchFlags(versionDir: string): Promise<BatchCompletionFlag[]> {
   const folder = join(versionDir, BATCHES);
   const files = (await walkDir(folder)).filter(({ name }) => name.endsWith('.json'));
-  const flags = await Promise.all(files.map(({ path }) => readJsonFile(join(folder, path))));
-  return flags.flatMap((flag) => {
+  const paths = files.map(({ path }) => join(folder, path));
+  const flags = await Promise.all(paths.map(readJsonFile));
+  return paths.flatMap((path, index) => {
+    const flag = flags[index];
     if (!isRecord(flag) || typeof flag.status !== 'string') return [];
     const chaptersCovered = coveredBy(flag.chaptersCovered);
     const batchId = rawTextOf(flag.batchId);
-    return [{ batchId, status: flag.status, ...(chaptersCovered && { chaptersCovered }) }];
+    return [{ path, batchId, status: flag.status, ...(chaptersCovered && { chaptersCovered }) }];
   });
 }

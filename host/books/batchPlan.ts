@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { BATCH_SIZES } from '../../shared/bookBatches';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import type {
   ChapterRange,
@@ -11,15 +12,9 @@ import { BATCH_PLAN_FILE, INDEX_FILE } from './library';
 import { readPackageFile } from './sourcePackage';
 import { chapterRangeSuffix } from './versionDirs';
 
-/** How many chapters the agent reads at a time. */
-const PROFILE_BATCH_SIZE: Readonly<Record<string, number>> = {
-  standard: 30,
-  deep: 20,
-  outline: 40,
-};
-const BATCH_SIZE = 30;
-
-const batchSizeForProfile = (profile: string): number => PROFILE_BATCH_SIZE[profile] ?? BATCH_SIZE;
+/** Pages of other versions may name a profile that this one does not know. */
+const batchSizeForProfile = (profile: ProcessingProfile): number =>
+  BATCH_SIZES[profile] ?? BATCH_SIZES.standard;
 
 /** Between six and ten tokens go into ten characters. */
 const TOKENS_PER_CHAR = 0.8;

@@ -1,6 +1,11 @@
-import type { BookLedger, LedgerRun, LedgerSourceFile } from '../../shared/records/bookLedger';
+import { mergeRanges, subtractRanges } from '../../shared/chapterRanges';
+import type {
+  BookLedger,
+  LedgerRun,
+  LedgerSourceFile,
+  ReadBatch,
+} from '../../shared/records/bookLedger';
 import type { ChapterRange } from '../../shared/records/deconstruction';
-import { mergeRanges, subtractRanges } from './ranges';
 
 /** What the splitter's files say of the uploads. */
 export type LedgerSource = Pick<
@@ -24,6 +29,7 @@ interface LedgerFacts {
   readonly totalChars: number;
   readonly source: LedgerSource;
   readonly runs: readonly CoveringRun[];
+  readonly readBatches: readonly ReadBatch[];
 }
 
 /** Two uploads of one name with different texts stay apart. */
@@ -91,6 +97,7 @@ export function buildLedger(facts: LedgerFacts): BookLedger {
       runs: runs.map(({ run }) => run),
       coveredRanges,
       uncoveredRanges: subtractRanges(coveredRanges, totalChapters),
+      readBatches: facts.readBatches,
     },
   };
 }

@@ -4,8 +4,7 @@ import type { ReferenceBookSummary, SourceInspection } from '../../shared/record
 import { fileExists } from '../disk/jsonFiles';
 import { listBooks } from './bookList';
 import { finiteOr0, qualityReasonsOf, readCleaningSummary } from './cleaningSummary';
-import { rebuildLedger } from './ledger';
-import { readLedger } from './ledgerFile';
+import { currentLedger, rebuildLedger } from './ledger';
 import { bookRootPath, CLEAN_OUT_DIR, inBookTurn } from './library';
 import { ensureLibrarySourceCopies, rewriteLibrarySourceCopies } from './sourceCopies';
 import { checkMayRenumber } from './sourceGate';
@@ -14,7 +13,7 @@ import { runSplitScript, splitArguments } from './splitScript';
 
 /** The texts that the book was made from. Refuses a book whose chapters must keep their numbers. */
 async function resolveSourceFilePaths(bookName: string): Promise<string[]> {
-  const ledger = await readLedger(bookRootPath(bookName));
+  const ledger = await currentLedger(bookName);
   if (!ledger) {
     throw new Error(`没有这本书的台账，无法确定要处理哪些 TXT：${bookName}。请重新上传 TXT。`);
   }

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProgress';
 import { rawTextOf } from '../../shared/jsonValues';
 import type { BookLedger, LedgerRun } from '../../shared/records/bookLedger';
 import type { ChapterRange } from '../../shared/records/deconstruction';
@@ -8,6 +9,7 @@ import { buildLedger, type CoveringRun } from './buildLedger';
 import { readAgentFinalMessage } from './finalMessage';
 import { readLedger, writeLedger } from './ledgerFile';
 import { bookRootPath, inBookTurn, isFolderName } from './library';
+import { findReadBatches } from './readBatches';
 import { readRuns, type StoredRun } from './runFiles';
 import { readBookSummary, readManifest } from './sourcePackage';
 import { readCrossAsset } from './uploadedFiles';
@@ -66,45 +68,45 @@ async function describeRun(bookRoot: string, stored: StoredRun): Promise<LedgerR
   });
 }
 
-/** A run that broke off covers the batches that it has finished well, and nothing else. */
+/**
+ * The chapters that need no other run: while it is at work those that it was asked for, then those that
+ * it has read well. A run that broke off has written nothing of its chapters that an author could read.
+ */
 async function coveredBy(
   bookRoot: string,
-  { status, config, versionDir }: StoredRun,
+  { status: { phase, interrupted }, config, versionDir }: StoredRun,
 ): Promise<readonly ChapterRange[]> {
-  const hasBrokenOff =
-    status.interrupted || status.phase === 'cancelled' || status.phase === 'failed';
-  if (!hasBrokenOff) return config?.scope ? [config.scope] : [];
-  if (!versionDir) return [];
+  if (isActiveDeconstructionPhase(phase) && !interrupted)
+    return config?.scope ? [config.scope] : [];
+  if (phase !== 'completed' || !versionDir) return [];
   const flags = await readBatchFlags(join(bookRoot, versionDir));
-  return flags.flatMap(({ status: outcome, chaptersCovered }) =>
-    outcome === 'passed' && chaptersCovered ? [chaptersCovered] : [],
+  return flags.flatMap(({ status, chaptersCovered }) =>
+    status === 'passed' && chaptersCovered ? [chaptersCovered] : [],
   );
 }
 
-async function collectLedgerRuns(bookRoot: string): Promise<CoveringRun[]> {
-  const runs: CoveringRun[] = [];
-  for (const stored of await readRuns(bookRoot)) {
-    const [run, covered] = await Promise.all([
-      describeRun(bookRoot, stored),
-      coveredBy(bookRoot, stored),
-    ]);
-    runs.push({ run, covered });
-  }
-  return runs;
-}
+const describeRuns = (bookRoot: string, runs: readonly StoredRun[]): Promise<CoveringRun[]> =>
+  Promise.all(
+    runs.map(async (stored) => ({
+      run: await describeRun(bookRoot, stored),
+      covered: await coveredBy(bookRoot, stored),
+    })),
+  );
 
-/** Writes the ledger anew; only inside the book's turn. A book that was never split has none. */
-export async function rebuildLedger(bookName: string): Promise<BookLedger | null> {
+/** Puts the ledger together anew. A book that was never split has none. */
+async function composeLedger(bookName: string): Promise<BookLedger | null> {
   const bookRoot = bookRootPath(bookName);
   const manifest = await readManifest(bookRoot);
   const summary = await readBookSummary(bookRoot, manifest);
   if (!summary) return null;
-  const [source, previous, runs] = await Promise.all([
+  const stored = await readRuns(bookRoot);
+  const [source, previous, runs, read] = await Promise.all([
     readCrossAsset(bookRoot, manifest),
     readLedger(bookRoot),
-    collectLedgerRuns(bookRoot),
+    describeRuns(bookRoot, stored),
+    findReadBatches(bookRoot, stored),
   ]);
-  const ledger = buildLedger({
+  return buildLedger({
     bookName,
     title: summary.title,
     referenceBookId: rawTextOf(manifest.referenceBookId) || bookName,
@@ -114,10 +116,22 @@ export async function rebuildLedger(bookName: string): Promise<BookLedger | null
     totalChars: summary.totalChars,
     source,
     runs,
+    readBatches: read.map(({ from, to, processingProfile }) => ({ from, to, processingProfile })),
   });
+}
+
+/** Writes the ledger anew; only inside the book's turn. */
+export async function rebuildLedger(bookName: string): Promise<BookLedger | null> {
+  const ledger = await composeLedger(bookName);
   // It can be made again at any time: whoever caused the change must not fail for it.
-  await writeLedger(bookRoot, ledger).catch(() => {});
+  if (ledger) await writeLedger(bookRootPath(bookName), ledger).catch(() => {});
   return ledger;
+}
+
+/** The ledger as it stands; a crash may have left a book without one, and older versions told other things in it. */
+export async function currentLedger(bookName: string): Promise<BookLedger | null> {
+  const ledger = await readLedger(bookRootPath(bookName));
+  return ledger?.deconstruction.readBatches ? ledger : composeLedger(bookName);
 }
 
 export const syncLedger = async (bookName: string): Promise<BookLedger | null> => {
@@ -125,10 +139,10 @@ export const syncLedger = async (bookName: string): Promise<BookLedger | null> =
   return inBookTurn(bookName, () => rebuildLedger(bookName));
 };
 
-/** The ledger as it stands, with a reason for runs that ended without one. */
+/** For a page: with a reason for runs that ended without one. */
 export async function readBookLedger(bookName: string): Promise<BookLedger | null> {
   if (!isFolderName(bookName)) return null;
-  const ledger = await readLedger(bookRootPath(bookName));
+  const ledger = await currentLedger(bookName);
   if (!ledger) return null;
   const { deconstruction } = ledger;
   const runs = await Promise.all(deconstruction.runs.map(withFailureReason));

@@ -1,6 +1,6 @@
 import type { DeconstructionStage } from '../../shared/records/deconstruction';
 import { CLEAN_OUT_DIR, RUNS_DIR, SOURCE_PACKAGE_DIRS } from './library';
-import { walkDir } from './walkDir';
+import { walkFilled } from './textFiles';
 
 const SIX_MODULE_DIRS = ['剧情库', '角色与势力库', '力量与战斗', '世界观', '赛道特色', '文风DNA'];
 const FINAL_FILES = ['爽点.md', '索引.md'];
@@ -20,16 +20,15 @@ export interface OutputState {
   readonly parts: number;
 }
 
-/** How far the results of a run are, from the folder that it writes them into. */
+/** How far the results of a run are, from the folder that it writes them into. Only what holds text counts. */
 export async function detectStage(versionDir: string): Promise<OutputState> {
-  const entries = await walkDir(versionDir, STAGE_SKIP_DIRS);
-  const namesOf = (wantsFolders: boolean) =>
-    new Set(entries.filter(({ isFolder }) => isFolder === wantsFolders).map(({ name }) => name));
-  const folders = namesOf(true);
-  const files = namesOf(false);
+  const entries = await walkFilled(versionDir, STAGE_SKIP_DIRS);
+  const files = entries.filter(({ isFolder }) => !isFolder);
+  const names = new Set(files.map(({ name }) => name));
+  const folders = new Set(files.flatMap(({ path }) => path.split('/').slice(0, -1)));
   const modules = SIX_MODULE_DIRS.filter((name) => folders.has(name)).length;
   const closing = [
-    ...FINAL_FILES.filter((name) => files.has(name)),
+    ...FINAL_FILES.filter((name) => names.has(name)),
     ...FINAL_DIRS.filter((name) => folders.has(name)),
   ].length;
   const isWhole =

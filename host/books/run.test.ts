@@ -148,7 +148,7 @@ test('a run is told what to do, followed batch by batch, and completed when its 
   // What other runs have written is none of its business.
   await finishBatch('V10-ch001-060', 1, 20);
   expect(await books.listActiveDeconstructions()).toMatchObject([
-    { runId, bookTitle: BOOK, taskId: 'V1', completedBatches: 1, totalBatches: 3, progress: 33 },
+    { runId, bookTitle: BOOK, taskId: 'V1', completedBatches: 1, totalBatches: 3, progress: 28 },
   ]);
   expect(active?.countedSince).toBeGreaterThan(0);
   const statusFile = join(bookRoot, '.deconstruction', runId, 'status.json');
@@ -166,7 +166,7 @@ test('a run is told what to do, followed batch by batch, and completed when its 
     warnings: ['慢了一点'],
     gate: { passed: 1, partial: 1, failed: 0, blockedBatchIds: ['B_21'] },
   });
-  expect(await openChapters()).toEqual([[61, 90]]);
+  expect(await openChapters()).toEqual([[21, 90]]);
   expect(await stateOf(runId)).toMatchObject({
     versionDir: 'V1-ch001-060',
     artifactLocation: join(bookRoot, 'V1-ch001-060'),
@@ -191,7 +191,7 @@ test('analysed chapters keep their places', async () => {
   );
 });
 
-test('every other end tells its reason, and covers what was done well', async () => {
+test('every other end tells its reason, and covers nothing', async () => {
   const empty = await start(61, 90);
   await write(join('../.container/runs', empty.runId, 'response.md'), '## 停止\n\n**边界** 不清。');
   empty.agent.end();
@@ -201,7 +201,7 @@ test('every other end tells its reason, and covers what was done well', async ()
   );
 
   const broken = await start(61, 120);
-  expect(await openChapters()).toEqual([]);
+  expect(await openChapters()).toEqual([[21, 60]]);
   await finishBatch('V3-ch061-120', 61, 90);
   await finishBatch('V3-ch061-120', 91, 120, 'failed');
   await write(join('../.container/runs', broken.runId, 'failure.json'), {
@@ -210,7 +210,7 @@ test('every other end tells its reason, and covers what was done well', async ()
   broken.agent.fail('HTTP 402');
   await ended(broken.runId, 'failed');
   expect((await stateOf(broken.runId))?.error).toBe('账户余额不足');
-  expect(await openChapters()).toEqual([[91, 120]]);
+  expect(await openChapters()).toEqual([[21, 120]]);
 
   const stopped = await start(91, 120);
   expect(stopped.agent.isCancelled?.()).toBe(false);
@@ -222,7 +222,7 @@ test('every other end tells its reason, and covers what was done well', async ()
   expect(await books.cancelDeconstruction('none')).toBe(false);
 });
 
-test('a run that lost its host is interrupted, and what it had finished stays covered', async () => {
+test('a run that lost its host is interrupted', async () => {
   const runId = '00000000-0000-4000-8000-000000000000';
   const status = { runId, phase: 'running', totalBatches: 2, completedBatches: 1, outputDir: '' };
   const configPath = join(bookRoot, '.deconstruction', runId, '拆解配置.json');
@@ -245,7 +245,7 @@ test('a run that lost its host is interrupted, and what it had finished stays co
   expect(await books.deleteDeconstruction(BOOK, whole)).toBe(true);
   expect(await stateOf(runId)).toMatchObject({ phase: 'running', interrupted: true });
   expect(await books.listActiveDeconstructions()).toEqual([]);
-  expect(await openChapters()).toEqual([[101, 120]]);
+  expect(await openChapters()).toEqual([[21, 120]]);
   const ledger = await books.readBookLedger(BOOK);
   expect(ledger?.deconstruction.runs.find((run) => run.runId === runId)?.warnings).toEqual([
     '应用重启后这次运行已中断，进度停在 1/2 批，需要重新开始。',
@@ -263,6 +263,45 @@ test('a run that ends with the workbench has not failed', async () => {
   expect(state).toMatchObject({ phase: 'running', interrupted: true });
   expect(state).not.toHaveProperty('error');
   expect(await books.deleteDeconstruction(BOOK, runId)).toBe(true);
+});
+
+test('a run takes over the batches that others have read, as long as the chapters are the same', async () => {
+  const read = async (versionDir: string, batchId: string, from: number, to: number) => {
+    const path = `${versionDir}/_temp/batches/${batchId}`;
+    await write(`${path}.md`, `# ${batchId}\n\n灯灭在第${from}章。`);
+    const flag = { batchId, status: 'passed', chaptersCovered: [from, to] };
+    await write(`${path}.批次完成标志.json`, flag);
+  };
+  const taken = async (runId: string) => {
+    const { versionDir = '', completedBatches } = (await stateOf(runId)) ?? {};
+    const names = await readdir(join(bookRoot, versionDir, '_temp/batches')).catch(() => []);
+    expect(names).toHaveLength((completedBatches ?? 0) * 2);
+    return names.filter((name) => name.endsWith('.md')).sort();
+  };
+  const stop = async ({ runId }: { runId: string }) => {
+    await books.cancelDeconstruction(runId);
+    return runId;
+  };
+  const first = await start(1, 120);
+  await read('V10-ch001-120', 'B2_ch031-060', 31, 60);
+  await read('V10-ch001-120', 'B3_ch061-090', 61, 90);
+  await finishBatch('V10-ch001-120', 91, 120);
+  await stop(first);
+
+  const again = await start(31, 120);
+  expect(await taken(await stop(again))).toEqual(['B1_ch031-060.md', 'B2_ch061-090.md']);
+  const archive = join(bookRoot, 'V11-ch031-120/_temp/batches/B1_ch031-060.md');
+  expect(await readFile(archive, 'utf8')).toBe('# B1_ch031-060\n\n灯灭在第31章。');
+  expect(await taken(await stop(await start(31, 120, { speed: 'detailed' })))).toEqual([]);
+  expect(await taken(await stop(await start(40, 90)))).toEqual(['B2_ch061-090.md']);
+
+  await importBook(BOOK, ['一.txt', '二.txt', '三.txt']);
+  const anew = await stop(await start(1, 120));
+  expect(await taken(anew)).toEqual([]);
+  expect((await books.readBookLedger(BOOK))?.deconstruction.readBatches).toEqual([]);
+  for (const { runId, taskId = '' } of await books.listDeconstructions(BOOK)) {
+    if (Number(taskId.slice(1)) >= 10) await books.deleteDeconstruction(BOOK, runId);
+  }
 });
 
 test('deleting stops who is at work, and takes results that are nobody else’s', async () => {

@@ -1,5 +1,5 @@
 import type { BookLedger } from '../../shared/records/bookLedger';
-import { readLedger } from './ledgerFile';
+import { currentLedger } from './ledger';
 import { bookRootPath } from './library';
 import { reachableFile } from './reachableFile';
 import { runsAtWork } from './runStatus';
@@ -51,7 +51,7 @@ async function keepsPlaces(ledger: BookLedger, filePaths: readonly string[]): Pr
 
 /** New volumes may come behind the old ones at any time; everything else is as good as a new split. */
 export async function checkUpload(bookName: string, filePaths: readonly string[]): Promise<void> {
-  const ledger = await readLedger(bookRootPath(bookName));
+  const ledger = await currentLedger(bookName);
   if (!ledger) return;
   refuseDuringRun(ledger);
   if (!(await keepsPlaces(ledger, filePaths))) throw analysed(completedRuns(ledger).length);

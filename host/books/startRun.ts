@@ -18,9 +18,11 @@ import { normalizeConfig } from './configuration';
 import { buildDeconstructionInstruction } from './instruction';
 import { bookLibraryRoot, CONFIG_FILE, inBookTurn, resolveBookPaths } from './library';
 import { scanBatchProgress } from './progress';
+import { findReadBatches, takeOverBatches } from './readBatches';
 import { finishAfterFailure, finishAfterReply } from './runEnd';
-import { runDirOf } from './runFiles';
+import { readRuns, runDirOf } from './runFiles';
 import { heldStatus, keepStatus } from './runStatus';
+import { versionDirOf } from './versionDirs';
 import { ensureLibraryDirectory, toDocument, writeLibraryFile } from './writeFailures';
 
 const SCAN_INTERVAL_MS = 3000;
@@ -109,11 +111,16 @@ export async function startBookDeconstruction({
       kind: 'branch',
       branchPurpose: 'research',
     });
+    const versionDir = join(bookRoot, versionDirOf(config));
+    const read = await findReadBatches(bookRoot, await readRuns(bookRoot));
+    await takeOverBatches(versionDir, batches, config.processingProfile, read);
     // The last step that can fail: whatever has a record has an agent, too.
     const totalBatches = batches.length;
     await createRun(runId, { indexPath, batchPlanPath, configPath, totalBatches }, 'running');
     return { config, totalBatches, conversationId };
   });
+  // What it has taken over counts from the first moment.
+  await scanBatchProgress(runId);
   const names = textsOf(skillNames);
   followRun(
     runId,

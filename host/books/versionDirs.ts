@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ChapterRange } from '../../shared/records/deconstruction';
+import type { ChapterRange, DeconstructionTask } from '../../shared/records/deconstruction';
 import { foldersIn, isHiddenName, SOURCE_PACKAGE_DIRS } from './library';
 
 const VERSION_DIR = /^V(\d+)(?:$|-)/;
@@ -11,6 +11,10 @@ const chapterNo = (number: number) => String(number).padStart(3, '0');
 
 export const chapterRangeSuffix = ({ from, to }: ChapterRange): string =>
   `-ch${chapterNo(from)}-${chapterNo(to)}`;
+
+/** The folder that the agent of a run writes into, as its skill says. */
+export const versionDirOf = ({ taskId, scope }: DeconstructionTask): string =>
+  `${taskId}${chapterRangeSuffix(scope)}`;
 
 /** The folders that hold the results of runs. */
 export const listVersionDirs = async (bookRoot: string): Promise<string[]> =>

@@ -3,6 +3,7 @@ import type {
   ChapterRange,
   DeconstructionStatus,
   DeconstructionTask,
+  ProcessingProfile,
 } from './deconstruction';
 
 /** A file that was uploaded to a book. */
@@ -52,6 +53,11 @@ export interface LedgerRun
   readonly artifactCount?: number;
 }
 
+/** Chapters that were read in one go, and how closely. */
+export interface ReadBatch extends ChapterRange {
+  readonly processingProfile: ProcessingProfile;
+}
+
 interface LedgerSection {
   readonly updatedAt: string;
   readonly updatedBy: 'host';
@@ -88,5 +94,7 @@ export interface BookLedger {
     readonly runs: readonly LedgerRun[];
     readonly coveredRanges: readonly (ChapterRange & { readonly runId: string })[];
     readonly uncoveredRanges: readonly ChapterRange[];
+    /** What earlier runs have read well: a run that plans the same batches takes these over. */
+    readonly readBatches: readonly ReadBatch[];
   };
 }

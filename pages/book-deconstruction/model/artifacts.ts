@@ -1,8 +1,8 @@
-import { isActiveDeconstructionPhase } from '../../../shared/bookDeconstructionProgress';
 import { twoDigits } from '../../../shared/numbers';
 import type { BookLedger, LedgerRun } from '../../../shared/records/bookLedger';
 import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
 import { inNameOrder } from '../../../shared/sorting';
+import { type RunOutcome, runOutcome } from './outcome';
 import type { DeconstructionRecord } from './records';
 
 /** One file of results. */
@@ -47,21 +47,26 @@ export function filesOfVersion(
 
 export type RecordStatusKind = 'ok' | 'part' | 'run' | 'stop' | 'fail';
 
+const STATUS_KINDS: Readonly<Record<RunOutcome['key'], RecordStatusKind>> = {
+  interrupted: 'stop',
+  failed: 'fail',
+  stopped: 'stop',
+  running: 'run',
+  'no-output': 'fail',
+  partial: 'part',
+  completed: 'ok',
+};
+
 /** The live runs know best, then the ledger, and at last what the page noted itself. */
 export function recordStatusKind(
-  { id, status }: DeconstructionRecord,
+  { id, status }: Pick<DeconstructionRecord, 'id' | 'status'>,
   ledger: BookLedger | null,
   activeRuns: readonly ActiveDeconstruction[],
 ): RecordStatusKind {
   if (activeRuns.some(({ runId }) => runId === id)) return 'run';
   const run = runOf(id, ledger);
-  if (!run) return status === 'stopped' ? 'stop' : 'ok';
-  const { total = 0, completed = 0, failed = 0, partial = 0 } = run.batches ?? {};
-  if (run.interrupted || run.phase === 'cancelled') return 'stop';
-  if (run.phase === 'failed') return 'fail';
-  if (isActiveDeconstructionPhase(run.phase)) return 'run';
-  if (total > 0 && completed === 0) return 'fail';
-  return failed + partial > 0 ? 'part' : 'ok';
+  if (run) return STATUS_KINDS[runOutcome(run).key];
+  return status === 'stopped' ? 'stop' : 'ok';
 }
 
 /**

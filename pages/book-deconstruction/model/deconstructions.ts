@@ -1,7 +1,7 @@
-import { clamp } from '../../../shared/numbers';
 import type {
   ActiveDeconstruction,
   DeconstructionRunRecord,
+  DeconstructionTask,
 } from '../../../shared/records/deconstruction';
 import { newestFirst } from '../../../shared/sorting';
 import { anchorOf } from './chapters';
@@ -37,10 +37,6 @@ export function buildDeconstructionRecord(
     totalBatches: batches,
   };
 }
-
-/** How far a run came, in whole batches. */
-export const batchesDone = (progress: number, total: number): number =>
-  clamp(Math.floor((progress * total) / 100), 0, total);
 
 /** The record of a run that the page has not started itself. */
 function recordFromRun(
@@ -102,6 +98,7 @@ export function draftFromRecord(
   record: DeconstructionRecord,
   book: ReferenceBook,
   runKind: Exclude<RunKind, 'initial'>,
+  speed: DeconstructionDraft['speed'],
 ): DeconstructionDraft {
   const { start, end } = record.scope;
   const isExpanding = runKind === 'expand';
@@ -114,31 +111,48 @@ export function draftFromRecord(
     firstCount: end,
     startChapter: start,
     endChapter: end,
+    // Only batches that were read as closely can be taken over.
+    speed,
     baseRecordId: record.id,
     runKind,
   };
 }
 
-/** The draft behind a run that goes on, as far as the page can tell. */
-export function draftOfRun(
-  run: ActiveDeconstruction,
+/** How closely a run has read, in the author's words. */
+export const speedOf = ({
+  processingProfile,
+}: Partial<DeconstructionTask>): DeconstructionDraft['speed'] =>
+  processingProfile === 'deep' ? 'detailed' : 'standard';
+
+/** The draft that asks for the same as a run, as far as the page can tell. */
+export function draftOfTask(
+  task: Partial<DeconstructionTask>,
   book: ReferenceBook,
   record: DeconstructionRecord | undefined,
 ): DeconstructionDraft {
-  const { scope, processingProfile, focusDimensions = [] } = run;
+  const { scope, focusDimensions } = task;
   return {
     ...resetDraftForBook(book),
     ...(record && { taskName: record.taskName, runKind: record.runKind }),
-    focus: focusDimensions,
-    speed: processingProfile === 'deep' ? 'detailed' : 'standard',
+    focus: focusLabels(focusDimensions),
+    speed: speedOf(task),
     ...(scope && {
       range: 'custom',
       rangeConfirmed: true,
       startChapter: scope.from,
       endChapter: scope.to,
     }),
-    taskId: run.runId,
-    step: 'running',
-    progress: run.progress,
   };
 }
+
+/** The draft behind a run that goes on. */
+export const draftOfRun = (
+  run: ActiveDeconstruction,
+  book: ReferenceBook,
+  record: DeconstructionRecord | undefined,
+): DeconstructionDraft => ({
+  ...draftOfTask(run, book, record),
+  taskId: run.runId,
+  step: 'running',
+  progress: run.progress,
+});

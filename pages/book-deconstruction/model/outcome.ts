@@ -20,9 +20,15 @@ export interface RunOutcome {
   readonly tone: OutcomeTone;
 }
 
-/** How a run ended; what speaks against its results comes first. */
-export function runOutcome({ interrupted, phase, batches }: LedgerRun): RunOutcome {
-  const { total = 0, completed = 0, failed = 0, partial = 0 } = batches ?? {};
+/** How a run ended; what speaks against its results comes first. All of the page goes by it. */
+export function runOutcome({
+  interrupted,
+  phase,
+  batches,
+  artifactCount = 0,
+}: Pick<LedgerRun, 'interrupted' | 'phase' | 'batches' | 'artifactCount'>): RunOutcome {
+  const { total = 0, completed = 0, passed = 0, failed = 0, partial = 0 } = batches ?? {};
+  const hasOutput = completed + artifactCount > 0;
   if (interrupted) {
     return {
       key: 'interrupted',
@@ -35,10 +41,9 @@ export function runOutcome({ interrupted, phase, batches }: LedgerRun): RunOutco
     return {
       key: 'failed',
       label: '拆解失败',
-      headline:
-        completed > 0
-          ? '这次拆解没能跑完，已产出的部分保留在版本目录里。'
-          : '这次拆解没有产出成品，具体原因点上面的感叹号查看。',
+      headline: hasOutput
+        ? '这次拆解没能跑完，已产出的部分保留在版本目录里。'
+        : '这次拆解没有产出成品，具体原因点上面的感叹号查看。',
       tone: 'danger',
     };
   }
@@ -58,7 +63,7 @@ export function runOutcome({ interrupted, phase, batches }: LedgerRun): RunOutco
       tone: 'neutral',
     };
   }
-  if (total > 0 && completed === 0) {
+  if (total > 0 && !hasOutput) {
     return {
       key: 'no-output',
       label: '没有产出',
@@ -67,11 +72,13 @@ export function runOutcome({ interrupted, phase, batches }: LedgerRun): RunOutco
       tone: 'danger',
     };
   }
-  if (failed + partial > 0) {
+  // One that broke off may have left no word of itself.
+  const unread = Math.max(failed + partial, total - passed);
+  if (unread > 0) {
     return {
       key: 'partial',
       label: '部分完成',
-      headline: `有 ${failed + partial} 个批次没通过检查，这部分结论还不能直接用。`,
+      headline: `有 ${unread} 个批次没通过检查，这部分结论还不能直接用。`,
       tone: 'warning',
     };
   }

@@ -4,7 +4,7 @@ import { validateBookTitle } from './books';
 import { buildChapterList } from './chapters';
 import { mergeRuns } from './deconstructions';
 import type { BookAsset, DeconstructionDraft, ReferenceBook } from './records';
-import { estimateReuse, reuseFromLedger } from './reuse';
+import { estimateReuse } from './reuse';
 import {
   DEFAULT_DRAFT,
   draftForGap,
@@ -130,35 +130,40 @@ test.each<[string | undefined, Partial<DeconstructionDraft>, ReferenceBook | nul
   expect(validateDraft(draft, shown, planDraft(draft, shown))).toBe(refusal);
 });
 
-const ledgerWith = (...uncoveredRanges: readonly { from: number; to: number }[]) =>
-  ({
-    source: { totalChapters: 216 },
-    deconstruction: { uncoveredRanges },
-  }) as unknown as BookLedger;
+const custom = (startChapter: number, endChapter: number) =>
+  ({ range: 'custom', startChapter, endChapter }) as const;
+
+test.each<
+  [Partial<DeconstructionDraft>, [reusable: number, added: number, batches: number], string]
+>([
+  [{}, [90, 126, 3], '范围内第 1–60 章、第 121–150 章已读过，直接复用（少 3 批）'],
+  [custom(1, 60), [60, 0, 2], '范围内第 1–60 章已读过，直接复用（少 2 批）'],
+  // Its first batch begins elsewhere, and what lies before the range spares nothing.
+  [custom(40, 110), [0, 71, 0], '本次范围没有可复用的已拆章节，按首拆处理'],
+  [{ speed: 'detailed' }, [20, 196, 1], '范围内第 181–200 章已读过，直接复用（少 1 批）'],
+  [{ assetIds: [] }, [0, 0, 0], '—'],
+])(
+  'a draft saves the batches that are taken over: %o',
+  (change, [reusable, added, savedBatches], text) => {
+    const read = [
+      { from: 1, to: 30, processingProfile: 'standard' },
+      { from: 31, to: 60, processingProfile: 'standard' },
+      { from: 121, to: 150, processingProfile: 'standard' },
+      { from: 181, to: 200, processingProfile: 'deep' },
+    ];
+    const ledger = {
+      source: { totalChapters: 216 },
+      deconstruction: { readBatches: read },
+    } as unknown as BookLedger;
+    const plan = planDraft({ ...ready, ...change }, book);
+    expect(estimateReuse(plan, ledger)).toEqual({ reusable, added, savedBatches, text });
+  },
+);
 
 test.each([
-  [{}, '范围内第 1–120 章已拆，直接复用（等效少 4 批）'],
-  [
-    { range: 'custom', startChapter: 121, endChapter: 216 },
-    '第 1–120 章已拆，本次从第 121 章续拆，不重复处理（等效少 4 批）',
-  ],
-  [{ assetIds: [] }, '—'],
-] as const)('what the ledger spares a draft %#', (change, text) => {
-  const draft = { ...ready, ...change };
-  const ledger = ledgerWith({ from: 121, to: 216 });
-  expect(reuseFromLedger(draft, planDraft(draft, book), ledger).text).toBe(text);
-});
-
-test('a continued draft takes over what both cover', () => {
-  const draft = { ...ready, range: 'custom' as const, endChapter: 150 };
-  const base = { start: 1, end: 100, chapterCount: 100 };
-  const reuse = estimateReuse(draft, planDraft(draft, book), base);
-  expect(reuse).toEqual({ reusable: 100, added: 50, savedBatches: 4 });
-});
-
-test.each([
-  [{ from: 57, to: 57 }, [38, 57]],
-  [{ from: 3, to: 5 }, [1, 20]],
+  [{ from: 57, to: 57 }, [31, 60]],
+  [{ from: 3, to: 5 }, [1, 30]],
+  [{ from: 211, to: 216 }, [181, 216]],
   [{ from: 121, to: 216 }, [121, 216]],
 ])('a gap becomes large enough to be a run: %o', (gap, range) => {
   const { startChapter, endChapter } = draftForGap(gap, planDraft(ready, book));
@@ -169,7 +174,7 @@ test('after an analysis the range fits the chapters, and what was confirmed stay
   const before = { ...DEFAULT_DRAFT, assetIds: ['一', '二'] };
   const plan = planDraft(before, book);
   expect(reconcileDraftAfterAnalysis(before, plan)).toMatchObject({
-    firstCount: 10,
+    firstCount: 20,
     endChapter: 216,
   });
   const confirmed = { ...before, range: 'custom' as const, rangeConfirmed: true, endChapter: 90 };

@@ -1,3 +1,4 @@
+import { BATCH_SIZES, cutIntoBatches } from '../../../shared/bookBatches';
 import { listOf } from '../../../shared/jsonValues';
 import { clamp } from '../../../shared/numbers';
 import type { LedgerSourceFile } from '../../../shared/records/bookLedger';
@@ -6,6 +7,7 @@ import {
   type DeconstructionRequestConfig,
   FOCUS_DIMENSION_LABELS,
   type FocusDimension,
+  type ProcessingProfile,
 } from '../../../shared/records/deconstruction';
 import {
   buildChapterList,
@@ -19,8 +21,6 @@ import type { ChapterScope, DeconstructionDraft, ReferenceBook } from './records
 
 /** Fewer give an empty frame and no result. */
 export const MIN_RANGE_CHAPTERS = 20;
-const FIRST_COUNT = 10;
-const BATCH_SIZES = { standard: 30, detailed: 20 };
 
 export const DEFAULT_DRAFT: DeconstructionDraft = {
   bookId: '',
@@ -29,7 +29,7 @@ export const DEFAULT_DRAFT: DeconstructionDraft = {
   focus: [],
   range: 'all',
   rangeConfirmed: false,
-  firstCount: FIRST_COUNT,
+  firstCount: MIN_RANGE_CHAPTERS,
   startChapter: 1,
   endChapter: 1,
   speed: 'standard',
@@ -67,12 +67,12 @@ export interface DraftPlan {
   readonly first: number;
   readonly last: number;
   readonly scope: ChapterScope;
+  readonly profile: ProcessingProfile;
+  /** What the agent reads at a time. */
+  readonly parts: readonly ChapterRange[];
   /** At least 1, also for an empty scope. */
   readonly batches: number;
 }
-
-export const batchSizeForSpeed = (speed: DeconstructionDraft['speed']): number =>
-  BATCH_SIZES[speed] ?? BATCH_SIZES.standard;
 
 /** The whole part of what stands in a field. */
 const whole = (value: number, fallback: number) => Math.trunc(value) || fallback;
@@ -104,13 +104,18 @@ export function planDraft(
   const chapters = chosenChapters(buildChapterList(book, files), draft.assetIds);
   const total = countChapters(chapters);
   const scope = resolveDraftScope(draft, chapters);
+  const profile = draft.speed === 'detailed' ? 'deep' : 'standard';
+  const range = { from: scope.start, to: scope.end };
+  const parts = scope.chapterCount > 0 ? cutIntoBatches(range, BATCH_SIZES[profile]) : [];
   return {
     chapters,
     total,
     first: chapterAt(chapters, 1),
     last: chapterAt(chapters, total),
     scope,
-    batches: Math.max(1, Math.ceil(scope.chapterCount / batchSizeForSpeed(draft.speed))),
+    profile,
+    parts,
+    batches: Math.max(1, parts.length),
   };
 }
 
@@ -160,7 +165,7 @@ export function resetDraftForBook(book: ReferenceBook): DeconstructionDraft {
     bookId: book.id,
     taskName: defaultTaskName(book),
     assetIds: assetIdsOf(book),
-    firstCount: clamp(FIRST_COUNT, 1, Math.max(1, total)),
+    firstCount: clamp(MIN_RANGE_CHAPTERS, 1, Math.max(1, total)),
     endChapter: Math.max(1, total),
   };
 }
@@ -179,7 +184,7 @@ export function reconcileDraftAfterAnalysis(
   if (total === 0) return draft;
   const keeps = (range: DeconstructionDraft['range']) =>
     draft.rangeConfirmed && draft.range === range;
-  const firstCount = keeps('first') ? whole(draft.firstCount, 1) : FIRST_COUNT;
+  const firstCount = keeps('first') ? whole(draft.firstCount, 1) : MIN_RANGE_CHAPTERS;
   const startChapter = keeps('custom')
     ? clamp(whole(draft.startChapter, first), first, last)
     : first;
@@ -189,10 +194,20 @@ export function reconcileDraftAfterAnalysis(
   return { ...draft, firstCount: clamp(firstCount, 1, total), startChapter, endChapter };
 }
 
-/** A gap that is too small to be a run of its own takes chapters before it along, else behind it. */
-function widenGap({ from, to }: ChapterRange, { first, last }: DraftPlan): ChapterRange {
-  const start = Math.max(first, Math.min(from, to - MIN_RANGE_CHAPTERS + 1));
-  return { from: start, to: Math.min(last, Math.max(to, start + MIN_RANGE_CHAPTERS - 1)) };
+/**
+ * A gap that is too small to be a run of its own takes whole batches along, before it and else behind it:
+ * those that were read are not read again.
+ */
+function widenGap(gap: ChapterRange, { first, last, profile }: DraftPlan): ChapterRange {
+  if (gap.to - gap.from + 1 >= MIN_RANGE_CHAPTERS) return gap;
+  const batches = cutIntoBatches({ from: first, to: last }, BATCH_SIZES[profile]);
+  const { from = first } = batches.findLast((batch) => batch.from <= gap.from) ?? {};
+  const { to = last } = batches.find((batch) => batch.to >= gap.to) ?? {};
+  if (to - from + 1 >= MIN_RANGE_CHAPTERS) return { from, to };
+  const before = batches.findLast((batch) => batch.to < from);
+  return before
+    ? { from: before.from, to }
+    : { from, to: Math.min(last, from + MIN_RANGE_CHAPTERS - 1) };
 }
 
 export const draftForGap = (

@@ -3,11 +3,11 @@ import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { recordVersionDir } from '../model/artifacts';
-import { draftFromRecord } from '../model/deconstructions';
+import { draftFromRecord, draftOfTask, speedOf } from '../model/deconstructions';
 import { buildImportRecord } from '../model/imports';
 import type { DeconstructionRecord, RunKind } from '../model/records';
 import { buildRunLogMarkdown, fallbackRunLog } from '../model/runLog';
-import { draftForGap, focusLabels, resetDraftForBook } from '../model/setup';
+import { draftForGap, resetDraftForBook } from '../model/setup';
 import { enterSetup, FAILURE_SHOWN, hasGone } from './books';
 import { readResults } from './library';
 import { changeDraft, currentPlan, openDialog, shownBook, useWorkbench } from './workbench';
@@ -30,22 +30,27 @@ export function restart(): void {
   enterSetup(book);
 }
 
-/** Sets up the chapters that no run has covered yet, with what the last run looked at. */
-export async function continueUncovered(runId: string | null): Promise<void> {
+const ledgerRun = (runId: string | null) =>
+  get().ledger?.deconstruction.runs.find((candidate) => candidate.runId === runId);
+
+/** Sets up what a run was asked for once more: the batches that it has read are taken over. */
+export async function repeatRun(runId: string | null): Promise<void> {
   await readResults();
-  const { ledger } = get();
   const book = shownBook(get());
   if (!book) {
     backToSetup();
     return;
   }
-  const run = ledger?.deconstruction.runs.find((candidate) => candidate.runId === runId);
-  const focus = focusLabels(run?.focusDimensions);
-  enterSetup(book);
-  changeDraft({
-    ...draftForGap(ledger?.deconstruction.uncoveredRanges[0], currentPlan()),
-    ...(focus.length > 0 && { focus }),
-  });
+  const run = ledgerRun(runId);
+  const record = get().records.find(({ id }) => id === runId);
+  enterSetup(book, run && draftOfTask(run, book, record));
+}
+
+/** The same for the chapters that no run has covered yet. */
+export async function continueUncovered(runId: string | null): Promise<void> {
+  await repeatRun(runId);
+  const [gap] = get().ledger?.deconstruction.uncoveredRanges ?? [];
+  changeDraft(draftForGap(gap, currentPlan()));
 }
 
 /** Sets up a deconstruction that builds on one that is there. */
@@ -55,7 +60,7 @@ export function continueRecord(
 ): void {
   const book = get().books.find(({ id }) => id === record.bookId);
   if (!book) return;
-  enterSetup(book, draftFromRecord(record, book, kind));
+  enterSetup(book, draftFromRecord(record, book, kind, speedOf(ledgerRun(record.id) ?? {})));
 }
 
 export const selectRecord = (selectedRecordId: string | null): void =>

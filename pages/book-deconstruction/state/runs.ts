@@ -12,7 +12,7 @@ import {
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { isNamed, libraryNameOf } from '../model/books';
-import { batchesDone, buildDeconstructionRecord, draftOfRun } from '../model/deconstructions';
+import { buildDeconstructionRecord, draftOfRun } from '../model/deconstructions';
 import { sourceRepairIssue } from '../model/issues';
 import { type StopState, stopStateOf } from '../model/outcome';
 import { buildRequestConfig } from '../model/setup';
@@ -191,17 +191,13 @@ async function stopRun(runId: string): Promise<void> {
     void refreshRuns();
     return;
   }
-  const { records, draft } = get();
+  const status = await bridge.getDeconstructionStatus(runId).catch(() => null);
   set({
-    records: records.map((record) =>
-      record.id === runId
-        ? {
-            ...record,
-            status: 'stopped',
-            completedBatches: batchesDone(draft.progress, record.totalBatches),
-          }
-        : record,
-    ),
+    records: get().records.map((record) => {
+      if (record.id !== runId) return record;
+      const { completedBatches } = status ?? record;
+      return { ...record, status: 'stopped', completedBatches };
+    }),
   });
   if (isFollowed(runId)) endRun(stopStateOf({ phase: 'cancelled' }));
 }

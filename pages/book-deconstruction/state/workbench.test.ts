@@ -97,7 +97,7 @@ test('a run is followed to its report, which opens once', async () => {
   expect(get().records).toMatchObject([{ id: 'r', taskName: '前半部', totalBatches: 4 }]);
   answer({});
   await checkRun('r');
-  expect(get().draft.progress).toBe(25);
+  expect(get().draft.progress).toBe(21);
   answer({ phase: 'completed' });
   await checkRun('r');
   expect(get()).toMatchObject({ view: 'report', reportRunId: 'r' });

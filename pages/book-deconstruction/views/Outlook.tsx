@@ -1,9 +1,10 @@
-import type { CSSProperties } from 'react';
 import { clamp, grouped } from '../../../shared/numbers';
+import type { ChapterRange } from '../../../shared/records/deconstruction';
 import { classes } from '../../kit/classes';
+import { rangeListText } from '../model/ledgerView';
 import { sumOf, tenThousands } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
-import { coveredPrefix, reuseFromLedger } from '../model/reuse';
+import { estimateReuse } from '../model/reuse';
 import { CHOICE, estimateDraftWork } from '../model/setup';
 import { useDraft, usePlan, useWorkbench } from '../state/workbench';
 import style from './setup.module.css';
@@ -19,17 +20,20 @@ export function Outlook({ book }: { readonly book: ReferenceBook }) {
   const isChosen = rangeConfirmed && scope.chapterCount > 0;
   const total = plan.total || (ledger?.source.totalChapters ?? 0);
   const scale = plan.last || total;
-  const done = Math.min(coveredPrefix(ledger), total);
+  const covered = ledger?.deconstruction.coveredRanges ?? [];
   const estimate = estimateDraftWork(draft, book, plan);
   const bookWords = sumOf(book.assets, ({ wordCount }) => wordCount);
   const ticks = plan.chapters
     .slice(0, -1)
     .map(({ to }) => <s key={to} style={{ left: percent(to, scale) }} />);
-  const bar = (from: number, to: number) => (
-    <i
-      className={style.measure}
-      style={{ '--from': percent(from, scale), '--to': percent(to, scale) } as CSSProperties}
-    >
+  const bar = (ranges: readonly ChapterRange[]) => (
+    <i className={style.measure}>
+      {ranges.map(({ from, to }) => (
+        <b
+          key={from}
+          style={{ left: percent(from - 1, scale), right: percent(scale - to, scale) }}
+        />
+      ))}
       {ticks}
     </i>
   );
@@ -39,15 +43,15 @@ export function Outlook({ book }: { readonly book: ReferenceBook }) {
         <>
           <p className={style.measureHead}>
             <b>全书 {grouped(total)} 章</b>
-            <span>{done > 0 ? `已拆 第 1–${done} 章` : '还没有拆过'}</span>
+            <span>{covered.length > 0 ? `已拆 ${rangeListText(covered)}` : '还没有拆过'}</span>
           </p>
           <div className={style.measureRow}>
             <span>已拆</span>
-            {bar(0, done)}
+            {bar(covered)}
           </div>
           <div className={classes(style.measureRow, style.isNow)}>
             <span>本次</span>
-            {isChosen ? bar(scope.start - 1, scope.end) : bar(0, 0)}
+            {bar(isChosen ? [{ from: scope.start, to: scope.end }] : [])}
           </div>
         </>
       )}
@@ -81,7 +85,7 @@ export function Outlook({ book }: { readonly book: ReferenceBook }) {
         <dt>关注重点</dt>
         <dd>{draft.focus.join('、') || '待选择'}</dd>
         <dt>续拆复用</dt>
-        <dd>{reuseFromLedger(draft, plan, ledger).text}</dd>
+        <dd>{estimateReuse(plan, ledger).text}</dd>
       </dl>
     </section>
   );

@@ -6,7 +6,7 @@ import { LANDING } from '../keptFocus';
 import { versionLabel } from '../model/artifacts';
 import { isBookAnalysing, isSplitDoubtful } from '../model/bookState';
 import { buildBookIssues } from '../model/issues';
-import type { ReferenceBook } from '../model/records';
+import type { ReferenceBook, RunKind } from '../model/records';
 import { estimateReuse } from '../model/reuse';
 import { defaultTaskName } from '../model/setup';
 import { openSample } from '../state/results';
@@ -21,16 +21,23 @@ import style from './setup.module.css';
 const WHY_LOCKED =
   '分析完成后章节范围会自动恢复可编辑；这期间用的是什么分章结果还没定下来，所以先不让你选。';
 
+const REUSED: Readonly<Record<RunKind, string>> = {
+  initial: '',
+  refocus: '换重点续拆：复用父版本证据层，只重写成品层。',
+  expand: '续拆只对新扩章节做提取，已覆盖章节直接复用父版本证据与结论。',
+};
+const NOT_REUSED = '处理档位或批次范围和以前不同，或原文重新分过章：这次会从头读起。';
+
 /** What the draft takes over from an earlier deconstruction. */
 function Continuation({ book }: { readonly book: ReferenceBook }) {
-  const draft = useDraft('baseRecordId', 'runKind', 'speed');
+  const draft = useDraft('baseRecordId', 'runKind');
   const records = useWorkbench((state) => state.records);
   const ledger = useWorkbench((state) => state.ledger);
   const plan = usePlan();
   const base = records.find(({ id }) => id === draft.baseRecordId);
   if (!base) return null;
   const own = records.filter(({ bookId }) => bookId === book.id);
-  const { reusable, added, savedBatches } = estimateReuse(draft, plan, base.scope);
+  const { reusable, added, savedBatches } = estimateReuse(plan, ledger);
   const version = versionLabel(base, own, ledger).slice(1);
   return (
     <div className="notice notice-info">
@@ -41,11 +48,7 @@ function Continuation({ book }: { readonly book: ReferenceBook }) {
           {base.scope.end} 章）：可复用 {reusable} 章，本次新增 {added} 章，预计节省 {savedBatches}{' '}
           批。
         </p>
-        <p>
-          {draft.runKind === 'refocus'
-            ? '换重点续拆：复用父版本证据层，只重写成品层。'
-            : '续拆只对新扩章节做提取，已覆盖章节直接复用父版本证据与结论。'}
-        </p>
+        <p>{savedBatches > 0 ? REUSED[draft.runKind] : NOT_REUSED}</p>
       </div>
     </div>
   );

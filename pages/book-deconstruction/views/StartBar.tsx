@@ -3,7 +3,7 @@ import { Button } from '../../kit/Button';
 import { LANDING } from '../keptFocus';
 import { sumOf } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
-import { reuseFromLedger } from '../model/reuse';
+import { estimateReuse } from '../model/reuse';
 import { startGate, startRun } from '../state/runs';
 import { useDraft, usePlan, useWorkbench } from '../state/workbench';
 import style from './setup.module.css';
@@ -13,10 +13,10 @@ export function StartBar({ book }: { readonly book: ReferenceBook }) {
   const plan = usePlan();
   const { scope, batches } = plan;
   const chapters = sumOf(book.assets, ({ chapterCount }) => chapterCount);
-  const { step, progress, speed } = useDraft('step', 'progress', 'speed');
+  const { step, progress } = useDraft('step', 'progress');
   const ledger = useWorkbench((state) => state.ledger);
   const reason = useWorkbench(startGate);
-  const { savedBatches } = reuseFromLedger({ speed }, plan, ledger);
+  const { savedBatches } = estimateReuse(plan, ledger);
   const range = scope.chapterCount > 0 ? ` · 第 ${scope.start}–${scope.end} 章` : '';
   return (
     <footer className={style.startBar}>

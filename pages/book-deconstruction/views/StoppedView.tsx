@@ -4,7 +4,7 @@ import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { LANDING } from '../keptFocus';
 import { stopStateOf } from '../model/outcome';
-import { backToSetup, continueUncovered, openRunLog, restart } from '../state/results';
+import { backToSetup, openRunLog, repeatRun, restart } from '../state/results';
 import { useWorkbench } from '../state/workbench';
 import { BackButton } from './BackButton';
 import { IssueBanner } from './Issues';
@@ -81,18 +81,14 @@ export function StoppedView() {
         )}
         <div className={style.foot}>
           {stop.kind === 'stopped' && (
-            <Button
-              tone="primary"
-              {...LANDING}
-              onClick={() => continueUncovered(record?.id ?? null)}
-            >
+            <Button tone="primary" {...LANDING} onClick={() => repeatRun(record?.id ?? null)}>
               继续拆剩余章节
             </Button>
           )}
           <Button
             tone={isFailed ? 'primary' : 'plain'}
             {...(stop.kind !== 'stopped' && LANDING)}
-            onClick={restart}
+            onClick={() => (stop.kind === 'stopped' ? restart() : repeatRun(record?.id ?? null))}
           >
             {isFailed ? '重新配置范围重跑' : '重新开始'}
           </Button>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mergeRanges, subtractRanges } from './ranges';
+import { mergeRanges, subtractRanges } from './chapterRanges';
 
 const range = ([from, to]: readonly number[]) => ({ from, to }) as { from: number; to: number };
 

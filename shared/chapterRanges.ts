@@ -1,4 +1,4 @@
-import type { ChapterRange } from '../../shared/records/deconstruction';
+import type { ChapterRange } from './records/deconstruction';
 
 const isRange = ({ from, to }: ChapterRange) =>
   Number.isFinite(from) && Number.isFinite(to) && to >= from;

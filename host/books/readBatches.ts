@@ -1,0 +1,77 @@
+import { readFile, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { ReadBatch } from '../../shared/records/bookLedger';
+import type { ProcessingProfile } from '../../shared/records/deconstruction';
+import { BATCHES, FLAG_ENDING, readBatchFlags } from './batchFlags';
+import type { PlannedBatch } from './batchPlan';
+import { INDEX_FILE } from './library';
+import type { StoredRun } from './runFiles';
+import { holdsText } from './textFiles';
+import { ensureLibraryDirectory, toDocument, writeLibraryFile } from './writeFailures';
+
+/** A batch that a run has read well, and where it lies. */
+interface KeptBatch extends ReadBatch {
+  readonly batchId: string;
+  /** What the agent has found in its chapters. */
+  readonly archive: string;
+}
+
+const changedAt = (path: string): Promise<number> =>
+  stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => Number.NaN,
+  );
+
+/** What the runs of a book have read well since it was split last: before, chapters had other numbers. */
+export async function findReadBatches(
+  bookRoot: string,
+  runs: readonly StoredRun[],
+): Promise<KeptBatch[]> {
+  const splitAt = await changedAt(join(bookRoot, INDEX_FILE));
+  const found: KeptBatch[] = [];
+  for (const { config, versionDir } of runs) {
+    if (!config || !versionDir) continue;
+    const { processingProfile } = config;
+    for (const flag of await readBatchFlags(join(bookRoot, versionDir))) {
+      const { status, chaptersCovered, batchId, path } = flag;
+      if (status !== 'passed' || !chaptersCovered) continue;
+      const archive = join(dirname(path), `${basename(path, FLAG_ENDING)}.md`);
+      const isKept = (await changedAt(path)) >= splitAt && (await holdsText(archive));
+      if (isKept) found.push({ ...chaptersCovered, processingProfile, batchId, archive });
+    }
+  }
+  return found;
+}
+
+/** The name of a batch is also the title of what was found in it. */
+const renamed = (text: string, from: string, to: string) =>
+  text.startsWith(`# ${from}\n`) ? `# ${to}${text.slice(from.length + 2)}` : text;
+
+/**
+ * Lays the batches of a plan that were read before into the folder of a new run: its agent passes over
+ * those that it finds there.
+ */
+export async function takeOverBatches(
+  versionDir: string,
+  plan: readonly PlannedBatch[],
+  profile: ProcessingProfile,
+  kept: readonly KeptBatch[],
+): Promise<void> {
+  const action = '沿用已读批次';
+  const folder = join(versionDir, BATCHES);
+  for (const { batchId, from, to } of plan) {
+    const batch = kept.findLast(
+      (one) => one.from === from && one.to === to && one.processingProfile === profile,
+    );
+    const text = batch && (await readFile(batch.archive, 'utf8').catch(() => undefined));
+    if (!text) continue;
+    await ensureLibraryDirectory(folder, action);
+    await writeLibraryFile(
+      join(folder, `${batchId}.md`),
+      renamed(text, batch.batchId, batchId),
+      action,
+    );
+    const flag = { batchId, status: 'passed', chaptersCovered: [from, to] };
+    await writeLibraryFile(join(folder, `${batchId}${FLAG_ENDING}`), toDocument(flag), action);
+  }
+}
