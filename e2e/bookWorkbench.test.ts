@@ -153,6 +153,8 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
   const folder = await page.evaluate(
     async () => (await window.quenda?.listProjects())?.[0]?.folderPath,
   );
-  const copies = readdirSync(join(`${folder}`, '拆书参考'), { recursive: true });
-  expect(copies.filter((path) => `${path}`.endsWith('.md'))).toHaveLength(8);
+  const copies = readdirSync(join(`${folder}`, '拆书参考'), { recursive: true }).map(String);
+  expect(copies.filter((path) => path.endsWith('.md'))).toHaveLength(8);
+  const index = copies.find((path) => path.endsWith('索引.md')) ?? '';
+  expect(copies).toContain(join(dirname(index), '剧情库', '第2篇.md'));
 });

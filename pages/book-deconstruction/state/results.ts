@@ -1,3 +1,5 @@
+import { groupBy } from '../../../shared/groupBy';
+import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
@@ -113,8 +115,15 @@ export async function importIntoProject(
   const copy = buildImportRecord(record, project, paths, crypto.randomUUID(), now);
   const versionDir = recordVersionDir(record.id, get().ledger);
   const folder = [root, record.bookId, versionDir].filter(Boolean).join('/');
-  const sources = paths.map((path) => `${folder}/${path}`);
-  await bridge.copyExternalFiles(project.id, sources, copy.folder);
+  // Their links lead from folder to folder.
+  for (const [place, names] of groupBy(paths, parentPath)) {
+    const sources = names.map((path) => `${folder}/${path}`);
+    await bridge.copyExternalFiles(
+      project.id,
+      sources,
+      [copy.folder, place].filter(Boolean).join('/'),
+    );
+  }
   set({ imports: [copy, ...get().imports], dialog: null });
   toast.success(`已导入 ${paths.length} 份到《${project.name}》/ 拆书参考/${record.bookTitle}`);
 }
