@@ -152,6 +152,14 @@ test.each([
   ['薇拉（猎队领队 · 情感锚点）', '薇拉', { title: '猎队领队' }],
   ['赖总管（反派）', '赖总管', { title: '反派' }],
   ['宿敌 卡恩：剑圣', '宿敌 卡恩', { kind: 'villain' }],
+  ['女主：沈知意，26岁', '沈知意', { kind: 'lead' }],
+  ['沈知意, 26岁, 落魄千金', '沈知意', { title: '落魄千金' }],
+  ['顾霆，男主', '顾霆', { kind: 'lead', title: '男主' }],
+  ['苏苏，女主的闺蜜', '苏苏', { title: '女主的闺蜜' }],
+  ['女主妈妈', '女主妈妈', {}],
+  ['男主角的师父（沈青）', '男主角的师父', { title: '沈青' }],
+  ['女主妈妈：李秀兰', '李秀兰', { title: '女主妈妈' }],
+  ['反派哥舒翰', '哥舒翰', { kind: 'villain' }],
 ])('the heading %s is about %s', (heading, name, expected) => {
   const [role] = parseCharacters(`# 角色库\n## ${heading}`, '人物库/索引.md');
   const { source, ...person } = role ?? {};
@@ -211,6 +219,20 @@ test.each([
   ['---\ntitle: 笔记\n---\n# [[陈默]]', '人物库/01-陈默.md', ['陈默']],
 ])('the document %j of %s is about %j', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
+});
+
+const PARTS = lines('## 主角：洛恩', '## 反派人物', '### 赵四', '### 配角：钱五', '## 薇拉');
+
+test.each([
+  ['# 角色库\n## 配角：刘得中（捕头）、杨金吾', '索引.md', ['刘得中 support', '杨金吾 support']],
+  ['姓名：沈知意，26岁', '主角.md', ['沈知意 lead']],
+  [`# 角色库\n${PARTS}`, '索引.md', ['洛恩 lead', '赵四 villain', '钱五 support', '薇拉 -']],
+  ['## 赵四\n## 主角：洛恩\n## 钱五', '反派.md', ['洛恩 lead', '赵四 villain', '钱五 villain']],
+  ['# 赵四\n## 童年', '反派/赵四.md', ['赵四 villain']],
+  ['# 主角团\n## 赵四\n## 钱五', '主角团.md', ['赵四 -', '钱五 -']],
+])('whoever has no part in %j of %s plays the one above', (text, file, people) => {
+  const roles = parseCharacters(text, `人物库/${file}`);
+  expect(roles.map(({ name, kind = '-' }) => `${name} ${kind}`)).toEqual(people);
 });
 
 test('people may stand in the rows of a table', () => {

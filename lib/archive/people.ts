@@ -11,8 +11,10 @@ import {
   isPersonSection,
   type PersonHeading,
   partIn,
+  partOfMany,
   plainTitle,
   readPersonHeading,
+  readPersonHeadings,
 } from './personNames';
 
 const ROLE_FIELD_ALIASES = {
@@ -26,7 +28,13 @@ const ROLE_FIELD_ALIASES = {
 interface Card {
   readonly role: ArchiveRole;
   readonly text: string;
+  /** What everybody plays in its document, or below its heading. */
+  readonly part?: RoleKind;
 }
+
+/** The part that stands nearest above a person counts. */
+const playing = (part: RoleKind | undefined, cards: readonly Card[]): Card[] =>
+  cards.map((card) => ({ ...(part && { part }), ...card }));
 
 function fieldsOf(rows: readonly KeyValueRow[]) {
   const title = firstValue(rows, ROLE_FIELD_ALIASES.title);
@@ -39,9 +47,9 @@ const textOf = ({ body = '', children }: HeadingNode): string =>
   [body, ...children.map(textOf)].join('\n');
 
 const nameRowOf = (text: string): string | undefined =>
-  [firstValue(parseKeyValues(text), ROLE_FIELD_ALIASES.name)].find(
-    (name) => name && isPersonName(name),
-  );
+  firstValue(parseKeyValues(text), ROLE_FIELD_ALIASES.name)
+    ?.split(/\s*[,，]/, 1)
+    .find(isPersonName);
 
 /** What some programs write above a document tells of the document, not of the person. */
 const withoutFrontMatter = (text: string) => text.replace(/^---\r?\n.*?\n---\r?\n/s, '');
@@ -50,14 +58,15 @@ const isSection = ({ title }: HeadingNode) => isPersonSection(plainTitle(title))
 const isGroupHeading = ({ title }: HeadingNode) => isGroup(plainTitle(title));
 
 /** Under a heading that names only a part, the name may stand in a row: "## 主角", then "姓名：陈默". */
-function readCard(node: HeadingNode): Card | undefined {
+function cardsOf(node: HeadingNode): Card[] {
   const { source, body = '', children } = node;
-  const { names, isLabelled: _, ...heading } = readPersonHeading(node.title);
   const told = [body, ...children.filter(isSection).map(textOf)].join('\n');
-  const name = names[0] ?? nameRowOf(told);
-  if (!name) return undefined;
-  const role = { name, source, ...heading, ...fieldsOf(parseKeyValues(body)) };
-  return { role, text: textOf(node) };
+  return readPersonHeadings(node.title).flatMap(({ names, isLabelled: _, ...heading }) => {
+    const name = names[0] ?? nameRowOf(told);
+    if (!name) return [];
+    const role = { name, source, ...heading, ...fieldsOf(parseKeyValues(body)) };
+    return { role, text: textOf(node) };
+  });
 }
 
 const NAME_HEADERS = [...ROLE_FIELD_ALIASES.name, '人物', '角色', '人物名', '角色名'];
@@ -67,13 +76,14 @@ function readTables(text: string, file: string): Card[] {
   return parseMarkdownTables(text).flatMap(({ headers, rows }) => {
     const column = headers.findIndex((header) => NAME_HEADERS.includes(plainTitle(header)));
     return rows.flatMap((cells): Card[] => {
-      const [name] = readPersonHeading(cells[column] ?? '').names;
-      if (!name) return [];
       const told = headers.map((header, at) => `${plainTitle(header)}：${cells[at] ?? ''}`);
       const fields = fieldsOf(parseKeyValues(told.join('\n')));
       const kind = cells.map(partIn).find(Boolean);
-      const role = { name, source: { file, heading: name }, ...(kind && { kind }), ...fields };
-      return [{ role, text: told.join('\n') }];
+      return readPersonHeadings(cells[column] ?? '').flatMap(({ names: [name] }) => {
+        if (!name) return [];
+        const role = { name, source: { file, heading: name }, ...(kind && { kind }), ...fields };
+        return { role, text: told.join('\n') };
+      });
     });
   });
 }
@@ -89,8 +99,9 @@ const isOfOthers = (node: HeadingNode): boolean =>
 
 function collectCards(node: HeadingNode): Card[] {
   if (holdsNobody(plainTitle(node.title)) || isSection(node)) return [];
-  const card = isOfOthers(node) ? undefined : readCard(node);
-  return card ? [card] : node.children.flatMap(collectCards);
+  const cards = isOfOthers(node) ? [] : cardsOf(node);
+  if (cards.length > 0) return cards;
+  return playing(partOfMany(node.title), node.children.flatMap(collectCards));
 }
 
 /** One row for each name: what the first says of a person stands, the others fill what it leaves out. */
@@ -147,6 +158,12 @@ function findOwner(
   return hasFields || isOfPart ? name : undefined;
 }
 
+/** A document, its heading or a folder around it may say what part all the people in it play. */
+const partOfDocument = (title: string, file: string): RoleKind | undefined =>
+  [title, titleOfFile(file), ...file.split('/').slice(0, -1).reverse()]
+    .map(partOfMany)
+    .find(Boolean);
+
 function readCards(text: string, file: string): Card[] {
   const top = topOf(parseByHeading(text, file), file);
   const ofTitle = readPersonHeading(top.title);
@@ -159,19 +176,24 @@ function readCards(text: string, file: string): Card[] {
       text,
     };
   };
+  const part = partOfDocument(top.title, file);
   const owner = findOwner(top, ofTitle, ofFile);
-  if (owner) return [cardOf(owner)];
+  if (owner) return playing(part, [cardOf(owner)]);
   // "人物关系与人物卡" has both.
   if (holdsNobody(plainTitle(top.title)) && !/[卡传表]$/.test(top.title)) return [];
   const underHeadings = top.children.flatMap(collectCards);
   const cards = underHeadings.length > 0 ? underHeadings : readTables(text, file);
   const name = nameRowOf(text) ?? nameIn(ofTitle);
-  return cards.length > 0 || !name ? cards : [cardOf(name)];
+  return playing(part, cards.length > 0 || !name ? cards : [cardOf(name)]);
 }
 
 /** The people of a novel's character document: an index of many, or the file of one. */
 export const parseCharacters = (text: string, file: string): ArchiveRole[] =>
-  leadsFirst(uniteRoles(readCards(text, file).map(({ role }) => role)));
+  leadsFirst(
+    uniteRoles(
+      readCards(text, file).map(({ role, part }) => ({ ...(part && { kind: part }), ...role })),
+    ),
+  );
 
 const DRAMA_KIND_KEYS = ['归类', '类型', '角色类型', 'kind'];
 
@@ -198,4 +220,10 @@ function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
 
 /** The people of a short drama's document, whose cards say what part each plays. */
 export const parseDramaCharacters = (text: string, file: string): ArchiveRole[] =>
-  uniteRoles(readCards(text, file).map(({ role, text: card }) => ({ ...partOf(card), ...role })));
+  uniteRoles(
+    readCards(text, file).map(({ role, part, text: card }) => ({
+      ...(part && { kind: part }),
+      ...partOf(card),
+      ...role,
+    })),
+  );

@@ -44,13 +44,24 @@ const NO_NAME = new RegExp(
 const LONGEST_NAME = 24;
 
 const PART =
-  '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:[男女]?主角|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
+  '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:男女主角?|[男女]?主角|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
+
+/** "女主妈妈" is somebody else than the lead. */
+const RELATION = `${PART}\\s*的?(?:${anyOf(`妈妈 母亲 爸爸 父亲 父母 老爹 老娘 爷爷 奶奶 外公 外婆 姥爷 姥姥
+    哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
+    [前现]任 前[夫妻] 前?[男女]友 未婚[夫妻] 叔叔 伯父 舅舅 舅妈 姑姑 姑妈 [小阿]姨 姨妈 婶婶
+    闺蜜 朋友 好友 发小 死党 青梅 竹马 同学 室友 同事 邻居 老师 师父 师傅 徒弟`)}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;
+const OF_SOMEBODY = new RegExp(`^${RELATION}`);
 
 /** "配角A：" before a name. A letter alone tells people of one part from each other. */
 const ROLE_LABEL = new RegExp(
-  `^(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：]|[·•|｜\\-—–_]+)?\\s*`,
+  `^(?!${RELATION})(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：]|[·•|｜\\-—–_]+)?\\s*`,
 );
 const PART_ALONE = new RegExp(`^${PART}$`);
+
+const PART_OF_MANY = new RegExp(
+  `^${PART}(?:们|人物|角色)?(?:${anyOf('档案 设定 资料 简介 介绍 小传 名单 一览 [库表]')})?$`,
+);
 
 /** "主角光环" tells of a lead, and names nobody. */
 export const holdsNobody = (title: string): boolean =>
@@ -100,6 +111,8 @@ function partsOf(text: string): string[] {
   });
 }
 
+const trimmed = (text: string) => text.trim();
+
 const BRACKETS = /[（(]([^）)]*)[）)]/g;
 
 function kindOf(text: string): RoleKind | undefined {
@@ -123,6 +136,14 @@ export function partIn(text: string): RoleKind | undefined {
   return PART_ALONE.test(first) ? kindOf(first) : undefined;
 }
 
+/** What the people below a heading play, or those in a document, when its name says nothing else. */
+export function partOfMany(title: string): RoleKind | undefined {
+  const text = plainTitle(title);
+  return PART_OF_MANY.test(text) ? kindOf(text) : undefined;
+}
+
+const isTold = (note: string) => note !== '' && !/^(?:[男女]|[0-9]+岁?)$/.test(note);
+
 /** What a heading, or the name of a document, says of a person. */
 export function readPersonHeading(heading: string): PersonHeading {
   const text = plainTitle(heading);
@@ -136,22 +157,33 @@ export function readPersonHeading(heading: string): PersonHeading {
   // "配角A：老刑警（陆崇山）" and "主角（苏禾）" have the name in brackets, "薇拉（猎队领队）" the position.
   const isNameInBrackets = Boolean(label && note.trim() && (letter || !outside));
   const ends = isNameInBrackets ? /\s[·•]|[|｜/,，]/ : /[·•|｜/,，]/;
-  const notes = note.split(ends).map((part) => part.trim());
-  const inBrackets = notes.find((part) => !/^(?:[男女]|[0-9]+岁?)$/.test(part)) ?? '';
-  const [first = '', ...others] = outside.split(/[:：]/).map((part) => part.trim());
+  const inBrackets = note.split(ends).map(trimmed).find(isTold);
+  const [called = '', ...further] = outside.split(/[,，]/).map(trimmed);
+  const [first = '', ...others] = called.split(/[:：]/).map(trimmed);
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
   const behind = others.filter(isPersonName);
-  const names = isNameInBrackets
-    ? [inBrackets].filter(isPersonName)
-    : beforeColon.length > 0
-      ? beforeColon
-      : behind;
-  const title = isNameInBrackets ? outside : inBrackets || names[1];
-  const kind = kindOf(label ?? outside);
+  // "女主妈妈：李秀兰" has a name behind the colon, "宿敌 卡恩：剑圣" before it.
+  const relation = behind.length > 0 ? OF_SOMEBODY.exec(first)?.[0] : undefined;
+  const outsideBrackets = beforeColon.length > 0 && !relation ? beforeColon : behind;
+  const names = isNameInBrackets ? [inBrackets ?? ''].filter(isPersonName) : outsideBrackets;
+  const title = isNameInBrackets
+    ? outside
+    : (inBrackets ?? relation ?? names[1] ?? further.find(isTold));
+  const played = called.replace(OF_SOMEBODY, '');
+  const kind = label ? kindOf(label) : (kindOf(played) ?? further.map(partIn).find(Boolean));
   return {
     names,
     isLabelled: label !== undefined && (names.length > 0 || rest === ''),
     ...(title && { title }),
     ...(kind && { kind }),
   };
+}
+
+/** What a heading says of each person whom it names: "刘得中、杨金吾" are two. */
+export function readPersonHeadings(heading: string): readonly PersonHeading[] {
+  const text = plainTitle(heading);
+  const [label = ''] = ROLE_LABEL.exec(text) ?? [];
+  const parts = text.slice(label.length).split(/、(?![^（(]*[）)])/);
+  const people = parts.map((part) => readPersonHeading(label + part));
+  return people.every(({ names }) => names.length > 0) ? people : [readPersonHeading(heading)];
 }
