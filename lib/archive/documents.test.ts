@@ -23,6 +23,9 @@ test('headings form a tree; a note is the first line that tells something', () =
     '## 神殿即总部',
     '一行说明',
     '### 更深一层',
+    '## 年表',
+    '| 年份 | 事件 |',
+    '| --- | --- |',
     '## 代价',
     '> 主线版：有代价',
     '第二行',
@@ -35,6 +38,7 @@ test('headings form a tree; a note is the first line that tells something', () =
   expect(rule).not.toHaveProperty('detail');
   expect(rule?.subrules).toMatchObject([
     { title: '神殿即总部', note: '一行说明' },
+    { title: '年表', detail: lines('| 年份 | 事件 |', '| --- | --- |') },
     {
       title: '代价',
       note: '主线版：有代价',
@@ -42,6 +46,7 @@ test('headings form a tree; a note is the first line that tells something', () =
     },
   ]);
   expect(rule?.subrules?.[0]).not.toHaveProperty('detail');
+  expect(rule?.subrules?.[1]).not.toHaveProperty('note');
 });
 
 test.each(['[', '#', '# ', '（', '\t', '*'])(
@@ -112,10 +117,11 @@ test('a new volume comes at its place and takes nothing from the others', () => 
     ['卷2', 'vol2', 'vol2-act1'],
     ['卷3', 'vol4', undefined],
   ]);
-  const spelled = volumesOf('第一卷 · 灯灭', '第一卷 · 第二幕', '第二卷 过河');
-  expect(spelled.map(({ title, acts }) => [title, acts?.length])).toEqual([
-    ['卷一', 1],
-    ['卷二', undefined],
+  const spelled = volumesOf('第一卷 · 灯灭', '第一卷 第二幕', '第二卷 过河 · 卷纲', '卷三 - 灯');
+  expect(spelled.map(({ title, acts, docs }) => [title, acts?.length, docs?.[0]?.title])).toEqual([
+    ['卷一', 1, '灯灭'],
+    ['卷二', undefined, '过河 · 卷纲'],
+    ['卷三', undefined, '灯'],
   ]);
   // A volume that the agent has given another title is still the one at its place; one that no document
   // told of is another, unless it has the same number.

@@ -15,6 +15,7 @@ export interface HeadingNode {
 const PRODUCER_LINE = /^producer\s*[:：]/i;
 
 const isQuote = (line: string) => /^\s*>/.test(line);
+const isTableRow = (line: string) => line.startsWith('|');
 const stripLineMarks = (line: string) => line.replace(/^[\s>*+-]+/, '').trim();
 
 function noteOf(body: string): string | undefined {
@@ -23,7 +24,9 @@ function noteOf(body: string): string | undefined {
   const opensWithProducer = isQuote(first) && PRODUCER_LINE.test(stripLineMarks(first));
   const endOfQuote = lines.findIndex((line) => !isQuote(line));
   const told = opensWithProducer ? lines.slice(endOfQuote < 0 ? lines.length : endOfQuote) : lines;
-  return told.map(stripLineMarks).find((line) => line && !PRODUCER_LINE.test(line));
+  return told
+    .map(stripLineMarks)
+    .find((line) => line && !isTableRow(line) && !PRODUCER_LINE.test(line));
 }
 
 export const listItems = (body: string): string[] =>

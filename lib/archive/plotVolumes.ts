@@ -18,8 +18,11 @@ const volumeNumber = (title: unknown): number | undefined => {
   return marker === undefined ? undefined : numberOf(marker);
 };
 
-/** "卷一 · 承包烂尾庙" names a volume and says more about it. */
+/** "卷一 · 承包烂尾庙" names a volume and says more about it, and so does "第一卷 灰栏记". */
 function splitTitle(title: string): { readonly name: string; readonly subtitle?: string } {
+  const [marker = ''] = VOLUME_MARKER.exec(title) ?? [];
+  const behind = /^\s+([^\s·•|｜：:\-—–].*)$/.exec(title.slice(marker.length))?.[1];
+  if (marker && behind) return { name: marker, subtitle: behind.trim() };
   const [, name, subtitle] = /^(.+?)[·•|｜:：\-—–](.+)$/.exec(title) ?? [];
   return { name: (name ?? title).trim(), ...(subtitle?.trim() && { subtitle: subtitle.trim() }) };
 }
