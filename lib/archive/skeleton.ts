@@ -10,7 +10,12 @@ import { isFilledText, isRecord, listOf, parseJson } from '../../shared/jsonValu
 import { DEFAULT_DOMAIN_VIEW } from '../../shared/pageViews';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../shared/records/archive';
 import type { ProjectRecord } from '../../shared/records/project';
-import { defaultSceneDefinition, findScenePage } from '../../shared/scenes';
+import {
+  applySceneBinding,
+  defaultSceneDefinition,
+  findScenePage,
+  type SceneDefinition,
+} from '../../shared/scenes';
 import { inOrderOfNumerals } from '../../shared/sorting';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
 import { manuscriptSourcePath } from '../manuscript';
@@ -72,9 +77,14 @@ async function buildProfile({ read }: WorkDocuments): Promise<DomainProfile | un
   };
 }
 
-/** The documents of a page in its usual folder: what an author keeps elsewhere is for the agent to read. */
-function pathsOfPage({ paths }: WorkDocuments, pageId: string): string[] {
-  const page = findScenePage(defaultSceneDefinition(), pageId);
+/** The pages with the folders that this author uses: the archive tells of the same documents as they do. */
+function boundScene({ paths }: WorkDocuments): SceneDefinition {
+  const scene = defaultSceneDefinition();
+  return applySceneBinding(scene, buildProjectBinding(scene, paths));
+}
+
+function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
+  const page = findScenePage(scene, pageId);
   const folder = page && pageFolder(page);
   return paths.filter((path) => path.startsWith(`${folder}/`) && isTextDocument(path));
 }
@@ -82,10 +92,11 @@ function pathsOfPage({ paths }: WorkDocuments, pageId: string): string[] {
 /** The chapters alone, which change with nearly every run. */
 export async function buildManuscript(
   documents: WorkDocuments,
+  scene = boundScene(documents),
 ): Promise<ProjectArchive['manuscript']> {
   await letOthersIn();
-  const folder = manuscriptSourcePath(defaultSceneDefinition());
-  const named = await mapInPieces(pathsOfPage(documents, 'manuscript'), (path) =>
+  const folder = manuscriptSourcePath(scene);
+  const named = await mapInPieces(pathsOfPage(documents, scene, 'manuscript'), (path) =>
     chapterFiles([path], folder).map(readChapterName),
   );
   await letOthersIn();
@@ -97,7 +108,8 @@ export async function buildManuscript(
 }
 
 async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchive> {
-  const readPage = (page: string) => readFilled(documents, pathsOfPage(documents, page));
+  const scene = boundScene(documents);
+  const readPage = (page: string) => readFilled(documents, pathsOfPage(documents, scene, page));
   const headingsOf = ({ text, path }: Document) => parseByHeading(text, path);
 
   const profile = await buildProfile(documents);
@@ -106,9 +118,9 @@ async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchi
     .filter((rule) => !isMapOrHistoryRule(rule));
   const people = await readPage('characters');
   const roles = uniteRoles(people.flatMap(({ text, path }) => parseCharacters(text, path)));
-  const outlines = inOrderOfNumerals(pathsOfPage(documents, 'plot'));
+  const outlines = inOrderOfNumerals(pathsOfPage(documents, scene, 'plot'));
   const volumes = toPlotVolumes((await readFilled(documents, outlines)).flatMap(headingsOf));
-  const manuscript = await buildManuscript(documents);
+  const manuscript = await buildManuscript(documents, scene);
   return {
     ...(profile && { profile }),
     ...(rules.length > 0 && { settings: { rules } }),

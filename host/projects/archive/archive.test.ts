@@ -117,10 +117,25 @@ test('a short drama is read by the roles of its files', async () => {
 });
 
 test('the pages follow the folders that the author uses', async () => {
-  await rm(join(project.folderPath, '设计库'), { recursive: true });
-  await writeDocuments(project.folderPath, { '设定/世界.md': '# 世界', '世界观/a.md': '' });
+  for (const folder of ['设计库', '人物库', '剧情库', '正文']) {
+    await rm(join(project.folderPath, folder), { recursive: true });
+  }
+  await writeDocuments(project.folderPath, {
+    '设定/世界.md': '# 世界',
+    '世界观/a.md': '',
+    '人物设定/反派.md': '# 反派\n## 陆崇山，债主\n',
+    '大綱/总纲.md': '# 第一卷 灰栏记\n',
+    '章节/卷一/第1章.md': '雾。',
+  });
   await rescanProjectDomain(project.id);
-  expect((await read())?.binding.pages.settings).toEqual({
+  const domain = await read();
+  expect(domain?.archive).toMatchObject({
+    settings: { rules: [{ title: '世界' }] },
+    characters: { roles: [{ name: '陆崇山', kind: 'villain', title: '债主' }] },
+    plot: { volumes: [{ title: '卷一', docs: [{ title: '灰栏记' }] }] },
+    manuscript: { chapterIndex: [{ id: '卷一/1', number: 1 }] },
+  });
+  expect(domain?.binding.pages.settings).toEqual({
     dirs: ['设定/'],
     note: '模板默认 设计库/，本项目用 设定/',
   });

@@ -1,9 +1,7 @@
-import { buildProjectBinding } from '../../../lib/archive/bindings';
 import { parseCharacters, uniteRoles } from '../../../lib/archive/people';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
-import { defaultSceneDefinition } from '../../../shared/scenes';
 import { decodeDocument } from '../../disk/documents';
 import { readWorkFile } from '../../disk/workFiles';
 import { pairPeople } from './pairPeople';
@@ -68,17 +66,13 @@ async function readPeople(root: string, paths: readonly string[]): Promise<Archi
   return uniteRoles(people);
 }
 
-/** In folders with names of the author's own, the program itself looks for nobody. */
-const isKeptElsewhere = (paths: readonly string[]): boolean =>
-  buildProjectBinding(defaultSceneDefinition(), paths).pages.characters?.note !== undefined;
-
-/** Empty while the archive knows nobody, unless only the agent can find them: a new project needs no reminder. */
+/** Empty while the archive knows nobody: a new project needs no reminder. */
 export async function buildArchiveAuditHint(
   domain: ProjectDomain | null,
   root: string,
 ): Promise<string> {
   const archived = listOf(domain?.archive.characters?.roles).filter(isRecord);
+  if (archived.length === 0) return '';
   const { paths } = await listProjectPaths(root);
-  if (archived.length === 0 && !isKeptElsewhere(paths)) return '';
   return formatArchiveAuditHint(await readPeople(root, paths), archived);
 }
