@@ -2,6 +2,7 @@ import { lazy, Suspense, useEffect } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
+import { Net } from '../kit/Net';
 import { useOpening } from '../kit/quietMoment';
 import { useConversationStore } from '../stores/conversationStore';
 import { isPlaceholder } from '../stores/messages/threadMessage';
@@ -55,7 +56,9 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
   return (
     <DropZone projectId={project.id} className={conversationId ? style.panel : 'home'}>
       {conversationId ? (
-        <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
+        <Net subject={key}>
+          <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
+        </Net>
       ) : (
         <Greeting project={project} />
       )}
@@ -64,7 +67,9 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
           <>
             {!isGenerating && (
               <Suspense>
-                <PromptShortcutsBar />
+                <Net subject={key} instead={null}>
+                  <PromptShortcutsBar />
+                </Net>
                 <GoalStatusCard
                   key={`goal:${key}`}
                   projectId={project.id}
@@ -79,8 +84,10 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
         ) : (
           <>
             <Suspense fallback={<div className={`guide ${style.guideRoom}`} />}>
-              {project.scene === 'short-drama' && <DramaPitchTicker />}
-              <WritingGuide key={project.id} scene={project.scene} />
+              <Net subject={project.id} instead={null}>
+                {project.scene === 'short-drama' && <DramaPitchTicker />}
+                <WritingGuide key={project.id} scene={project.scene} />
+              </Net>
             </Suspense>
             <ProjectPicker project={project} />
           </>
