@@ -3,6 +3,7 @@ import { type Context, Hono } from 'hono';
 import { imageMimeType } from '../../shared/imageTypes';
 import { textOf, textsOf } from '../../shared/jsonValues';
 import { inNameOrder } from '../../shared/sorting';
+import { experts } from '../feeds/experts';
 import { refuse } from '../refusal';
 import { readRecord } from '../requestRecord';
 import { requireSession, type SignedIn } from '../sessions';
@@ -184,7 +185,7 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
       const { id } = runner.start(c.var.account, work, conversation, {
         key: String(key),
         prompt: String(prompt),
-        expertName: expertId === 'expert-writer' ? '写作专家' : null,
+        expertName: experts.find(({ id }) => id === expertId)?.name ?? null,
         model: textOf(agentAlias),
       });
       return c.json({ id });

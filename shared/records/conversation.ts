@@ -35,6 +35,8 @@ export interface ConversationMessage {
   readonly role: 'user' | 'assistant';
   readonly createdAt: string;
   readonly content: string;
+  /** Who wrote a reply. Absent: Inkloom. */
+  readonly expertName?: string;
   readonly runId?: string;
   readonly attachments?: readonly RunReference[];
   readonly events?: readonly RunEvent[];

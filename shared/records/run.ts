@@ -93,6 +93,8 @@ export interface AgentRunInput {
   readonly allowedSkillNames?: readonly string[];
   readonly localExpertId?: string;
   readonly expertId?: string;
+  /** Who answers, by name. Absent in free mode and where no author chose anyone. */
+  readonly expertName?: string;
   readonly expertSystemPrompt?: string;
   readonly expertPromptMode?: 'append' | 'replace';
   readonly references: readonly RunReference[];

@@ -47,7 +47,7 @@ const withNotice = (content: string, notice: string) =>
   content.trim() ? `${content.trim()}\n\n---\n\n${notice}` : notice;
 
 /** Each round's reply stays a message of its own; the last one is stored with the run. */
-async function storeRound({ project, conversationId, id }: AgentRun, reply: string) {
+async function storeRound({ project, conversationId, id, input }: AgentRun, reply: string) {
   const { visibleContent } = extractStructuredBackgroundTasks(takeGoalRoundBlock(reply).content);
   const content = visibleContent.trim();
   if (!content) return;
@@ -57,6 +57,7 @@ async function storeRound({ project, conversationId, id }: AgentRun, reply: stri
     role: 'assistant',
     createdAt: new Date().toISOString(),
     content,
+    expertName: input.expertName,
     runId: id,
   });
 }

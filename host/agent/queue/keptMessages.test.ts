@@ -45,7 +45,8 @@ test('what a run had said and written when its host was killed stands in the con
   const [clientRunId, done] = [randomUUID(), randomUUID()];
   const place = { projectId: project.id, conversationId };
   const entry = (id: string, status: string) => {
-    const input = normalizeAgentRunInput({ ...place, clientRunId: id, instruction: '三个点子' });
+    const sent = { clientRunId: id, instruction: '三个点子', expertName: '责任编辑' };
+    const input = normalizeAgentRunInput({ ...place, ...sent });
     return { id, createdAt: '', deliveryMode: 'followup', status, input };
   };
   const messages = [entry(clientRunId, 'running'), entry(done, 'queued')];
@@ -67,6 +68,7 @@ test('what a run had said and written when its host was killed stands in the con
   const [asked, told, ...others] = await readConversation(project.id, conversationId);
   expect(asked).toMatchObject({ role: 'user', content: '三个点子', runId: clientRunId });
   expect(told?.content).toMatch(/失败原因：任务完成前应用已关闭[\s\S]*（未完成）\n\n第一个：雾。$/);
+  expect(told?.expertName).toBe('责任编辑');
   expect(told?.events).toMatchObject([
     {
       type: 'file-change',

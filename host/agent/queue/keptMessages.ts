@@ -60,6 +60,7 @@ export async function keepInConversation(
     content: stopped
       ? stopped.content
       : formatFailureContent({ ...failure, writtenFiles, unfinishedReply }),
+    expertName: input.expertName,
     runId,
     ...(events.length > 0 && { events }),
     failure,

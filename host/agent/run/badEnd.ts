@@ -53,6 +53,7 @@ async function leaveMessage(run: AgentRun, failure: RunFailureRecord, content: s
       role: 'assistant',
       createdAt: new Date().toISOString(),
       content,
+      expertName: run.input.expertName,
       runId: run.id,
       events: run.events,
       failure,

@@ -53,6 +53,7 @@ export function normalizeAgentRunInput(raw: unknown): AgentRunInput {
       : undefined,
     localExpertId: stringOr(input.localExpertId, undefined),
     expertId: textOf(input.expertId),
+    expertName: textOf(input.expertName),
     expertSystemPrompt,
     expertPromptMode: promptModeOf(input.expertPromptMode, expertSystemPrompt),
     references: listOf(input.references) as readonly RunReference[],

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createDesktopAiAccess } from '../../auth/authService';
 import { resolveModelGatewayConfig } from '../../modelGateway/modelGatewayService';
@@ -75,11 +75,24 @@ async function keepThread(home: string): Promise<void> {
 }
 
 const start = (instruction: string, clientRunId: string = randomUUID(), change: object = {}) =>
-  startAgentRun({ projectId: project.id, conversationId, clientRunId, instruction, ...change });
+  startAgentRun({
+    projectId: project.id,
+    conversationId,
+    clientRunId,
+    instruction,
+    expertName: '短剧编剧',
+    ...change,
+  });
 
 const read = async (runId: string, name: string) =>
   readFile(join(runDir(project, runId), name), 'utf8');
 const lastMessage = async () => (await readConversation(project.id, conversationId)).at(-1);
+// However a run ends, and in each round of a goal.
+afterEach(async () => {
+  const messages = await readConversation(project.id, conversationId);
+  const replies = messages.filter(({ role }) => role === 'assistant');
+  expect(replies.filter(({ expertName }) => expertName !== '短剧编剧')).toEqual([]);
+});
 /** Ends when the agent is told to stop. */
 const untilStopped = ({ signal }: CodexTurnInput) =>
   new Promise<never>((_, fail) => {

@@ -68,6 +68,7 @@ export async function storeReply(
     role: 'assistant',
     createdAt: artifact.createdAt,
     content,
+    expertName: input.expertName,
     runId: run.id,
     events: run.events,
     ...skill,

@@ -4,7 +4,6 @@ import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
 import { CloudRunError } from '../../cloud/cloudRunState';
 import { track } from '../analytics';
-import { expertDisplayName } from '../conversationModes';
 import { followMoves } from '../documents/movedDocuments';
 import { flushEdits, whileAgentWorks } from '../documents/openDocument';
 import { allChangesOf } from '../fileChanges';
@@ -26,8 +25,7 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
   const { isCurrent, present, fail, failInCloud, takeBack } = runOutcome(flow, pauseHost);
 
   const writeMessages = ({ id, key, input }: Run) => {
-    const { localExpertId, expertId, instruction, references } = input;
-    const expertName = expertDisplayName(localExpertId ?? expertId, get().experts);
+    const { expertName, instruction, references } = input;
     const author: ThreadMessage = {
       type: 'message',
       id: crypto.randomUUID(),

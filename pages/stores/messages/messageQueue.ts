@@ -125,8 +125,9 @@ export function messageQueue(
     for (const message of snapshot.messages) {
       const isEarlier = !ownRunIds.has(message.input.clientRunId ?? message.id);
       if (message.status === 'running' && isEarlier) {
-        const { projectId, conversationId = '', clientRunId: runId = message.id } = message.input;
-        void earlierRuns.takeUp({ projectId, conversationId, runId });
+        const { input, id } = message;
+        const { projectId, conversationId = '', clientRunId: runId = id, expertName } = input;
+        void earlierRuns.takeUp({ projectId, conversationId, runId }, expertName);
       }
       if (message.status === 'interrupted' && isEarlier) void interrupted.show(message);
     }

@@ -40,8 +40,8 @@ test('files and skills come out of the text, attachments follow', () => {
 });
 
 test.each([
-  ['expert-writer', { expertId: 'expert-writer', allowedSkillNames: ['expert-writer'] }],
-  ['editor', { expertId: 'editor', allowedSkillNames: ['a', 'b'], expertPromptMode: 'replace' }],
+  ['expert-writer', { expertName: '写作专家', allowedSkillNames: ['expert-writer'] }],
+  ['editor', { expertName: 'editor', allowedSkillNames: ['a', 'b'], expertPromptMode: 'replace' }],
   ['local-expert-1', { localExpertId: 'local-expert-1', allowedSkillNames: [] }],
 ])('the mode %s brings its expert', (conversationMode, expected) => {
   const editor = expert('editor', {

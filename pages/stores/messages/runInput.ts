@@ -3,6 +3,7 @@ import type { ExpertRecord } from '../../../shared/records/expert';
 import type { AgentRunInput, RunReference } from '../../../shared/records/run';
 import {
   DEFAULT_CONVERSATION_MODE,
+  expertDisplayName,
   expertPromptFields,
   expertSkillNames,
   FREE_MODE,
@@ -54,6 +55,7 @@ export function buildAgentRunInput({
     ...named('imageModel', parts.imageModel),
     ...(isLocalExpert(mode) && { localExpertId: mode }),
     ...(mode !== FREE_MODE && !isLocalExpert(mode) && { expertId: mode }),
+    ...named('expertName', expertDisplayName(mode, experts)),
     ...expertPromptFields(mode, experts),
     ...(allowedSkillNames && { allowedSkillNames }),
     skillNames: skillNamesFromInstruction(instruction),

@@ -18,12 +18,13 @@ export function takingUpRuns(flow: RunFlow) {
   const { threads, presentation } = flow;
   const taken = new Set<string>();
 
-  const show = async ({ projectId, conversationId, runId }: ScheduledRun) => {
+  const show = async (run: ScheduledRun, expertName?: string) => {
+    const { projectId, conversationId, runId } = run;
     const key = conversationKey(projectId, conversationId);
     const messages =
       threads.messagesOf(key) ?? (await bridge.readConversation(projectId, conversationId));
     if (threads.runTokenOf(key) !== undefined) return;
-    threads.setMessages(key, [...messages, placeholderOf(runId, [])]);
+    threads.setMessages(key, [...messages, placeholderOf(runId, [], expertName)]);
     threads.rememberRun(runId, key, { isNew: true });
     threads.setRunToken(key, runId);
     threads.setStatus(projectId, conversationId, 'running');
@@ -43,10 +44,10 @@ export function takingUpRuns(flow: RunFlow) {
 
   return {
     /** Does nothing for a run that has been taken up before. */
-    async takeUp(run: ScheduledRun): Promise<void> {
+    async takeUp(run: ScheduledRun, expertName?: string): Promise<void> {
       if (taken.has(run.runId)) return;
       taken.add(run.runId);
-      await show(run).catch(() => taken.delete(run.runId));
+      await show(run, expertName).catch(() => taken.delete(run.runId));
     },
     /** The run is over: the thread waits for nothing more of it. */
     letGo(key: string, runId: string): void {

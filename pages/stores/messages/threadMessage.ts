@@ -5,7 +5,6 @@ export type PresentationPhase = 'processing' | 'responding' | 'completed' | 'fai
 
 /** A message as the thread holds it, with what only the page knows of it. */
 export interface ThreadMessage extends ConversationMessage {
-  readonly expertName?: string;
   readonly presentationPhase?: PresentationPhase;
   /** The answer as far as it has streamed in, while the run still works. */
   readonly pendingAnswerText?: string;

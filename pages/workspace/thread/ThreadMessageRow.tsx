@@ -3,7 +3,6 @@ import { BrandAvatar } from '../../kit/BrandMark';
 import { Spinner } from '../../kit/Icon';
 import { Net } from '../../kit/Net';
 import { useAuthStore } from '../../stores/authStore';
-import { expertDisplayName } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
 import {
   isMessageSettled,
@@ -13,7 +12,6 @@ import {
   type ThreadMessage,
 } from '../../stores/messages/threadMessage';
 import { openProjectFile } from '../../stores/openProjectFile';
-import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { AnswerActions } from '../cards/AnswerActions';
 import { FilesTouchedCard } from '../cards/FilesTouchedCard';
 import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
@@ -48,12 +46,6 @@ function AuthorMessage({ message }: { readonly message: ThreadMessage }) {
   );
 }
 
-function useAssistantName({ expertName }: ThreadMessage): string {
-  const mode = useWorkspaceStore(({ conversationMode }) => conversationMode);
-  const experts = useConversationStore((store) => store.experts);
-  return expertName || expertDisplayName(mode, experts) || 'Inkloom';
-}
-
 interface ReplyProps {
   readonly message: ThreadMessage;
   /** What the author had asked. */
@@ -77,7 +69,7 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
       <BrandAvatar />
       <div>
         <div className="msg-name">
-          {useAssistantName(message)}
+          {message.expertName || 'Inkloom'}
           {isRunning && <Spinner size={12} />}
         </div>
         {hasProcess ? (
