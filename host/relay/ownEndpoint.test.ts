@@ -129,6 +129,11 @@ test.each<[string, string, string | readonly string[]]>([
     ['雾\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）'],
   ],
   [
+    'will not go on',
+    piece({ content: '雾里的人' }) + piece({}, 'content_filter') + DONE,
+    ['雾里的人\n\n（回答被语言模型的内容审核在这里截断。请换个说法，或换一个模型再试。）'],
+  ],
+  [
     'will not say it',
     piece({ content: '' }, 'sensitive') + DONE,
     '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。',

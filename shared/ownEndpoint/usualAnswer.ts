@@ -6,6 +6,7 @@ import { createFirstCall } from './firstCall';
 import { createThinkingReader } from './markedThinking';
 
 const CUT_SHORT = '\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）';
+const CUT_OFF = '\n\n（回答被语言模型的内容审核在这里截断。请换个说法，或换一个模型再试。）';
 const FILTERED = '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。';
 /** What endpoints call the end of an answer that may not be given. */
 const FILTERS = ['content_filter', 'sensitive'];
@@ -86,12 +87,14 @@ export async function* toUsualAnswer(
   }
   if (!finish) return;
   const isSilent = !answer.trim() && !hasCall;
-  if (isSilent && FILTERS.includes(finish)) return yield { error: FILTERED };
+  const isFiltered = FILTERS.includes(finish);
+  if (isSilent && isFiltered) return yield { error: FILTERED };
   // Behind finished work there may be nothing more to say.
   const last = listOf(request.messages).at(-1);
   const hasWorked = isRecord(last) && last.role === 'tool';
   if (isSilent && finish !== 'length' && !hasWorked) return yield { error: SILENT };
   if (finish === 'length' && !hasCall) yield say({ content: CUT_SHORT });
+  if (isFiltered && !hasCall) yield say({ content: CUT_OFF });
   yield say({}, finish);
   // The agent program needs the figures to know when to shorten what it remembers.
   const told = Object.entries(usage).filter(([, figure]) => figure);
