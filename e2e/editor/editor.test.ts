@@ -280,12 +280,34 @@ test('a heading that is copied from a page brings no look along', async () => {
   expect(await text()).toBe('上文。\n\n## 人物*表*\n\n**洛恩**，守桥人。\n');
 });
 
+test('words with stars from an input method keep their backslashes to themselves', async () => {
+  await open('一。\n');
+  await placeCaret('last');
+  await page.keyboard.press('End');
+  for (const words of ['[叮！任务完成]', '他*喊*了$5', 'a@b.cn']) {
+    await page.keyboard.press('Enter');
+    await compose('ta', words);
+  }
+  expect(await text()).toBe('一。\n\n[叮！任务完成]\n\n他\\*喊\\*了$5\n\na@b.cn\n');
+});
+
 test('text without keys stands behind a selected scene rule', async () => {
   await open('一。\n\n---\n\n二。\n');
   await placeBefore('二');
   await page.keyboard.press('ArrowUp');
   await page.keyboard.insertText('字');
   expect(await text()).toBe('一。\n\n---\n\n字\n\n二。\n');
+});
+
+test('the page shows where a scene begins, also when a deletion across it is undone', async () => {
+  const scenes = () => page.locator('.ProseMirror > .scene-start').allTextContents();
+  await open('一。\n\n\n二。\n\n三。\n');
+  expect(await scenes()).toEqual(['二。']);
+  await placeBefore('二');
+  for (const key of ['ArrowRight', 'Shift+ArrowUp', 'Delete']) await page.keyboard.press(key);
+  expect(await scenes()).toEqual([]);
+  await page.keyboard.press('Control+z');
+  expect(await scenes()).toEqual(['二。']);
 });
 
 test('a text that changes while the editor is being made is the one that it shows', async () => {

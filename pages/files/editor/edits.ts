@@ -2,7 +2,7 @@ import type { Node } from '@milkdown/kit/prose/model';
 import { diffIndices } from 'node-diff3';
 import type { OpenedText } from './keepSource';
 import type { Span } from './markdownKit';
-import { isEmptyParagraph } from './meaning';
+import { type Spaced, withSpace } from './space';
 
 /** One place where the author edited: the blocks that stood there, and those that do now. */
 export interface Edit extends Span {
@@ -18,36 +18,88 @@ interface Neighbour extends Span {
 
 export const hasBlankLine = (gap: string) => /\n[ \t]*\n/.test(gap);
 
-/** Where a tag in the source makes an empty paragraph, any other is as good. */
-const sameForAll = (block: Node) => (isEmptyParagraph(block) ? 'empty' : block);
+/** What the text has between a block and the one above it. */
+export const gapAbove = ({ text, spans }: OpenedText, index: number): string =>
+  text.slice(spans[index - 1]?.to ?? 0, spans[index]?.from);
 
-export function editsBetween(
-  { text, blocks: old, spans }: OpenedText,
-  blocks: readonly Node[],
-): readonly Edit[] {
+/** With a block goes the space on one side of it, or two gaps would look like a change of scene. */
+export const goesWithGapBelow = (above: string | undefined, below: string | undefined): boolean =>
+  below?.trim() === '' && (above === undefined || below.length <= above.length);
+
+/** Blocks that differ, each time the first of them and their number. */
+interface Difference {
+  readonly old: readonly [number, number];
+  readonly now: readonly [number, number];
+  /** Whether each block of the text has become one on the page. */
+  readonly isEach: boolean;
+}
+
+function differencesOf(opened: OpenedText, page: Spaced): readonly Difference[] {
+  const isApart = (index: number) => hasBlankLine(gapAbove(opened, index));
+  return diffIndices([...opened.blocks], [...page.blocks]).map(({ buffer1: old, buffer2: now }) => {
+    const [start, count] = old;
+    const others = Array.from({ length: Math.max(0, count - 1) }, (_, i) => start + i + 1);
+    return { old, now, isEach: count === now[1] && others.every(isApart) };
+  });
+}
+
+export function editsBetween(opened: OpenedText, page: Spaced): readonly Edit[] {
+  const { text, blocks, spans } = opened;
   const neighbour = (index: number): Neighbour | undefined => {
-    const [block, span] = [old[index], spans[index]];
+    const [block, span] = [blocks[index], spans[index]];
     return block && span && { block, ...span };
   };
   const edit = (start: number, end: number, after: readonly Node[]): Edit => {
     const [previous, next] = [neighbour(start - 1), neighbour(end)];
     const gap = previous?.to ?? next?.from ?? text.length;
     const [from, to] = start < end ? [spans[start]?.from, spans[end - 1]?.to] : [];
-    const before = old.slice(start, end);
+    const before = withSpace(opened, start, end);
     return { from: from ?? gap, to: to ?? gap, before, after, previous, next };
   };
-  const isApart = (index: number) =>
-    hasBlankLine(text.slice(spans[index - 1]?.to, spans[index]?.from));
-
-  return diffIndices(old.map(sameForAll), blocks.map(sameForAll)).flatMap(
-    ({ buffer1: [start, count], buffer2: [now, length] }) => {
-      // Any other empty paragraph is only space on the page, and Markdown keeps none.
-      const after = blocks.slice(now, now + length).filter((block) => !isEmptyParagraph(block));
-      const isEach = count === after.length && after.every((_, i) => i === 0 || isApart(start + i));
-      // Several blocks beside each other, each with an edit of its own.
-      return isEach
-        ? after.map((block, i) => edit(start + i, start + i + 1, [block]))
-        : [edit(start, start + count, after)];
-    },
+  return differencesOf(opened, page).flatMap(
+    ({ old: [start, count], now: [first, length], isEach }) =>
+      isEach
+        ? // Several blocks beside each other, each with an edit of its own.
+          page.blocks
+            .slice(first, first + length)
+            .map((block, i) => edit(start + i, start + i + 1, [block]))
+        : [edit(start, start + count, withSpace(page, first, first + length))],
   );
+}
+
+/** The gap above a block of the page. What stands between the blocks of one edit is written with them. */
+export interface Gap {
+  readonly block: number;
+  /** The block of the opened text that has this gap above it; none above what was put in. */
+  readonly old?: number;
+  /** Where the gap ends in the opened text. */
+  readonly end: number;
+}
+
+export function gapsBetween(opened: OpenedText, page: Spaced): readonly Gap[] {
+  const { text, spans } = opened;
+  const gaps: Gap[] = [];
+  const isAbove = (block: number, old: number) =>
+    gaps.push({ block, old, end: spans[old]?.from ?? text.length });
+  const isAboveEach = (block: number, old: number, count: number) => {
+    for (let i = 0; i < count; i += 1) isAbove(block + i, old + i);
+  };
+  let [block, old] = [0, 0];
+  for (const {
+    old: [start, count],
+    now: [first, length],
+    isEach,
+  } of differencesOf(opened, page)) {
+    isAboveEach(block, old, start - old);
+    [block, old] = [first + length, start + count];
+    if (isEach) isAboveEach(first, start, count);
+    else if (count === 0) gaps.push({ block: first, end: spans[start - 1]?.to ?? 0 });
+    else if (length > 0) isAbove(first, start);
+    else if (spans[old] && goesWithGapBelow(gapAbove(opened, start), gapAbove(opened, old))) {
+      isAbove(block, start);
+      [block, old] = [block + 1, old + 1];
+    }
+  }
+  isAboveEach(block, old, spans.length - old);
+  return gaps.filter((gap) => gap.block > 0);
 }

@@ -1,16 +1,25 @@
 import type { Node } from '@milkdown/kit/prose/model';
 import { withPlainAddresses } from './bareLinks';
-import { type Edit, editsBetween, hasBlankLine } from './edits';
+import {
+  type Edit,
+  editsBetween,
+  type Gap,
+  gapAbove,
+  gapsBetween,
+  goesWithGapBelow,
+  hasBlankLine,
+} from './edits';
+import { writePlain } from './escapes';
 import type { MarkdownKit, Places, Span } from './markdownKit';
 import { NO_NOTE, says } from './meaning';
 import { overlay } from './overlay';
 import { withPastedText } from './pastedText';
 import { withNamedReferences } from './shortReferences';
+import { type Spaced, withoutSpace } from './space';
 
 /** A text as it was opened, with the blocks that the editor made of it and a span for each. */
-export interface OpenedText extends Places {
+export interface OpenedText extends Places, Spaced {
   readonly text: string;
-  readonly blocks: readonly Node[];
 }
 
 /**
@@ -18,16 +27,34 @@ export interface OpenedText extends Places {
  * was; an edited block keeps its way of writing as far as that still says the same.
  */
 export function keepSource(opened: OpenedText, blocks: readonly Node[], kit: MarkdownKit): string {
+  const page = withoutSpace(blocks);
+  const edits = editsBetween(opened, page);
+  const references = edits.length > 0 ? referencesOf(opened) : '';
+  const written = [
+    ...gapsBetween(opened, page).flatMap((gap) => writeSpace(opened, page, gap)),
+    ...edits.map((edit) => writeEdit(opened, edit, references, kit)),
+  ].sort((one, other) => one.from - other.from);
   let text = '';
   let at = 0;
-  const edits = editsBetween(opened, blocks);
-  const references = edits.length > 0 ? referencesOf(opened) : '';
-  for (const edit of edits) {
-    const written = writeEdit(opened, edit, references, kit);
-    text += opened.text.slice(at, written.from) + written.text;
-    at = written.to;
+  for (const { from, to, text: own } of written) {
+    text += opened.text.slice(at, from) + own;
+    at = to;
   }
   return text + opened.text.slice(at);
+}
+
+/** Each empty paragraph more is one more blank line: with two of them a scene begins. */
+function writeSpace(
+  opened: OpenedText,
+  page: Spaced,
+  { block, old, end }: Gap,
+): readonly Written[] {
+  const before = (old !== undefined && opened.spaces[old]) || 0;
+  const more = (page.spaces[block] ?? 0) - before;
+  if (more >= 0) return more > 0 ? [{ from: end, to: end, text: '\n'.repeat(more) }] : [];
+  const lines = new RegExp(`(?:<br\\s*/?>\\n+|\\n){${-more}}$`, 'i');
+  const gone = lines.exec(gapAbove(opened, old ?? 0))?.[0] ?? '';
+  return [{ from: end - gone.length, to: end, text: '' }];
 }
 
 /** What a gap between two blocks lacks to hold a blank line. */
@@ -107,10 +134,9 @@ function waysToWrite(
 ): readonly Way[] {
   const isList = edit.before[0]?.type.name.endsWith('_list');
   const indent = (isList && /^[ \t]+/.exec(own)?.[0]) || '';
-  const write = (blocks: readonly Node[]) =>
-    indent ? kit.write(blocks).replace(/^(?=.)/gm, indent) : kit.write(blocks);
-  // The kit escapes more than it must: 【系统】[获得经验] needs no backslash.
-  const plain = (blocks: readonly Node[]) => withoutEscapes(write(blocks));
+  const indented = (text: string) => (indent ? text.replace(/^(?=.)/gm, indent) : text);
+  const write = (blocks: readonly Node[]) => indented(kit.write(blocks));
+  const plain = (blocks: readonly Node[]) => indented(writePlain(blocks, references, kit));
   const overlays = (
     { before, after }: Pick<Edit, 'before' | 'after'>,
     source = own,
@@ -135,17 +161,9 @@ function waysToWrite(
   ];
 }
 
-/** With a block goes the space on one side of it, or two gaps would look like a change of scene. */
 function withoutBlock(source: string, { from, to, previous, next }: Edit): Written {
-  const above = previous ? source.slice(previous.to, from) : '';
-  const below = next ? source.slice(to, next.from) : '';
-  const isBelow = next && !below.trim() && (!previous || below.length <= above.length);
-  if (isBelow) return { from, to: next.from, text: '' };
-  return { from: previous && !above.trim() ? previous.to : from, to, text: '' };
+  const above = previous && source.slice(previous.to, from);
+  const below = next && source.slice(to, next.from);
+  if (next && goesWithGapBelow(above, below)) return { from, to: next.from, text: '' };
+  return { from: previous && !above?.trim() ? previous.to : from, to, text: '' };
 }
-
-const withoutEscapes = (text: string) =>
-  text
-    .replace(/\\([!-/:-@[-`{-~])/g, '$1')
-    .replaceAll('&#x20;', ' ')
-    .replaceAll('&#x9;', '\t');

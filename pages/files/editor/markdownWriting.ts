@@ -3,6 +3,7 @@ import type { SliceType } from '@milkdown/kit/ctx';
 
 type Options = typeof remarkStringifyOptionsCtx extends SliceType<infer T, string> ? T : never;
 type Handlers = NonNullable<Options['handlers']>;
+type Join = NonNullable<Options['join']>[number];
 type Handle = NonNullable<Handlers['strong']>;
 
 /**
@@ -74,6 +75,12 @@ const writeText: Handle = ({ value }, _parent, state, info) => {
   const text = state.stack.includes('headingAtx') ? value.replaceAll('\n', ' ') : value;
   return state.safe(text, { ...info, encode: [] });
 };
+
+/** An empty paragraph is a blank line more, not one with blank lines around it. */
+export const joinSpace: Join = (left) =>
+  left.type === 'paragraph' && left.children.every((child) => child.type === 'text' && !child.value)
+    ? 0
+    : undefined;
 
 /** The kit's ways of writing text and marks, as far as they would lose what the author sees. */
 export function soundHandlers({ strong, emphasis, ...others }: Handlers): Handlers {

@@ -1,15 +1,20 @@
 import type { Node } from '@milkdown/kit/prose/model';
+import { isLineBreak } from './lineBreaks';
 import type { MarkdownKit } from './markdownKit';
 
-/** Empty paragraphs are only space on the page, and Markdown keeps none. */
+/** Empty paragraphs are only space on the page. */
 export const isEmptyParagraph = (block: Node): boolean =>
-  block.type.name === 'paragraph' && block.childCount === 0;
+  block.type.name === 'paragraph' && block.children.every(isLineBreak);
 
 /** Whether a text, once opened again, holds these blocks, or what the kit itself would keep of them. */
 export function says(text: string, blocks: readonly Node[], kit: MarkdownKit): boolean {
   const meaning = meaningOf(kit.read(text));
   return meaning === meaningOf(blocks) || meaning === meaningOf(kit.read(kit.write(blocks)));
 }
+
+/** Whether two texts say the same. */
+export const readsAlike = (one: string, other: string, kit: MarkdownKit): boolean =>
+  meaningOf(kit.read(one)) === meaningOf(kit.read(other));
 
 /** What a block is written with, not what it says. */
 const MANNER = new Set(['id', 'label', 'listType', 'spread', 'marker', 'sign', 'counts']);
@@ -36,6 +41,22 @@ function withoutEdges(children: readonly Words[]): readonly Words[] {
       return { ...child, text };
     })
     .filter(({ text }) => text !== '');
+}
+
+interface Note extends Words {
+  readonly attrs?: { readonly label?: string };
+}
+
+/** A note that was typed by hand, with its sign in the text, is one as soon as the text is read. */
+function withNotesAsTyped(word: Note): Words {
+  const sign = `[^${word.attrs?.label}]`;
+  if (word.type === 'footnote_reference') return { type: 'text', text: sign };
+  const [paragraph, ...others] = word.content ?? [];
+  if (word.type !== 'footnote_definition' || others.length > 0) return word;
+  return {
+    ...paragraph,
+    content: [{ type: 'text', text: `${sign}: ` }, ...(paragraph?.content ?? [])],
+  };
 }
 
 /** An address that stands in a text is read as a link, whether the author made one of it or not. */
@@ -66,9 +87,12 @@ export const NO_NOTE = '\u2063';
 
 const meaningOf = (blocks: readonly Node[]): string =>
   JSON.stringify(
-    blocks.filter((block) => !isEmptyParagraph(block) && block.textContent !== NO_NOTE),
+    blocks
+      .filter((block) => !isEmptyParagraph(block) && block.textContent !== NO_NOTE)
+      .map((block) => withNotesAsTyped(block.toJSON())),
     (key, value) => {
       if (MANNER.has(key)) return undefined;
-      return key === 'content' ? withoutEmptyEnd(withoutEdges(withoutOwnLinks(value))) : value;
+      if (key !== 'content') return value;
+      return withoutEmptyEnd(withoutEdges(withoutOwnLinks(value.map(withNotesAsTyped))));
     },
   );

@@ -3,6 +3,7 @@ import { Selection } from '@milkdown/kit/prose/state';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import type { MarkdownKit } from './markdownKit';
 import { editableText } from './sourceForm';
+import { withoutSpace, withSpace } from './space';
 
 /** A block's own words in the text that was pasted, and what stood between it and its neighbours. */
 interface Pasted {
@@ -15,25 +16,20 @@ const pasted = new WeakMap<Node, Pasted>();
 
 /** Writes blocks; what was pasted as plain text keeps its indents and blank lines. */
 export function withPastedText(
-  blocks: readonly Node[],
+  page: readonly Node[],
   write: (blocks: readonly Node[]) => string,
 ): string {
-  const pieces = blocks.map((block) => pasted.get(block) ?? block);
+  const spaced = withoutSpace(page);
+  const pieces = spaced.blocks.map((block) => pasted.get(block));
   let text = '';
   for (let i = 0; i < pieces.length; ) {
-    const [last, piece] = [pieces[i - 1], pieces[i]] as const;
-    const gap =
-      (piece && 'above' in piece && piece.above) || (last && 'below' in last && last.below);
-    if (i > 0) text += gap || '\n\n';
-    if (piece && 'above' in piece) {
-      text += piece.text;
-      i += 1;
-    } else {
-      const end = pieces.findIndex((one, at) => at > i && 'above' in one);
-      const others = blocks.slice(i, end < 0 ? undefined : end);
-      text += write(others);
-      i += others.length;
-    }
+    const piece = pieces[i];
+    const gap = piece?.above || pieces[i - 1]?.below || '\n\n';
+    if (i > 0) text += gap + '\n'.repeat(spaced.spaces[i] ?? 0);
+    const next = piece ? i + 1 : pieces.findIndex((one, at) => at > i && one);
+    const end = next < 0 ? pieces.length : next;
+    text += piece?.text ?? write(withSpace(spaced, i, end));
+    i = end;
   }
   return text;
 }

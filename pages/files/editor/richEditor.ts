@@ -24,9 +24,9 @@ import { addFeatures, type EditorLook } from './features';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
-import { markdownKit } from './markdownKit';
+import { markdownKit, type Span } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
-import { soundHandlers } from './markdownWriting';
+import { joinSpace, soundHandlers } from './markdownWriting';
 import { isEmptyParagraph } from './meaning';
 import { beginText, type Opened, openedText, openedTexts } from './openedTexts';
 import { pastePlainText, withPlainHeadings } from './pastedText';
@@ -34,6 +34,7 @@ import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts } from './sceneStarts';
 import { inStepsOfShorthand, strikeWithTwoTildes } from './shorthand';
 import { editableText, inSourceForm } from './sourceForm';
+import { withoutSpace } from './space';
 import { insertText, pressKey } from './typing';
 
 export interface RichEditor {
@@ -92,6 +93,7 @@ function configure(ctx: Ctx): void {
   ctx.update(remarkStringifyOptionsCtx, (options) => ({
     ...options,
     ...style,
+    join: [joinSpace],
     handlers: soundHandlers(options.handlers ?? {}),
   }));
   // Each text that stood in the editor is found again by the steps before it: none may be forgotten.
@@ -171,17 +173,23 @@ export async function openRichEditor(
   show(text(), false);
 
   /** The text that was read last is from now on what the blocks are compared with. */
-  function begin(source: string, written?: readonly Node[]): void {
+  function begin(source: string, hasPasted = false): void {
     // The kit completes tables and numbers lists with the first change there is: let that be none of
     // the author's.
     const completed = fixTables(view.state);
     if (completed) view.dispatch(completed.setMeta('addToHistory', false));
     view.dispatch(closeHistory(view.state.tr));
     [last, settled] = [source, view.state.doc];
-    const places = kit.places();
-    // Behind a table or a picture the kit has added an empty paragraph to type in.
-    const blocks = written ?? settled.children.slice(0, places.spans.length);
-    const opened = { source, text: editableText(source), blocks, ...places };
+    const { spans, definitions } = kit.places();
+    // A tag in the text may be an empty paragraph. Behind a table the kit has added one to type in.
+    const hasWords = (_: Span, i: number) => !isEmptyParagraph(settled.child(i));
+    const words = { spans: hasPasted ? spans : spans.filter(hasWords), definitions };
+    const opened = {
+      source,
+      text: editableText(source),
+      ...withoutSpace(settled.children),
+      ...words,
+    };
     view.dispatch(beginText(view.state.tr, opened));
   }
 
@@ -218,8 +226,8 @@ export async function openRichEditor(
     if (!pastePlainText(view, clipboardData, kit)) return false;
     report();
     // Later edits keep what was pasted as they keep what was opened.
-    const written = settled.children.filter((block) => !isEmptyParagraph(block));
-    if (kit.read(editableText(last)).length === written.length) begin(last, written);
+    const { blocks } = withoutSpace(settled.children);
+    if (kit.read(editableText(last)).length === blocks.length) begin(last, true);
     return true;
   }
 

@@ -1,9 +1,12 @@
+import { isHistoryTransaction } from '@milkdown/kit/prose/history';
 import type { Node } from '@milkdown/kit/prose/model';
 import { type EditorState, Plugin, PluginKey } from '@milkdown/kit/prose/state';
 import { Decoration, DecorationSet } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
 import { isSceneGap, SCENE_START } from '../../reading/document/sceneGaps';
+import { type Gap, gapAbove, gapsBetween } from './edits';
 import { openedText } from './openedTexts';
+import { withoutSpace } from './space';
 
 interface SceneStarts {
   readonly places: readonly number[];
@@ -12,11 +15,17 @@ interface SceneStarts {
 
 const key = new PluginKey<SceneStarts>('sceneStarts');
 
-/** Where the blocks stand that have such a gap above them in the text that was opened. */
+/** Where the blocks stand that have such a gap above them in the text, and no empty paragraph that shows it. */
 function placesIn(state: EditorState, doc: Node): readonly number[] {
-  const { text = '', blocks = [], spans = [] } = openedText(state) ?? {};
+  const opened = openedText(state);
+  if (!opened) return [];
+  const page = withoutSpace(doc.children);
+  const isStart = ({ old }: Gap) =>
+    old !== undefined && isSceneGap(gapAbove(opened, old).slice(opened.spaces[old]));
   const starts = new Set(
-    blocks.filter((_block, i) => i > 0 && isSceneGap(text.slice(spans[i - 1]?.to, spans[i]?.from))),
+    gapsBetween(opened, page)
+      .filter(isStart)
+      .map(({ block }) => page.blocks[block]),
   );
   const places: number[] = [];
   doc.forEach((block, place) => {
@@ -41,15 +50,15 @@ export const sceneStarts = $prose(
       state: {
         init: (_config, { doc }) => marksAt(doc, []),
         apply(tr, shown, before, state) {
-          if (openedText(state) !== openedText(before))
-            return marksAt(tr.doc, placesIn(state, tr.doc));
-          if (!tr.docChanged) return shown;
+          const isOther = openedText(state) !== openedText(before);
+          if (!isOther && !tr.docChanged) return shown;
           const moved = shown.places.map((place) => tr.mapping.mapResult(place));
-          const left = moved.filter(({ deletedAfter }) => !deletedAfter);
-          return marksAt(
-            tr.doc,
-            left.map(({ pos }) => pos),
-          );
+          const isTyping =
+            !isOther &&
+            !isHistoryTransaction(tr) &&
+            tr.doc.childCount === before.doc.childCount &&
+            moved.every(({ deletedAfter }) => !deletedAfter);
+          return marksAt(tr.doc, isTyping ? moved.map(({ pos }) => pos) : placesIn(state, tr.doc));
         },
       },
       props: { decorations: (state) => key.getState(state)?.marks },
