@@ -280,6 +280,61 @@ test('a heading that is copied from a page brings no look along', async () => {
   expect(await text()).toBe('上文。\n\n## 人物*表*\n\n**洛恩**，守桥人。\n');
 });
 
+const pastedTexts: readonly {
+  readonly what: string;
+  readonly data: Readonly<Record<string, string>>;
+  readonly pasted: string;
+}[] = [
+  {
+    what: 'a web page with line breaks',
+    data: { 'text/html': '<div>　　雾起。<br><br>　　船来。<br>灯灭。</div>' },
+    pasted: '　　雾起。\n\n　　船来。\n灯灭。',
+  },
+  {
+    what: 'a table with two paragraphs in a cell',
+    data: {
+      'text/html': '<table><tr><td><p>甲</p><p>乙</p></td></tr><tr><td>丙</td></tr></table>',
+    },
+    pasted: '| 甲<br>乙 |\n| :- |\n| 丙 |',
+  },
+  {
+    what: 'prose from a code editor',
+    data: { 'text/plain': '雾起。', 'vscode-editor-data': '{"mode":"markdown"}' },
+    pasted: '雾起。',
+  },
+  {
+    what: 'code from a code editor',
+    data: { 'text/plain': 'let a;', 'vscode-editor-data': '{"mode":"typescript"}' },
+    pasted: '```typescript\nlet a;\n```',
+  },
+];
+
+test.each(pastedTexts)('$what is pasted as what it is', async ({ data, pasted }) => {
+  await open('上文。\n');
+  await placeCaret('last');
+  for (const key of ['End', 'Enter']) await page.keyboard.press(key);
+  await paste(data);
+  expect(await text()).toBe(`上文。\n\n${pasted}\n`);
+});
+
+test('what is copied is the text of the page, with its scenes', async () => {
+  await open(
+    '# 第一章\n\n甲[系统]，“走~”他**说**。\n\n\n　　三天以后。\n林夏：走。\n\n1. 丙\n2. 丁\n',
+  );
+  await placeCaret('last');
+  await page.keyboard.press('Control+a');
+  const copied = await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector('.ProseMirror')?.dispatchEvent(event);
+    return ['text/plain', 'text/html'].map((type) => clipboardData.getData(type));
+  });
+  expect(copied[0]).toBe(
+    '第一章\n\n甲[系统]，“走~”他说。\n\n\n　　三天以后。\n林夏：走。\n\n1. 丙\n2. 丁',
+  );
+  expect(copied[1]).toContain('<strong>说</strong>');
+});
+
 test('words with stars from an input method keep their backslashes to themselves', async () => {
   await open('一。\n');
   await placeCaret('last');

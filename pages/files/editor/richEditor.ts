@@ -11,12 +11,13 @@ import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
 import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
 import { closeHistory } from '@milkdown/kit/prose/history';
-import type { Node } from '@milkdown/kit/prose/model';
+import { DOMSerializer, type Node } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
 import { fixTables } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
 import { isNestedTooDeep } from '../../reading/deepNesting';
+import { shownText } from '../../reading/document/shownText';
 import { typingPause } from '../../stores/documents/typing';
 import { toast } from '../../stores/toastStore';
 import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besideBlocks';
@@ -29,9 +30,10 @@ import { markdownSchema } from './markdownSchema';
 import { joinSpace, soundHandlers } from './markdownWriting';
 import { isEmptyParagraph } from './meaning';
 import { beginText, type Opened, openedText, openedTexts } from './openedTexts';
+import { pasteFromCodeEditor, withLinesInCells } from './pastedPages';
 import { pastePlainText, withPlainHeadings } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
-import { sceneStarts } from './sceneStarts';
+import { sceneStarts, withSceneSpace } from './sceneStarts';
 import { inStepsOfShorthand, strikeWithTwoTildes } from './shorthand';
 import { editableText, inSourceForm } from './sourceForm';
 import { withoutSpace } from './space';
@@ -146,6 +148,10 @@ export async function openRichEditor(
         handleTextInput: insertText,
         handleKeyDown: pressKey(ctx),
         handleDOMEvents: { beforeinput: writeBesideSelected },
+        transformPastedHTML: withLinesInCells,
+        transformCopied: withSceneSpace,
+        clipboardTextSerializer: ({ content }) =>
+          shownText(DOMSerializer.fromSchema(view.state.schema).serializeFragment(content)),
         handlePaste: paste,
       })),
     )
@@ -223,6 +229,7 @@ export async function openRichEditor(
   }
 
   function paste(_view: EditorView, { clipboardData }: ClipboardEvent): boolean {
+    if (pasteFromCodeEditor(view, clipboardData)) return true;
     if (!pastePlainText(view, clipboardData, kit)) return false;
     report();
     // Later edits keep what was pasted as they keep what was opened.

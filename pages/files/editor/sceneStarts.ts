@@ -1,7 +1,7 @@
 import { isHistoryTransaction } from '@milkdown/kit/prose/history';
-import type { Node } from '@milkdown/kit/prose/model';
+import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model';
 import { type EditorState, Plugin, PluginKey } from '@milkdown/kit/prose/state';
-import { Decoration, DecorationSet } from '@milkdown/kit/prose/view';
+import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
 import { isSceneGap, SCENE_START } from '../../reading/document/sceneGaps';
 import { type Gap, gapAbove, gapsBetween } from './edits';
@@ -64,3 +64,13 @@ export const sceneStarts = $prose(
       props: { decorations: (state) => key.getState(state)?.marks },
     }),
 );
+
+/** In what is copied the space between scenes is an empty paragraph, which any program keeps. */
+export function withSceneSpace(slice: Slice, { state }: EditorView): Slice {
+  const { $from } = state.selection;
+  const starts = new Set(key.getState(state)?.places);
+  const isStart = (i: number) => i > 0 && starts.has($from.posAtIndex($from.index(0) + i, 0));
+  const space = state.schema.node('paragraph');
+  const blocks = slice.content.content.flatMap((block, i) => (isStart(i) ? [space, block] : block));
+  return new Slice(Fragment.from(blocks), slice.openStart, slice.openEnd);
+}

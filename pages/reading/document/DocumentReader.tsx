@@ -1,4 +1,5 @@
 import {
+  type ClipboardEvent,
   type MouseEvent,
   type RefObject,
   useDeferredValue,
@@ -28,7 +29,9 @@ import {
 import { formatDramaScript } from './dramaScript';
 import { proseClass } from './proseClass';
 import { readingPlugins } from './readingPlugins';
+import { SCENE_START } from './sceneGaps';
 import { readingSections } from './sections';
+import { shownText } from './shownText';
 
 export interface DocumentReaderProps {
   readonly text: string;
@@ -118,6 +121,20 @@ function useReadingReport({ own, scroller }: Scrolling, text: string, path: stri
   }, [own, scroller, text, path]);
 }
 
+/** Copies what is selected, with the space between scenes as an empty paragraph. */
+function copyShown(event: ClipboardEvent): void {
+  const selection = getSelection();
+  if (!selection || selection.isCollapsed) return;
+  const page = document.createElement('div');
+  page.append(selection.getRangeAt(0).cloneContents());
+  for (const block of page.querySelectorAll(`.${SCENE_START}`)) {
+    block.before(document.createElement('p'));
+  }
+  event.clipboardData.setData('text/plain', shownText(page));
+  event.clipboardData.setData('text/html', page.innerHTML);
+  event.preventDefault();
+}
+
 /** A document to read: its title, its length, and a body set like a page. */
 export function DocumentReader({
   text,
@@ -165,6 +182,7 @@ export function DocumentReader({
     <div
       className={classes(scroller === undefined && 'file-scroll', style.reader, className)}
       ref={own}
+      onCopy={copyShown}
     >
       <div className={classes('progress', style.progress)}>
         <i ref={bar} />

@@ -1,0 +1,40 @@
+import type { EditorView } from '@milkdown/kit/prose/view';
+import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
+
+/** Word has paragraphs in the cells of its tables. Here a cell is one, with line breaks. */
+export function withLinesInCells(html: string): string {
+  if (!/<table/i.test(html)) return html;
+  const page = new DOMParser().parseFromString(html, 'text/html');
+  for (const cell of page.querySelectorAll('td, th')) {
+    cell.querySelectorAll('p, div, li').forEach((line, i) => {
+      if (i > 0) line.before(page.createElement('br'));
+      line.replaceWith(...line.childNodes);
+    });
+  }
+  return page.body.innerHTML;
+}
+
+/** What authors write in a code editor. All else is code. */
+const PROSE = new Set(['plaintext', 'markdown', 'mdx', 'text', 'log', 'csv', 'fountain']);
+
+const languageOf = (data: DataTransfer | null): string => {
+  const about = parseJson(data?.getData('vscode-editor-data') ?? '');
+  return isRecord(about) ? rawTextOf(about.mode) : '';
+};
+
+/** A code editor says what language its text is in; answers whether the text came from one. */
+export function pasteFromCodeEditor(view: EditorView, data: DataTransfer | null): boolean {
+  const language = languageOf(data);
+  const text = data?.getData('text/plain') ?? '';
+  const { schema, selection, tr } = view.state;
+  if (!language || !text || selection.$from.parent.type.spec.code) return false;
+  if (PROSE.has(language)) {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    return view.pasteText(text, new ClipboardEvent('paste', { clipboardData }));
+  }
+  const code = schema.text(text.replace(/\r\n?/g, '\n'));
+  const block = schema.node('code_block', { language }, code);
+  view.dispatch(tr.replaceSelectionWith(block).scrollIntoView());
+  return true;
+}
