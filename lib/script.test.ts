@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   countShotRows,
   dramaEpisodeId,
+  dramaEpisodeIds,
   episodeIdFromCell,
   episodeLabel,
   parseCharacterSections,
@@ -24,6 +25,20 @@ test.each([
   [episodeLabel, '序章', '序章'],
 ])('%o reads the episode of %s as %s', (read, text, expected) => {
   expect(read(text)).toBe(expected);
+});
+
+test.each([
+  ['第41-45集.md', ['EP041', 'EP042', 'EP043', 'EP044', 'EP045']],
+  ['EP41-43 认亲.md', ['EP041', 'EP042', 'EP043']],
+  ['第九集至第十一集.md', ['EP009', 'EP010', 'EP011']],
+  ['第1～2集-审稿.md', ['EP001', 'EP002']],
+  ['EP12-3.md', ['EP012']],
+  ['EP1-2稿.md', ['EP001']],
+  ['EP001-0801.md', ['EP001']],
+  ['EP5.md', ['EP005']],
+  ['人物.md', []],
+])('%s stands for %j', (name, ids) => {
+  expect(dramaEpisodeIds(name)).toEqual(ids);
 });
 
 test.each([

@@ -14,15 +14,34 @@ export interface CharacterSection {
 export type ReviewVerdict = 'PASS' | 'CONDITIONAL' | 'REJECT';
 
 const EPISODE_PATTERN = /EP0*([0-9]+)/i;
-const NUMBERED_EPISODE = /第\s*([0-9零〇一二两三四五六七八九十百]+)\s*集/;
+const NUMERAL = '([0-9零〇一二两三四五六七八九十百]+)';
+const NUMBERED_EPISODE = new RegExp(`第\\s*${NUMERAL}\\s*集`);
 
+const TO = '\\s*[-–—~～至到]+\\s*';
+/** 第41-45集, 第41集至第45集 and EP41-45; "EP1-2稿" is the second draft of one. */
+const EPISODE_RANGES = [
+  new RegExp(`第\\s*${NUMERAL}\\s*集?${TO}第?\\s*${NUMERAL}\\s*集`),
+  new RegExp(`EP([0-9]+)${TO}(?:EP)?([0-9]+)(?![0-9稿版])`, 'i'),
+];
+/** Further apart, the second number is a date or the like. */
+const MOST_EPISODES = 200;
+
+const idOfEpisode = (digits: string): string => `EP${digits.padStart(3, '0')}`;
 const episodeId = (digits: string | undefined): string | null =>
-  digits === undefined ? null : `EP${digits.padStart(3, '0')}`;
+  digits === undefined ? null : idOfEpisode(digits);
 
 /** The episode that a file name or a text names: EP01, 第1集 or 第一集. */
 export function dramaEpisodeId(text: string): string | null {
   const numeral = NUMBERED_EPISODE.exec(text)?.[1];
   return episodeId(EPISODE_PATTERN.exec(text)?.[1] ?? (numeral && String(numberOf(numeral))));
+}
+
+/** All episodes that the name of a file stands for. */
+export function dramaEpisodeIds(fileName: string): readonly string[] {
+  const range = EPISODE_RANGES.map((pattern) => pattern.exec(fileName)).find(Boolean);
+  const [from = 0, to = 0] = range?.slice(1).map(numberOf) ?? [];
+  if (to <= from || to - from >= MOST_EPISODES) return [dramaEpisodeId(fileName) ?? []].flat();
+  return Array.from({ length: to - from + 1 }, (_, place) => idOfEpisode(String(from + place)));
 }
 
 export function episodeLabel(id: string): string {

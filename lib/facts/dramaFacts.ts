@@ -34,7 +34,7 @@ const PAGE_OF_ROLE: Partial<Record<DramaRole, string>> = {
 };
 
 const episodesOf = (files: readonly DramaFile[]): number =>
-  new Set(files.flatMap(({ episodeId }) => episodeId ?? [])).size;
+  new Set(files.flatMap(({ episodeIds }) => episodeIds)).size;
 
 /** Everything that the numbers of a short drama are made of, wherever it lies. */
 export interface CountedDrama {

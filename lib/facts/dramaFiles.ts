@@ -1,5 +1,5 @@
 import type { DramaRole } from '../../shared/dramaRoles';
-import { dramaEpisodeId } from '../script';
+import { dramaEpisodeIds } from '../script';
 import type { ReadText } from './countedFiles';
 import { countTextWords } from './dramaTexts';
 
@@ -8,7 +8,7 @@ export interface DramaFile {
   readonly path: string;
   readonly name: string;
   readonly role: DramaRole;
-  readonly episodeId: string | null;
+  readonly episodeIds: readonly string[];
   readonly modifiedAt: number;
   readonly text: string;
   readonly words: number;
@@ -26,7 +26,7 @@ export async function readDramaFile(
     path,
     name,
     role,
-    episodeId: dramaEpisodeId(name),
+    episodeIds: dramaEpisodeIds(name),
     modifiedAt,
     text,
     words: countTextWords(text),

@@ -165,13 +165,15 @@ test('a short drama with numbered episodes', async () => {
     '04-分集卡点表.md': '| 集 | 事件 |\n| --- | --- |\n| 第1集 | 停电 |\n',
     '05-剧本/第1集.md': '陈默：谁？\n',
     '05-剧本/第二集 停电.md': '陈默：谁？\n',
+    '05-剧本/第3-5集.md': '陈默：谁？\n',
     '07-审稿/第1集-审稿.md': '结论：通过\n',
   });
   await refreshProjectDomain(id);
   const { domain } = await readProjectDomain(id);
   expect(domain?.archive.characters?.roles).toMatchObject(PEOPLE);
   expect(await readProjectFacts(id)).toMatchObject({
-    chapters: { count: 2 },
-    drama: { episodes: 2, scripted: 2, reviewed: 1 },
+    chapters: { count: 5 },
+    words: { total: 15 },
+    drama: { episodes: 5, scripted: 5, reviewed: 1 },
   });
 });

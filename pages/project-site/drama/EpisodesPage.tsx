@@ -26,7 +26,7 @@ async function readProduction(
   episodes: readonly DramaEpisode[],
 ): Promise<ProductionStates> {
   const files = episodes.flatMap(({ shots, review }) => [shots ?? [], review ?? []].flat());
-  const texts = await readDramaTexts(projectId, files);
+  const texts = await readDramaTexts(projectId, [...new Set(files)]);
   return new Map(
     episodes.map(({ id, shots, review }) => {
       const plan = texts.get(shots?.path ?? '');

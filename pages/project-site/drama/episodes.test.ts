@@ -37,6 +37,11 @@ test.each([
     ['EP02: script', 'EP03: shots', 'EP10: script'],
   ],
   [
+    'each episode of a file that holds several',
+    ['05-剧本/第9集.md', '05-剧本/第9-11集.md', '06-镜头意图表/EP10-11.md'],
+    ['EP09: script', 'EP10: script shots', 'EP11: script shots'],
+  ],
+  [
     'scripts without numbers by their names',
     ['05-剧本/夜班.md', '05-剧本/停电.txt', '04-分集卡点表.md'],
     ['停电: script', '夜班: script'],
@@ -48,6 +53,13 @@ test.each([
       (episode) => `${episode.label}: ${parts.filter((part) => episode[part]).join(' ')}`,
     ),
   ).toEqual(found);
+});
+
+test('an episode with a script of its own does not show a shared one', () => {
+  const scripts = episodesOf(['05-剧本/第9集.md', '05-剧本/第9-10集.md']).map(
+    ({ script }) => script,
+  );
+  expect(scripts.map((script) => script?.name)).toEqual(['第9集.md', '第9-10集.md']);
 });
 
 test('a role that the author has pinned takes no other files', () => {
@@ -104,4 +116,6 @@ test('a row tells all but its number, and its summary', () => {
     ['卡点', '太后推门'],
   ]);
   expect(beatSummary(beat)).toBeUndefined();
+  const [bold] = readBeats(tableOf('集|冲突', '1|太后**不肯**，`他`*走*了 2 * 3'), made);
+  expect(beatSummary(bold)).toBe('太后不肯，他走了 2 * 3');
 });

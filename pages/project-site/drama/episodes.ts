@@ -1,6 +1,6 @@
 import { stripFileExtension } from '../../../lib/manuscript';
 import {
-  dramaEpisodeId,
+  dramaEpisodeIds,
   episodeIdFromCell,
   episodeLabel,
   type MarkdownTable,
@@ -60,7 +60,7 @@ export function groupDramaFiles(
 const inEpisodeOrder = <T extends { readonly id: string }>(episodes: Iterable<T>): readonly T[] =>
   inNameOrder([...episodes], ({ id }) => id);
 
-/** Joins the files of each episode by the number in their names. */
+/** Joins the files of each episode by the numbers in their names. One of its own comes before a shared one. */
 export function findEpisodes({
   scripts,
   shots,
@@ -68,9 +68,13 @@ export function findEpisodes({
 }: DramaFileGroups): readonly DramaEpisode[] {
   const episodes = new Map<string, DramaEpisode>();
   for (const [role, files] of Object.entries({ script: scripts, shots, review: reviews })) {
-    for (const file of files) {
-      const id = dramaEpisodeId(file.name);
-      if (id) episodes.set(id, { label: episodeLabel(id), ...episodes.get(id), id, [role]: file });
+    const named = files
+      .map((file) => ({ file, ids: dramaEpisodeIds(file.name) }))
+      .sort((a, b) => b.ids.length - a.ids.length);
+    for (const { file, ids } of named) {
+      for (const id of ids) {
+        episodes.set(id, { label: episodeLabel(id), ...episodes.get(id), id, [role]: file });
+      }
     }
   }
   if (episodes.size > 0) return inEpisodeOrder(episodes.values());
@@ -142,9 +146,13 @@ export function outlineEpisodes(
   return inEpisodeOrder(entries.values());
 }
 
+/** What stands in a line of its own is set as plain text. */
+const withoutEmphasis = (text: string): string =>
+  text.replace(/(\*{1,3}|~~|`)(\S(?:.*?\S)?)\1/g, '$2');
+
 function beatField(beat: EpisodeBeatRow | undefined, header: RegExp): string | undefined {
   const index = beat?.headers.findIndex((text) => header.test(text)) ?? -1;
-  return beat?.cells[index]?.trim() || undefined;
+  return withoutEmphasis(beat?.cells[index]?.trim() ?? '') || undefined;
 }
 
 export const beatSummary = (beat: EpisodeBeatRow | undefined) =>
