@@ -9,6 +9,7 @@ import { DocumentReader } from '../../reading/document/DocumentReader';
 import { openLinkedFile } from '../../stores/openProjectFile';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { Filters } from '../pieces/Filters';
+import { Rail } from '../pieces/Rail';
 import { SectionNone } from '../pieces/SectionHead';
 import { formatCount } from '../pieces/texts';
 import type { DramaEpisode } from './episodes';
@@ -56,37 +57,32 @@ function EpisodeRail({
   readonly isLoading: boolean;
   readonly onChoose: (id: string) => void;
 }) {
+  const none = isLoading ? '正在读取集…' : '还没有剧本';
   return (
-    <nav className="rail" aria-label="集轨道">
-      <header className="rail-head">
-        <h2>集轨道</h2>
-        {episodes.length > 0 && `${episodes.length} 集 · 点集切换`}
-        {episodes.length === 0 && (isLoading ? '正在读取集…' : '还没有剧本')}
-      </header>
-      <div className="rail-rows">
-        {episodes.map((episode) => (
-          <button
-            key={episode.id}
-            type="button"
-            className={classes('rail-row', style.row)}
-            aria-current={episode === active || undefined}
-            ref={episode === active ? showRow : undefined}
-            onClick={() => onChoose(episode.id)}
-          >
+    <Rail
+      title="集轨道"
+      note={episodes.length > 0 ? `${episodes.length} 集 · 点集切换` : none}
+      rows={episodes}
+      active={active}
+      rowHeight={32}
+      rowStyle={style.row}
+      keyOf={({ id }) => id}
+      draw={({ label, script }) => {
+        const content = (
+          <>
             <b>
-              <span className="cut">{episode.label}</span>
-              {episode.script && <Icon of={Check} size={12} className="faint" />}
+              <span className="cut">{label}</span>
+              {script && <Icon of={Check} size={12} className="faint" />}
             </b>
-            <small>{episode.script ? '已写' : '未写'}</small>
-          </button>
-        ))}
-      </div>
-    </nav>
+            <small>{script ? '已写' : '未写'}</small>
+          </>
+        );
+        return { content };
+      }}
+      onChoose={({ id }) => onChoose(id)}
+    />
   );
 }
-
-/** Where the author comes from elsewhere, the episode may stand far down. */
-const showRow = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' });
 
 function Script({ path, text }: { readonly path: string; readonly text: string }) {
   return (
