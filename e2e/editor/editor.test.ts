@@ -365,6 +365,29 @@ test('the page shows where a scene begins, also when a deletion across it is und
   expect(await scenes()).toEqual(['二。']);
 });
 
+test('whoever comes by Tab is led on by it, until something was typed', async () => {
+  await open('雾。\n');
+  await page.evaluate(() => {
+    for (const place of ['afterbegin', 'beforeend'] as const) {
+      document.body.insertAdjacentHTML(place, `<button>${place}</button>`);
+    }
+  });
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel ?? '');
+  await page.getByText('afterbegin').focus();
+  await page.keyboard.press('Tab');
+  expect(await focused()).toBe('文档正文');
+  await page.keyboard.press('Tab');
+  expect(await focused()).toBe('');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.type('船');
+  await page.keyboard.press('Tab');
+  expect(await focused()).toBe('文档正文');
+  await expect.poll(text).toContain('船');
+  await page.evaluate(() => {
+    for (const button of document.querySelectorAll('body > button')) button.remove();
+  });
+});
+
 test('a text that changes while the editor is being made is the one that it shows', async () => {
   await page.evaluate(async () => {
     const opening = editorPage.open('早的。\n');
