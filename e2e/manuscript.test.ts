@@ -226,6 +226,31 @@ test('words from the middle of one of three thousand chapters are found, and the
   rmSync(join(folder, '终稿'), { recursive: true });
 });
 
+test('what stands beside a passage hides no letter of it, and lies inside the panel', async () => {
+  const { page } = workbench;
+  agentWrites('雾从河面上漫过来。\n\n'.repeat(60), OTHER);
+  await open(OTHER);
+  await button('退出阅读视图').click();
+  await page.locator('.ProseMirror p').first().click();
+  await button('显示文件列表').waitFor();
+  const panel = await page.locator('.file-body').boundingBox();
+  const bottom = (panel?.y ?? 0) + (panel?.height ?? 0);
+  const paragraphs = await page.locator('.ProseMirror p').all();
+  const boxes = await Promise.all(paragraphs.map((paragraph) => paragraph.boundingBox()));
+  const last = boxes.findLast((box) => box && box.y + box.height < bottom);
+  if (!last) throw new Error('no paragraph');
+  // Each click of the three finds the passage, and not what the one before has called up.
+  for (const clickCount of [1, 2, 3]) {
+    await page.mouse.click(last.x + 60, last.y + last.height / 2, { clickCount });
+    await page.waitForTimeout(100);
+  }
+  const toolbar = await page.locator('.select-bar').boundingBox();
+  expect((toolbar?.y ?? bottom) + (toolbar?.height ?? 0)).toBeLessThanOrEqual(last.y);
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe('雾从河面上漫过来。');
+  const handle = await page.locator('.milkdown-block-handle').boundingBox();
+  expect(handle?.x).toBeGreaterThanOrEqual(panel?.x ?? 0);
+});
+
 test('a file deleted from the tree is gone from the disk and from its tab', async () => {
   const { page } = workbench;
   agentWrites('废稿', '正文/废稿.md');
