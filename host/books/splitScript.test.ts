@@ -242,6 +242,29 @@ test('a program that does not know GB18030 reads it all the same', async () => {
   expect(text).toBe('第二章 初见\n\n　　“到了。”她说。\n');
 });
 
+/** No encoder writes Big5 here, so its table is read from the decoder. */
+function toBig5(text: string): Buffer {
+  const decoder = new TextDecoder('big5');
+  const table = new Map<string, readonly number[]>();
+  for (let lead = 0xa1; lead < 0xfa; lead++) {
+    for (let trail = 0x40; trail < 0xff; trail++) {
+      table.set(decoder.decode(Uint8Array.of(lead, trail)), [lead, trail]);
+    }
+  }
+  return Buffer.from(Array.from(text).flatMap((sign) => table.get(sign) ?? sign.charCodeAt(0)));
+}
+
+test('a text that would be garbage is refused, with a way out', async () => {
+  const verse = '第一章 山門\n霧從山腳漫上來，他提著燈一步一步往上走，心裡想的是那個人的話。\n';
+  await writeFile(join(folder, '繁.txt'), toBig5(verse.repeat(99)));
+  const splitting = split(...inputs('繁.txt'), '--out', join(folder, '繁'));
+  await expect(splitting).rejects.toThrow(/「繁.txt」.*Big5.*另存为 UTF-8/);
+  // An old poem has few of the usual words, and enough of them.
+  const poem = '第一章 靜夜思\n床前明月光，疑是地上霜。舉頭望明月，低頭思故鄉。\n';
+  await writeFile(join(folder, '詩.txt'), poem.repeat(50));
+  expect(await split(...inputs('詩.txt'), '--dry-run')).toMatchObject({ ok: true });
+});
+
 const volume = (from: number, to: number, word: string) =>
   Array.from({ length: to - from + 1 }, (_, i) => {
     const number = from + i;

@@ -95,6 +95,27 @@ function decode(bytes) {
   return damage(utf8) * 3 < damage(gb18030) + utf8.length / 100 ? utf8 : gb18030;
 }
 
+/** Old or new, a real text holds five or more of these among a hundred signs; in a wrong encoding it holds none. */
+const USUAL = new Uint8Array(0x10000);
+for (const sign of '的一是不了在人有我他之而也曰以为為其子者') USUAL[sign.charCodeAt(0)] = 1;
+const ENOUGH_TO_JUDGE = 1000;
+
+/** Big5 reads as GB18030 without a fault, and says nothing. */
+function refuseGarbage(fileName, text) {
+  let signs = 0;
+  let usual = 0;
+  for (let i = 0; i < text.length; i++) {
+    const code = text.charCodeAt(i);
+    if (code < 0x4e00 || code > 0x9fff) continue;
+    signs++;
+    usual += USUAL[code];
+  }
+  if (signs < ENOUGH_TO_JUDGE || usual * 100 >= signs) return;
+  throw new Error(
+    `「${fileName}」的编码读不出来，读到的是乱码（多半是繁体中文常用的 Big5）。请用记事本等编辑器打开它，另存为 UTF-8 编码后重新上传。`,
+  );
+}
+
 const sha256 = (data) => createHash('sha256').update(data).digest('hex');
 
 /** One entry for each input, in order; a text that came before is only named. */
@@ -113,6 +134,7 @@ function readInputs(paths) {
     if (!input.twin) {
       seen.set(hash, input);
       const text = decode(bytes);
+      refuseGarbage(fileName, text);
       input.lines = (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text).split('\n');
     }
     return input;
