@@ -113,6 +113,8 @@ test('cleaning changes the copies and the chapters, never the file of the author
   ];
   const own = await upload('脏.txt', lines);
   await importBook([own]);
+  // A crash during the split leaves a whole book without its ledger.
+  await rm(join(await books.bookLibraryRoot(), '脏', '拆书总控.json'));
   expect(await books.inspectBookSource('脏')).toMatchObject({
     chapterCount: 2,
     cleaning: { applied: false, removedByRule: { 'site-notice': 1 } },
