@@ -8,8 +8,10 @@ import type {
 import type { RunEvent } from '../../shared/records/runEvent';
 import { readJsonFile } from '../disk/jsonFiles';
 import { bookDeconFolder } from '../projects/stateRoots';
+import { countArtifactFiles } from './artifacts';
 import { readAgentFinalMessage } from './finalMessage';
 import { scanBatchProgress } from './progress';
+import { readRun } from './runFiles';
 import { runsAtWork, updateDeconstructionStatus } from './runStatus';
 
 const STAGE_LABELS: Readonly<Record<DeconstructionStage, string>> = {
@@ -39,12 +41,20 @@ async function finish(
   });
 }
 
-async function describeEmptyEnd({ runId, ...status }: DeconstructionStatus): Promise<string> {
+/** Whether a run has left anything that an author could read. */
+async function hasResults({ runId, bookRoot = '' }: DeconstructionStatus): Promise<boolean> {
+  const run = await readRun(bookRoot, runId);
+  return !!run?.versionDir && (await countArtifactFiles(join(bookRoot, run.versionDir))) > 0;
+}
+
+async function describeEarlyEnd(status: DeconstructionStatus): Promise<string> {
+  const { runId } = status;
   const stage = STAGE_LABELS[status.stage ?? 'l1'];
   const passed = status.gate?.passed ?? 0;
   const said = await readAgentFinalMessage(runId);
   const explanation = said ? `拆解说明：${said}` : '本次运行没有留下说明，可查看运行日志排查。';
-  return `本次运行结束时没有产出可用成品（${passed}/${status.totalBatches} 批通过，停在${stage}）。${explanation}`;
+  const left = (await hasResults(status)) ? '成品还没有写完' : '没有产出可用成品';
+  return `本次运行结束时${left}（${passed}/${status.totalBatches} 批通过，停在${stage}）。${explanation}`;
 }
 
 /** The agent has said its last word; what counts is what it has written. */
@@ -54,7 +64,7 @@ export function finishAfterReply(runId: string, events: readonly RunEvent[]): Pr
   );
   return finish(runId, async (status) => ({
     ...(warnings.length > 0 && { warnings }),
-    ...(status.stage !== 'done' && { error: await describeEmptyEnd(status) }),
+    ...(status.stage !== 'done' && { error: await describeEarlyEnd(status) }),
   }));
 }
 

@@ -19,24 +19,19 @@ import { SourcePanel } from './views/SourcePanel';
 import { StartBar } from './views/StartBar';
 import { StoppedView } from './views/StoppedView';
 import style from './views/shop.module.css';
+import { useStop } from './views/useStop';
 import { WorkbenchDialogs } from './WorkbenchDialogs';
 
-const NOTES: Readonly<Record<WorkbenchView, string>> = {
+const NOTES: Readonly<Record<Exclude<WorkbenchView, 'stopped'>, string>> = {
   setup: '原文、章节索引与拆解产物都保存在参考书的本地目录中',
   browse: '原文、章节索引与拆解产物都保存在参考书的本地目录中',
   running: '运行由主机持有，离开页面不中断',
   report: '报告数据来自拆书总控台账',
-  stopped: '已停止的批次与检查点已保留',
-};
-
-const STOP_NOTES = {
-  stopped: NOTES.stopped,
-  interrupted: '运行被中断，已完成的批次与产物都保留',
-  failed: '这次运行没有产出成品，原因与过程都在卡片和运行日志里',
 };
 
 function Footer() {
-  const { view, stop, isSampleOpen } = useParts('view', 'stop', 'isSampleOpen');
+  const { view, isSampleOpen } = useParts('view', 'isSampleOpen');
+  const { texts } = useStop();
   if (isSampleOpen) {
     return (
       <footer className={style.foot}>
@@ -49,7 +44,7 @@ function Footer() {
   }
   return (
     <footer className={style.foot}>
-      <span>{view === 'stopped' && stop ? STOP_NOTES[stop.kind] : NOTES[view]}</span>
+      <span>{view === 'stopped' ? texts.note : NOTES[view]}</span>
       {view === 'running' && (
         <button
           type="button"

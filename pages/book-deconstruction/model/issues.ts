@@ -1,5 +1,5 @@
 import { failedVolumes, hasWriteDeniedVolume, isSplitDoubtful } from './bookState';
-import type { RunOutcome } from './outcome';
+import type { DeconstructionReportView } from './outcome';
 import type { ReferenceBook } from './records';
 
 /** A problem of a book or of a run, with a way out of it. */
@@ -128,10 +128,13 @@ export function buildBookIssues(
 export const isBlocking = ({ severity }: WorkbenchIssue): boolean => severity === 'blocking';
 
 /** What a run has left to say, if anything. */
-export function reportErrorIssue(
-  { key }: Pick<RunOutcome, 'key'>,
+export function reportErrorIssue({
+  outcome: { key },
   error = '',
-): WorkbenchIssue | undefined {
+  artifactCount,
+}: Pick<DeconstructionReportView, 'outcome' | 'error' | 'artifactCount'>):
+  | WorkbenchIssue
+  | undefined {
   const hasFailed = key === 'failed' || key === 'no-output';
   const note = error.trim();
   if (!hasFailed && !note) return undefined;
@@ -141,7 +144,7 @@ export function reportErrorIssue(
   return {
     id: 'report-error',
     severity: 'blocking',
-    title: '这次运行没有产出成品',
+    title: artifactCount > 0 ? '这次运行没有跑完' : '这次运行没有产出成品',
     detail: note || '这次运行结束时没有留下说明。可以打开运行日志，看拆解过程最后停在哪一步。',
     action: '按上面的说明把源头问题处理掉，再重新配置范围重跑；完整记录见运行日志。',
   };

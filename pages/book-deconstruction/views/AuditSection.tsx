@@ -13,7 +13,7 @@ const VERDICTS = {
 };
 
 const HOW_COUNTED =
-  '完成度按「没有问题的成品占比」算，超过 80% 记完整；这里只核对能自动检查的项，文字有没有走样还得你自己看一遍。';
+  '完成度按「没有问题的成品占比」算，超过 80% 记完整，没有跑完的拆解除外；这里只核对能自动检查的项，文字有没有走样还得你自己看一遍。';
 
 function Module({
   group: { name, isMissing, findings },
@@ -41,25 +41,34 @@ function Module({
   );
 }
 
+interface AuditView {
+  /** Whether the run has done all that it was asked for: what it has left out cannot be checked. */
+  readonly isWhole: boolean;
+  readonly isNarrow?: boolean;
+}
+
 function AuditCard({
   report,
+  isWhole,
   isNarrow,
-}: {
+}: AuditView & {
   readonly report: AuditReport;
-  readonly isNarrow: boolean;
 }) {
   const [isOpen, setIsOpen] = useState(false);
-  const { status, completion, errorCount, warnCount } = report;
+  const { completion, errorCount, warnCount } = report;
+  const status = report.status === 'pass' && !isWhole ? 'warn' : report.status;
   const groups = groupAuditFindings(report);
   const hasGroups = groups.length > 0;
-  const allGood = status === 'fail' ? '一个成品都没有产出' : '所有模块都完成了';
+  const written = isWhole ? '所有模块都完成了' : '写出来的部分没有问题';
+  const allGood = status === 'fail' ? '一个成品都没有产出' : written;
+  const share = `${Math.round(completion * 100)}%`;
   return (
     <section className={classes(style.audit, isNarrow && style.isNarrow)} aria-label="拆解完成度">
       <header>
         <b className={VERDICTS[status].tone}>{VERDICTS[status].text}</b>
         <span>{hasGroups ? `${groups.length} 个模块有问题` : allGood}</span>
         <span className="faint num">
-          {Math.round(completion * 100)}% 完成
+          {isWhole ? `${share} 完成` : `已写出的 ${share} 没有问题`}
           {hasGroups && ` · ${errorCount} 项要处理 · ${warnCount} 项提示`}
         </span>
         <span className="grow" />
@@ -90,11 +99,10 @@ function AuditCard({
 export function AuditSection({
   bookId,
   versionDir,
-  isNarrow = false,
-}: {
+  ...view
+}: AuditView & {
   readonly bookId: string;
   readonly versionDir: string;
-  readonly isNarrow?: boolean;
 }) {
   const [report, setReport] = useState<AuditReport | null>();
   useEffect(() => {
@@ -115,5 +123,5 @@ export function AuditSection({
       </p>
     );
   }
-  return report && <AuditCard key={versionDir} report={report} isNarrow={isNarrow} />;
+  return report && <AuditCard key={versionDir} report={report} {...view} />;
 }

@@ -19,7 +19,7 @@ const FORCED =
   '这次开跑时章节边界未收敛，是按你的确认强制执行的。成品里的章号与卷内序号请对照原文核对后再引用，标了「待复核」的结论不要直接当事实用。';
 
 function Head({
-  report: { outcome, error, isForced },
+  report,
   bookTitle,
   taskName,
 }: {
@@ -27,7 +27,8 @@ function Head({
   readonly bookTitle: string;
   readonly taskName: string | undefined;
 }) {
-  const issue = reportErrorIssue(outcome, error);
+  const { outcome, isForced } = report;
+  const issue = reportErrorIssue(report);
   const issues = issue ? [issue] : [];
   const isGood = outcome.key === 'completed';
   const sign = outcome.tone === 'danger' ? CircleAlert : Info;
@@ -139,7 +140,13 @@ export function ReportView() {
               bookTitle={book?.title ?? '当前参考书'}
               taskName={record?.taskName}
             />
-            {book && versionDir && <AuditSection bookId={book.id} versionDir={versionDir} />}
+            {book && versionDir && (
+              <AuditSection
+                bookId={book.id}
+                versionDir={versionDir}
+                isWhole={report.outcome.key === 'completed'}
+              />
+            )}
             <Facts report={report} />
             <Contents report={report} />
             {report.warnings.length > 0 && (

@@ -31,8 +31,8 @@ function Summary({
   const [text, tone] = STATUS[recordStatusKind(record, ledger, useActiveRuns())];
   const report = buildReportView(ledger, record.id, paths ?? []);
   if (!report) return <p className={style.none}>这次拆解还没有可汇报的内容。</p>;
-  const { outcome, error, artifactCount, blockedLabel, coveredLabel, uncoveredLabel } = report;
-  const issue = reportErrorIssue(outcome, error);
+  const { outcome, artifactCount, blockedLabel, coveredLabel, uncoveredLabel } = report;
+  const issue = reportErrorIssue(report);
   const isForced = isForcedRecord(record.id, ledger);
   const count = artifactCount > 0 ? `${artifactCount} 份成品` : '还没有成品';
   return (
@@ -82,12 +82,15 @@ export function ResultDetail({
   const versionDir = recordVersionDir(id, ledger);
   const own = files && filesOfVersion(files, versionDir);
   const others = files && own ? files.length - own.length : 0;
+  const isWhole = recordStatusKind(record, ledger, useActiveRuns()) === 'ok';
   const openFile = (path: string) =>
     openReader(record, versionDir ? `${versionDir}/${path}` : path);
   return (
     <div className={style.detail}>
       <Summary record={record} paths={own?.map(({ path }) => path)} />
-      {versionDir && <AuditSection bookId={bookId} versionDir={versionDir} isNarrow />}
+      {versionDir && (
+        <AuditSection bookId={bookId} versionDir={versionDir} isWhole={isWhole} isNarrow />
+      )}
       <Button
         isWide
         {...LANDING}

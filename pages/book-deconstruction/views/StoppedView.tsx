@@ -3,19 +3,12 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { LANDING } from '../keptFocus';
-import { stopStateOf } from '../model/outcome';
 import { backToSetup, openRunLog, repeatRun, restart } from '../state/results';
-import { useWorkbench } from '../state/workbench';
 import { BackButton } from './BackButton';
 import { IssueBanner } from './Issues';
 import style from './run.module.css';
 import { scopeText, useRunRecord } from './useRunRecord';
-
-const TITLES = {
-  stopped: '任务已停止，检查点已保留',
-  interrupted: '这次运行被中断了',
-  failed: '这次运行没有产出成品',
-};
+import { useStop } from './useStop';
 
 const KEPT = [
   ['已通过批次保留', '继续时不用重跑。'],
@@ -28,11 +21,7 @@ const UNEXPLAINED = '本次运行没有留下说明，可查看运行日志排�
 /** A run that came to its end early, and the ways on from there. */
 export function StoppedView() {
   const { record, bookTitle } = useRunRecord();
-  const stop = useWorkbench((state) => state.stop) ?? stopStateOf({ phase: 'cancelled' });
-  const artifactCount = useWorkbench(({ ledger, draft }) => {
-    const run = ledger?.deconstruction.runs.find(({ runId }) => runId === draft.taskId);
-    return run && (run.artifactCount ?? 0);
-  });
+  const { stop, artifactCount, texts } = useStop();
   const isFailed = stop.kind === 'failed';
   const facts = [
     record?.taskName,
@@ -51,8 +40,8 @@ export function StoppedView() {
         </p>
         <div className={style.head}>
           <div className="grow">
-            <h2>{TITLES[stop.kind]}</h2>
-            <p className="muted">{stop.headline}</p>
+            <h2>{texts.title}</h2>
+            <p className="muted">{texts.headline}</p>
           </div>
         </div>
         <p className={style.book}>{facts.filter(Boolean).join(' · ')}</p>

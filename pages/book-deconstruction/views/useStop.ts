@@ -1,0 +1,13 @@
+import { stopStateOf } from '../model/outcome';
+import { stopTexts } from '../model/stopTexts';
+import { useWorkbench } from '../state/workbench';
+
+/** How the run of the draft came to its end early, and what it has left; unknown until the ledger tells. */
+export function useStop() {
+  const stop = useWorkbench((state) => state.stop) ?? stopStateOf({ phase: 'cancelled' });
+  const artifactCount = useWorkbench(({ ledger, draft }) => {
+    const run = ledger?.deconstruction.runs.find(({ runId }) => runId === draft.taskId);
+    return run && (run.artifactCount ?? 0);
+  });
+  return { stop, artifactCount, texts: stopTexts(stop, artifactCount) };
+}
