@@ -4,12 +4,46 @@ const UNCHANGED = '[与上一条用户消息相同，已省略]';
 /** Tokens are new in every turn, in rules that stay the same. */
 const TOKEN = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/g;
 
-/** The lines in which a text brings a new token; undefined when more than that is new. */
+const STEP = 512;
+
+/** For how many characters two texts go on alike from these places. */
+function alikeFor(text: string, here: number, other: string, there: number): number {
+  let length = 0;
+  const piece = (whole: string, place: number) =>
+    whole.slice(place + length, place + length + STEP);
+  while (here + length < text.length && piece(text, here) === piece(other, there)) length += STEP;
+  while (text.charCodeAt(here + length) === other.charCodeAt(there + length)) length += 1;
+  return Math.min(length, text.length - here);
+}
+
+/** Where the line begins and ends that holds this place. */
+function lineAround(text: string, place: number): readonly [number, number] {
+  const end = text.indexOf('\n', place);
+  return [text.slice(0, place).lastIndexOf('\n') + 1, end === -1 ? text.length : end];
+}
+
+/**
+ * The lines in which a text brings a new token; undefined when more than that is new. Every request
+ * compares the rules of all earlier messages again: nothing but the lines that differ is taken apart.
+ */
 function newTokens(text: string, before = ''): string | undefined {
-  if (text.replace(TOKEN, '') !== before.replace(TOKEN, '')) return undefined;
-  const known = before.split('\n');
-  const lines = text.split('\n').filter((line, i) => line !== known[i]);
-  return lines.map((line) => `${line}\n`).join('');
+  let fresh = '';
+  let [here, there] = [0, 0];
+  while (true) {
+    const alike = alikeFor(text, here, before, there);
+    here += alike;
+    there += alike;
+    if (here === text.length && there === before.length) return fresh;
+    const [start, end] = lineAround(text, here);
+    const [oldStart, oldEnd] = lineAround(before, there);
+    const line = text.slice(start, end);
+    const known = before.slice(oldStart, oldEnd);
+    // Behind the last line of only one of them, the other goes on.
+    if (text[end] !== before[oldEnd]) return undefined;
+    if (line.replace(TOKEN, '') !== known.replace(TOKEN, '')) return undefined;
+    fresh += `${line}\n`;
+    [here, there] = [end, oldEnd];
+  }
 }
 
 const shorten = (title: string, text: string, before?: string): string => {
