@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { programPackage } from '../host/agent/codex/programPackage.mjs';
+import { run } from './run.mjs';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -80,7 +81,7 @@ export async function bundleHost(root, folder, options) {
  * sources changed since the last time.
  * @type {Record<string, { sources: string[], result: string, build: (root: string, stamp: string) => Promise<unknown> }>}
  */
-const parts = {
+export const parts = {
   host: {
     sources: ['host', 'bridge', 'shared', 'lib'],
     result: 'out/host/index.mjs',
@@ -165,13 +166,13 @@ export async function build(root, names = Object.keys(parts)) {
     const trace = [...common, ...part.sources].map(traceOnce).join('');
     const stamp = createHash('sha256').update(trace).digest('hex');
     const isCurrent = stamps[name] === stamp && existsSync(join(root, part.result));
-    return isCurrent ? [] : [{ name, part, stamp }];
+    return isCurrent ? [] : [{ name, stamp }];
   });
   if (changed.length === 0) return;
   console.log(`正在构建：${changed.map(({ name }) => name).join('、')}`);
   await Promise.all(
-    changed.map(async ({ name, part, stamp }) => {
-      await part.build(root, stamp);
+    changed.map(async ({ name, stamp }) => {
+      await run(process.execPath, [join(root, 'scripts', 'buildPart.mjs'), root, name, stamp]);
       stamps[name] = stamp;
     }),
   );
