@@ -173,7 +173,10 @@ test('usage events of a host that was killed arrive once, after a time without a
   await page.evaluate(() => window.quenda?.setAnalyticsSendInDev(true));
   const flush = () => page.evaluate(() => window.quenda?.analyticsFlush());
   await page.context().setOffline(true);
-  expect(await flush()).toMatchObject({ accepted: 0, remaining: queued().length });
+  await expect
+    .poll(async () => (await flush())?.remaining === queued().length && queued().length > 0)
+    .toBe(true);
+  expect(await flush()).toMatchObject({ accepted: 0 });
   await page.context().setOffline(false);
   // The service has them, and the answer gets lost: they are sent again.
   await control(page, 'fault', { path: '/api/analytics', dropAfter: 0 });
@@ -184,7 +187,7 @@ test('usage events of a host that was killed arrive once, after a time without a
     return answer?.remaining === 0 || undefined;
   });
   expect(duplicated).toBeGreaterThan(0);
-  expect(queued()).toEqual([]);
+  await expect.poll(queued).toEqual([]);
   const arrived = eventIds(
     join(userData, 'service', 'state.json'),
     (state: { readonly eventIds: readonly string[] }) => state.eventIds,

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { allTurns } from '../../shared/inTurn';
 import { createAnalytics } from './analyticsService';
 import { cleanProperties } from './cleanProperties';
 
@@ -50,6 +51,7 @@ test('keeps events over a crash and sends each once, fifty at a time', async () 
   });
   expect(await before.track({ eventName: ' ' })).toMatchObject({ queued: false });
   expect(await before.flush()).toMatchObject({ attempted: 0, remaining: 51 });
+  await allTurns();
   expect(queued()).toEqual(ids);
   writeFileSync(join(folder, 'queue.json.1.a.tmp'), '[');
 
@@ -62,7 +64,10 @@ test('keeps events over a crash and sends each once, fifty at a time', async () 
   expect(await after.flush()).toMatchObject({ attempted: 50, accepted: 50, remaining: 2 });
   expect(await after.flush()).toMatchObject({ attempted: 2, remaining: 0 });
   expect(batches.flat()).toEqual([...ids, 'late']);
+  await after.shutdown();
+  await allTurns();
   expect(readdirSync(folder).sort()).toEqual(['device-id.txt', 'queue.json']);
+  expect(queued()).toEqual([]);
 });
 
 test('sends as many as fit, and drops only what is too large alone', async () => {

@@ -81,13 +81,13 @@ export function createAnalytics(surroundings: Surroundings) {
     const { eventIds, body } = queue.oldestBatch();
     const attempted = eventIds.length;
     if (attempted === 0) {
-      await queue.dropOldest();
+      queue.dropOldest();
       schedule();
       return { ...nothing, attempted: 1, remaining: queue.count() };
     }
     try {
       const { accepted = attempted, duplicated = 0 } = await submit(body);
-      await queue.remove(eventIds);
+      queue.remove(eventIds);
       failures = 0;
       if (queue.count() > 0) schedule();
       return { attempted, accepted, duplicated, remaining: queue.count() };
@@ -111,7 +111,7 @@ export function createAnalytics(surroundings: Surroundings) {
       const eventName = String(input.eventName ?? '').trim();
       if (!eventName || eventName.length > MAX_NAME) return { queued: false, eventId };
       const [anonymousDeviceId, queue] = await open();
-      await queue.add({
+      queue.add({
         eventId,
         eventName,
         occurredAt: input.occurredAt ?? new Date().toISOString(),
@@ -141,6 +141,8 @@ export function createAnalytics(surroundings: Surroundings) {
     async shutdown(): Promise<void> {
       clearTimeout(timer);
       timer = undefined;
+      const [, queue] = await open();
+      queue.hurry();
       await flush();
     },
   };

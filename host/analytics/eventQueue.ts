@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { inTurn } from '../../shared/inTurn';
 import { isFilledText, isRecord, listOf, parseJson } from '../../shared/jsonValues';
 import { replaceFile } from '../disk/replaceFile';
@@ -9,6 +10,8 @@ const MAX_QUEUE_EVENTS = 5000;
 const MAX_QUEUE_BYTES = 8 * 1024 * 1024;
 const MAX_BATCH_SIZE = 50;
 const MAX_REQUEST_BYTES = 256 * 1024;
+
+const GATHERING_MS = 1000;
 
 const FILE = 'queue.json';
 
@@ -82,32 +85,39 @@ export async function openEventQueue(folder: string) {
     const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
     await replaceFile(path, text, { temporary });
   };
-  let nextWrite: Promise<void> | undefined;
-  /** Whatever changes while one write is under way shares the next. */
-  const save = (): Promise<void> => {
-    nextWrite ??= inTurn(path, () => {
-      nextWrite = undefined;
-      return write();
+  const ending = new AbortController();
+  let isWaiting = false;
+  /** Each write is one of the whole list: whatever changes within a moment shares it. */
+  const save = (): void => {
+    if (isWaiting) return;
+    isWaiting = true;
+    const next = inTurn(path, async () => {
+      await pause(GATHERING_MS, undefined, ending).catch(() => {});
+      isWaiting = false;
+      await write();
     });
-    return nextWrite;
+    // The next change writes everything again.
+    next.catch(() => {});
   };
 
   return {
     count: () => events.length,
-    async add(event: IdentifiedEvent): Promise<void> {
+    add(event: IdentifiedEvent): void {
       if (events.some(({ eventId }) => eventId === event.eventId)) return;
       events = withinLimits([...events, toQueued(event)]);
-      await save();
+      save();
     },
     oldestBatch: () => oldestBatch(events),
-    async remove(eventIds: readonly string[]): Promise<void> {
+    remove(eventIds: readonly string[]): void {
       const gone = new Set(eventIds);
       events = events.filter(({ eventId }) => !gone.has(eventId));
-      await save();
+      save();
     },
-    async dropOldest(): Promise<void> {
+    dropOldest(): void {
       events = events.slice(1);
-      await save();
+      save();
     },
+    /** From now on nothing is waited for: the host is about to end. */
+    hurry: () => ending.abort(),
   };
 }
