@@ -51,7 +51,7 @@ export function SkillsPage() {
   const [openExpert, setOpenExpert] = useState('');
   const [isImporting, setIsImporting] = useState(false);
   const [edited, setEdited] = useState<ExpertRecord | 'new' | null>(null);
-  const skill = skills.find((known) => skillIdentity(known) === openSkill);
+  const skill = skills.find((known) => !known.removed && skillIdentity(known) === openSkill);
   const expert = experts.find(({ id, enabled }) => enabled && id === openExpert);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: every project has a catalogue of its own.

@@ -18,6 +18,8 @@ export interface SkillRecord {
   readonly version?: string;
   readonly source: 'system' | 'local' | 'community' | 'user';
   readonly installed: boolean;
+  /** Only its name is left, for the messages that were written with it. */
+  readonly removed?: true;
   readonly latestVersion?: string;
   readonly updateAvailable?: boolean;
   /** The skill's place among the featured ones, from 1. */

@@ -58,8 +58,8 @@ export const isLive = (skill: UserSkillInstallation | undefined): skill is UserS
 
 export function liveSkill(skills: UserSkills, id: unknown): UserSkillInstallation {
   const skill = skills[checkedId(id)];
-  if (!isLive(skill)) throw new Error('该用户技能已移除。');
-  return skill;
+  if (skill && !skill.removed) return skill;
+  throw new Error(skill ? `技能“${skill.name}”已移除，重新导入后可以再用。` : '该用户技能已移除。');
 }
 
 export const revisionFolder = ({ id, revision }: UserSkillInstallation): string =>
@@ -82,6 +82,14 @@ export const toSkillRecord = (
   availability: content.availability,
   warnings: content.warnings,
   userOrigin: skill.origin,
+});
+
+/** Known by its key, and never to be offered again. */
+export const removedRecord = (skill: UserSkillInstallation): SkillRecord => ({
+  ...installedRecord(skill),
+  installed: false,
+  hidden: true,
+  removed: true,
 });
 
 export const installedRecord = (skill: UserSkillInstallation): SkillRecord =>

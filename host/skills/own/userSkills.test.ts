@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -64,9 +65,14 @@ describe('a skill of the author’s', () => {
     });
 
     await removeUserSkill(installed.id);
-    await expect(removeUserSkill(installed.id)).rejects.toThrow('该用户技能已移除。');
-    await expect(resolveUserSkill(installed.id)).rejects.toThrow('该用户技能已移除。');
-    expect([await listUserSkills(), await revisionsOf(installed.id)]).toEqual([[], []]);
+    await expect(removeUserSkill(installed.id)).rejects.toThrow('技能“大纲”已移除');
+    await expect(resolveUserSkill(installed.id)).rejects.toThrow('技能“大纲”已移除');
+    await expect(resolveUserSkill(randomUUID())).rejects.toThrow('该用户技能已移除。');
+    expect(await revisionsOf(installed.id)).toEqual([]);
+    // Its name stays, for what was written with it.
+    expect(await listUserSkills()).toMatchObject([
+      { name: '大纲', installed: false, hidden: true, removed: true },
+    ]);
     await install(await stage('三'), { targetId: installed.id });
     expect(await listUserSkills()).toMatchObject([{ id: installed.id }]);
   });

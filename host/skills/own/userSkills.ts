@@ -11,6 +11,7 @@ import {
   isLive,
   liveSkill,
   readUserSkills,
+  removedRecord,
   revisionFolder,
   toSkillRecord,
   type UserSkillInstallation,
@@ -26,14 +27,16 @@ const describe = (skill: UserSkillInstallation): Promise<SkillRecord> =>
     }),
   );
 
-/** The author's own skills that are installed now. */
+/** The author's own skills: those that are installed now, and the names of the removed ones. */
 export async function listUserSkills(): Promise<readonly SkillRecord[]> {
-  const live = Object.values(await readUserSkills()).filter(isLive);
+  const skills = Object.values(await readUserSkills());
+  const live = skills.filter(isLive);
+  const removed = skills.filter((skill) => !isLive(skill));
   const records: SkillRecord[] = [];
   // One after another: a package may hold up to 200 MiB.
   for (const skill of live) records.push(await describe(skill));
   keepReadingsOf(live.map(revisionFolder));
-  return records;
+  return [...records, ...removed.map(removedRecord)];
 }
 
 export const readUserSkill = async (id: string): Promise<SkillPackageInspection> =>

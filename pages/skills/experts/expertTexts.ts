@@ -34,6 +34,7 @@ export function expertSkillLabels(
 ): string[] {
   const names = skillNames.map((key) => {
     const skill = skills.find(({ skillKey, id }) => skillKey === key || id === key);
+    if (skill?.removed) return '';
     return skill?.name.replace(/（[^（）]*）/g, '').trim() ?? '';
   });
   return [...new Set(names.filter(Boolean))].slice(0, SHOWN_SKILLS);

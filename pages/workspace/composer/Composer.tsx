@@ -20,7 +20,7 @@ import { ComposerField, type ComposerFieldHandle } from './ComposerField';
 import { ModelMenu } from './ModelMenu';
 import { ModeMenu } from './ModeMenu';
 import { ReferenceChips } from './ReferenceChips';
-import { isSkillUsable } from './skills';
+import { draftSkills, isSkillUsable } from './skills';
 import { useMentionPopup } from './useMentionPopup';
 
 export const MentionPopup = laterPart(async () => (await import('./MentionPopup')).MentionPopup);
@@ -31,13 +31,14 @@ const CLOSE_AFTER_BLUR = 120;
 /** The form of the home page, which other parts of the page submit by this name. */
 export const composerFormId = 'draft-composer-form';
 
-function useUsableSkills() {
+function useSkills() {
   const skills = useConversationStore((store) => store.skills);
   const experts = useConversationStore((store) => store.experts);
   const mode = useWorkspaceStore(({ conversationMode }) => conversationMode);
   return useMemo(() => {
     const allowed = expertSkillNames(mode, experts);
-    return skills.filter((skill) => isSkillUsable(skill, allowed));
+    const usable = skills.filter((skill) => isSkillUsable(skill, allowed));
+    return { usable, inDraft: draftSkills(skills, usable) };
   }, [skills, experts, mode]);
 }
 
@@ -88,13 +89,13 @@ export function Composer({
   const runtimeError = useConversationStore(({ runtimeStatus }) => runtimeStatus?.error);
   const wantsModelMenu = useSettingsStore((settings) => settings.showComposerModelSelector);
   const hasModelMenu = !useHasOwnModel() && wantsModelMenu;
-  const skills = useUsableSkills();
+  const { usable, inDraft } = useSkills();
   const field = useRef<ComposerFieldHandle>(null);
   const { attachLocalFiles, localSkills, messageQueue } = projectCapabilities(projectId);
   const { popup, close, onTrigger, onPopupKey } = useMentionPopup({
     field,
     files,
-    skills: localSkills ? skills : undefined,
+    skills: localSkills ? usable : undefined,
   });
 
   const submit = (event: FormEvent) => {
@@ -132,7 +133,7 @@ export function Composer({
       <ComposerField
         ref={field}
         files={files}
-        skills={skills}
+        skills={inDraft}
         disabled={disabled}
         onTrigger={onTrigger}
         onPopupKey={onPopupKey}

@@ -2,7 +2,14 @@ import { describe, expect, test } from 'vitest';
 import { entryDirectoryHint, rankFiles, scoreFileMention, subsequenceSpan } from './fileRanking';
 import { lineRangeLabel, modelCapabilityTags, readerCountLabel } from './labels';
 import { detectMentionTrigger, insertionBehind } from './mentionTrigger';
-import { type ComposerSkill, isSkillUsable, skillDirectiveKey, skillOfDirective } from './skills';
+import {
+  type ComposerSkill,
+  draftSkills,
+  isSkillUsable,
+  skillDirectiveKey,
+  skillOfDirective,
+  skillTooltip,
+} from './skills';
 
 test.each([
   ['请看 @章节/第一章', '@章节/第一章', false],
@@ -93,6 +100,14 @@ describe('skills', () => {
     expect(skillDirectiveKey(skill({ skillKey: 'builtin/polish' }))).toBe('builtin/polish');
     expect(skillDirectiveKey(skill({ id: '打磨 1' }))).toBe('对白打磨');
     expect(skillOfDirective([skill({})], 'POLISH')?.name).toBe('对白打磨');
+  });
+
+  test('of the author’s own keep their name in a draft, a removed one by its key alone', () => {
+    const gone = skill({ id: '7', skillKey: 'user/7', source: 'user', removed: true });
+    const known = draftSkills([skill({ id: 'other', name: '别的' }), gone], []);
+    const found = ['other', '对白打磨', 'user/7'].map((name) => skillOfDirective(known, name));
+    expect(found).toEqual([undefined, undefined, gone]);
+    expect(skillTooltip(gone)).toBe('对白打磨（已移除）');
   });
 });
 

@@ -3,7 +3,7 @@ import { findMentions, type Mention } from '../../../shared/mentions';
 import { baseName } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { TOKEN_KIND, TOKEN_VALUE } from './composerDom';
-import { type ComposerSkill, skillOfDirective } from './skills';
+import { type ComposerSkill, skillOfDirective, skillTooltip } from './skills';
 
 /** What turns words of a text into tokens. */
 export interface TokenSources {
@@ -36,7 +36,8 @@ function lookOf({ kind, value }: Mention, { files, skills }: TokenSources): Toke
     const skill = skillOfDirective(skills, value);
     if (!skill) return undefined;
     const { name } = skill;
-    return { kind: 'skill', label: name, name: `调用 Skill ${name}`, tooltip: name, icon: 'skill' };
+    const tooltip = skillTooltip(skill);
+    return { kind: 'skill', label: name, name: `调用 Skill ${tooltip}`, tooltip, icon: 'skill' };
   }
   const icon = fileKindOf(value, files.find(({ path }) => path === value)?.kind);
   return {

@@ -7,6 +7,7 @@ export interface ComposerSkill {
   readonly path?: string;
   readonly source?: string;
   readonly installed?: boolean;
+  readonly removed?: boolean;
   readonly availability?: string;
 }
 
@@ -33,14 +34,31 @@ export function isSkillUsable(skill: ComposerSkill, allowedNames?: readonly stri
   return names.some((name) => name !== undefined && allowed.has(normalize(name)));
 }
 
-/** Finds the skill that a directive of a message names. */
+/**
+ * The skills that words of a draft can stand for. An author's own has a key that tells nobody anything:
+ * its name shows whether it may be used here or not.
+ */
+export const draftSkills = <S extends ComposerSkill>(
+  skills: readonly S[],
+  usable: readonly S[],
+): readonly S[] => [
+  ...usable,
+  ...skills.filter((skill) => skill.source === 'user' && !usable.includes(skill)),
+];
+
+export const skillTooltip = ({ name, removed }: ComposerSkill): string =>
+  removed ? `${name}（已移除）` : name;
+
+/** Finds the skill that a directive of a message names. A removed one is known by its key alone. */
 export function skillOfDirective<S extends ComposerSkill>(
   skills: readonly S[],
   directive: string,
 ): S | undefined {
   const find = (named: (name: string) => boolean) =>
-    skills.find(({ skillKey, id, name }) =>
-      [skillKey, id, name].some((known) => known !== undefined && named(known.trim())),
+    skills.find(({ skillKey, id, name, removed }) =>
+      (removed ? [skillKey] : [skillKey, id, name]).some(
+        (known) => known !== undefined && named(known.trim()),
+      ),
     );
   return (
     find((name) => name === directive) ??

@@ -9,7 +9,7 @@ import { Icon } from '../../kit/Icon';
 import { FileLinksContext } from '../../reading/fileLinksContext';
 import { useConversationStore } from '../../stores/conversationStore';
 import { readComposerText, TOKEN_VALUE } from '../composer/composerDom';
-import { skillOfDirective } from '../composer/skills';
+import { skillOfDirective, skillTooltip } from '../composer/skills';
 
 function FileToken({ path, onOpen }: { readonly path: string; readonly onOpen?: () => void }) {
   return (
@@ -29,12 +29,12 @@ function FileToken({ path, onOpen }: { readonly path: string; readonly onOpen?: 
 
 /** A word behind a slash is a token only where it names a skill. */
 function SkillToken({ directive }: { readonly directive: string }) {
-  const name = useConversationStore(({ skills }) => skillOfDirective(skills, directive)?.name);
-  if (!name) return `/${directive}`;
+  const skill = useConversationStore(({ skills }) => skillOfDirective(skills, directive));
+  if (!skill) return `/${directive}`;
   return (
-    <span className="token" title={name} {...{ [TOKEN_VALUE]: `/${directive}` }}>
+    <span className="token" title={skillTooltip(skill)} {...{ [TOKEN_VALUE]: `/${directive}` }}>
       <Icon of={Package} size={14} />
-      {name}
+      {skill.name}
     </span>
   );
 }

@@ -14,7 +14,7 @@ const message = (id: string, role: ThreadMessage['role'], content = id): ThreadM
 test('every message of the author opens a turn; what comes before the first has none', () => {
   const turns = groupTurns([
     message('hello', 'assistant'),
-    message('a', 'user', '参考  @图书馆/北岭旧案\n写开头'),
+    message('a', 'user', '/user/b7f8 参考  @图书馆/北岭旧案\n写开头'),
     message('a1', 'assistant'),
     message('a2', 'assistant'),
     message('b', 'user', '  '),
