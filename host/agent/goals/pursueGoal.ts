@@ -154,7 +154,8 @@ export async function followGoal(
   }
   const refusal = notices.find(({ level }) => level === 'warning');
   if (!refusal) return { ...turn, content };
-  return { ...turn, content: withNotice(content, compactFailureText(refusal.message)) };
+  const notice = `**\`/goal\` 没有生效。** ${compactFailureText(refusal.message)}`;
+  return { ...turn, content: withNotice(content, notice) };
 }
 
 /** After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. */

@@ -8,6 +8,7 @@ import type { AppConfig } from '../../../shared/records/shell';
 import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import { getAppConfig } from '../../appConfig';
 import { createDesktopAiAccess, getDesktopAuthState } from '../../auth/authService';
+import { askAgainAfterReload } from '../../auth/frontendAccountHost';
 import { desktop } from '../../desktop/port';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import {
@@ -49,13 +50,15 @@ const modelAlias = (name: string | undefined) =>
 async function requestAccess(run: AgentRun, input: AgentRunInput) {
   throwIfCancelled(run.active);
   const { signal } = run.active.stop;
-  const access = createDesktopAiAccess(
-    run.id,
-    input.runMessage ?? createRunMessageSnapshot(input.instruction, 'manual'),
-    modelAlias(input.model),
-    modelAlias(input.writingModel),
-    input.expertId,
-    modelAlias(input.imageModel),
+  const access = askAgainAfterReload(() =>
+    createDesktopAiAccess(
+      run.id,
+      input.runMessage ?? createRunMessageSnapshot(input.instruction, 'manual'),
+      modelAlias(input.model),
+      modelAlias(input.writingModel),
+      input.expertId,
+      modelAlias(input.imageModel),
+    ),
   );
   const answered = new AbortController();
   await Promise.race([access, once(signal, 'abort', { signal: answered.signal })]).finally(() =>

@@ -301,6 +301,7 @@ describe('a run that ends well', () => {
     work = async () => '辛苦了。';
     await start('/goal');
     expect(await goal()).toBeNull();
+    expect((await start('/goal')).content).toMatch(/^辛苦了。\n\n---\n\n.*没有等待确认的目标/);
   });
 
   test('a goal whose run is stopped waits until its author goes on', async () => {
