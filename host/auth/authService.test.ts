@@ -17,9 +17,9 @@ Object.assign(desktop, {
 
 const { createDesktopAiAccess, getDesktopAuthState, initializeFrontendAccountHost, ...service } =
   await import('./authService');
-const { bindAccountWindow, callFrontendAccount, publishFrontendAccountCallback } = await import(
-  './frontendAccountHost'
-);
+const { askAgainAfterReload, bindAccountWindow, callFrontendAccount, ...accountHost } =
+  await import('./frontendAccountHost');
+const { publishFrontendAccountCallback } = accountHost;
 initializeFrontendAccountHost();
 const atStart = service.firstDesktopAuthState();
 
@@ -227,6 +227,23 @@ describe('leave for a run', () => {
     await answer({ value });
     await expect(access).rejects.toThrow('任务授权无效');
     expect(relay.registerRun).not.toHaveBeenCalled();
+  });
+
+  test('is asked for again as often as the page is loaded anew', async () => {
+    await publish(signedIn());
+    const access = askAgainAfterReload(ask);
+    for (const requests of [2, 3]) {
+      main.navigate({ isMainFrame: true, isSameDocument: false });
+      await new Promise(setImmediate);
+      await call(main.page, 'accountReady');
+      await vi.waitFor(() => expect(main.requests()).toHaveLength(requests));
+    }
+    await answer({ value: grant });
+    expect(await access).toMatchObject({ token: 'local' });
+
+    const refused = askAgainAfterReload(ask);
+    await answer({ error: '算力不足' });
+    await expect(refused).rejects.toThrow('算力不足');
   });
 
   test('is void when the account changed meanwhile', async () => {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { EventEmitter, once } from 'node:events';
 import { accountHostChannels } from '../../bridge/channels/account';
 import type { Served } from '../../bridge/contract';
 import type { AccountReply } from '../../shared/records/account';
@@ -10,15 +11,20 @@ import { openAccountLogin } from './signInPage';
 
 const TIMEOUT_MS = 45_000;
 
+/** Nobody knows whether the page has done what it was asked. */
+class AccountPageGone extends Error {}
+
 interface PendingRequest {
   readonly page: Page;
   readonly settle: (reply: Omit<AccountReply, 'id'>) => void;
+  readonly abandon: () => void;
 }
 
 /** The main window's page: no other may act for the account. */
 let mainPage: Page | undefined;
 /** The same page, from the moment it says that it is ready until it reloads or goes. */
 let accountPage: Page | undefined;
+const arrivals = new EventEmitter();
 /** The latest sign-in link, kept until the page has handled it. */
 let pendingCallback: string | undefined;
 const pendingRequests = new Map<string, PendingRequest>();
@@ -46,7 +52,9 @@ export function callFrontendAccount<Name extends keyof AccountOperations>(
 ): ReturnType<AccountOperations[Name]> {
   const answer = new Promise((resolve, reject) => {
     const page = accountPage;
-    if (!page || page.isDestroyed()) throw new Error('工作台尚未就绪，请打开客户端后重试');
+    if (!page || page.isDestroyed()) {
+      throw new AccountPageGone('工作台尚未就绪，请打开客户端后重试');
+    }
     const id = randomUUID();
     const timer = setTimeout(
       () => settle(id, { error: '前端账号请求超时，请重新打开工作台' }),
@@ -59,10 +67,31 @@ export function callFrontendAccount<Name extends keyof AccountOperations>(
         if (error) reject(new Error(error));
         else resolve(value);
       },
+      abandon: () => {
+        clearTimeout(timer);
+        reject(new AccountPageGone('工作台已重新加载，业务请求结果未知，请勿自动重试'));
+      },
     });
     pushTo(page, accountHostChannels.onRequest, { id, name, args });
   });
   return answer as ReturnType<AccountOperations[Name]>;
+}
+
+/**
+ * Asks again when the page was loaded anew in the middle of it: for what may safely be done twice, and
+ * must not end a work of many hours.
+ */
+export async function askAgainAfterReload<T>(ask: () => Promise<T>): Promise<T> {
+  while (true) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!(error instanceof AccountPageGone)) throw error;
+      const signal = AbortSignal.timeout(TIMEOUT_MS);
+      const isBack = accountPage || (await once(arrivals, 'ready', { signal }).catch(() => false));
+      if (!isBack) throw error;
+    }
+  }
 }
 
 export function bindAccountWindow(page: Page): void {
@@ -71,7 +100,8 @@ export function bindAccountWindow(page: Page): void {
     if (accountPage === page) accountPage = undefined;
     for (const [id, request] of pendingRequests) {
       if (request.page !== page) continue;
-      settle(id, { error: '工作台已重新加载，业务请求结果未知，请勿自动重试' });
+      pendingRequests.delete(id);
+      request.abandon();
     }
   };
   page.on('destroyed', unbind);
@@ -97,6 +127,7 @@ const ownHandlers = {
   openAccountLogin,
   accountReady: (page) => {
     accountPage = page;
+    arrivals.emit('ready');
     if (pendingCallback) pushTo(page, accountHostChannels.onCallback, pendingCallback);
   },
   reply: ({ id, ...reply }, page) => {
