@@ -1,42 +1,41 @@
 import { Image } from 'lucide-react';
-import { useMemo } from 'react';
-import { isImagePath } from '../../../shared/fileKinds';
-import { baseName } from '../../../shared/paths';
+import { use, useEffect, useMemo, useState } from 'react';
 import type { GeneratedImageFile, RunEvent } from '../../../shared/records/runEvent';
+import { bridge } from '../../bridge/bridge';
 import { Icon } from '../../kit/Icon';
+import { resolveProjectLink } from '../../reading/fileLinks';
+import { FileLinksContext } from '../../reading/fileLinksContext';
 import style from '../../reading/images.module.css';
-import { useProjectImage } from '../../reading/ProjectImage';
-import { changesOf } from '../../stores/fileChanges';
-import { extractImagePaths, formatByteSize, imagePathKey } from './imagePaths';
+import { formatByteSize } from './imagePaths';
+import { collectImages } from './replyImages';
 
-/** Every picture that a reply has made or names, each once. */
-function collectImages(text: string, events: readonly RunEvent[]): GeneratedImageFile[] {
-  const images = new Map<string, GeneratedImageFile>();
-  for (const event of events) {
-    if (event.type !== 'generated-image') continue;
-    for (const file of event.files) images.set(imagePathKey(file.path), file);
-  }
-  const changed = changesOf(events)
-    .filter(({ action }) => action !== 'delete')
-    .map(({ path }) => path);
-  for (const path of [...changed.filter(isImagePath), ...extractImagePaths(text)]) {
-    const key = imagePathKey(path);
-    if (!images.has(key)) images.set(key, { path, name: baseName(path) });
-  }
-  return [...images.values()];
+/** The pictures as data addresses, by path; null for one that cannot be read. */
+function useImages(projectId: string, files: readonly GeneratedImageFile[]) {
+  const [images, setImages] = useState<Readonly<Record<string, string | null>>>({});
+  const paths = files.map(({ path }) => path).join('\n');
+  useEffect(() => {
+    let isWanted = true;
+    for (const path of paths.split('\n').filter(Boolean)) {
+      const settle = (image: string | null) =>
+        isWanted && setImages((others) => ({ ...others, [path]: image }));
+      bridge.readImageDataUrl(projectId, path).then(settle, () => settle(null));
+    }
+    return () => {
+      isWanted = false;
+    };
+  }, [projectId, paths]);
+  return images;
 }
 
 function ImageTile({
-  projectId,
+  file: { path, name, mimeType, sizeBytes },
   image,
   onOpen,
 }: {
-  readonly projectId: string;
-  readonly image: GeneratedImageFile;
+  readonly file: GeneratedImageFile;
+  readonly image?: string | null;
   readonly onOpen: (path: string) => void;
 }) {
-  const { path, name, mimeType, sizeBytes } = image;
-  const { url } = useProjectImage(projectId, path);
   const type = mimeType?.split('/')[1]?.toUpperCase();
   const details = [type, formatByteSize(sizeBytes)].filter(Boolean).join(' · ') || '图片文件';
   return (
@@ -47,7 +46,7 @@ function ImageTile({
       onClick={() => onOpen(path)}
     >
       <span className={style.thumb}>
-        {url ? <img src={url} alt="" /> : <Icon of={Image} size={24} />}
+        {image ? <img src={image} alt="" /> : <Icon of={Image} size={24} />}
       </span>
       <span className="cut">{name}</span>
       <small className="faint">{details}</small>
@@ -55,7 +54,7 @@ function ImageTile({
   );
 }
 
-/** The pictures of a reply, in a row below it. */
+/** The pictures of a reply that can be read, in rows below it: what its run has made, and others. */
 export function GeneratedImagesStrip({
   text,
   events,
@@ -67,16 +66,31 @@ export function GeneratedImagesStrip({
   readonly projectId: string;
   readonly onOpenFile: (path: string) => void;
 }) {
-  const images = useMemo(() => collectImages(text, events), [text, events]);
-  if (images.length === 0) return null;
+  const links = use(FileLinksContext);
+  const { made, named } = useMemo(() => collectImages(text, events), [text, events]);
+  const images = useImages(projectId, [...made, ...named]);
+  // What is sure to be there has its place at once: nothing moves when it has been read.
+  const isListed = ({ path }: GeneratedImageFile) =>
+    links !== null && resolveProjectLink(links.aliases, path) !== undefined;
+  const isRead = ({ path }: GeneratedImageFile) => Boolean(images[path]);
+  const isMissing = ({ path }: GeneratedImageFile) => images[path] === null;
+  const row = (label: string, title: string, files: readonly GeneratedImageFile[]) =>
+    files.length > 0 && (
+      <section className={style.strip} aria-label={label}>
+        <p className="faint">{title}</p>
+        <div>
+          {files.map((file) => (
+            <ImageTile key={file.path} file={file} image={images[file.path]} onOpen={onOpenFile} />
+          ))}
+        </div>
+      </section>
+    );
+  const written = made.filter((file) => !isMissing(file));
+  const others = named.filter((file) => isRead(file) || (isListed(file) && !isMissing(file)));
   return (
-    <section className={style.strip} aria-label="生成的图片文件">
-      <p className="faint">已生成 {images.length} 个图片文件</p>
-      <div>
-        {images.map((image) => (
-          <ImageTile key={image.path} projectId={projectId} image={image} onOpen={onOpenFile} />
-        ))}
-      </div>
-    </section>
+    <>
+      {row('生成的图片文件', `已生成 ${written.length} 个图片文件`, written)}
+      {row('提到的图片文件', '提到的图片', others)}
+    </>
   );
 }

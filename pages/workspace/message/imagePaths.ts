@@ -27,23 +27,18 @@ export function cleanPathToken(text: string): string {
   return /^<.*>$/.test(bare) ? bare.slice(1, -1).trim() : bare;
 }
 
-interface FoundPath {
-  readonly index: number;
-  readonly path: string;
-}
-
 /** Picture paths that stand in prose: a folder at least, and no part of a web address. */
-export function findImagePaths(text: string): FoundPath[] {
-  return [...text.matchAll(CANDIDATE)].flatMap(({ 0: found, index }) => {
-    if (/^[a-z][a-z\d+.-]*:\/\//i.test(found)) return [];
-    const skipped = found.startsWith('/') ? 0 : Math.max(0, found.indexOf(IMAGE_FOLDER));
-    return [{ index: index + skipped, path: found.slice(skipped) }];
-  });
-}
+const pathsInProse = (text: string): string[] =>
+  [...text.matchAll(CANDIDATE)]
+    .map(([found]) => found)
+    .filter((found) => !/^[a-z][a-z\d+.-]*:\/\//i.test(found))
+    .map((found) =>
+      found.startsWith('/') ? found : found.slice(Math.max(0, found.indexOf(IMAGE_FOLDER))),
+    );
 
 export function extractImagePaths(text: string): string[] {
   const embedded = [...text.matchAll(MARKDOWN_IMAGE)].map(([, target = '']) => target);
-  const written = findImagePaths(text.replace(MARKDOWN_IMAGE, ' ')).map(({ path }) => path);
+  const written = pathsInProse(text.replace(MARKDOWN_IMAGE, ' '));
   return [...embedded, ...written].map(cleanPathToken).filter(isImagePath);
 }
 

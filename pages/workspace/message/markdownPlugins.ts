@@ -7,7 +7,7 @@ import {
   projectFileHref,
   resolveProjectLink,
 } from '../../reading/fileLinks';
-import { findImagePaths, MARKDOWN_IMAGE } from './imagePaths';
+import { MARKDOWN_IMAGE } from './imagePaths';
 
 /** Their text never becomes a link. */
 const NOT_LINKED: ReadonlySet<string> = new Set([
@@ -82,20 +82,10 @@ export const linkFileAliasesPlugin = (aliases: FileAliases) => () => (tree: Root
   changeTexts(tree, (text) => linkFiles(text, aliases), linkCode);
 };
 
-const isImageCode = (node: Nodes) =>
-  node.type === 'inlineCode' && findImagePaths(node.value)[0]?.path === node.value;
-
-function withoutImagePaths(written: string): PhrasingContent[] {
-  // What still looks like a picture has a blank in its path.
+/** What still looks like a picture has a blank in its path. */
+function withoutImages(written: string): PhrasingContent[] {
   const text = written.replace(MARKDOWN_IMAGE, '');
-  let end = 0;
-  let kept = '';
-  for (const { index, path } of findImagePaths(text)) {
-    kept += text.slice(end, index);
-    end = index + path.length;
-  }
-  kept += text.slice(end);
-  return kept ? [asText(kept)] : [];
+  return text ? [asText(text)] : [];
 }
 
 const MAY_EMPTY: ReadonlySet<string> = new Set([
@@ -106,7 +96,7 @@ const MAY_EMPTY: ReadonlySet<string> = new Set([
   'emphasis',
 ]);
 
-/** Nothing is left of a line or a list that only named pictures. */
+/** Nothing is left of a line or a list that only held pictures. */
 function dropEmptied(node: Parents): void {
   const isLeft = (child: Nodes) => {
     if (isParent(child)) dropEmptied(child);
@@ -117,17 +107,19 @@ function dropEmptied(node: Parents): void {
 }
 
 function dropImages(node: Parents): void {
-  const isImage = (child: Nodes) =>
-    child.type === 'image' || child.type === 'imageReference' || isImageCode(child);
+  const isImage = ({ type }: Nodes) => type === 'image' || type === 'imageReference';
   node.children = (node.children as Nodes[]).filter((child) => {
     if (isParent(child)) dropImages(child);
     return !isImage(child);
   }) as typeof node.children;
 }
 
-/** Takes pictures and their paths out of a finished reply: they stand in a row below it. */
+/**
+ * Takes the pictures out of a finished reply: they stand in a row below it. A path in a sentence is a
+ * part of that.
+ */
 export const removeImagesPlugin = () => (tree: Root) => {
   dropImages(tree);
-  changeTexts(tree, withoutImagePaths);
+  changeTexts(tree, withoutImages);
   dropEmptied(tree);
 };

@@ -3,6 +3,7 @@ import { renderToStaticMarkup } from 'react-dom/server';
 import Markdown, { type Options } from 'react-markdown';
 import { describe, expect, test } from 'vitest';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import type { RunEvent } from '../../../shared/records/runEvent';
 import {
   buildProjectFileAliases,
   resolveProjectFileLink,
@@ -10,6 +11,7 @@ import {
 } from '../../reading/fileLinks';
 import { cleanPathToken, extractImagePaths, formatByteSize, imagePathKey } from './imagePaths';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
+import { collectImages } from './replyImages';
 import { splitStreamingMarkdown } from './streamingBlocks';
 
 const file = (path: string): ProjectFileEntry => ({
@@ -102,21 +104,33 @@ describe('pictures in a reply', () => {
     expect(extractImagePaths(text)).toEqual(expected);
   });
 
-  test('leave the text; tables and code stay whole', () => {
+  test('leave the text where they are embedded; a path in a sentence stays', () => {
     const text = [
-      '画好了：',
+      '封面在 成品/封面/雾港.png，还有 `成品/图片/a.png`。',
       '',
-      '- `成品/图片/a.png`',
       '- ![b](成品/图片/b.png)',
       '- ![图](设定/图 一.png)',
-      '',
-      '```',
-      '成品/图片/c.png',
-      '```',
     ].join('\n');
-    expect(render(text, removeImagesPlugin).replace(/\n/g, '')).toBe(
-      '<p>画好了：</p><pre><code>成品/图片/c.png</code></pre>',
+    expect(render(text, removeImagesPlugin)).toBe(
+      '<p>封面在 成品/封面/雾港.png，还有 <code>成品/图片/a.png</code>。</p>',
     );
+  });
+
+  test('are its run’s own only where that has written them', () => {
+    const events = [
+      { type: 'generated-image', files: [{ path: '成品/图片/a.png', name: 'a.png' }] },
+      {
+        type: 'file-change',
+        changes: [
+          { action: 'create', path: '封面/b.png' },
+          { action: 'delete', path: '封面/c.png' },
+        ],
+      },
+    ] as unknown as readonly RunEvent[];
+    const text = '见 /home/x/封面/b.png、成品/图片/a.png 和 成品/封面/雾港.png。![c](封面/c.png)';
+    const { made, named } = collectImages(text, events);
+    expect(made.map(({ path }) => path)).toEqual(['成品/图片/a.png', '封面/b.png']);
+    expect(named.map(({ path }) => path)).toEqual(['封面/c.png', '成品/封面/雾港.png']);
   });
 
   test('are known again by path, and tell their size', () => {
