@@ -28,7 +28,7 @@ export async function findReadBatches(
   runs: readonly StoredRun[],
 ): Promise<KeptBatch[]> {
   const splitAt = await changedAt(join(bookRoot, INDEX_FILE));
-  const found: KeptBatch[] = [];
+  const found = new Map<string, KeptBatch>();
   for (const { config, versionDir } of runs) {
     if (!config || !versionDir) continue;
     const { processingProfile } = config;
@@ -36,11 +36,13 @@ export async function findReadBatches(
       const { status, chaptersCovered, batchId, path } = flag;
       if (status !== 'passed' || !chaptersCovered) continue;
       const archive = join(dirname(path), `${basename(path, FLAG_ENDING)}.md`);
-      const isKept = (await changedAt(path)) >= splitAt && (await holdsText(archive));
-      if (isKept) found.push({ ...chaptersCovered, processingProfile, batchId, archive });
+      if (!((await changedAt(path)) >= splitAt && (await holdsText(archive)))) continue;
+      // A run that took it over has it as well.
+      const key = [chaptersCovered.from, chaptersCovered.to, processingProfile].join();
+      found.set(key, { ...chaptersCovered, processingProfile, batchId, archive });
     }
   }
-  return found;
+  return [...found.values()];
 }
 
 /** The name of a batch is also the title of what was found in it. */
@@ -60,7 +62,7 @@ export async function takeOverBatches(
   const action = '沿用已读批次';
   const folder = join(versionDir, BATCHES);
   for (const { batchId, from, to } of plan) {
-    const batch = kept.findLast(
+    const batch = kept.find(
       (one) => one.from === from && one.to === to && one.processingProfile === profile,
     );
     const text = batch && (await readFile(batch.archive, 'utf8').catch(() => undefined));

@@ -1,4 +1,5 @@
 import { AddTxtDialog } from './dialogs/AddTxtDialog';
+import { ChaptersDialog } from './dialogs/ChaptersDialog';
 import { CreateBookDialog } from './dialogs/CreateBookDialog';
 import { DeleteBookDialog } from './dialogs/DeleteBookDialog';
 import { ImportDialog } from './dialogs/ImportDialog';
@@ -14,6 +15,8 @@ export function WorkbenchDialogs({ projectId }: { readonly projectId: string }) 
       return <CreateBookDialog onClose={onClose} />;
     case 'add-txt':
       return <AddTxtDialog book={dialog.book} onClose={onClose} />;
+    case 'chapters':
+      return <ChaptersDialog book={dialog.book} onClose={onClose} />;
     case 'delete-book':
       return <DeleteBookDialog book={dialog.book} onClose={onClose} />;
     case 'import':

@@ -29,10 +29,14 @@ export function AddTxtDialog({
     setError('');
     try {
       const picked = await bridge.chooseExternalFiles();
-      const texts = picked
-        .map(({ label, path = '' }) => ({ fileName: label || baseName(path), filePath: path }))
-        .filter(isTxt);
+      const chosen = picked.map(({ label, path = '' }) => ({
+        fileName: label || baseName(path),
+        filePath: path,
+      }));
+      const texts = chosen.filter(isTxt);
+      const others = chosen.filter((file) => !isTxt(file)).map(({ fileName }) => fileName);
       if (texts.length === 0) setError('未选择 .txt 文件');
+      else if (others.length > 0) setError(`只能添加 .txt 文件，没有加入：${others.join('、')}`);
       setFiles((before) => [
         ...new Map([...before, ...texts].map((file) => [file.filePath, file])).values(),
       ]);

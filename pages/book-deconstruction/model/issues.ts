@@ -9,6 +9,8 @@ export interface WorkbenchIssue {
   readonly title: string;
   readonly detail?: string;
   readonly action?: string;
+  /** The author can only judge it by the list of chapters. */
+  readonly isOfChapters?: true;
 }
 
 const SPLIT_CONFIDENCE_NOTICE = 0.8;
@@ -66,6 +68,7 @@ function splitQualityIssue(book: ReferenceBook, isForced: boolean): WorkbenchIss
       return {
         id: 'quality-gate',
         severity: 'notice',
+        isOfChapters: true,
         title: `已按强制拆解继续${confidenceText(book, '分章可信度')}`,
         detail,
         action: '成品里会标注本次为强制拆解。建议拿到结果后逐章核对章号，有疑问的先当待复核看。',
@@ -74,6 +77,7 @@ function splitQualityIssue(book: ReferenceBook, isForced: boolean): WorkbenchIss
     return {
       id: 'quality-gate',
       severity: 'blocking',
+      isOfChapters: true,
       title: `分章可能不准${confidenceText(book, '可信度')}`,
       detail,
       action: '先核对章节清单再开始；确认接受这份边界的话，在配置页勾选「仍然强行拆解」继续。',
@@ -84,6 +88,7 @@ function splitQualityIssue(book: ReferenceBook, isForced: boolean): WorkbenchIss
   return {
     id: 'quality-low',
     severity: 'notice',
+    isOfChapters: true,
     title: `分章可信度 ${percentText(confidence)}，偏低`,
     detail: reasonsOf(book, '章节切分可能有偏差。'),
     action: '建议先核对章节清单。',

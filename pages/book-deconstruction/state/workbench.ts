@@ -34,7 +34,7 @@ interface SourceAction {
 
 type WorkbenchDialog =
   | { readonly kind: 'create-book' }
-  | { readonly kind: 'add-txt' | 'delete-book'; readonly book: ReferenceBook }
+  | { readonly kind: 'add-txt' | 'chapters' | 'delete-book'; readonly book: ReferenceBook }
   | { readonly kind: 'import'; readonly record: DeconstructionRecord }
   /** Without a text as long as that is read. */
   | { readonly kind: 'run-log'; readonly title: string; readonly text?: string };

@@ -6,6 +6,7 @@ import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
 import dialogs from '../dialogs/dialogs.module.css';
 import { isBlocking, type WorkbenchIssue } from '../model/issues';
+import { openDialog, shownBook, useWorkbench } from '../state/workbench';
 import style from './issues.module.css';
 
 interface IssueList {
@@ -13,6 +14,7 @@ interface IssueList {
 }
 
 function IssueDetailsDialog({ issues, onClose }: IssueList & { readonly onClose: () => void }) {
+  const book = useWorkbench(shownBook);
   return (
     <Dialog
       open
@@ -36,6 +38,18 @@ function IssueDetailsDialog({ issues, onClose }: IssueList & { readonly onClose:
               </header>
               {issue.detail && <p className={style.detail}>{issue.detail}</p>}
               {issue.action && <p>{issue.action}</p>}
+              {issue.isOfChapters && book && (
+                <button
+                  type="button"
+                  className="more"
+                  onClick={() => {
+                    onClose();
+                    openDialog({ kind: 'chapters', book });
+                  }}
+                >
+                  核对章节清单
+                </button>
+              )}
             </li>
           );
         })}

@@ -98,7 +98,9 @@ export function RangeChoice({ book }: { readonly book: ReferenceBook }) {
     <div>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset draws a frame of its own. */}
       <div className={style.choices} role="group" aria-label="章节范围">
-        {chip('first', '前 N 章', { firstCount: Math.min(firstCount, total) })}
+        {chip('first', '前 N 章', {
+          firstCount: Math.min(Math.max(firstCount, MIN_RANGE_CHAPTERS), total),
+        })}
         {chip('all', total > 0 ? `全部 ${total} 章` : '全部')}
         {chip('custom', '自定义', {
           startChapter: clamp(startChapter, first, last),

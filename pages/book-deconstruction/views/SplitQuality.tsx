@@ -6,7 +6,7 @@ import { Checkbox } from '../../kit/Toggle';
 import { SPLIT_CONFIDENCE_GATE } from '../model/bookState';
 import { percentText } from '../model/issues';
 import type { ReferenceBook } from '../model/records';
-import { changeDraft, useWorkbench } from '../state/workbench';
+import { changeDraft, openDialog, useWorkbench } from '../state/workbench';
 import style from './setup.module.css';
 
 const FORCE = '我已知晓上述问题，仍然强行拆解';
@@ -39,6 +39,9 @@ export function SplitQuality({ book }: { readonly book: ReferenceBook }) {
           <b className="grow">
             {isForced ? '已确认强制拆解：分章可能不准' : '分章可能不准，默认不启动'}
           </b>
+          <button type="button" onClick={() => openDialog({ kind: 'chapters', book })}>
+            核对章节清单
+          </button>
           {!isForced && (
             <button type="button" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
               {isOpen ? '收起' : '看看有什么影响'}
