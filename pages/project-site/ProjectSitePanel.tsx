@@ -17,9 +17,11 @@ const conversations = () => useConversationStore.getState();
 
 /** Keeps what is shown as fresh as the host's records while the panel is open. */
 function useFreshSite(projectId: string | null): void {
+  const isOutdated = useProjectSiteStore((store) => store.isOutdated);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what changes while it is shown follows.
   useEffect(() => {
     if (projectId) void conversations().openProjectSite(projectId);
-  }, [projectId]);
+  }, [projectId, isOutdated]);
 
   useEffect(() => {
     const ends = [

@@ -6,6 +6,7 @@ import { followMoves } from './documents/movedDocuments';
 import { followDisk, typedDraft } from './documents/openDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
+import { useProjectSiteStore } from './projectSiteStore';
 import { type UndoFacts, undoQuestion } from './undoQuestion';
 import { useWorkspaceStore } from './workspaceStore';
 
@@ -107,6 +108,7 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
       await followMoves(projectId, direction === 'apply' ? done : done.map(takenBack));
       await followChanges(projectId, outcome.done);
       workspace().bumpFileTreeRefresh();
+      useProjectSiteStore.getState().noteChange(projectId);
       const text = outcomeText(words.verb, outcome);
       if (outcome.skipped.length > 0 || outcome.done.length === 0) {
         tell(words.partly, text);

@@ -46,6 +46,12 @@ test('a work is counted when it is first shown, and again only when it has chang
   expect(host.recounts).toHaveLength(3);
   await site.openProjectSite('w');
   expect(host.recounts).toHaveLength(4);
+
+  // Its author writes.
+  for (const id of ['w', 'another']) useProjectSiteStore.getState().noteChange(id);
+  await site.openProjectSite('w');
+  await site.openProjectSite('w');
+  expect(host.recounts).toHaveLength(5);
 });
 
 test('coming back to the window refreshes what is five minutes old', async () => {

@@ -24,8 +24,6 @@ const isOverviewVisible = () => {
 
 export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSiteActions {
   const site = () => useProjectSiteStore.getState();
-  /** Works that have changed since they were counted. */
-  const outdated = new Set<string>();
   const loads = new Map<string, Promise<void>>();
   const refreshedAt = new Map<string, number>();
 
@@ -44,11 +42,11 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
   /** What was counted last stands at once; what has changed since then follows. */
   const load = async (projectId: string) => {
     const isShown = () => site().projectId === projectId;
-    const isNeeded = !isShown() || outdated.has(projectId);
+    const isNeeded = !isShown() || site().isOutdated;
     const beganAt = Date.now();
     await site().loadProjectSite(projectId);
     if (!isNeeded || !isShown() || isCloudId(projectId)) return;
-    outdated.delete(projectId);
+    useProjectSiteStore.setState({ isOutdated: false });
     // Its author may have brought it along from elsewhere, or have written without the agent.
     const followDocuments = isShortDrama()
       ? bridge.rescanProjectDomain
@@ -64,7 +62,7 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
   const refreshProjectSite: ProjectSiteActions['refreshProjectSite'] = async (scope) => {
     const { projectId, reloadProjectSite, recountProjectSite } = site();
     if (projectId === null) return;
-    outdated.delete(projectId);
+    useProjectSiteStore.setState({ isOutdated: false });
     await attempt('projectSite.refresh.failed', projectId, () =>
       isCloudId(projectId) ? reloadProjectSite() : recountProjectSite(scope),
     );
@@ -103,7 +101,7 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
     async refreshProjectSiteAfterRun(projectId, hasChanges) {
       if (site().projectId !== projectId) return;
       if (isOverviewVisible()) await refreshProjectSite(hasChanges ? 'full' : 'incremental');
-      else outdated.add(projectId);
+      else site().noteChange(projectId);
     },
   };
 }

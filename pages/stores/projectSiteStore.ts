@@ -31,6 +31,8 @@ interface ProjectSiteState {
   readonly phase: 'idle' | 'skeleton' | 'ready' | 'error';
   readonly loadedBlocks: { readonly facts: boolean; readonly scene: boolean };
   readonly refreshedAt: string | null;
+  /** Documents have changed since they were counted. */
+  readonly isOutdated: boolean;
   readonly errorMessage: string | null;
   readonly manuscriptEntries: readonly ProjectFileEntry[];
   readonly manuscriptEntriesProjectId: string | null;
@@ -51,6 +53,8 @@ interface ProjectSiteActions {
   /** Reads again what is shown. It stands until the answers are there. */
   reloadProjectSite(): Promise<void>;
   recountProjectSite(scope?: RecountScope): Promise<void>;
+  /** Whoever changes the documents of a work says so: whoever looks at the work next finds it counted anew. */
+  noteChange(projectId: string): void;
   applyDomainUpdated(projectId: string): Promise<void>;
   applyDomainRefreshing(projectId: string, isRefreshing: boolean): void;
   setActivePageId(pageId: string): void;
@@ -83,6 +87,7 @@ function initialState(): ProjectSiteState {
     phase: 'idle',
     loadedBlocks: { facts: false, scene: false },
     refreshedAt: null,
+    isOutdated: false,
     errorMessage: null,
     manuscriptEntries: [],
     manuscriptEntriesProjectId: null,
@@ -155,6 +160,10 @@ export const useProjectSiteStore = create<ProjectSiteStore>()((set, get) => {
       if (projectId === null) return;
       await bridge.recountProject(projectId, scope);
       if (get().projectId === projectId) await get().reloadProjectSite();
+    },
+
+    noteChange(projectId) {
+      if (get().projectId === projectId) set({ isOutdated: true });
     },
 
     async applyDomainUpdated(projectId) {

@@ -4,6 +4,7 @@ import { bridge } from '../../bridge/bridge';
 import type { ConfirmRequest } from '../../stores/dialogRequest';
 import { forgetFiles } from '../../stores/documents/keptDrafts';
 import { errorText } from '../../stores/errorText';
+import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { toast } from '../../stores/toastStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import type { FileTree } from './useFileTree';
@@ -27,6 +28,7 @@ export function deleteRequest(
     onConfirm: async () => {
       try {
         await bridge.deleteProjectFile(projectId, path);
+        useProjectSiteStore.getState().noteChange(projectId);
         const isGone = (file: string) => file === path || file.startsWith(`${path}/`);
         useWorkspaceStore.getState().closeFiles(isGone);
         await forgetFiles(projectId, isGone);

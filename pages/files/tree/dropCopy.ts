@@ -3,6 +3,7 @@ import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { hasDraggedFiles } from '../../kit/hasDraggedFiles';
 import { errorText } from '../../stores/errorText';
+import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { toast } from '../../stores/toastStore';
 
 /** Files from the desktop that are dropped on the tree are copied into the folder below them. */
@@ -29,6 +30,7 @@ export function useDropCopy(
     isCopying.current = true;
     try {
       const { copied } = await bridge.copyExternalFiles(projectId, paths, folder);
+      useProjectSiteStore.getState().noteChange(projectId);
       await refresh(folder);
       toast.success(`已复制 ${copied.length} 个文件或文件夹`);
     } catch (error) {

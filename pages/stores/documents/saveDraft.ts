@@ -2,6 +2,7 @@ import { isEditableTextPath } from '../../../shared/fileKinds';
 import { inTurn } from '../../../shared/inTurn';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
+import { useProjectSiteStore } from '../projectSiteStore';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { noteSave } from './agentAtWork';
 
@@ -53,6 +54,7 @@ export async function saveDraft(
     if (!(await bridge.writeFile(projectId, path, content, ...started))) {
       return { kind: 'changed on disk' };
     }
+    useProjectSiteStore.getState().noteChange(projectId);
     const file = { ...before, content, updatedAt: new Date().toISOString() };
     savedAs.set(before, file);
     await noteSave(projectId, path, { startedFrom: before.content, text: content });
