@@ -4,9 +4,16 @@ import { buildCharacterVisuals } from './characterGraph';
 const people = (kind: string, count: number) =>
   Array.from({ length: count }, (_, index) => ({ name: `${kind}${index + 1}`, kind }));
 
-test('the lead stands in the middle, and relations towards the lead name the edges', () => {
+test('the lead stands in the middle, and relations with the lead name the edges', () => {
   const { graph } = buildCharacterVisuals([
-    { name: '甲', kind: 'lead', relations: [{ target: '丙', type: '不读' }] },
+    {
+      name: '甲',
+      kind: 'lead',
+      relations: [
+        { target: '乙', type: '乙说了算' },
+        { target: '丙', type: '债主', status: 'canon' },
+      ],
+    },
     { name: '乙', relations: [{ target: '甲', type: '师徒' }] },
     { name: '丙', kind: 'villain', status: 'idea' },
   ]);
@@ -18,7 +25,7 @@ test('the lead stands in the middle, and relations towards the lead name the edg
     ],
     edges: [
       { from: '甲', to: '乙', type: '师徒', label: '师徒', status: 'canon', x: 304, y: 320 },
-      { from: '甲', to: '丙', status: 'idea', x: 633, y: 320 },
+      { from: '甲', to: '丙', type: '债主', label: '债主', status: 'canon', x: 633, y: 320 },
     ],
   });
 });

@@ -192,7 +192,10 @@ function buildRadial(people: readonly Person[], factions: readonly Faction[]): R
     const edgeMiddle = isLeft ? (x + ROLE_CARD.w + centre.x) / 2 : (x + centre.x + centre.w) / 2;
     const spokes = nodes.map((node, index): GraphEdge => {
       const person = column[index];
-      const relation = person?.relations.find(({ target }) => target === lead.name);
+      // The agent writes a relation on one of the two rows, mostly on that of the lead.
+      const relation =
+        person?.relations.find(({ target }) => target === lead.name) ??
+        lead.relations.find(({ target }) => target === node.id);
       return {
         from: lead.name,
         to: node.id,

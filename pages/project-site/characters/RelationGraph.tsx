@@ -1,5 +1,5 @@
 import { Minus, Plus } from 'lucide-react';
-import { memo, useRef } from 'react';
+import { type CSSProperties, memo, useRef } from 'react';
 import { GRAPH_VIEW_WIDTH, type PaletteSlot } from '../../../shared/characterGraph';
 import type { RoleFaction } from '../../../shared/records/archive';
 import { Button, IconButton } from '../../kit/Button';
@@ -16,6 +16,7 @@ const TYPE_SIZE = 12.5;
 /** A narrower panel scrolls the drawing. */
 const LEAST_WIDTH = 520;
 const CARD_EDGE = 6;
+const TITLE_EDGE = 14;
 
 type OpenRole = (key: string) => void;
 
@@ -67,11 +68,13 @@ function Faction({
   readonly em: number;
   readonly onOpenRole: OpenRole;
 }) {
+  const shown = cutTo(title, (box.w - 2 * TITLE_EDGE) / em);
   return (
     <g className={style.faction} style={colored(color)}>
       <rect x={box.x} y={box.y} width={box.w} height={box.h} rx={13} />
-      <text x={box.x + 14} y={box.y + 14}>
-        {title}
+      <text x={box.x + TITLE_EDGE} y={box.y + 14}>
+        {shown !== title && <title>{title}</title>}
+        {shown}
       </text>
       {people.map((person) => (
         <Person key={person.key} person={person} em={em} onOpenRole={onOpenRole} />
@@ -151,7 +154,7 @@ export function RelationGraph({
 }) {
   const frame = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLDivElement>(null);
-  const { width } = usePanelWidthTier(frame);
+  const { width } = usePanelWidthTier(canvas);
   // In whole units: while the panel is dragged wider, the names need not be cut anew at every pixel.
   const em = Math.ceil((TYPE_SIZE * GRAPH_VIEW_WIDTH) / Math.max(width, LEAST_WIDTH));
   const { scale, isDragging, zoom, reset, handlers } = useGraphView(frame, canvas);
@@ -163,7 +166,11 @@ export function RelationGraph({
           className={classes(style.view, isDragging && style.isDragging)}
           {...handlers}
         >
-          <div ref={canvas} className={style.canvas}>
+          <div
+            ref={canvas}
+            className={style.canvas}
+            style={{ '--height': drawing.height } as CSSProperties}
+          >
             {/* biome-ignore lint/a11y/useSemanticElements: no other element draws. */}
             <svg
               viewBox={`0 0 ${GRAPH_VIEW_WIDTH} ${drawing.height}`}
