@@ -55,7 +55,7 @@ const OF_SOMEBODY = new RegExp(`^${RELATION}`);
 
 /** "配角A：" before a name. A letter alone tells people of one part from each other. */
 const ROLE_LABEL = new RegExp(
-  `^(?!${RELATION})(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：]|[·•|｜\\-—–_]+)?\\s*`,
+  `^(?!${RELATION})(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：,，]|[·•|｜\\-—–_]+)?\\s*`,
 );
 const PART_ALONE = new RegExp(`^${PART}$`);
 

@@ -4,6 +4,9 @@ import { classes } from '../../kit/classes';
 import { useOneStop } from '../../kit/oneStop';
 import style from './Rail.module.css';
 
+/** What the mark of the focus takes around a row. */
+const FOCUS_RING = 4;
+
 interface DrawnRow {
   readonly hint?: string;
   readonly content: ReactNode;
@@ -80,8 +83,8 @@ export function Rail<Row>({
     event.preventDefault();
     const next = (wanted.current ?? from + focused) + step;
     wanted.current = Math.min(rows.length - 1, Math.max(0, next));
-    const top = wanted.current * rowHeight;
-    const lowest = top + rowHeight - element.clientHeight;
+    const top = wanted.current * rowHeight - FOCUS_RING;
+    const lowest = top + rowHeight + 2 * FOCUS_RING - element.clientHeight;
     element.scrollTop = Math.min(top, Math.max(lowest, element.scrollTop));
     focusWanted();
   };
