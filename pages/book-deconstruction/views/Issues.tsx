@@ -6,6 +6,7 @@ import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
 import dialogs from '../dialogs/dialogs.module.css';
 import { isBlocking, type WorkbenchIssue } from '../model/issues';
+import type { ReferenceBook } from '../model/records';
 import { openDialog, shownBook, useWorkbench } from '../state/workbench';
 import style from './issues.module.css';
 
@@ -15,6 +16,10 @@ interface IssueList {
 
 function IssueDetailsDialog({ issues, onClose }: IssueList & { readonly onClose: () => void }) {
   const book = useWorkbench(shownBook);
+  const openChapters = (shown: ReferenceBook) => {
+    onClose();
+    openDialog({ kind: 'chapters', book: shown });
+  };
   return (
     <Dialog
       open
@@ -37,18 +42,15 @@ function IssueDetailsDialog({ issues, onClose }: IssueList & { readonly onClose:
                 <span className={`tag tag-${tone}`}>{isBlocking(issue) ? '需处理' : '提示'}</span>
               </header>
               {issue.detail && <p className={style.detail}>{issue.detail}</p>}
-              {issue.action && <p>{issue.action}</p>}
-              {issue.isOfChapters && book && (
-                <button
-                  type="button"
-                  className="more"
-                  onClick={() => {
-                    onClose();
-                    openDialog({ kind: 'chapters', book });
-                  }}
-                >
-                  核对章节清单
-                </button>
+              {issue.action && (
+                <p>
+                  {issue.action}
+                  {issue.isOfChapters && book && (
+                    <button type="button" className="more" onClick={() => openChapters(book)}>
+                      核对章节清单
+                    </button>
+                  )}
+                </p>
               )}
             </li>
           );
