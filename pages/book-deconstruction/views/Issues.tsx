@@ -46,7 +46,7 @@ function IssueDetailsDialog({ issues, onClose }: IssueList & { readonly onClose:
                 <p>
                   {issue.action}
                   {issue.isOfChapters && book && (
-                    <button type="button" className="more" onClick={() => openChapters(book)}>
+                    <button type="button" className={style.way} onClick={() => openChapters(book)}>
                       核对章节清单
                     </button>
                   )}
