@@ -6,6 +6,7 @@ import { executeApplicationMenuAction } from './applicationMenu';
 import type { Page } from './channels';
 import { desktop } from './desktop/port';
 import { getDevLogStatus, logDevEvent, markLatency } from './devLog';
+import { awaitDamagedRecords } from './disk/damagedFiles';
 import { setWindowsTitleBarTheme } from './mainWindow';
 
 const APPEARANCE_MODES: readonly unknown[] = ['system', 'light', 'dark'];
@@ -28,4 +29,5 @@ export const shellHandlers: Served<typeof shellChannels, Page> = {
   logDevEvent: (input) => logDevEvent(input, 'renderer'),
   markLatency: (input) => markLatency(input, 'renderer'),
   getDevLogStatus,
+  awaitDamagedRecords,
 };

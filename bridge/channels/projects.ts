@@ -9,6 +9,7 @@ import type { ProjectFacts, RecountResult, RecountScope } from '../../shared/rec
 import type {
   CreateProjectInput,
   DataDirectoryInfo,
+  FolderQuestion,
   ProjectRecord,
   ProjectScene,
   UserWorkspacePaths,
@@ -33,6 +34,11 @@ export const projectChannels = {
   renameProject: request<(projectId: string, name: string) => ProjectRecord>('projects:rename'),
   deleteProject: request<(projectId: string) => void>('projects:delete'),
   openProjectFolder: request<(scene?: ProjectScene) => ProjectRecord | null>('projects:openFolder'),
+  /** What the author has to say before the folder that they chose can open. */
+  readFolderQuestion: request<() => FolderQuestion | null>('projects:folderQuestion'),
+  answerFolderQuestion: request<(projectId: string, isThisWork: boolean) => ProjectRecord | null>(
+    'projects:answerFolderQuestion',
+  ),
   openProjectDirectory: request<(projectId: string) => void>('projects:openDirectory'),
   listProjectArtifacts: request<(projectId: string) => RunArtifact[]>('projects:artifacts'),
 

@@ -29,6 +29,8 @@ export const shellChannels = {
   logDevEvent: request<(input: DevLogInput) => DevLogEntry | undefined>('devLog:event'),
   markLatency: request<(input: LatencyMarkInput) => DevLogEntry | undefined>('devLog:latency'),
   getDevLogStatus: request<() => DevLogStatus>('devLog:status'),
+  /** Answers once a record was found damaged, with the names of all that the author has not heard of. */
+  awaitDamagedRecords: request<() => readonly string[]>('records:damaged'),
 };
 
 /** New versions of the workbench. Every answer and every push is the whole status. */

@@ -56,7 +56,7 @@ const schedulesIn = (value: unknown): Schedules | null =>
 const changeSchedules = (change: (schedules: Schedules) => Schedules | Promise<Schedules>) =>
   inTurn('automation', async () => {
     const path = await schedulesFile();
-    const before = (await readJsonToChange(path, schedulesIn)) ?? [];
+    const before = (await readJsonToChange(path, '自动化规则', schedulesIn)) ?? [];
     const after = await change(before);
     if (after !== before) await writeJsonFileAtomically(path, { version: 1, schedules: after });
     return after;

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, open, readFile, rename, writeFile } from 'node:fs/promises';
+import { access, mkdir, open, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createBreather } from '../../shared/breathe';
 import { inTurn } from '../../shared/inTurn';
-import { isFilledText, isRecord, listOf, parseJson } from '../../shared/jsonValues';
+import { isFilledText, isRecord, parseJson } from '../../shared/jsonValues';
+import { keepAside } from './damagedFiles';
 import { replaceFile } from './replaceFile';
 
 const toDocument = (value: unknown) => {
@@ -12,7 +13,9 @@ const toDocument = (value: unknown) => {
   return text;
 };
 
-const fromDocument = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''));
+/** What a document says; undefined for one that is damaged. */
+export const parseDocument = (bytes: Buffer): unknown =>
+  parseJson(String(bytes).replace(/^\uFEFF/, ''));
 
 export async function fileExists(path: string): Promise<boolean> {
   return access(path).then(
@@ -38,7 +41,7 @@ export async function writeJsonFileAtomically(path: string, value: unknown): Pro
 /** Null stands for a missing, unreadable or damaged file alike. */
 export async function readJsonFile<T = unknown>(path: string): Promise<T | null> {
   try {
-    return fromDocument(await readFile(path, 'utf8')) as T;
+    return (parseDocument(await readFile(path)) ?? null) as T | null;
   } catch {
     return null;
   }
@@ -57,42 +60,43 @@ interface Entry {
   readonly id: string;
 }
 
-/** Of a damaged list, the entries that are whole. */
-const entriesOf = <T extends Entry>(list: readonly unknown[]): readonly T[] =>
-  list.filter((entry): entry is T => isRecord(entry) && isFilledText(entry.id));
+/** Of a list with damaged entries, those that are whole; null for what is no list. */
+const entriesOf = <T extends Entry>(value: unknown): readonly T[] | null =>
+  Array.isArray(value)
+    ? value.filter((entry): entry is T => isRecord(entry) && isFilledText(entry.id))
+    : null;
 
-/** A damaged list reads as an empty one. */
-export async function readJsonList<T extends Entry>(path: string): Promise<readonly T[]> {
+/** Null stands for a missing or damaged list; one that cannot be read fails. */
+export async function readJsonList<T extends Entry>(path: string): Promise<readonly T[] | null> {
   const bytes = await readIfPresent(path);
-  if (!bytes) return [];
-  try {
-    return entriesOf(listOf(fromDocument(String(bytes))));
-  } catch {
-    return [];
-  }
+  return bytes ? entriesOf<T>(parseDocument(bytes)) : null;
 }
 
 /**
  * A document as its next writer may build on it: absent only when there is no file. What cannot be
- * read fails, and a damaged file is kept under another name, so that nothing is written over it.
+ * read fails, and a damaged file is kept under another name, so that nothing is written over it; its
+ * author hears of it by the name given here.
  */
 export async function readJsonToChange<T>(
   path: string,
+  name: string,
   check: (value: unknown) => T | null,
 ): Promise<T | null> {
   const bytes = await readIfPresent(path);
   if (!bytes) return null;
   try {
-    const value = check(fromDocument(String(bytes)));
-    if (value !== null) return value;
+    const value = parseDocument(bytes);
+    const checked = value === undefined ? null : check(value);
+    if (checked !== null) return checked;
   } catch {}
-  await rename(path, `${path}.damaged-${Date.now()}`);
+  await keepAside(path, name);
   return null;
 }
 
-export const readListToChange = async <T extends Entry>(path: string): Promise<readonly T[]> =>
-  (await readJsonToChange(path, (value) => (Array.isArray(value) ? entriesOf<T>(value) : null))) ??
-  [];
+export const readListToChange = <T extends Entry>(
+  path: string,
+  name: string,
+): Promise<readonly T[] | null> => readJsonToChange(path, name, entriesOf<T>);
 
 /** Adds one line. A line that a crash tore stays by itself: the new one starts below it. */
 export async function appendJsonLine(path: string, value: unknown): Promise<void> {

@@ -14,12 +14,19 @@ const FRESH_MS = 50;
 const GRACE_MS = 1000;
 
 const SILENT = '作品所在的磁盘没有回应，请检查它的连接，然后再试。';
-const AWAY = '作品文件夹不存在，请确认它没有被移动，所在的磁盘已经连接。';
+const AWAY =
+  '作品文件夹不存在，请确认所在的磁盘已经连接。如果移动过它，请在「新建项目」里点「使用现有文件夹」重新选中，对话和记录都会回来。';
 const CLOSED = '没有打开作品文件夹的权限。';
+
+const isClosed = (code?: string): boolean => code === 'EACCES' || code === 'EPERM';
+
+/** Whether a folder cannot be reached because it is not there; of a silent disk nobody knows. */
+export const isAway = ({ code }: NodeJS.ErrnoException): boolean =>
+  code !== undefined && !isClosed(code);
 
 /** Why a folder cannot be reached, in the author's language; `code` stays the system's own. */
 function refusal({ code, message }: Extract<Sighting, { message: string }>): Error {
-  const text = code === 'EACCES' || code === 'EPERM' ? CLOSED : AWAY;
+  const text = isClosed(code) ? CLOSED : AWAY;
   return Object.assign(new Error(text, { cause: message }), { code });
 }
 

@@ -13,7 +13,7 @@ const indexPath = (projectId: string): string =>
 /** What stands there once all changes that were asked for before are made. */
 export async function readConversations(projectId: string): Promise<Conversations> {
   const path = indexPath(projectId);
-  return inTurn(path, () => readJsonList<ConversationRecord>(path));
+  return inTurn(path, async () => (await readJsonList<ConversationRecord>(path)) ?? []);
 }
 
 /** Runs, renames and pins of one project may come at one time: each sees what the last one left. */
@@ -24,7 +24,7 @@ export async function changeConversations(
   const path = indexPath(projectId);
   return inTurn(path, async () => {
     await ensureProjectFolders(projectId);
-    const before = await readListToChange<ConversationRecord>(path);
+    const before = (await readListToChange<ConversationRecord>(path, '对话列表')) ?? [];
     const after = await change(before);
     if (after !== before) await writeJsonFileAtomically(path, after);
     return after;

@@ -11,7 +11,12 @@ import {
 } from './conversations';
 import { ensureUserWorkspace, openDataDirectory, resolveDataRoot } from './dataRoots';
 import { createProject } from './newProject';
-import { openProjectDirectory, openProjectFolder } from './openFolder';
+import {
+  answerFolderQuestion,
+  openProjectDirectory,
+  openProjectFolder,
+  readFolderQuestion,
+} from './openFolder';
 import { listProjects } from './projectList';
 import { deleteProject, renameProject } from './projectStore';
 import { listProjectArtifacts, readRunEvents } from './runRecords';
@@ -26,6 +31,8 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   renameProject,
   deleteProject,
   openProjectFolder,
+  readFolderQuestion,
+  answerFolderQuestion,
   openProjectDirectory,
   listProjectArtifacts,
 

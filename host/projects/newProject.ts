@@ -74,7 +74,7 @@ export async function createProjectInTurn(
   try {
     await makeFolder(project.folderPath);
     await furnish(project);
-    await writeProjectMetadata(project, await folderMark(project.folderPath));
+    await writeProjectMetadata(project, { now: await folderMark(project.folderPath) });
   } catch (error) {
     // The next try, with more room on the disk, shall get the name that its author asked for.
     await rm(projectStateRoot(id), { recursive: true, force: true }).catch(() => {});

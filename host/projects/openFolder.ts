@@ -1,23 +1,19 @@
-import { basename, join } from 'node:path';
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { mapWithConcurrency } from '../../shared/concurrency';
-import type { ProjectRecord, ProjectScene } from '../../shared/records/project';
+import { baseName } from '../../shared/paths';
+import type { FolderQuestion, ProjectRecord, ProjectScene } from '../../shared/records/project';
+import { newestFirst } from '../../shared/sorting';
 import { desktop } from '../desktop/port';
-import { fileExists } from '../disk/jsonFiles';
-import { reachFolder } from '../disk/reachFolder';
-import { DRAMA_SHEET } from './dramaSkeleton';
+import { isAway, reachFolder } from '../disk/reachFolder';
 import { folderMark } from './folderMark';
+import { findOwner, type Kinship } from './folderOwner';
+import { detectFolderScene } from './folderScene';
 import { createProject } from './newProject';
 import { OPENED_FOLDER_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
 import { readProjectIndex } from './projectIndex';
 import { followFolder, readProject, requireProject } from './projectStore';
-
-const DRAMA_MARKS = [DRAMA_SHEET, '05-剧本', join('.inkloom', 'drama.json')];
-
-export async function detectFolderScene(folder: string): Promise<ProjectScene> {
-  const marks = await Promise.all(DRAMA_MARKS.map((mark) => fileExists(join(folder, mark))));
-  return marks.includes(true) ? 'short-drama' : 'novel';
-}
 
 const ASKED_AT_ONCE = 4;
 const PATIENCE_MS = 1000;
@@ -42,15 +38,55 @@ async function findProjectOfFolder(folder: string): Promise<ProjectRecord | null
   return null;
 }
 
-/** The project whose folder has been moved or renamed, or whose disk has come back under another name. */
-async function findMovedProject(folder: string): Promise<ProjectRecord | null> {
-  const mark = await folderMark(folder);
-  const moved = mark && (await readProjectIndex()).find((entry) => entry.folderMark === mark);
-  return moved ? followFolder(moved.id, folder) : null;
+async function isOneFolder(left: string, right: string): Promise<boolean> {
+  const [a, b] = await Promise.all([stat(left, { bigint: true }), stat(right, { bigint: true })]);
+  return a.dev === b.dev && a.ino === b.ino;
 }
 
-/** The author chooses a folder of their own; none when they choose nothing. */
+const stateOf = (own: string, chosen: string): Promise<Kinship<unknown>['own']> =>
+  reachFolder(own)
+    .then(async (place) => ((await isOneFolder(place, chosen)) ? 'chosen' : 'there'))
+    .catch((error) => (isAway(error) ? 'gone' : 'there'));
+
+/** The works that may have lain in a folder, the last used first. */
+async function findKin(folder: string): Promise<Kinship<ProjectRecord>[]> {
+  const chosen = await folderMark(folder);
+  const kin: Kinship<ProjectRecord>[] = [];
+  for (const { id, folderPath, folderMark: last, formerMark } of await readProjectIndex()) {
+    const mark = chosen && (chosen === last ? 'last' : chosen === formerMark && 'former');
+    const hasItsName = baseName(folderPath) === baseName(folder);
+    const work = mark || hasItsName ? await readProject(id) : null;
+    if (!work) continue;
+    const own = await stateOf(folderPath, folder);
+    kin.push({ work, ...(mark && { mark }), hasItsName, own });
+  }
+  return kin.sort((a, b) => newestFirst(a.work.updatedAt, b.work.updatedAt));
+}
+
+interface ChosenFolder {
+  readonly folderPath: string;
+  /** Its real path. */
+  readonly folder: string;
+  readonly scene?: ProjectScene;
+}
+
+const createWork = async ({ folderPath, scene }: ChosenFolder): Promise<ProjectRecord> =>
+  createProject({
+    name: basename(folderPath) || UNNAMED_PROJECT,
+    description: OPENED_FOLDER_DESCRIPTION,
+    folderPath,
+    scene: scene ?? (await detectFolderScene(folderPath)),
+  });
+
+/** What the author has yet to be asked about the folder that they chose last. */
+let open: (ChosenFolder & { readonly perhaps: readonly Kinship<ProjectRecord>[] }) | undefined;
+
+/**
+ * The author chooses a folder of their own; none when they choose nothing, or when only they can tell
+ * whose it is: `readFolderQuestion` then has a question for them.
+ */
 export async function openProjectFolder(scene?: ProjectScene): Promise<ProjectRecord | null> {
+  open = undefined;
   const { canceled, filePaths } = await desktop.dialog.showOpenDialog({
     title: '选择项目文件夹',
     properties: ['openDirectory', 'createDirectory'],
@@ -58,16 +94,41 @@ export async function openProjectFolder(scene?: ProjectScene): Promise<ProjectRe
   const [folderPath] = filePaths;
   if (canceled || !folderPath) return null;
   const folder = await reachFolder(folderPath);
-  return (
-    (await findProjectOfFolder(folder)) ??
-    (await findMovedProject(folder)) ??
-    createProject({
-      name: basename(folderPath) || UNNAMED_PROJECT,
-      description: OPENED_FOLDER_DESCRIPTION,
-      folderPath,
-      scene: scene ?? (await detectFolderScene(folderPath)),
-    })
-  );
+  const present = await findProjectOfFolder(folder);
+  if (present) return present;
+  const { owner, perhaps } = findOwner(await findKin(folder));
+  if (owner) return owner.own === 'chosen' ? owner.work : followFolder(owner.work.id, folder);
+  const chosen = { folderPath, folder, scene };
+  if (perhaps.length === 0) return createWork(chosen);
+  open = { ...chosen, perhaps };
+  return null;
+}
+
+/** Whether the chosen folder is that of a certain work; none when there is nothing to ask. */
+export function readFolderQuestion(): FolderQuestion | null {
+  const [asked] = open?.perhaps ?? [];
+  if (!asked) return null;
+  const { id, name, folderPath } = asked.work;
+  return { projectId: id, name, lastPlace: folderPath, isGone: asked.own === 'gone' };
+}
+
+/** Opens the folder as the author says; none when the next question has to be answered first. */
+export async function answerFolderQuestion(
+  projectId: string,
+  isThisWork: boolean,
+): Promise<ProjectRecord | null> {
+  const asked = open;
+  if (asked?.perhaps[0]?.work.id !== projectId) throw new Error('请重新选择文件夹。');
+  // A while has passed since it was chosen, and a new work would make the folder anew.
+  await reachFolder(asked.folder);
+  const perhaps = asked.perhaps.slice(1);
+  if (!isThisWork && perhaps.length > 0) {
+    open = { ...asked, perhaps };
+    return null;
+  }
+  const project = await (isThisWork ? followFolder(projectId, asked.folder) : createWork(asked));
+  open = undefined;
+  return project;
 }
 
 export async function openProjectDirectory(id: string): Promise<void> {

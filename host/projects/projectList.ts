@@ -5,7 +5,7 @@ import { ensureUserWorkspace } from './dataRoots';
 import { createProjectInTurn } from './newProject';
 import { AUTO_CREATED_PROJECT_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
 import { changingProjects, initializeProjectIndex, readProjectIndex } from './projectIndex';
-import { readProjectOf } from './projectStore';
+import { readProjectOf } from './projectRecord';
 
 async function readAllProjects(): Promise<ProjectRecord[]> {
   const index = await readProjectIndex();

@@ -1,59 +1,26 @@
 import { mkdir, realpath, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isRecord } from '../../shared/jsonValues';
 import type { ProjectRecord } from '../../shared/records/project';
+import { desktop } from '../desktop/port';
 import { note } from '../devLog';
-import { readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { isInside } from '../disk/projectPaths';
 import { reachFolder } from '../disk/reachFolder';
 import { followProjectName } from './archive/projectName';
 import { ensureUserWorkspace } from './dataRoots';
+import { findFolderMark, renewMarks } from './folderMark';
 import { isPathSegment } from './projectId';
 import {
   changeProjectIndex,
   changingProjects,
   initializeProjectIndex,
-  type ProjectIndexEntry,
   readProjectIndex,
 } from './projectIndex';
-import {
-  BOOK_DECON_CONTAINER_ID,
-  bookDeconFolder,
-  forgetProjectStateRoot,
-  projectStateRoot,
-} from './stateRoots';
+import { readProjectOf, recordPath, writeProjectRecord } from './projectRecord';
+import { BOOK_DECON_CONTAINER_ID, forgetProjectStateRoot, projectStateRoot } from './stateRoots';
 
 const STATE_FOLDERS = ['artifacts', 'conversations', 'runs', 'skills', 'index'];
 
-type StoredProject = Omit<ProjectRecord, 'folderPath' | 'scene'> & Partial<ProjectRecord>;
-
 const projectNotFound = (id: string): Error => new Error(`Project not found: ${id}`);
-
-async function folderOf(id: string, index: readonly ProjectIndexEntry[]): Promise<string> {
-  if (id === BOOK_DECON_CONTAINER_ID) return bookDeconFolder();
-  const entry = index.find((candidate) => candidate.id === id);
-  return entry?.folderPath ?? join((await ensureUserWorkspace()).projectsPath, id);
-}
-
-export async function readProjectOf(
-  id: string,
-  index: readonly ProjectIndexEntry[],
-): Promise<ProjectRecord | null> {
-  const stored = await readJsonFile<StoredProject>(join(projectStateRoot(id), 'project.json'));
-  if (!isRecord(stored) || !isPathSegment(stored.id)) return null;
-  const { id: ownId, name = ownId, description = '', createdAt, updatedAt } = stored;
-  const { lastConversationId, scene = 'novel' } = stored;
-  return {
-    id: ownId,
-    name,
-    description,
-    createdAt,
-    updatedAt,
-    ...(lastConversationId && { lastConversationId }),
-    scene,
-    folderPath: await folderOf(id, index),
-  };
-}
 
 export async function readProject(id: string): Promise<ProjectRecord | null> {
   if (!isPathSegment(id)) return null;
@@ -72,21 +39,27 @@ export async function ensureProjectFolders(id: string): Promise<void> {
   await Promise.all(STATE_FOLDERS.map((folder) => mkdir(join(root, folder), { recursive: true })));
 }
 
+/** The marks of the folder in which a project goes on, and of one that it leaves behind. */
+interface SeenMarks {
+  readonly now?: string;
+  readonly left?: string;
+}
+
 /** Writes the record and moves the project to the head of the index; only while projects change. */
 export async function writeProjectMetadata(
   project: ProjectRecord,
-  folderMark?: string,
+  { now, left }: SeenMarks = {},
 ): Promise<void> {
-  const { folderPath, ...stored } = project;
-  const { id } = stored;
+  const { id, folderPath } = project;
   const stateRoot = projectStateRoot(id);
   await ensureProjectFolders(id);
-  await writeJsonFileAtomically(join(stateRoot, 'project.json'), stored);
+  await writeProjectRecord(project);
   if (id === BOOK_DECON_CONTAINER_ID) return;
+  const home = desktop.app.getPath('home');
   await changeProjectIndex((entries) => {
-    const known = folderMark ?? entries.find((entry) => entry.id === id)?.folderMark;
+    const marks = renewMarks(entries.find((entry) => entry.id === id) ?? {}, now, left);
     return [
-      { id, folderPath, stateRoot, ...(known && { folderMark: known }) },
+      { id, folderPath, stateRoot, home, ...marks },
       ...entries.filter((entry) => entry.id !== id),
     ];
   });
@@ -99,12 +72,13 @@ export async function writeProjectMetadata(
 function changeProject(
   id: string,
   change: Partial<Pick<ProjectRecord, 'name' | 'lastConversationId' | 'folderPath'>>,
+  marks: SeenMarks & { readonly folderPath?: string } = {},
 ): Promise<ProjectRecord | null> {
   return changingProjects(async () => {
     const project = await readProject(id);
     if (!project) return null;
     const changed = { ...project, ...change, updatedAt: new Date().toISOString() };
-    await writeProjectMetadata(changed);
+    await writeProjectMetadata(changed, marks.folderPath === changed.folderPath ? marks : {});
     return changed;
   });
 }
@@ -117,14 +91,24 @@ export async function touchProject(
   id: string,
   change: Pick<ProjectRecord, 'lastConversationId'> = {},
 ): Promise<void> {
-  await changeProject(id, change).catch((error) =>
-    note({ scope: 'projects', message: String(error), level: 'error', projectId: id }),
-  );
+  try {
+    const { folderPath } = (await readProject(id)) ?? {};
+    // Another folder may have taken its place: a backup, of which nobody has told.
+    const now = folderPath && (await findFolderMark(folderPath));
+    await changeProject(id, change, now ? { folderPath, now } : {});
+  } catch (error) {
+    note({ scope: 'projects', message: String(error), level: 'error', projectId: id });
+  }
 }
 
 /** Goes on with a project where its folder lies now, with its conversations and all that it has. */
-export const followFolder = (id: string, folderPath: string): Promise<ProjectRecord | null> =>
-  changeProject(id, { folderPath });
+export async function followFolder(id: string, folderPath: string): Promise<ProjectRecord | null> {
+  const before = await readProject(id);
+  if (!before) return null;
+  // Before its turn, as above: a silent disk must not hold up the changes of other works.
+  const [now, left] = await Promise.all([folderPath, before.folderPath].map(findFolderMark));
+  return changeProject(id, { folderPath }, { folderPath, now, left });
+}
 
 export async function renameProject(id: string, name: string): Promise<ProjectRecord> {
   const wanted = name.trim();
@@ -164,7 +148,7 @@ export async function deleteProject(id: string): Promise<void> {
     const stateRoot = projectStateRoot(id);
     await changeProjectIndex((entries) => entries.filter((entry) => entry.id !== id));
     // Without its record the project stays away, even when a crash leaves some of its files.
-    await rm(join(stateRoot, 'project.json'), { force: true });
+    await rm(recordPath(id), { force: true });
     if (folder && (await mayRemove(folderPath, folder))) await rm(folderPath, WHOLE);
     await rm(stateRoot, WHOLE);
     forgetProjectStateRoot(id);

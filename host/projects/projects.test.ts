@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
-import { cp, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { desktop } from '../desktop/port';
+import { awaitDamagedRecords } from '../disk/damagedFiles';
 import { ensureUserWorkspace, installDriveFolder, workspaceFolder } from './dataRoots';
 import { createProject, ensureBookDeconProject } from './newProject';
-import { openProjectFolder } from './openFolder';
+import { answerFolderQuestion, openProjectFolder, readFolderQuestion } from './openFolder';
 import { sanitizeProjectId } from './projectId';
 import { readProjectIndex } from './projectIndex';
 import { listProjects } from './projectList';
@@ -104,26 +105,78 @@ test('a folder of the author becomes one project, whatever the way to it, and ou
   expect(existsSync(projectStateRoot('book'))).toBe(false);
 });
 
-test('a folder that was moved is the work that it was, and its copy is another', async () => {
-  const choose = (path: string) =>
+describe('a chosen folder', () => {
+  const open = (path: string) => {
     Object.assign(desktop, {
       dialog: { showOpenDialog: async () => ({ canceled: false, filePaths: [path] }) },
     });
-  const first = join(elsewhere(), '长夜');
-  const moved = join(elsewhere(), '长夜二稿');
-  const copy = join(elsewhere(), '长夜备份');
-  await mkdir(first);
-  choose(first);
-  const project = await openProjectFolder();
-  await renameProject(project?.id ?? '', '长夜将明');
-  await rename(first, moved);
-  await cp(moved, copy, { recursive: true });
-  choose(copy);
-  expect((await openProjectFolder())?.id).not.toBe(project?.id);
-  choose(moved);
-  const again = await openProjectFolder();
-  expect(again).toMatchObject({ id: project?.id, name: '长夜将明', folderPath: moved });
-  expect(await readProject(again?.id ?? '')).toEqual(again);
+    return openProjectFolder();
+  };
+  const place = (name: string) => join(elsewhere(), name);
+  const copy = (from: string, to: string) => cp(place(from), place(to), { recursive: true });
+  const move = (from: string, to: string) => rename(place(from), place(to));
+
+  test('that was moved is the work that it was, and its copy is another', async () => {
+    await mkdir(place('长夜'));
+    const project = await open(place('长夜'));
+    await renameProject(project?.id ?? '', '长夜将明');
+    await move('长夜', '长夜二稿');
+    await copy('长夜二稿', '长夜备份');
+    expect((await open(place('长夜备份')))?.id).not.toBe(project?.id);
+    const again = await open(place('长夜二稿'));
+    expect(again).toMatchObject({ name: '长夜将明', folderPath: place('长夜二稿') });
+    expect(await readProject(project?.id ?? '')).toEqual(again);
+  });
+
+  test('with a backup in its place is asked about, and either leads back to the work', async () => {
+    await mkdir(place('长夜'));
+    const { id = '' } = (await open(place('长夜'))) ?? {};
+    await copy('长夜', '备份');
+    await move('长夜', '旧稿');
+    await move('备份', '长夜');
+    const index = await readFile(indexFile(), 'utf8');
+    expect(await open(place('旧稿'))).toBeNull();
+    const question = { projectId: id, name: '长夜', lastPlace: place('长夜'), isGone: false };
+    expect(readFolderQuestion()).toEqual(question);
+    expect(await readFile(indexFile(), 'utf8')).toBe(index);
+    expect(await answerFolderQuestion(id, true)).toMatchObject({ id, folderPath: place('旧稿') });
+    expect(readFolderQuestion()).toBeNull();
+    await expect(answerFolderQuestion(id, true)).rejects.toThrow('请重新选择文件夹');
+
+    expect(await open(place('长夜'))).toBeNull();
+    expect(await answerFolderQuestion(id, true)).toMatchObject({ id, folderPath: place('长夜') });
+  });
+
+  test('that was restored and worked on is known after it was renamed', async () => {
+    await mkdir(place('长夜'));
+    const { id = '' } = (await open(place('长夜'))) ?? {};
+    await copy('长夜', '备份');
+    await rm(place('长夜'), { recursive: true });
+    await move('备份', '长夜');
+    await touchProject(id);
+    await move('长夜', '长夜三稿');
+    expect(await open(place('长夜三稿'))).toMatchObject({ id, folderPath: place('长夜三稿') });
+  });
+
+  test('on another disk is asked about for each lost namesake, the last used first', async () => {
+    const ids: string[] = [];
+    for (const disk of ['甲盘', '乙盘']) {
+      await mkdir(place(`${disk}/长夜`), { recursive: true });
+      ids.unshift((await open(place(`${disk}/长夜`)))?.id ?? '');
+    }
+    await copy('甲盘', '丙盘');
+    for (const disk of ['甲盘', '乙盘']) await move(disk, `${disk}不在`);
+    const [last = '', first = ''] = ids;
+    expect(await open(place('丙盘/长夜'))).toBeNull();
+    expect(readFolderQuestion()).toMatchObject({ projectId: last, isGone: true });
+    expect(await answerFolderQuestion(last, false)).toBeNull();
+    expect(readFolderQuestion()).toMatchObject({ projectId: first });
+    const copied = await answerFolderQuestion(first, false);
+    expect(ids).not.toContain(copied?.id);
+
+    await move('甲盘不在', '甲盘');
+    expect(await open(place('甲盘/长夜'))).toMatchObject({ id: first });
+  });
 });
 
 test('of two projects in one folder neither takes the other’s documents along', async () => {
@@ -139,12 +192,47 @@ test('of two projects in one folder neither takes the other’s documents along'
   expect((await listProjects()).map(({ id }) => id)).toEqual([again.id]);
 });
 
-test('a damaged index is kept aside, and only the author’s own folders need opening again', async () => {
+test.each(['', '[{"id": "雾', '\0\0\0', '{}'])('an index of %j hides no work', async (damage) => {
+  const own = await createProject({ name: '长篇', folderPath: join(elsewhere(), '长篇') });
   const project = await createProject({ name: '雾渡' });
-  await writeFile(indexFile(), '[{"id": "雾');
-  expect((await listProjects()).map(({ id }) => id)).toEqual([project.id]);
+  await writeFile(indexFile(), damage);
+  expect((await listProjects()).map(({ id }) => id)).toEqual([project.id, own.id]);
   await renameProject(project.id, '雾渡二稿');
-  expect(await readProjectIndex()).toHaveLength(1);
+  expect(await readProject(own.id)).toEqual(own);
+  expect(await readProjectIndex()).toHaveLength(2);
+  expect(await awaitDamagedRecords()).toEqual(['项目列表']);
+});
+
+test.each(['', '{"id": "长', '\0\0\0', '5'])('a record of %j hides no work', async (damage) => {
+  const folderPath = join(elsewhere(), '长篇');
+  await mkdir(join(folderPath, '05-剧本'), { recursive: true });
+  const { id } = await createProject({ name: '长夜将明', folderPath, scene: 'short-drama' });
+  const record = join(projectStateRoot(id), 'project.json');
+  await writeFile(record, damage);
+  expect(await listProjects()).toMatchObject([{ id, name: '长篇', scene: 'short-drama' }]);
+  expect(await readFile(record, 'utf8')).toBe(damage);
+
+  // As long as its folder is away, nobody knows what kind of work it is.
+  await rename(folderPath, `${folderPath}.away`);
+  await expect(renameProject(id, '长夜')).rejects.toThrow('作品文件夹不存在');
+  await rename(`${folderPath}.away`, folderPath);
+  await renameProject(id, '长夜');
+  expect(await readProject(id)).toMatchObject({ name: '长夜', scene: 'short-drama' });
+  const [kept = ''] = (await readdir(projectStateRoot(id))).filter((name) => /damaged/.test(name));
+  expect(await readFile(join(projectStateRoot(id), kept), 'utf8')).toBe(damage);
+  expect(await awaitDamagedRecords()).toEqual(['项目信息']);
+});
+
+test('a record that cannot be read for a moment is never written over', async () => {
+  const { id } = await createProject({ name: '长篇' });
+  const record = join(projectStateRoot(id), 'project.json');
+  await rename(record, `${record}.away`);
+  await mkdir(record);
+  expect(await readProject(id)).toBeNull();
+  await touchProject(id);
+  await rm(record, { recursive: true });
+  await rename(`${record}.away`, record);
+  expect(await readProject(id)).toMatchObject({ name: '长篇' });
 });
 
 test('entries that are damaged hide no other work, and the next change leaves them out', async () => {

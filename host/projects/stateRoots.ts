@@ -19,11 +19,13 @@ export const bookDeconFolder = (): string => join(bookDeconRoot(), '.container')
 
 const recorded = new Map<string, string>();
 
-const legacyProjectStateRoot = (id: string): string => join(workspaceFolder(), 'projects', id);
+/** In the author's home, unless the index says otherwise. */
+export const usualProjectStateRoot = (id: string): string =>
+  join(workspaceFolder(), 'projects', id);
 
 export async function projectStateRootForNewProject(id: string): Promise<string> {
   const { root, source } = await resolveDataRoot();
-  return source === 'install-drive' ? join(root, 'project-state', id) : legacyProjectStateRoot(id);
+  return source === 'install-drive' ? join(root, 'project-state', id) : usualProjectStateRoot(id);
 }
 
 export function seedProjectStateRoots(
@@ -38,7 +40,7 @@ export const forgetProjectStateRoot = (id: string) => recorded.delete(id);
 
 /** Where a project's records lie: conversations, runs, results, statistics. */
 export const projectStateRootOf = (id: string): string =>
-  recorded.get(id) ?? legacyProjectStateRoot(id);
+  recorded.get(id) ?? usualProjectStateRoot(id);
 
 /** The same, for the hidden container too. */
 export const projectStateRoot = (id: string): string =>

@@ -59,7 +59,9 @@ export function updateSkillHubConfig(
 ): Promise<SkillHubConfig> {
   const path = configPath(project.id);
   return inTurn(path, async () => {
-    const stored = await readJsonToChange(path, (value) => (isRecord(value) ? value : null));
+    const stored = await readJsonToChange(path, '技能设置', (value) =>
+      isRecord(value) ? value : null,
+    );
     const config = change(await toConfig(project, stored));
     // The default address is not written down: it may be another one the next time.
     const hubUrl = config.hubUrl === DEFAULT_SKILL_HUB_URL ? '' : config.hubUrl;

@@ -98,6 +98,8 @@ export const projectOperations = {
   getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
   ...operations([
     'openProjectFolder',
+    'readFolderQuestion',
+    'answerFolderQuestion',
     'syncCloudProjects',
     // What was not sent yet lies on this machine, wherever the work does.
     'readDrafts',

@@ -13,6 +13,7 @@ export const shellOperations = {
     'openSigningClaim',
     'logDevEvent',
     'markLatency',
+    'awaitDamagedRecords',
     'analyticsTrack',
     'setAnalyticsSendInDev',
     'getDataDirectory',

@@ -87,10 +87,9 @@ function RequestDialog({
   const [isBusy, setIsBusy] = useState(false);
   const formId = useId();
   const isDestructive = request.kind === 'confirm' && request.destructive;
+  const alternative = request.kind === 'confirm' ? request.alternative : undefined;
 
-  const confirm = async (event: FormEvent) => {
-    event.preventDefault();
-    const act = confirmation(request, answer);
+  const carryOut = async (act?: () => void | Promise<void>) => {
     if (!act || isBusy) return;
     setIsBusy(true);
     try {
@@ -101,6 +100,10 @@ function RequestDialog({
     } finally {
       setIsBusy(false);
     }
+  };
+  const confirm = (event: FormEvent) => {
+    event.preventDefault();
+    void carryOut(confirmation(request, answer));
   };
 
   return (
@@ -125,9 +128,15 @@ function RequestDialog({
               {request.cancelText ?? '取消'}
             </Button>
           )}
+          {alternative && (
+            <Button onClick={() => carryOut(alternative.onChoose)} disabled={isBusy}>
+              {alternative.text}
+            </Button>
+          )}
           <Button
             type="submit"
             form={formId}
+            autoFocus={Boolean(alternative)}
             tone={isDestructive ? 'danger' : 'primary'}
             disabled={isBusy}
             isBusy={isBusy}

@@ -3,6 +3,7 @@ import { track } from '../stores/analytics';
 import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useAuthStore } from '../stores/authStore';
 import { useConversationStore } from '../stores/conversationStore';
+import { tellOfDamagedRecords } from '../stores/damagedRecords';
 import { keepWordsWhileTyping } from '../stores/documents/keepWords';
 import { useSettingsStore } from '../stores/settingsStore';
 import { onWindowReturn } from '../stores/staleness';
@@ -22,6 +23,7 @@ function startOnce(): void {
   useConversationStore.getState().initialize();
   useAuthStore.getState().initialize();
   void useAppUpdateStore.getState().initialize();
+  void tellOfDamagedRecords().catch(() => {});
   loadLaterParts();
 }
 

@@ -19,6 +19,11 @@ export interface ConfirmRequest extends CommonFields {
   readonly kind: 'confirm';
   readonly destructive?: boolean;
   readonly onConfirm: () => void | Promise<void>;
+  /** Another answer than the one that Enter gives. */
+  readonly alternative?: {
+    readonly text: string;
+    readonly onChoose: () => void | Promise<void>;
+  };
 }
 
 export interface PromptRequest extends CommonFields {

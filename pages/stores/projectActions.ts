@@ -1,6 +1,6 @@
 import { conversationKey } from '../../shared/conversationKey';
 import { baseName } from '../../shared/paths';
-import type { ProjectScene } from '../../shared/records/project';
+import type { ProjectRecord, ProjectScene } from '../../shared/records/project';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject, ProjectLocation } from '../bridge/projectOperations';
 import { track } from './analytics';
@@ -8,6 +8,7 @@ import type { ConversationStoreAccess, SharedActions } from './conversationState
 import { forgetComposers } from './documents/keptComposers';
 import { flushEdits } from './documents/openDocument';
 import { errorText } from './errorText';
+import { folderRequest } from './folderRequest';
 import type { MessageRoad } from './messages/messageActions';
 import { selectFirstConversation } from './projectLists';
 import { useSettingsStore } from './settingsStore';
@@ -52,6 +53,31 @@ export function projectActions(
   const { get, set, writeState } = access;
   const workspace = () => useWorkspaceStore.getState();
 
+  /** Shows the work that a folder was opened as; without one, there may be a question about it. */
+  async function showOpened(
+    record: ProjectRecord | null,
+    known: ReadonlySet<string>,
+  ): Promise<void> {
+    if (!record) {
+      const question = await bridge.readFolderQuestion();
+      const answer = async (id: string, isThisWork: boolean) =>
+        showOpened(await bridge.answerFolderQuestion(id, isThisWork), known);
+      if (question) set({ dialogRequest: folderRequest(question, answer) });
+      return;
+    }
+    const project: ListedProject = { ...record, location: 'local' };
+    writeState({
+      projects: [project, ...get().projects.filter(({ id }) => id !== project.id)],
+      projectConversations: { [project.id]: [], ...get().projectConversations },
+    });
+    if (known.has(project.id)) {
+      get().openProject(project);
+      return;
+    }
+    get().createConversationForProject(project);
+    showWork();
+  }
+
   return {
     async createProject(input) {
       const project = await bridge.createProject(input);
@@ -86,19 +112,7 @@ export function projectActions(
 
     async openFolder(scene) {
       const known = new Set(get().projects.map(({ id }) => id));
-      const record = await bridge.openProjectFolder(scene);
-      if (!record) return;
-      const project: ListedProject = { ...record, location: 'local' };
-      writeState({
-        projects: [project, ...get().projects.filter(({ id }) => id !== project.id)],
-        projectConversations: { [project.id]: [], ...get().projectConversations },
-      });
-      if (known.has(project.id)) {
-        get().openProject(project);
-        return;
-      }
-      get().createConversationForProject(project);
-      showWork();
+      await showOpened(await bridge.openProjectFolder(scene), known);
     },
 
     openProject(project) {
@@ -157,7 +171,7 @@ export function projectActions(
           description:
             location === 'cloud'
               ? `确定删除「${name}」吗？它会从云端永久删除，其中的文件和对话都无法恢复。`
-              : `确定删除「${name}」吗？工作区内创建的项目会删除本地项目文件夹，外部打开的文件夹只会从列表移除。`,
+              : `确定删除「${name}」吗？它的对话、档案和改动记录都会永久删除。工作区内创建的项目会连同本地项目文件夹一起删除；外部打开的文件夹留在原处，其中的文稿不受影响。`,
           confirmText: '删除',
           onConfirm: async () => {
             // A folder of the author's own stays, and with it what was typed last.

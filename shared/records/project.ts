@@ -20,6 +20,16 @@ export interface CreateProjectInput {
   readonly scene?: ProjectScene;
 }
 
+/** A folder that was chosen may be that of a work: a moved one, or a copy of it. */
+export interface FolderQuestion {
+  readonly projectId: string;
+  readonly name: string;
+  /** Where its folder was when it was used last. */
+  readonly lastPlace: string;
+  /** Whether there is none any more, or its disk is not connected. */
+  readonly isGone: boolean;
+}
+
 /** Where new data is written. */
 export interface DataDirectoryInfo {
   readonly root: string;

@@ -30,7 +30,7 @@ const conversationQueue = new ConversationQueue({
   read: async () => {
     // A message may count as interrupted only when nobody works on it any more.
     await endLeftoverAgents();
-    const state = await readJsonToChange(queueFile(), (value) => value);
+    const state = await readJsonToChange(queueFile(), '待发消息队列', (value) => value);
     for (const message of runningMessages(state)) await keepKilled(message);
     return state;
   },

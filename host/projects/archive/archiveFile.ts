@@ -27,7 +27,7 @@ export function changeProjectDomain(
 ): Promise<boolean> {
   const path = domainFilePath(projectId);
   return inTurn(path, async () => {
-    const domain = await change(await readJsonToChange(path, normalizeDomain));
+    const domain = await change(await readJsonToChange(path, '项目档案', normalizeDomain));
     if (domain) await writeJsonFileAtomically(path, domain);
     return domain !== null;
   });

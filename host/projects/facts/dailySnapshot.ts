@@ -36,7 +36,7 @@ const readSnapshot = (value: unknown): Omit<DailySnapshot, 'projectId'> | null =
 
 /** The history of the work's days, which the next count writes back with its own day in it. */
 export async function readDailySnapshot(projectId: string): Promise<DailySnapshot> {
-  const stored = await readJsonToChange(dailySnapshotPath(projectId), readSnapshot);
+  const stored = await readJsonToChange(dailySnapshotPath(projectId), '每日字数', readSnapshot);
   return { projectId, days: [], ...stored };
 }
 

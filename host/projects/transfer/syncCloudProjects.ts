@@ -7,7 +7,7 @@ import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { workspaceFolder } from '../dataRoots';
 import { AUTO_CREATED_PROJECT_DESCRIPTION } from '../placeholders';
 import { initializeProjectIndex, readProjectIndex } from '../projectIndex';
-import { readProjectOf } from '../projectStore';
+import { readProjectOf } from '../projectRecord';
 import { PackageLimitError } from './cloudPackage';
 import { type CloudProject, importCloudProject } from './importCloudProject';
 import { forgetProgress, readProgress, settleImport, writeProgress } from './unfinishedImport';

@@ -8,6 +8,8 @@ const now = () => new Date().toISOString();
 
 export const projectAnswers = {
   openProjectFolder: works.openFolder,
+  readFolderQuestion: () => null,
+  answerFolderQuestion: () => null,
   syncCloudProjects: () => ({ triggered: false, synced: [], skipped: [], failed: [] }),
   readDrafts: () => [],
   keepDraft: refuses('浏览器预览模式不保存草稿。'),

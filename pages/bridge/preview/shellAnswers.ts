@@ -34,6 +34,7 @@ export const shellAnswers = {
     console.debug(`[latency:${input.scope ?? 'app'}] ${input.phase}`, input);
     return undefined;
   },
+  awaitDamagedRecords: () => [],
   analyticsTrack: () => ({ queued: false, eventId: '' }),
   setAnalyticsSendInDev: (enabled) => enabled,
   getDataDirectory: refuses('浏览器预览模式无法读取数据目录。'),

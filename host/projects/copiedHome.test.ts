@@ -1,0 +1,78 @@
+import { mkdir, mkdtemp, rm, utimes } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { writeJsonFile } from '../disk/jsonFiles';
+import { copiesOf, createSettler } from './copiedHome';
+
+const today = { home: '/home/新', projectsPath: '/home/新/数据/quenda-workspace/projects' };
+
+test.each([
+  ['/home/旧/.quenda/projects/雾渡', '/home/旧/文稿/雾渡', ['/home/新/文稿/雾渡']],
+  [
+    'C:\\Users\\旧\\.quenda\\projects\\雾渡',
+    'C:\\Users\\旧\\AppData\\quenda-workspace\\projects\\雾渡',
+    [`${today.projectsPath}/雾渡`, '/home/新/AppData/quenda-workspace/projects/雾渡'],
+  ],
+  [
+    '/home/旧/.quenda/projects/雾渡',
+    '/mnt/InkloomData/quenda-workspace/projects/雾渡',
+    [`${today.projectsPath}/雾渡`],
+  ],
+  ['/home/旧/.quenda/projects/雾渡', '/media/盘/雾渡', []],
+  ['/home/旧/.quenda/projects/雾渡', '/home/旧友/雾渡', []],
+  ['/mnt/InkloomData/project-state/雾渡', '/home/旧/雾渡', []],
+])('with its records in %s, the copy of %s may be %j', (stateRoot, folderPath, places) => {
+  expect(copiesOf('雾渡', { folderPath, stateRoot }, today)).toEqual(places);
+});
+
+let root: string;
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'inkloom-homes-'));
+});
+afterEach(() => rm(root, { recursive: true, force: true }));
+
+const OLD = '2030-01-01T00:00:00.000Z';
+const NEW = '2030-01-02T00:00:00.000Z';
+
+/** A home with the record of one work, written so long after the list of works. */
+async function makeHome(name: string, updatedAt: string, secondsAfterIndex = -1) {
+  const quenda = join(root, name, '.quenda');
+  const record = join(quenda, 'projects', '雾渡', 'project.json');
+  await writeJsonFile(join(quenda, 'projects.json'), []);
+  await writeJsonFile(record, { id: '雾渡', updatedAt });
+  const time = 2_000_000_000;
+  await utimes(join(quenda, 'projects.json'), time, time);
+  await utimes(record, time + secondsAfterIndex, time + secondsAfterIndex);
+}
+
+const settle = async () => {
+  const home = join(root, '新');
+  const usualStateRoot = (id: string) => join(home, '.quenda', 'projects', id);
+  const found = await createSettler({ home, usualStateRoot, projectsPath: join(root, 'data') })(
+    '雾渡',
+    {
+      folderPath: join(root, '旧', '文稿', '雾渡'),
+      stateRoot: join(root, '旧', '.quenda', 'projects', '雾渡'),
+    },
+  );
+  return JSON.parse(JSON.stringify(found).replaceAll(root, ''));
+};
+
+test('a copied work lies in today’s home, its folder only where that was copied too', async () => {
+  await makeHome('新', OLD);
+  const records = { home: '/新', stateRoot: '/新/.quenda/projects/雾渡' };
+  expect(await settle()).toEqual(records);
+  await mkdir(join(root, '新', '文稿', '雾渡'), { recursive: true });
+  expect(await settle()).toEqual({ ...records, folderPath: '/新/文稿/雾渡' });
+  // Its author has gone on at the old place as well, with the workbench of that home.
+  await makeHome('旧', NEW);
+  expect(await settle()).toMatchObject({ folderPath: '/新/文稿/雾渡' });
+});
+
+test('a work stays that has no copy here, or that was gone on with from here', async () => {
+  await makeHome('旧', NEW, 5);
+  expect(await settle()).toEqual({});
+  await makeHome('新', OLD);
+  expect(await settle()).toEqual({ home: '/新' });
+});

@@ -1,0 +1,16 @@
+import { bridge } from '../bridge/bridge';
+import { toast } from './toastStore';
+
+/** Long enough to be read while the workbench is still opening. */
+const DURATION = 15_000;
+
+/** Names each record that was found damaged, once. An empty answer says that another page goes on. */
+export async function tellOfDamagedRecords(): Promise<void> {
+  for (;;) {
+    const names = await bridge.awaitDamagedRecords();
+    if (names.length === 0) return;
+    for (const name of names) {
+      toast.warning(`「${name}」的文件已损坏，读不出来。原文件已另存，不会被覆盖。`, DURATION);
+    }
+  }
+}
