@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
 import type { ConversationRecord } from '../../shared/records/conversation';
-import { readJsonList, readListToChange, writeJsonFileAtomically } from '../disk/jsonFiles';
+import { readListToChange, writeJsonFileAtomically } from '../disk/jsonFiles';
+import { findConversations } from './lostConversations';
 import { ensureProjectFolders } from './projectStore';
 import { projectStateRoot } from './stateRoots';
 
@@ -10,10 +11,20 @@ type Conversations = readonly ConversationRecord[];
 const indexPath = (projectId: string): string =>
   join(projectStateRoot(projectId), 'conversations', 'index.json');
 
+/** The list as it stands; one that is damaged or lost is made anew from the messages. */
+async function readList(projectId: string): Promise<Conversations> {
+  const path = indexPath(projectId);
+  const conversations = await readListToChange<ConversationRecord>(path, '对话列表');
+  if (conversations) return conversations;
+  const found = await findConversations(projectId);
+  // To read all messages takes a while: once is enough.
+  if (found.length > 0) await writeJsonFileAtomically(path, found).catch(() => {});
+  return found;
+}
+
 /** What stands there once all changes that were asked for before are made. */
 export async function readConversations(projectId: string): Promise<Conversations> {
-  const path = indexPath(projectId);
-  return inTurn(path, async () => (await readJsonList<ConversationRecord>(path)) ?? []);
+  return inTurn(indexPath(projectId), () => readList(projectId));
 }
 
 /** Runs, renames and pins of one project may come at one time: each sees what the last one left. */
@@ -24,7 +35,7 @@ export async function changeConversations(
   const path = indexPath(projectId);
   return inTurn(path, async () => {
     await ensureProjectFolders(projectId);
-    const before = (await readListToChange<ConversationRecord>(path, '对话列表')) ?? [];
+    const before = await readList(projectId);
     const after = await change(before);
     if (after !== before) await writeJsonFileAtomically(path, after);
     return after;

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { sortConversations } from '../../shared/conversationOrder';
@@ -21,7 +21,7 @@ import {
 import { titleOfExchange } from './conversationTitle';
 import { createProject } from './newProject';
 import { readProject } from './projectStore';
-import { runDir } from './runRecords';
+import { runDir, saveProjectArtifact } from './runRecords';
 
 let project: ProjectRecord;
 beforeEach(async () => {
@@ -127,6 +127,40 @@ test('a damaged list is kept aside, and a run finds its conversation again by th
   expect(await ensureConversationPresent(project, 'nowhere')).toBeUndefined();
   expect(await ensureConversationPresent(project, id)).toMatchObject({ title: '恢复的对话' });
   expect(await listConversations(project.id)).toHaveLength(1);
+});
+
+test.each(['', '[{"id', '\0\0', '{}', undefined])('a list of %j is made anew', async (damage) => {
+  const { id } = await createConversation(project.id, { title: '随便聊聊' });
+  const hidden = await createConversation(project.id, { visibility: 'hidden' });
+  const say = (conversationId: string, role: 'user' | 'assistant', rest = {}) =>
+    appendConversationMessage(project, conversationId, message(role, rest));
+  await say(id, 'user', { content: '写一段夜雨渡口' });
+  await say(id, 'assistant', { createdAt: '2030-01-02T00:00:00.000Z', runId: 'r', failure });
+  await say(hidden.id, 'assistant', { runId: 'branch' });
+  await saveProjectArtifact(project, {
+    id: 'a',
+    title: '',
+    kind: 'assistant-response',
+    content: '雾',
+    createdAt: '2030-01-01T00:00:00.000Z',
+    source: 'codex',
+    runId: 'branch',
+    visibility: 'hidden',
+  });
+  const index = join(dirname(conversationMessagesPath(project, id)), 'index.json');
+  await (damage === undefined ? rm(index) : writeFile(index, damage));
+  const found = {
+    id,
+    title: '一段夜雨渡口',
+    createdAt: '2030-01-01T00:00:00.000Z',
+    updatedAt: '2030-01-02T00:00:00.000Z',
+    status: 'failed',
+    lastRunId: 'r',
+  };
+  expect(await listConversations(project.id)).toMatchObject([found]);
+  expect(JSON.parse(await readFile(index, 'utf8'))).toHaveLength(2);
+  await writeFile(index, '[]');
+  expect(await listConversations(project.id)).toEqual([]);
 });
 
 test('a failure shows that its report has arrived', async () => {

@@ -78,17 +78,21 @@ export async function saveProjectArtifact(
   return { ...artifact };
 }
 
-/** The saved results for display, newest first; none for a project that is not there. */
-export async function listProjectArtifacts(projectId: string): Promise<RunArtifact[]> {
-  if (!isPathSegment(projectId)) return [];
-  await initializeProjectIndex();
+/** Every result that was saved, in no order, those of background branches too. */
+export async function readProjectArtifacts(projectId: string): Promise<readonly RunArtifact[]> {
   const folder = join(projectStateRoot(projectId), 'artifacts');
   const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.json'));
   const artifacts = await mapWithConcurrency(names, FILES_AT_ONCE, (name) =>
     readJsonFile<RunArtifact>(join(folder, name)),
   );
-  return artifacts
-    .filter((artifact) => artifact !== null)
+  return artifacts.filter((artifact) => artifact !== null);
+}
+
+/** The saved results for display, newest first; none for a project that is not there. */
+export async function listProjectArtifacts(projectId: string): Promise<RunArtifact[]> {
+  if (!isPathSegment(projectId)) return [];
+  await initializeProjectIndex();
+  return (await readProjectArtifacts(projectId))
     .filter(
       ({ visibility, content, createdAt }) =>
         visibility !== 'hidden' && typeof content === 'string' && typeof createdAt === 'string',
