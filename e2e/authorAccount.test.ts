@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { openSignInPage, signIn } from './signIn';
 import { killHost, runStart, startWorkbench, until, type Workbench } from './workbench';
@@ -152,6 +152,18 @@ test('an author changes name and picture, and sees what is new until it is read'
   await page.getByRole('heading', { name: '人物关系可以手动改了' }).waitFor();
   await close(page);
   await choose(page, '版本更新');
+  await close(page);
+
+  const withoutItems = async (route: Route) => {
+    const json = { releases: [{ id: 'x', platform: 'web', version: '9', title: '缺了条目' }] };
+    await route.fulfill({ response: await route.fetch(), json });
+  };
+  await page.route('**/api/feature-updates', withoutItems, { times: 1 });
+  await choose(page, '版本更新');
+  await page.getByRole('dialog').getByText('这里的内容暂时显示不出来').waitFor();
+  await close(page);
+  await choose(page, '版本更新');
+  await page.getByRole('heading', { name: '人物关系可以手动改了' }).waitFor();
   await close(page);
 });
 

@@ -97,4 +97,7 @@ test('a file of the author’s takes the place of an installed skill, which can 
   await button('移除').click();
   await button('确认移除').click();
   await page.getByText('还没有自己的技能').waitFor();
+
+  await page.reload();
+  await page.locator('.msg-user', { hasText: '骂他一句' }).getByTitle('已移除').waitFor();
 });

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -301,4 +301,27 @@ test('a question takes no letters from whoever writes elsewhere, and outlives a 
   await page.getByPlaceholder('请输入').fill('旧铜色');
   await page.keyboard.press('Enter');
   await lastReply().getByText('记下了。').waitFor();
+});
+
+test('a reply without end and a damaged one take nothing else along, also after a reload', async () => {
+  const loop = `${'1. '.repeat(2000)}完`;
+  await teachModel(workbench, '念经', [{ text: loop }]);
+  await field().fill('念经');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText(loop.slice(-40)).waitFor();
+  await button('停止任务').waitFor({ state: 'detached' });
+
+  const [projectId, conversationId] = await page.evaluate(async () => {
+    const [project] = (await window.quenda?.listProjects()) ?? [];
+    const [newest] = (await window.quenda?.listConversations(project?.id ?? '')) ?? [];
+    return [project?.id ?? '', newest?.id ?? ''];
+  });
+  const records = join(workbench.userData, '.quenda', 'projects', projectId, 'conversations');
+  const damaged = { type: 'message', id: 'x', role: 'assistant', content: '半截' };
+  const line = JSON.stringify({ ...damaged, events: [{ type: 'file-change' }] });
+  appendFileSync(join(records, `${conversationId}.jsonl`), `${line}\n`);
+  await page.reload();
+  await page.getByText('这里的内容暂时显示不出来').waitFor();
+  await page.getByText(loop.slice(-40)).waitFor();
+  await field().fill('还能写。');
 });
