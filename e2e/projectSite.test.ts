@@ -84,6 +84,37 @@ test('the chapter that is open stays open while the agent writes another', async
   });
 });
 
+test('the keys reach every chapter, and words written by hand are counted on the way back', async () => {
+  const { page } = workbench;
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await page.getByRole('navigation', { name: '章节轨道' }).locator('[aria-current]').focus();
+  for (const [key, chapter] of [
+    ['Home', '第 1 章'],
+    ['End', '第 301 章'],
+    ['ArrowUp', '第 300 章'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await expect.poll(focused).toContain(chapter);
+  }
+
+  await button(/^概览$/).click();
+  const words = async () => {
+    const text = await page.locator('.site-body').innerText();
+    return Number(/([0-9,]+)\s*字\s*累计产出字数/.exec(text)?.[1]?.replaceAll(',', ''));
+  };
+  const before = await words();
+  const chapter = '正文/第301章 归潮.md';
+  await page.keyboard.press('Control+Shift+F');
+  await page.getByRole('textbox', { name: '筛选文件' }).fill('归潮');
+  await page.locator(`.tree-row[title="${chapter}"]`).click();
+  await button('查看预览').click();
+  await button('查看源码').click();
+  await page.getByRole('textbox', { name: chapter }).focus();
+  await page.keyboard.insertText('灯灭了。');
+  await page.getByRole('tab', { name: '项目总控' }).click();
+  await expect.poll(words).toBe(before + 4);
+});
+
 test('a person is opened by key in the graph, and stays open while the documents change', async () => {
   const { page } = workbench;
   const tellOf = (motive: string) =>
@@ -95,7 +126,7 @@ test('a person is opened by key in the graph, and stays open while the documents
       const [work] = (await window.quenda?.listProjects()) ?? [];
       await window.quenda?.rescanProjectDomain(work?.id ?? '');
     });
-  await button('人物谱系').click();
+  await button(/^人物谱系$/).click();
   const graph = page.getByRole('group', { name: '人物关系图 · 主角中心' });
   await graph.getByRole('button', { name: '洛恩 主角 · 守桥人' }).waitFor();
   await button(/^放大$/).click();
