@@ -354,15 +354,28 @@ test('text without keys stands behind a selected scene rule', async () => {
   expect(await text()).toBe('一。\n\n---\n\n字\n\n二。\n');
 });
 
+test('letters that come at once behind a new item stay in their order', async () => {
+  await open('- 甲\n');
+  await placeCaret('last');
+  await page.evaluate(async () => {
+    const enter = { key: 'Enter', keyCode: 13, bubbles: true, cancelable: true };
+    document.querySelector('.ProseMirror')?.dispatchEvent(new KeyboardEvent('keydown', enter));
+    document.execCommand('insertText', false, '一');
+    for (const _ of '12') await new Promise(requestAnimationFrame);
+  });
+  await page.keyboard.insertText('二');
+  expect(await text()).toBe('- 甲\n- 一二\n');
+});
+
 test('the page shows where a scene begins, also when a deletion across it is undone', async () => {
   const scenes = () => page.locator('.ProseMirror > .scene-start').allTextContents();
-  await open('一。\n\n\n二。\n\n三。\n');
-  expect(await scenes()).toEqual(['二。']);
-  await placeBefore('二');
+  await open('雾起。\n\n\n船来。\n\n灯灭。\n');
+  expect(await scenes()).toEqual(['船来。']);
+  await placeBefore('船');
   for (const key of ['ArrowRight', 'Shift+ArrowUp', 'Delete']) await page.keyboard.press(key);
   expect(await scenes()).toEqual([]);
   await page.keyboard.press('Control+z');
-  expect(await scenes()).toEqual(['二。']);
+  expect(await scenes()).toEqual(['船来。']);
 });
 
 test('whoever comes by Tab is led on by it, until something was typed', async () => {

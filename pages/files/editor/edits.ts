@@ -34,13 +34,27 @@ interface Difference {
   readonly isEach: boolean;
 }
 
+/** Enter, undo and moving text make new blocks of old ones. Those that say the same are the same. */
+function asOpened(opened: readonly Node[], blocks: readonly Node[]): Node[] {
+  const kept = new Set(blocks);
+  const gone = opened.filter((block) => !kept.has(block));
+  const byWords = new Map(gone.map((block) => [block.textContent, block]));
+  const own = new Set(opened);
+  return blocks.map((block) => {
+    const old = own.has(block) ? undefined : byWords.get(block.textContent);
+    return old?.eq(block) ? old : block;
+  });
+}
+
 function differencesOf(opened: OpenedText, page: Spaced): readonly Difference[] {
   const isApart = (index: number) => hasBlankLine(gapAbove(opened, index));
-  return diffIndices([...opened.blocks], [...page.blocks]).map(({ buffer1: old, buffer2: now }) => {
-    const [start, count] = old;
-    const others = Array.from({ length: Math.max(0, count - 1) }, (_, i) => start + i + 1);
-    return { old, now, isEach: count === now[1] && others.every(isApart) };
-  });
+  return diffIndices([...opened.blocks], asOpened(opened.blocks, page.blocks)).map(
+    ({ buffer1: old, buffer2: now }) => {
+      const [start, count] = old;
+      const others = Array.from({ length: Math.max(0, count - 1) }, (_, i) => start + i + 1);
+      return { old, now, isEach: count === now[1] && others.every(isApart) };
+    },
+  );
 }
 
 export function editsBetween(opened: OpenedText, page: Spaced): readonly Edit[] {

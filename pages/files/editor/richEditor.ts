@@ -25,6 +25,7 @@ import { addFeatures, type EditorLook } from './features';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
+import { listCaret } from './listCaret';
 import { markdownKit, type Span } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
 import { joinSpace, soundHandlers } from './markdownWriting';
@@ -158,6 +159,7 @@ export async function openRichEditor(
     .use(markdownSchema.flat())
     .use(kit.plugin)
     .use(openedTexts)
+    .use(listCaret)
     .use(sceneStarts);
   if (!look.readOnly) {
     const onDocument = (doc: Node) => {
