@@ -1,9 +1,10 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import type { LocalExpertInput } from '../../shared/records/expert';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
 import { desktop } from '../desktop/port';
+import { awaitDamagedRecords } from '../disk/damagedFiles';
 import { createProject } from '../projects/newProject';
 import { setLocalSkillsPath } from '../skills/skillConfig';
 import { listSkills } from '../skills/skillList';
@@ -119,6 +120,19 @@ describe('an expert of the author’s', () => {
       input: { skillNames: [], allowedSkillNames: [] },
       missing: ['推敲'],
     });
+  });
+
+  test('is saved beside damaged records, and never over those of a newer version', async () => {
+    const file = join(desktop.app.getPath('userData'), 'experts', 'local-experts.json');
+    await writeFile(file, '{"schemaVersion": 1, "exp');
+    const { id } = await save();
+    expect(await listLocalExperts()).toMatchObject([{ id }]);
+    expect(await awaitDamagedRecords()).toEqual(['我的专家']);
+    const newer = '{"schemaVersion":2,"experts":[]}';
+    await writeFile(file, newer);
+    await expect(save()).rejects.toThrow('本地专家记录格式无效。');
+    expect(await readFile(file, 'utf8')).toBe(newer);
+    await rm(file);
   });
 
   test.each([

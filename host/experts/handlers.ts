@@ -18,7 +18,7 @@ type SkillRemovals = Pick<typeof communitySkillChannels, 'communityUninstallPrev
 
 export const expertHandlers: Served<typeof expertChannels & SkillRemovals, Page> = {
   listExperts: async () => {
-    // The author hears of damaged records of their own when they save one; the others stay in use.
+    // The author hears of records in an unknown form when they save one; the others stay in use.
     const own = await listLocalExperts().catch((error) => {
       note({ scope: 'experts.local', message: messageOf(error), level: 'error' });
       return [];

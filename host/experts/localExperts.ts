@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
-import { isRecord, listOf, parseJson } from '../../shared/jsonValues';
+import { isRecord, listOf } from '../../shared/jsonValues';
 import {
   type ExpertRecord,
   type LocalExpertInput,
@@ -10,7 +10,7 @@ import {
 } from '../../shared/records/expert';
 import type { AgentRunInput } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
-import { readIfPresent, writeJsonFileAtomically } from '../disk/jsonFiles';
+import { readJsonToChange, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { listSkills } from '../skills/skillList';
 
 const SCHEMA_VERSION = 1;
@@ -19,22 +19,24 @@ const BINDABLE_KEY = /^(?:builtin|community|local|user)\/[\p{L}\p{N}_-]+$/u;
 
 const filePath = () => join(desktop.app.getPath('userData'), 'experts', 'local-experts.json');
 
-/** The author's own experts. A file that cannot be read is told of: saving would empty it. */
-export async function listLocalExperts(): Promise<ExpertRecord[]> {
-  const bytes = await readIfPresent(filePath());
-  if (!bytes) return [];
-  const stored = parseJson(String(bytes));
+/** A file in a form that a newer version may have given it is refused: saving would empty it. */
+async function readExperts(): Promise<ExpertRecord[]> {
+  const stored = await readJsonToChange(filePath(), '我的专家', (value) => value);
+  if (stored === null) return [];
   const isKnownForm =
     isRecord(stored) && stored.schemaVersion === SCHEMA_VERSION && Array.isArray(stored.experts);
   if (!isKnownForm) throw new Error('本地专家记录格式无效。');
   return (stored.experts as ExpertRecord[]).filter(isRecord);
 }
 
+/** The author's own experts. */
+export const listLocalExperts = (): Promise<ExpertRecord[]> => inTurn(filePath(), readExperts);
+
 function changeLocalExperts<T>(
   change: (experts: readonly ExpertRecord[]) => Promise<readonly [ExpertRecord[], T]>,
 ): Promise<T> {
   return inTurn(filePath(), async () => {
-    const [experts, answer] = await change(await listLocalExperts());
+    const [experts, answer] = await change(await readExperts());
     await writeJsonFileAtomically(filePath(), { schemaVersion: SCHEMA_VERSION, experts });
     return answer;
   });

@@ -1,4 +1,4 @@
-import { join, resolve } from 'node:path';
+import { join, resolve, win32 } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
 import { isRecord, parseJson, textOf } from '../../shared/jsonValues';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -13,6 +13,7 @@ import {
   writeJsonFileAtomically,
 } from '../disk/jsonFiles';
 import { makeFolder } from '../disk/makeFolder';
+import { isInside } from '../disk/projectPaths';
 import { reachFolder } from '../disk/reachFolder';
 import { workspaceFolder } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';
@@ -23,8 +24,18 @@ const configPath = (projectId: string) =>
 
 const defaultLocalFolder = () => join(workspaceFolder(), 'skills');
 
-const localFolder = (project: ProjectRecord, setting: unknown) =>
-  resolve(project.folderPath, textOf(setting) ?? defaultLocalFolder());
+/** The usual folder in the home from which the settings were copied, perhaps on another system. */
+const isUsualElsewhere = ({ folderPath }: ProjectRecord, folder: string) =>
+  win32.isAbsolute(folder) &&
+  /[/\\]\.quenda[/\\]skills[/\\]?$/.test(folder) &&
+  !isInside(folderPath, folder);
+
+function localFolder(project: ProjectRecord, setting: unknown): string {
+  const folder = textOf(setting);
+  return !folder || isUsualElsewhere(project, folder)
+    ? defaultLocalFolder()
+    : resolve(project.folderPath, folder);
+}
 
 const recordOf = <T>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, T>;
 

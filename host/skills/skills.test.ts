@@ -155,6 +155,11 @@ describe('a project with a skills folder of its own', () => {
     expect(relative.localSkillPath).toBe(join(project.folderPath, 'skills'));
     const home = await setLocalSkillsPath(project.id, ' ');
     expect(home.localSkillPath).toMatch(/\.quenda[/\\]skills$/);
+    for (const copied of ['/home/旧/.quenda/skills', 'C:\\Users\\旧\\.quenda\\skills']) {
+      expect(await setLocalSkillsPath(project.id, copied)).toEqual(home);
+    }
+    const own = await setLocalSkillsPath(project.id, '.quenda/skills');
+    expect(own.localSkillPath).toBe(join(project.folderPath, '.quenda', 'skills'));
     await expect(getSkillConfig('none')).rejects.toThrow('Project not found.');
   });
 });
