@@ -49,9 +49,11 @@ const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
 ]);
 const CHAPTER_NAME = /第\s*[0-9０-９一二三四五六七八九十百千万零两]+\s*[章回节]/;
 const OUTLINE_NAME = /[章细大]纲\.[^.]+$/;
+/** Beside a document that is open, Word keeps a file that only says who has opened it. */
+const OPENED_MARK = /^~\$/;
 /** What cloud folders keep of a document that was written in two places: an older text, and no chapter. */
 const CONFLICT_COPY =
-  /[冲衝]突(?:副本|文件|複本|檔案).*[0-9]|[Cc]onflicted copy|\.sync-conflict-|-(?:DESKTOP|LAPTOP)-[0-9A-Z]+\.[^.]+$/;
+  /[冲衝]突(?:副本|文件|複本|檔案).*[0-9]|[(（][^()（）]*[冲衝]突(?:副本|複本)[)）]|[Cc]onflicted copy|\.sync-conflict-|-(?:DESKTOP|LAPTOP)-[0-9A-Z]+\.[^.]+$/;
 const SETTINGS_NAME =
   /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
 
@@ -60,7 +62,8 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   const segments = pathParts(simplified(path));
   const name = segments.at(-1) ?? '';
   if (segments[0] === STATE_FOLDER) return 'state';
-  if (segments[0] === SKILL_DRAFTS_FOLDER || CONFLICT_COPY.test(name)) return 'other';
+  const isLeftover = OPENED_MARK.test(name) || CONFLICT_COPY.test(name);
+  if (segments[0] === SKILL_DRAFTS_FOLDER || isLeftover) return 'other';
   const folder = segments.slice(0, -1).findLast((part) => KNOWN_FOLDERS.has(part)) ?? '';
   const kind = KNOWN_FOLDERS.get(folder);
   const isOutline = OUTLINE_NAME.test(name);

@@ -2,10 +2,12 @@ import { isCloudId } from '../../shared/isCloudId';
 import type { RecountScope } from '../../shared/records/facts';
 import { bridge } from '../bridge/bridge';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
+import { errorText } from './errorText';
 import { noteWarning } from './noteWarning';
 import { useProjectSiteStore } from './projectSiteStore';
 import { PROJECT_SITE_TAB_ID } from './rightPanelTabs';
 import { isStale } from './staleness';
+import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
 
 /** What keeps the overview of the selected work up to date. */
@@ -29,13 +31,19 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
 
   const isShortDrama = () => get().selectedProject?.scene === 'short-drama';
 
-  /** A count that fails leaves the old one in view. */
-  const attempt = async (failure: string, projectId: string, action: () => Promise<unknown>) => {
+  /** A count that fails leaves the old one in view. Whoever pressed a button for it hears why. */
+  const attempt = async (
+    failure: string,
+    projectId: string,
+    action: () => Promise<unknown>,
+    tell: (reason: string) => void = () => {},
+  ) => {
     try {
       await action();
       refreshedAt.set(projectId, Date.now());
     } catch (error) {
       noteWarning(failure, error, { projectId });
+      tell(errorText(error, '没有成功，请稍后重试。'));
     }
   };
 
@@ -86,10 +94,11 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
         await reloadProjectSite();
         return;
       }
-      await attempt('projectSite.rescan.failed', projectId, async () => {
+      const rescan = async () => {
         await bridge.rescanProjectDomain(projectId);
         await recountProjectSite();
-      });
+      };
+      await attempt('projectSite.rescan.failed', projectId, rescan, toast.error);
     },
 
     async refreshProjectSiteOnFocus() {

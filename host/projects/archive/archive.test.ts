@@ -74,6 +74,7 @@ test('a work whose disk is away leaves no empty archive behind', async () => {
   const { folderPath } = project;
   await rename(folderPath, `${folderPath}.away`);
   await refreshProjectDomain(project.id);
+  await expect(rescanProjectDomain(project.id)).rejects.toThrow('作品文件夹不存在');
   expect(await read()).toBeNull();
   await rename(`${folderPath}.away`, folderPath);
   await refreshProjectDomain(project.id);

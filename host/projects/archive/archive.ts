@@ -7,6 +7,7 @@ import type { ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { pushToAll } from '../../channels';
 import { note } from '../../devLog';
+import { reachFolder } from '../../disk/reachFolder';
 import { readProject } from '../projectStore';
 import { changeProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
@@ -132,10 +133,11 @@ async function buildOrFollow(project: ProjectRecord): Promise<void> {
 
 /** Builds the archive anew from the documents and keeps what the stored one knows beyond them. */
 export async function rescanProjectDomain(projectId: string): Promise<void> {
-  await quietly(projectId, 'rescan', async () => {
-    const project = await readProject(projectId);
-    if (project) await rescan(project);
-  });
+  const project = await readProject(projectId);
+  if (!project) return;
+  // Whoever asks for it hears that there is nothing to read.
+  await reachFolder(project.folderPath);
+  await quietly(projectId, 'rescan', () => rescan(project));
 }
 
 /**
