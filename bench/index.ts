@@ -1,6 +1,7 @@
 import { agentTurn } from './agentTurn';
 import { archive } from './archive';
 import { bookSetup } from './bookSetup';
+import { conversationSearch } from './conversationSearch';
 import { conversationSize } from './conversationSize';
 import { documents } from './documents';
 import { firstCharacter } from './firstCharacter';
@@ -37,6 +38,7 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   agentTurn,
   longConversation,
   thousandMessages,
+  conversationSearch,
   conversationSize,
   typing,
   richTyping,

@@ -81,7 +81,7 @@ interface Work {
 }
 
 /** A work as the host would have left it. */
-async function layWork(home: string, { id, name, age, conversations }: Work) {
+export async function layWork(home: string, { id, name, age, conversations }: Work) {
   const folderPath = join(home, 'quenda-workspace', 'projects', id);
   const stateRoot = join(home, '.quenda', 'projects', id);
   await mkdir(join(stateRoot, 'conversations'), { recursive: true });
@@ -133,7 +133,7 @@ const people = Object.fromEntries(
   ]),
 );
 
-async function layWorks(home: string): Promise<string> {
+export async function layWorks(home: string): Promise<string> {
   const entries = [];
   for (let work = 1; work < WORKS; work++) entries.push(await layWork(home, usualWork(work)));
   const long = await layWork(home, longWork);

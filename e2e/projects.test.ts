@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -108,4 +108,40 @@ test('a folder that cannot be opened says why, and its dialog waits for another 
   await choose.click();
   await dialog.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: '旧书' }).first().waitFor();
+});
+
+test('the arrows reach every conversation of a long list, and the row that has the focus keeps it', async () => {
+  const { page, userData } = workbench;
+  const id = await page.evaluate(async () => {
+    const work = await window.quenda?.createProject({ name: '长谈' });
+    await window.quenda?.createConversation(work?.id ?? '', { title: '开头' });
+    return work?.id ?? '';
+  });
+  const index = join(userData, '.quenda/projects', id, 'conversations/index.json');
+  const [first] = JSON.parse(readFileSync(index, 'utf8'));
+  const titles = Array.from({ length: 200 }, (_, at) => `第${at + 1}次商量`);
+  const updatedAt = (at: number) => new Date(Date.now() - at * 60_000).toISOString();
+  const records = titles.map((title, at) => ({
+    ...first,
+    id: `talk-${at}`,
+    title,
+    updatedAt: updatedAt(at),
+  }));
+  writeFileSync(index, JSON.stringify(records));
+  await page.reload();
+
+  const work = page.locator('.side-project', { hasText: '长谈' });
+  await work.getByRole('button', { name: '展开显示' }).click();
+  expect(await work.locator('.side-sub').count()).toBeLessThan(100);
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await work.getByRole('button', { name: titles[0], exact: true }).focus();
+  for (const title of titles.slice(1, 60)) {
+    await page.keyboard.press('ArrowDown');
+    expect(await focused()).toBe(title);
+  }
+  await page.locator('.side-list').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+  await work.getByRole('button', { name: titles[190] }).waitFor();
+  expect(await focused()).toBe(titles[59]);
+  for (const key of ['ArrowRight', 'ArrowDown']) await page.keyboard.press(key);
+  expect(await focused()).toBe(titles[60]);
 });

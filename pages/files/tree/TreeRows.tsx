@@ -2,6 +2,7 @@ import { type ComponentProps, type SyntheticEvent, useMemo, useRef } from 'react
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { classes } from '../../kit/classes';
 import { useOneStop } from '../../kit/oneStop';
+import { useVisibleRows } from '../../kit/useVisibleRows';
 import { useConversationStore } from '../../stores/conversationStore';
 import { EntryButton } from './EntryButton';
 import style from './FileTree.module.css';
@@ -9,7 +10,6 @@ import { FIRST_ROW } from './moveByKey';
 import { openEntry } from './openEntry';
 import { type TreeRow, treeRows, withUnopened } from './treeRows';
 import type { FileTree } from './useFileTree';
-import { useVisibleRows } from './useVisibleRows';
 
 /** What the filter leaves of a tree. It also finds what lies in folders that were never opened. */
 export function useTreeRows({ tree }: FileTree, filter: string) {

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
-import { useVisibleRows } from '../../files/tree/useVisibleRows';
 import { classes } from '../../kit/classes';
 import { useOneStop } from '../../kit/oneStop';
+import { useVisibleRows } from '../../kit/useVisibleRows';
 import style from './Rail.module.css';
 
 /** What the mark of the focus takes around a row. */

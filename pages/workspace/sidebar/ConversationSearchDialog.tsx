@@ -1,7 +1,9 @@
 import { Dialog } from 'radix-ui';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { conversationKey } from '../../../shared/conversationKey';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { keepOpenUnderToasts } from '../../kit/Dialog';
+import { LongList } from '../../kit/LongList';
 import { useReturnedFocus } from '../../kit/returnedFocus';
 import { SearchField } from '../../kit/SearchField';
 import { modifierKeyLabel } from '../../kit/shortcuts';
@@ -15,6 +17,9 @@ import style from './sidebar.module.css';
 const NUMBERED_ROWS = 8;
 
 type Entry = SearchEntry<ListedProject>;
+
+const keyOfEntry = ({ project, conversation }: Entry) =>
+  conversationKey(project.id, conversation.id);
 
 /** Jumps to any conversation by its title or its work. */
 export function ConversationSearchDialog() {
@@ -46,6 +51,7 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
   const selectConversation = useConversationStore((store) => store.selectConversation);
   const [query, setQuery] = useState('');
   const [index, setIndex] = useState(0);
+  const results = useRef<HTMLDivElement>(null);
   const { pinned, recent } = searchConversations(projects, conversations, query);
   const rows = [...pinned, ...recent];
   const active = Math.min(index, Math.max(0, rows.length - 1));
@@ -71,16 +77,17 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
     entries.length > 0 && (
       <section aria-label={title}>
         <p className="menu-label">{title}</p>
-        {entries.map((entry, at) => (
-          <SearchRow
-            key={entry.conversation.id}
-            entry={entry}
-            position={first + at}
-            isActive={first + at === active}
-            onPoint={() => setIndex(first + at)}
-            onOpen={() => open(entry)}
-          />
-        ))}
+        <LongList rows={entries} keyOf={keyOfEntry} kept={active - first}>
+          {(entry, at) => (
+            <SearchRow
+              entry={entry}
+              position={first + at}
+              isActive={first + at === active}
+              onPoint={() => setIndex(first + at)}
+              onOpen={() => open(entry)}
+            />
+          )}
+        </LongList>
       </section>
     );
   return (
@@ -92,9 +99,10 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
         onSearch={(words) => {
           setQuery(words);
           setIndex(0);
+          results.current?.scrollTo(0, 0);
         }}
       />
-      <div className={style.results}>
+      <div ref={results} className={style.results}>
         {section('置顶对话', pinned, 0)}
         {section('近期对话', recent, pinned.length)}
         {rows.length === 0 && <p className="empty">没有找到相关对话</p>}
@@ -119,16 +127,18 @@ function SearchRow({
   const isCurrent = useWorkspaceStore(
     ({ selectedConversationId }) => selectedConversationId === conversation.id,
   );
+  const row = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    if (isActive) row.current?.scrollIntoView({ block: 'nearest' });
+  }, [isActive]);
   return (
     <button
+      ref={row}
       type="button"
       className="menu-item"
       data-highlighted={isActive ? '' : undefined}
       onPointerMove={() => !isActive && onPoint()}
       onClick={onOpen}
-      ref={(row) => {
-        if (isActive) row?.scrollIntoView({ block: 'nearest' });
-      }}
     >
       <i className={style.ring} data-current={isCurrent} />
       <span className="cut grow">{conversation.title}</span>

@@ -7,8 +7,10 @@ import { projectCapabilities } from '../../cloud/cloudIds';
 import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
+import { LongList } from '../../kit/LongList';
 import { ContextMenu, Menu, MenuItem, MenuSeparator } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { projectIcon } from '../ProjectPicker';
 import { ConversationRow } from './ConversationRow';
 import { useCollapsedProjects } from './collapsedProjects';
@@ -117,6 +119,9 @@ export const ProjectSection = memo(function ProjectSection({
   const { createConversationForProject } = useConversationStore.getState();
   const isCollapsed = useCollapsedProjects(({ ids }) => ids.has(project.id));
   const [isExpanded, setIsExpanded] = useState(false);
+  const openId = useWorkspaceStore(({ selectedProjectId, selectedConversationId }) =>
+    isExpanded && selectedProjectId === project.id ? selectedConversationId : null,
+  );
   const shown = isExpanded ? conversations : conversations.slice(0, SHOWN_AT_FIRST);
   const hasMore = conversations.length > SHOWN_AT_FIRST;
   const rows = isCollapsed ? 0 : Math.max(1, shown.length) + Number(hasMore);
@@ -149,7 +154,17 @@ export const ProjectSection = memo(function ProjectSection({
       <ProjectRow project={project} isCollapsed={isCollapsed} />
       <div className={style.conversations} data-open={!isCollapsed} inert={isCollapsed}>
         <div>
-          {shown.map(renderConversation)}
+          {isExpanded ? (
+            <LongList
+              rows={conversations}
+              keyOf={({ id }) => id}
+              kept={conversations.findIndex(({ id }) => id === openId)}
+            >
+              {renderConversation}
+            </LongList>
+          ) : (
+            shown.map(renderConversation)
+          )}
           {conversations.length === 0 && (
             // A work in which nothing was said yet is entered here.
             <button
