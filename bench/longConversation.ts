@@ -4,13 +4,37 @@ import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { openConversation } from '../e2e/conversation';
 import { signIn } from '../e2e/signIn';
-import { startWorkbench } from '../e2e/workbench';
+import { startWorkbench, type Workbench } from '../e2e/workbench';
 import type { Figure } from './index';
+import { middleOf } from './measure';
 
-const QUESTIONS = 20;
+const QUESTIONS = 100;
+/** One slow moment of the machine says nothing. */
+const WATCHED = 5;
 const ANSWER = '好，就这么写。';
 
-/** How many characters a model has to read for one more short question in a long conversation. */
+/** For how many milliseconds the host left a page without an answer at the longest. */
+async function longestSilence({ page }: Workbench, work: () => Promise<unknown>): Promise<number> {
+  const watch = await page.evaluateHandle(() => {
+    const watched = { longest: 0, isOver: false };
+    void (async () => {
+      while (!watched.isOver) {
+        const asked = performance.now();
+        await window.quenda?.getAppUpdateStatus();
+        watched.longest = Math.max(watched.longest, performance.now() - asked);
+        await new Promise((done) => setTimeout(done, 1));
+      }
+    })();
+    return watched;
+  });
+  await work();
+  return watch.evaluate((watched) => {
+    watched.isOver = true;
+    return watched.longest;
+  });
+}
+
+/** What one more short question costs in a long conversation: the model's reading, the host's time. */
 export async function longConversation(): Promise<readonly Figure[]> {
   const sizes: number[] = [];
   const model = createServer(async (request, response) => {
@@ -26,17 +50,30 @@ export async function longConversation(): Promise<readonly Figure[]> {
   });
   await signIn(workbench);
   const conversation = await openConversation(workbench, '长谈');
-  let first = 0;
-  let last = 0;
+  const lengths: number[] = [];
+  const silences: number[] = [];
   for (let i = 1; i <= QUESTIONS; i++) {
     const asked = sizes.length;
-    const answer = await conversation.run(await conversation.queue(`第 ${i} 章的结尾留什么悬念？`));
-    if (answer !== ANSWER) throw new Error(`The model was not heard: ${answer}`);
-    last = sizes[asked] ?? 0;
-    first ||= last;
+    const ask = async () => {
+      const answer = await conversation.run(
+        await conversation.queue(`第 ${i} 章的结尾留什么悬念？`),
+      );
+      if (answer !== ANSWER) throw new Error(`The model was not heard: ${answer}`);
+    };
+    if (i > QUESTIONS - WATCHED) silences.push(await longestSilence(workbench, ask));
+    else await ask();
+    lengths.push(sizes[asked] ?? 0);
   }
   await workbench.stop();
   model.close();
-  console.error(`第 1 个短问题 ${first} 字符，第 ${QUESTIONS} 个 ${last} 字符`);
-  return [{ name: '第二十个短问题让模型读的字符，相对于第一个', figure: last / first, goal: 1.85 }];
+  const [first = 0, twentieth = 0] = [lengths[0], lengths[19]];
+  console.error(`第 1 个短问题 ${first} 字符，第 20 个 ${twentieth} 字符`);
+  return [
+    {
+      name: '第二十个短问题让模型读的字符，相对于第一个',
+      figure: twentieth / first,
+      goal: 1.85,
+    },
+    { name: '第一百个短问题最久占住主机', figure: middleOf(silences), goal: 100, unit: 'ms' },
+  ];
 }
