@@ -297,30 +297,43 @@ export class ChromiumPage extends EventEmitter implements Page {
     this.#tell({ kind: 'answer', id, ...(!isLong && answer) }, contextId);
   }
 
-  /** Has the page put an object of its own into a message, and answers the browser's name for it. */
-  async #askForObject(ask: HostMessage & { kind: 'file' | 'frame' }): Promise<string> {
+  /**
+   * Has the page put an object of its own into a message, and asks the browser about it by name. What
+   * has such a name stays in memory until the browser hears that it is no longer needed.
+   */
+  async #askAboutObject<T>(
+    ask: HostMessage & { kind: 'file' | 'frame' },
+    look: (session: DevToolsSession, objectId: string) => Promise<T>,
+  ): Promise<T> {
     const session = await this.ready;
     const { result } = await session.send('Runtime.evaluate', {
       expression: `(() => { const detail = ${JSON.stringify(ask)}; ${this.#dispatch('detail')}; return detail.${ask.kind} })()`,
     });
-    return result.objectId ?? '';
+    const { objectId = '' } = result;
+    try {
+      return await look(session, objectId);
+    } finally {
+      session.send('Runtime.releaseObject', { objectId }).catch(() => {});
+    }
   }
 
   async #attachView(id: number, src: string): Promise<void> {
-    const session = await this.ready;
-    const objectId = await this.#askForObject({ kind: 'frame', id });
-    const { node } = await session.send('DOM.describeNode', { objectId });
-    if (node.frameId) this.#embedded.attach(id, src, node.frameId, session);
+    await this.#askAboutObject({ kind: 'frame', id }, async (session, objectId) => {
+      const { node } = await session.send('DOM.describeNode', { objectId });
+      if (node.frameId) this.#embedded.attach(id, src, node.frameId, session);
+    });
   }
 
   async #namePaths(id: number, count: number): Promise<void> {
-    const session = await this.ready;
     const paths: string[] = [];
     for (let index = 0; index < count; index++) {
-      const objectId = await this.#askForObject({ kind: 'file', id, index });
-      paths.push(
-        (await session.send('DOM.getFileInfo', { objectId }).catch(() => ({ path: '' }))).path,
+      const path = await this.#askAboutObject({ kind: 'file', id, index }, (session, objectId) =>
+        session.send('DOM.getFileInfo', { objectId }).then(
+          (file) => file.path,
+          () => '',
+        ),
       );
+      paths.push(path);
     }
     this.#tell({ kind: 'paths', id, paths });
   }
