@@ -51,7 +51,7 @@ const RELATION = `${PART}\\s*的?(?:${anyOf(`妈妈 母亲 爸爸 父亲 父母 
     哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
     [前现]任 前[夫妻] 前?[男女]友 未婚[夫妻] 叔叔 伯父 舅舅 舅妈 姑姑 姑妈 [小阿]姨 姨妈 婶婶
     闺蜜 朋友 好友 发小 死党 青梅 竹马 同学 室友 同事 邻居 老师 师父 师傅 徒弟`)}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;
-const OF_SOMEBODY = new RegExp(`^${RELATION}`);
+const OF_SOMEBODY = new RegExp(RELATION);
 
 /** "配角A：" before a name. A letter alone tells people of one part from each other. */
 const ROLE_LABEL = new RegExp(
@@ -163,7 +163,7 @@ export function readPersonHeading(heading: string): PersonHeading {
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
   const behind = others.filter(isPersonName);
   // "女主妈妈：李秀兰" has a name behind the colon, "宿敌 卡恩：剑圣" before it.
-  const relation = behind.length > 0 ? OF_SOMEBODY.exec(first)?.[0] : undefined;
+  const relation = behind.length > 0 && first.search(OF_SOMEBODY) === 0 ? first : undefined;
   const outsideBrackets = beforeColon.length > 0 && !relation ? beforeColon : behind;
   const names = isNameInBrackets ? [inBrackets ?? ''].filter(isPersonName) : outsideBrackets;
   const title = isNameInBrackets
