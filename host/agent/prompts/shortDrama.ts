@@ -58,7 +58,7 @@ ${way}
 
 profile：\`name\` 填项目名；\`oneLine\` 填一句话故事；\`genre\` 填题材，例如「都市复仇」；\`storyLine\` 用一段话讲完全剧。拿不准的键不写，不要填「待定」「未登记」这类占位词。
 
-todos：3-4 条下一步，分为 \`short\`（本轮建议）和 \`long\`（项目长期）。每条有 \`label\` 和 \`prompt\`，prompt 是作者点「执行」后能直接开工的一句话；\`targetPage\` 只能是 \`overview\`、\`settings\`、\`characters\`、\`episodes\`、\`script\` 之一。
+todos：一个数组，3-4 条下一步。每条的 \`scope\` 填 \`short\`（本轮建议）或 \`long\`（项目长期）；还有 \`label\` 和 \`prompt\`，prompt 是作者点「执行」后能直接开工的一句话；\`targetPage\` 只能是 \`overview\`、\`settings\`、\`characters\`、\`episodes\`、\`script\` 之一。
 
 drama：\`statusNote\` 用一句话说明当前阶段；\`decisions\` 是关键决策列表，每项为 \`{ label, value }\`，例如平台、集数、付费墙、结局。
 
