@@ -108,7 +108,7 @@ export function createListener(options: ServiceOptions): RequestListener {
     .route('/api/desktop/claim-first-reward', firstRewardRoutes(store))
     .route('/api/desktop', projectPackageRoutes(store, works))
     // Before the works in the cloud, which answer only their author: these are for everybody.
-    .route('/api', feedRoutes(isControllable, address, news))
+    .route('/api', feedRoutes(address, news))
     .route(
       '/api/writing',
       writingRoutes(store, works, createRunner(store, works, { model, scripts })),

@@ -45,10 +45,14 @@ export const drills = [
 ] as const;
 
 /** Calls to practise with: the studios are invented, and nobody reads what is sent to them. */
-export const calls = [
+export const dramaCalls = [
   ['青芦短剧', '女性成长、都市悬疑', '六十集以内，先交三集剧本和一页人物小传'],
   ['长桥影视', '古装权谋、家庭反转', '前十集成稿，写明付费卡点在哪一集'],
-  ['半山书坊', '种田、年代、经营', '开头一万字，附三百字大纲'],
   ['夜航船工作室', '志怪单元剧', '一个完整单元，五集，不要长线悬念'],
+] as const;
+
+export const calls = [
+  ...dramaCalls,
+  ['半山书坊', '种田、年代、经营', '开头一万字，附三百字大纲'],
   ['麦田听书', '适合朗读的治愈短篇', '八千到一万二千字，对白少于三成'],
 ] as const;

@@ -1,24 +1,27 @@
 const THREAD = 1;
 const EDITOR = 2;
 
-/** Ready prompts: above the composer of a conversation, and beside a selected passage. */
+/**
+ * Ready prompts, above the composer of a conversation and beside a selected passage. They stand there for
+ * novels and for short dramas.
+ */
 export const promptShortcuts = [
   {
-    id: 'next-chapter',
-    title: '写下一章',
-    prompt: '读一下大纲和最近的章节，写出下一章，保持现有的语气和人称。',
+    id: 'go-on',
+    title: '接着写',
+    prompt: '读一下大纲或分集表，再读最近写好的部分，写出下一章或下一集，保持现有的语气。',
     page: THREAD,
   },
   {
     id: 'check-consistency',
     title: '查前后矛盾',
-    prompt: '检查最近的章节和设定、人物文档有没有矛盾，列出原文位置，先不要改。',
+    prompt: '检查最近写好的部分和设定、人物文档有没有矛盾，列出原文位置，先不要改。',
     page: THREAD,
   },
   {
-    id: 'chapter-hook',
-    title: '加强章末',
-    prompt: '给最新一章的结尾写三个不同的悬念，说明各自会把故事带向哪里。',
+    id: 'ending-hook',
+    title: '加强结尾',
+    prompt: '给最新一章或最新一集的结尾写三个不同的悬念，说明各自会把故事带向哪里。',
     page: THREAD,
   },
   { id: 'polish', title: '润色', prompt: '润色这一段，保留原意和语气，不要加长。', page: EDITOR },

@@ -27,10 +27,10 @@ const appConfig = (address: string) => ({
 });
 
 /**
- * What anyone may read. The maker's own news and calls for scripts are not to be had here: these
- * lists are empty, but for some calls to practise with.
+ * What anyone may read. The maker's own news and calls for scripts are not to be had here: there is no
+ * news, and the calls are there to practise with.
  */
-export const feedRoutes = (isPractice: boolean, address: string, news: News) =>
+export const feedRoutes = (address: string, news: News) =>
   new Hono()
     .get('/app-config', (c) => c.json(appConfig(address)))
     .get('/announcements', (c) => c.json({ announcements: news.announcements }))
@@ -38,7 +38,7 @@ export const feedRoutes = (isPractice: boolean, address: string, news: News) =>
     .get('/prompt-shortcuts', (c) => c.json({ promptShortcuts }))
     .get('/drama-pitch', (c) => {
       const allUrl = new URL('/daily/pitch', c.req.url).href;
-      return c.json({ items: isPractice ? practicePitches : [], allUrl });
+      return c.json({ items: practicePitches(allUrl), allUrl });
     })
     .get('/writing/zero-state/labels', (c) => c.json({ labels: { daily: '今天写什么' } }))
     .get('/writing/zero-state', (c) => {
