@@ -51,6 +51,9 @@ const ROLE_PATTERNS: Readonly<Record<DramaRole, RegExp>> = {
   source: /资料|调研|素材|source/i,
 };
 
+/** A storyline tells what happens across the episodes; what is planned for each stands elsewhere. */
+export const isStoryline = (fileName: string): boolean => simplified(fileName).includes('脉络');
+
 export const isDramaTextPath = (path: string): boolean => /\.(?:md|markdown|txt)$/i.test(path);
 
 const mayHaveRole = (path: string) => isDramaTextPath(path) && !path.startsWith('.inkloom/');

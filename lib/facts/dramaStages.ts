@@ -1,3 +1,4 @@
+import { isStoryline } from '../../shared/dramaRoles';
 import type { DramaFacts, OverviewStage } from '../../shared/records/facts';
 import { type DramaFile, sumOf, withRole } from './dramaFiles';
 import { countStorylineEvents } from './dramaTexts';
@@ -7,7 +8,7 @@ export function buildDramaStages(files: readonly DramaFile[], drama: DramaFacts)
   const settings = withRole(files, 'story', 'scenes').length;
   const characters = withRole(files, 'characters').length;
   const beats = withRole(files, 'beats');
-  const storylines = beats.filter(({ name }) => name.includes('脉络'));
+  const storylines = beats.filter(({ name }) => isStoryline(name));
   const events = sumOf(storylines, ({ text }) => countStorylineEvents(text));
   const scripts = withRole(files, 'script').length;
   const scriptParts = [

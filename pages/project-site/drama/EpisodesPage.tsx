@@ -17,7 +17,7 @@ import {
   readBeats,
   titleOf,
 } from './episodes';
-import { readDramaTexts, useDramaEpisodes, useDramaText } from './useDramaEpisodes';
+import { readDramaTexts, useDramaEpisodes } from './useDramaEpisodes';
 
 type ProductionStates = ReadonlyMap<string, EpisodeProductionState>;
 
@@ -46,11 +46,9 @@ function openScript(episodeId: string): void {
 function EpisodeDetail({
   entry,
   state,
-  beatsPath,
 }: {
   readonly entry: EpisodeOutlineEntry;
   readonly state: EpisodeProductionState | undefined;
-  readonly beatsPath: string | undefined;
 }) {
   const { id, beat, production } = entry;
   const summary = beatSummary(beat);
@@ -66,7 +64,7 @@ function EpisodeDetail({
       {beat ? <Facts rows={beatFacts(beat)} /> : <SectionNone>这一集还没有分集卡点。</SectionNone>}
       <h3 className="label">生产状态</h3>
       <EpisodeMarks production={production} state={state} isFull />
-      {beat && <p className="source">来源：{beatsPath}</p>}
+      {beat && <p className="source">来源：{beat.path}</p>}
     </div>
   );
 }
@@ -74,13 +72,11 @@ function EpisodeDetail({
 function Outline({
   entries,
   states,
-  beatsPath,
   selected,
   onSelect,
 }: {
   readonly entries: readonly EpisodeOutlineEntry[];
   readonly states: ProductionStates | undefined;
-  readonly beatsPath: string | undefined;
   readonly selected: EpisodeOutlineEntry;
   readonly onSelect: (id: string) => void;
 }) {
@@ -107,7 +103,7 @@ function Outline({
           })}
         </ol>
       </div>
-      <EpisodeDetail entry={selected} state={states?.get(selected.id)} beatsPath={beatsPath} />
+      <EpisodeDetail entry={selected} state={states?.get(selected.id)} />
     </div>
   );
 }
@@ -115,23 +111,30 @@ function Outline({
 /** The episodes of a short drama: what is planned for each, and what has been made of it. */
 export function EpisodesPage() {
   const { projectId, phase, files, episodes } = useDramaEpisodes();
-  const [beatsFile] = files.beats;
-  const { value: plan = '' } = useDramaText(beatsFile, files);
+  const { value: plans } = useReading(projectId, files, () =>
+    readDramaTexts(projectId ?? '', files.beats),
+  );
   const { value: states } = useReading(projectId, episodes, () =>
     readProduction(projectId ?? '', episodes),
   );
-  const entries = useMemo(
-    () => outlineEpisodes(readBeats(plan, episodes), episodes),
-    [plan, episodes],
+  const beats = useMemo(
+    () =>
+      readBeats(
+        Array.from(plans ?? [], ([path, text]) => ({ path, text })),
+        episodes,
+      ),
+    [plans, episodes],
   );
+  const entries = useMemo(() => outlineEpisodes(beats, episodes), [beats, episodes]);
   const [selectedId, select] = useState<string>();
   const selected = entries.find(({ id }) => id === selectedId) ?? entries[0];
 
   const scripted = entries.filter(({ production }) => production?.script).length;
   const shot = entries.filter(({ production }) => production?.shots).length;
   const reviewed = entries.filter(({ id }) => states?.get(id)?.verdict).length;
-  const next = beatsFile
-    ? `@${beatsFile.path} 排下一集，先给分集卡点，再写剧本。`
+  const lastPlan = beats.at(-1)?.path ?? files.beats[0]?.path;
+  const next = lastPlan
+    ? `@${lastPlan} 排下一集，先给分集卡点，再写剧本。`
     : '先建分集卡点表，再排下一集。';
   const shots = selected
     ? `补齐 ${selected.id.startsWith('row-') ? selected.label : selected.id} 的镜头意图表，每集 12-13 镜。`
@@ -154,13 +157,7 @@ export function EpisodesPage() {
           </span>
         </SectionHead>
         {selected ? (
-          <Outline
-            entries={entries}
-            states={states}
-            beatsPath={beatsFile?.path}
-            selected={selected}
-            onSelect={select}
-          />
+          <Outline entries={entries} states={states} selected={selected} onSelect={select} />
         ) : (
           <SectionNone>
             {phase === 'loading'

@@ -71,6 +71,7 @@ test('a role that the author has pinned takes no other files', () => {
 const made = episodesOf(['05-剧本/EP1.md', '05-剧本/EP3.md']);
 const tableOf = (header: string, ...rows: string[]) =>
   [header, header.replace(/[^|]+/g, '---'), ...rows].map((row) => `|${row}|`).join('\n');
+const planOf = (text: string) => [{ path: '04-分集卡点表.md', text }];
 
 test.each([
   [
@@ -101,14 +102,53 @@ test.each([
   ['without a plan there is what is made', '还没有表', ['EP01 ✓', 'EP03 ✓']],
 ])('%s', (_, plan, outline) => {
   expect(
-    outlineEpisodes(readBeats(plan, made), made).map(
+    outlineEpisodes(readBeats(planOf(plan), made), made).map(
       (entry) => titleOf(entry) + (entry.production ? ' ✓' : ''),
     ),
   ).toEqual(outline);
 });
 
+test.each([
+  [
+    'further documents of the plan add what it lacks, a storyline does not',
+    {
+      '03-故事脉络.md': tableOf('集数|大事', '1-10|相认', '11|翻脸'),
+      '04-分集卡点表-01.md': tableOf('集|集名', '1|夜账', '2|缺钱', '合计|'),
+      '04-分集卡点表-02.md': tableOf('集|集名', '2|旧稿', '3|寿宴', '合计|'),
+      '04-分集卡点说明.md': tableOf('集号|付费', '4|是'),
+    },
+    ['夜账 04-分集卡点表-01.md', '缺钱 04-分集卡点表-01.md', '寿宴 04-分集卡点表-02.md'],
+  ],
+  [
+    'a document without episodes is no plan beside one that names them',
+    {
+      '04-分集/钩子.md': tableOf('钩子|收', '借据|是'),
+      '04-分集/表.md': tableOf('集|集名', '1|夜账'),
+    },
+    ['夜账 04-分集/表.md'],
+  ],
+  [
+    'where no table names episodes, the first is the plan',
+    { '03-脉络.md': tableOf('集名', '寿宴'), '04-分集.md': tableOf('集名', '夜账') },
+    ['夜账 04-分集.md'],
+  ],
+])('%s', (_, texts, found) => {
+  const entries = Object.keys(texts).map((path) => ({
+    path,
+    name: path,
+    kind: 'file' as const,
+    updatedAt: '',
+  }));
+  const documents = groupDramaFiles(entries, undefined).beats.map(({ path }) => ({
+    path,
+    text: Object.entries(texts).find(([name]) => name === path)?.[1] ?? '',
+  }));
+  const rows = readBeats(documents, []).filter(({ cells }) => cells.at(-1));
+  expect(rows.map(({ cells, path }) => `${cells.at(-1)} ${path}`)).toEqual(found);
+});
+
 test('a row tells all but its number, and its summary', () => {
-  const [beat] = readBeats(tableOf('集|集名|一句话冲突|卡点', '1|夜账||太后推门'), made);
+  const [beat] = readBeats(planOf(tableOf('集|集名|一句话冲突|卡点', '1|夜账||太后推门')), made);
   if (!beat) throw new Error('There is no row.');
   expect(beatFacts(beat)).toEqual([
     ['集名', '夜账'],
@@ -116,6 +156,6 @@ test('a row tells all but its number, and its summary', () => {
     ['卡点', '太后推门'],
   ]);
   expect(beatSummary(beat)).toBeUndefined();
-  const [bold] = readBeats(tableOf('集|冲突', '1|太后**不肯**，`他`*走*了 2 * 3'), made);
+  const [bold] = readBeats(planOf(tableOf('集|冲突', '1|太后**不肯**，`他`*走*了 2 * 3')), made);
   expect(beatSummary(bold)).toBe('太后不肯，他走了 2 * 3');
 });

@@ -10,6 +10,7 @@ import {
   applyDramaRolePaths,
   type DramaFile,
   type DramaRolePaths,
+  isStoryline,
 } from '../../../shared/dramaRoles';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { inNameOrder } from '../../../shared/sorting';
@@ -19,6 +20,7 @@ export interface DramaFileGroups {
   readonly scripts: readonly DramaFile[];
   readonly shots: readonly DramaFile[];
   readonly reviews: readonly DramaFile[];
+  /** The storylines come last. */
   readonly beats: readonly DramaFile[];
 }
 
@@ -39,6 +41,8 @@ export interface EpisodeBeatRow {
   readonly cells: readonly string[];
   /** The column that names the episode; -1 without one. */
   readonly idIndex: number;
+  /** The document that it stands in. */
+  readonly path: string;
 }
 
 export interface EpisodeOutlineEntry {
@@ -54,7 +58,9 @@ export function groupDramaFiles(
 ): DramaFileGroups {
   const files = entries.filter(({ kind }) => kind === 'file');
   const { script, shots, review, beats } = applyDramaRolePaths(files, roles);
-  return { scripts: script, shots, reviews: review, beats };
+  const storylines = beats.filter(({ name }) => isStoryline(name));
+  const plans = beats.filter(({ name }) => !isStoryline(name));
+  return { scripts: script, shots, reviews: review, beats: [...plans, ...storylines] };
 }
 
 const inEpisodeOrder = <T extends { readonly id: string }>(episodes: Iterable<T>): readonly T[] =>
@@ -100,22 +106,49 @@ function episodeColumn({ headers, rows }: MarkdownTable): number {
   return naming ?? headed[0] ?? -1;
 }
 
-const idOf = ({ cells, idIndex }: Pick<EpisodeBeatRow, 'cells' | 'idIndex'>) =>
-  episodeIdFromCell(cells[idIndex] ?? '');
+type PlannedRow = Omit<EpisodeBeatRow, 'id' | 'label'>;
+
+const idOf = ({ cells, idIndex }: PlannedRow) => episodeIdFromCell(cells[idIndex] ?? '');
+
+/** A document that may hold the plan. */
+export interface PlanDocument {
+  readonly path: string;
+  readonly text: string;
+}
+
+const tablesIn = ({ path, text }: PlanDocument): readonly (readonly PlannedRow[])[] =>
+  parseMarkdownTables(text).map((table) => {
+    const idIndex = episodeColumn(table);
+    return table.rows.map((cells) => ({ cells, headers: table.headers, idIndex, path }));
+  });
+
+const headOf = ([row]: readonly PlannedRow[]) => row?.headers.join('|');
 
 /**
- * The rows of the plan. Some authors begin a new table with each part of the drama. A row that names no
- * episode belongs to the one at its place, unless that has a row of its own.
+ * The rows of the first document whose tables name episodes. Some authors begin a new table with each part
+ * of the drama, or a new document: one with the same headers adds the episodes that are still missing.
  */
+function plannedRows(documents: readonly PlanDocument[]): readonly PlannedRow[] {
+  const plans = documents
+    .map((document) => tablesIn(document).filter((rows) => rows.some(idOf)))
+    .filter((tables) => tables.length > 0);
+  const [plan, ...others] = plans;
+  if (!plan) return documents.slice(0, 1).flatMap((document) => tablesIn(document)[0] ?? []);
+  const heads = plan.map(headOf);
+  const rows = plan.flat();
+  for (const further of others.flat().filter((table) => heads.includes(headOf(table)))) {
+    const known = new Set(rows.map(idOf)).add(null);
+    rows.push(...further.filter((row) => !known.has(idOf(row))));
+  }
+  return rows;
+}
+
+/** What is planned. A row that names no episode belongs to the one at its place, unless that has its own. */
 export function readBeats(
-  text: string,
+  documents: readonly PlanDocument[],
   episodes: readonly DramaEpisode[],
 ): readonly EpisodeBeatRow[] {
-  const tables = parseMarkdownTables(text).map((table) =>
-    table.rows.map((cells) => ({ cells, headers: table.headers, idIndex: episodeColumn(table) })),
-  );
-  const plans = tables.filter((rows) => rows.some(idOf));
-  const rows = (plans.length > 0 ? plans : tables.slice(0, 1)).flat();
+  const rows = plannedRows(documents);
   const named = new Set(rows.map(idOf));
   return rows.map((row, index) => {
     const cell = row.cells[row.idIndex]?.trim();
