@@ -7,6 +7,16 @@ export type ModelConfig = Partial<DesktopAiAccess['modelConfig']>;
 const BASE_INSTRUCTIONS =
   'You are a writing assistant. Follow the provided writing instructions and save requested files in the workspace. Before a group of tool calls, give one short progress update in the user’s language, describing the next action or verified finding. Put this update in ordinary assistant text, not in reasoning. Do not expose internal deliberation, repeat the same update, or narrate every individual command. For a simple answer, respond directly.';
 
+/**
+ * The shell of Chinese Windows takes a text without a mark of its encoding for GBK, and writes GBK. The
+ * setting against it puts such a mark at the beginning of all that a command writes.
+ */
+const WINDOWS_INSTRUCTIONS =
+  "Begin every shell command with `$PSDefaultParameterValues['*:Encoding']='utf8';`, because the files here are UTF-8 and PowerShell takes them for another encoding. Change texts with apply_patch only, never with shell commands, which put a byte-order mark before what they write.";
+
+const instructionsFor = (platform: string): string =>
+  platform === 'win32' ? `${BASE_INSTRUCTIONS} ${WINDOWS_INSTRUCTIONS}` : BASE_INSTRUCTIONS;
+
 const DEFAULT_CONTEXT = 128_000;
 
 function usableContextPercent({ contextWindow, contextTokens }: ModelConfig): number {
@@ -16,7 +26,11 @@ function usableContextPercent({ contextWindow, contextTokens }: ModelConfig): nu
 }
 
 /** The agent program's catalogue of models, which holds the one model of the turn. */
-export function modelCatalogue(model: string, config: ModelConfig = {}): JsonRecord {
+export function modelCatalogue(
+  model: string,
+  config: ModelConfig = {},
+  platform: string = process.platform,
+): JsonRecord {
   const efforts = config.supportedReasoningEfforts?.length
     ? config.supportedReasoningEfforts
     : ['low'];
@@ -28,7 +42,7 @@ export function modelCatalogue(model: string, config: ModelConfig = {}): JsonRec
     supported_in_api: true,
     priority: 1,
     experimental_supported_tools: [],
-    base_instructions: BASE_INSTRUCTIONS,
+    base_instructions: instructionsFor(platform),
     default_reasoning_level: config.defaultReasoningEffort ?? 'low',
     supported_reasoning_levels: efforts.map((effort) => ({ effort, description: 'Writing' })),
     shell_type: 'shell_command',

@@ -14,6 +14,7 @@ import {
   readSavedThread,
   saveThread,
 } from './codexHome';
+import { scriptProgram } from './scriptProgram';
 
 let folder: string;
 beforeAll(async () => {
@@ -61,9 +62,38 @@ test('the node command passes its arguments on, wherever the program lies', asyn
   await chmod(program, 0o755);
   await chmod(join(folder, 'node'), 0o755);
   expect(execFileSync(join(folder, 'node'), ['a b', '$c', '']).toString()).toBe('1|a b|$c||');
-  expect(nodeShim('C:\\Ink loom.exe', 'win32')).toBe(
-    '@echo off\r\nset ELECTRON_RUN_AS_NODE=1\r\n"C:\\Ink loom.exe" %*\r\n',
-  );
+});
+
+const instructionsOn = (platform: string): string =>
+  String(Object(modelCatalogue('m', {}, platform).models)[0].base_instructions);
+const runtime = { execPath: '/Inkloom', helperExecPath: '/Inkloom Helper' };
+
+test.each([
+  [
+    'the node command reads a path with Chinese in it',
+    nodeShim('C:\\Users\\林遥\\Ink loom.exe', 'win32'),
+    '@echo off\r\nchcp 65001 >nul\r\nset ELECTRON_RUN_AS_NODE=1\r\n"C:\\Users\\林遥\\Ink loom.exe" %*\r\n',
+  ],
+  [
+    'the agent learns how its shell reads UTF-8',
+    instructionsOn('win32').replace(instructionsOn('linux'), ''),
+    expect.stringMatching(
+      /^ Begin every shell command with `\$PSDefaultParameterValues\['\*:Encoding'\]='utf8';`.*apply_patch only/,
+    ),
+  ],
+  ['no other system hears of it', instructionsOn('darwin'), instructionsOn('linux')],
+  [
+    'a script on a Mac stays out of the dock',
+    scriptProgram({ ...runtime, platform: 'darwin' }),
+    '/Inkloom Helper',
+  ],
+  [
+    'a script on Windows runs in the program',
+    scriptProgram({ ...runtime, platform: 'win32' }),
+    '/Inkloom',
+  ],
+])('%s', (_what, found, expected) => {
+  expect(found).toEqual(expected);
 });
 
 test.each([

@@ -3,6 +3,7 @@ import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { scriptProgram } from './scriptProgram';
 
 /** The version of the agent program that the workbench ships. */
 export const CODEX_VERSION = '0.155.0';
@@ -71,10 +72,13 @@ const THREAD_LOST = new RegExp(`\\bthread/resume failed\\b|${REFUSED.join('|')}`
  */
 export const isThreadLost = (error: unknown): boolean => THREAD_LOST.test(String(error));
 
-/** The `node` of the agent's commands: the program that runs the workbench, in its script mode. */
+/**
+ * The `node` of the agent's commands: the program that runs the workbench, in its script mode. The
+ * command shell of Windows reads the path in the system's own encoding until it is told otherwise.
+ */
 export const nodeShim = (program: string, platform = process.platform): string =>
   platform === 'win32'
-    ? `@echo off\r\nset ELECTRON_RUN_AS_NODE=1\r\n"${program}" %*\r\n`
+    ? `@echo off\r\nchcp 65001 >nul\r\nset ELECTRON_RUN_AS_NODE=1\r\n"${program}" %*\r\n`
     : `#!/bin/sh\nELECTRON_RUN_AS_NODE=1 exec '${program.replaceAll("'", "'\\''")}' "$@"\n`;
 
 /**
@@ -90,7 +94,7 @@ export async function prepareHome(home: string, modelCatalogue: unknown): Promis
   await Promise.all([
     write('config.toml', 'sandbox_mode = "danger-full-access"\n', 0o600),
     write('models.json', JSON.stringify(modelCatalogue), 0o600),
-    write(node, nodeShim(process.execPath), 0o755),
+    write(node, nodeShim(scriptProgram()), 0o755),
   ]);
   return commands;
 }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { commandEnvironment } from './commandEnvironment';
 import { endProcessTree } from './processes';
+import { scriptProgram } from './scriptProgram';
 
 export interface Script {
   /** The absolute path of the script. */
@@ -30,7 +31,7 @@ export class ScriptTimeoutError extends Error {}
 export async function runScript(script: Script): Promise<ScriptEnd> {
   const { path, args = [], timeoutMs, signal, mostOutput = Number.POSITIVE_INFINITY } = script;
   signal?.throwIfAborted();
-  const child = spawn(process.execPath, [path, ...args], {
+  const child = spawn(scriptProgram(), [path, ...args], {
     cwd: script.workingDirectory,
     env: { ...commandEnvironment(script.home), ELECTRON_RUN_AS_NODE: '1' },
     stdio: ['ignore', 'pipe', 'pipe'],

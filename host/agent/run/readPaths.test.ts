@@ -14,6 +14,10 @@ test.each([
     `'C:\\Program Files\\PowerShell\\7\\pwsh.exe' -NoProfile -Command 'try { [Console]::OutputEncoding=[System.Text.Encoding]::UTF8 } catch {}\nGet-Content a.md'`,
     'Get-Content a.md',
   ],
+  [
+    `powershell.exe -Command "try { [Console]::OutputEncoding=[System.Text.Encoding]::UTF8 } catch {}\n\\$PSDefaultParameterValues['*:Encoding']='utf8'; Get-Content '第1章.md'"`,
+    "Get-Content '第1章.md'",
+  ],
   ['cat a.md', 'cat a.md'],
   ["bash -lc 'open", "bash -lc 'open"],
 ])('the agent ran %s', (wrapped, expected) => {

@@ -1,8 +1,9 @@
 const SHELL = /(?:^|[/\\])(?:(?:ba|z|da)?sh|(?:pwsh|powershell)(?:\.exe)?)$/i;
 const OPTION = /^-(?:l?c|NoProfile|Command)$/i;
 
-/** Stands before every command that the agent gives to PowerShell. */
-const ENCODING_LINE = /^try \{ \[Console\]::OutputEncoding=.*\n/;
+/** Stands before every command that the agent gives to PowerShell, the second by our instructions. */
+const ENCODING =
+  /^(?:try \{ \[Console\]::OutputEncoding=.*\n)?(?:\s*\$PSDefaultParameterValues\['\*:Encoding'\] *= *['"]utf8['"];?\s*)?/;
 
 /** The words of a command line as a POSIX shell reads them; undefined when a quote stays open. */
 function splitShellWords(command: string): string[] | undefined {
@@ -39,5 +40,5 @@ export function unwrapShellCommand(command: string): string {
   const inner = options.pop();
   const isWrapped =
     SHELL.test(shell) && options.length > 0 && options.every((option) => OPTION.test(option));
-  return isWrapped && inner ? inner.replace(ENCODING_LINE, '') : command;
+  return isWrapped && inner ? inner.replace(ENCODING, '') : command;
 }
