@@ -17,6 +17,13 @@ export const HEAD_BYTES = 8000;
 export const isText = (bytes: Uint8Array): boolean =>
   !bytes.subarray(0, HEAD_BYTES).includes(0) && isUtf8(bytes);
 
+/** The same of a part of a long text, which may begin and end in the middle of a character. */
+export function isPieceOfText(bytes: Uint8Array): boolean {
+  const begin = bytes.findIndex((byte) => (byte & 0xc0) !== 0x80);
+  const ends = [0, 1, 2, 3].map((cut) => bytes.length - cut);
+  return begin >= 0 && begin < 4 && ends.some((end) => isText(bytes.subarray(begin, end)));
+}
+
 /** Tells UTF-8 with a few broken bytes, whose Chinese can still be read, from another encoding. */
 function isMostlyReadable(text: string): boolean {
   const beginning = text.slice(0, 10_000);

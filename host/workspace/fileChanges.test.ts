@@ -108,6 +108,22 @@ test('a run’s changes are told by kind and path, with the texts that it takes 
   expect(deleted).toMatchObject({ previousContent: '别了', diff: '--- before\n+++ after\n-别了' });
 });
 
+test('a document that a command has left in another encoding is marked, and comes back', async () => {
+  const before = { '一.md': '雾渡', '全书.txt': long, '旧稿.txt': gbk, '空.db': '', '改.md': '一' };
+  const run = {
+    '一.md': gbk,
+    '全书.txt': Buffer.concat([Buffer.from(`a${long}${long}${long}${long}`), gbk]),
+    '旧稿.txt': Buffer.concat([gbk, gbk]),
+    '空.db': Buffer.from([0]),
+    '改.md': `a${long}${long}${long}${long}`,
+  };
+  const changes = await changesOf(before, run);
+  const garbled = changes.filter(({ isGarbled }) => isGarbled).map(({ path }) => path);
+  expect(garbled).toEqual(['全书.txt', '一.md']);
+  await revertProjectFileChanges(project.id, changes);
+  expect(await read('一.md')).toBe('雾渡');
+});
+
 test('what could not be read before a run is no new file, which an undo would delete', async () => {
   await lay({ 'a.md': '一', '卷/b.md': '二', '新.md': '三' });
   const before = new Map(await snapshotProjectFiles(project));

@@ -22,6 +22,10 @@ function textOf(digest: FileDigest | undefined): string | undefined {
   return text && Buffer.from(text.buffer, text.byteOffset, text.byteLength).toString();
 }
 
+/** Whether who reads a file as before finds no text in it any more. */
+const isGarbled = (before: FileDigest | undefined, after: FileDigest | undefined): boolean =>
+  before?.isText === true && before.size > 0 && after?.isText === false;
+
 /** What became of one file; none when it is as it was. */
 function describeChange(
   path: string,
@@ -40,6 +44,7 @@ function describeChange(
     nextContent: after && nextContent,
     previousHash: previousContent === undefined ? before?.hash : undefined,
     nextHash: after?.hash,
+    ...(isGarbled(before, after) && { isGarbled: true }),
     status: 'applied',
   };
 }

@@ -75,7 +75,7 @@ export async function readKeptSnapshot(place: string): Promise<ProjectFileSnapsh
   const expected = Number(readLine()?.files);
   let count = 0;
   for (let line = at > 0 && readLine(); line; line = at < bytes.length && readLine()) {
-    const { path, state, hash, size, length } = line;
+    const { path, state, hash, size, isText, length } = line;
     const text = typeof length === 'number' ? bytes.subarray(at, at + length) : undefined;
     // The host was killed in the middle of it.
     if (text && text.length !== length) break;
@@ -84,7 +84,7 @@ export async function readKeptSnapshot(place: string): Promise<ProjectFileSnapsh
     if (state === 'gone') snapshot.delete(String(path));
     else if (state === 'unread') snapshot.set(String(path), null);
     else {
-      const digest = { hash: String(hash), size: Number(size) };
+      const digest = { hash: String(hash), size: Number(size), isText: isText === true };
       snapshot.set(String(path), text ? { ...digest, text: new Uint8Array(text) } : digest);
     }
   }

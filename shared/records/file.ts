@@ -58,6 +58,8 @@ export interface ProjectFileChange {
   readonly nextHash?: string;
   /** Another run has written to the file as well meanwhile: an undo takes that along. */
   readonly hasOtherWriter?: true;
+  /** It was text in UTF-8 before the run and is none after it, as a command leaves it that takes another encoding. */
+  readonly isGarbled?: true;
   readonly status: 'applied';
 }
 

@@ -1,7 +1,7 @@
 import { createHash, hash } from 'node:crypto';
 import { join } from 'node:path';
 import { excludedProjectDirectoryNames } from '../../constants';
-import { isText, isUnfinishedDocument } from '../documents';
+import { isPieceOfText, isText, isUnfinishedDocument } from '../documents';
 import { readEntriesSync } from '../folderEntries';
 import { readPages } from './readPages';
 import { textKeeper } from './textKeeper';
@@ -10,6 +10,8 @@ export interface FileDigest {
   /** SHA-256 of all bytes. */
   readonly hash: string;
   readonly size: number;
+  /** Whether it is text in UTF-8. Nobody looks into a file that still has its known digest. */
+  readonly isText: boolean;
   /**
    * The text in UTF-8, only when it is not too long and can be written back without loss. As bytes
    * it stays out of the way of the host's memory management, which would hold up the windows.
@@ -43,11 +45,15 @@ export function listCompared(root: string, prefix = ''): string[] {
 }
 
 /** The digest of a file that holds just these bytes. */
-export const digestBytes = (bytes: Uint8Array): FileDigest => ({
-  hash: createHash('sha256').update(bytes).digest('hex'),
-  size: bytes.length,
-  text: bytes.length <= MAX_KEPT_BYTES && isText(bytes) ? new Uint8Array(bytes) : undefined,
-});
+export function digestBytes(bytes: Uint8Array): FileDigest {
+  const isWhole = isText(bytes);
+  return {
+    hash: createHash('sha256').update(bytes).digest('hex'),
+    size: bytes.length,
+    isText: isWhole,
+    text: isWhole && bytes.length <= MAX_KEPT_BYTES ? new Uint8Array(bytes) : undefined,
+  };
+}
 
 const digestFile = (
   path: string,
@@ -59,18 +65,25 @@ const digestFile = (
     if (bytes.length > MAX_KEPT_BYTES) return digestLongFile(bytes, readOn);
     // In one step: for a short text, making ready to go on takes longer than the digest itself.
     const digest = hash('sha256', bytes);
-    const isKept = digest !== known && isText(bytes);
-    return { hash: digest, size: bytes.length, text: isKept ? keep(bytes) : undefined };
+    const isNew = digest !== known && isText(bytes);
+    return {
+      hash: digest,
+      size: bytes.length,
+      isText: isNew,
+      text: isNew ? keep(bytes) : undefined,
+    };
   });
 
 function digestLongFile(first: Buffer, readOn: () => Buffer): FileDigest {
   const digest = createHash('sha256');
   let size = 0;
+  let isWhole = true;
   for (let bytes = first; bytes.length > 0; bytes = readOn()) {
     digest.update(bytes);
     size += bytes.length;
+    isWhole &&= isPieceOfText(bytes);
   }
-  return { hash: digest.digest('hex'), size };
+  return { hash: digest.digest('hex'), size, isText: isWhole };
 }
 
 /** A file that still has its `known` digest comes without its text. */

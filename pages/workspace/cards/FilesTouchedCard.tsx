@@ -36,7 +36,12 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
         )}
       </header>
       {files.map((file) => (
-        <TouchedFileRow key={file.path} file={file} onOpen={(path) => openProjectFile(path)}>
+        <TouchedFileRow
+          key={file.path}
+          file={file}
+          reverted={reverted}
+          onOpen={(path) => openProjectFile(path)}
+        >
           {file.changes.some(({ hasOtherWriter }) => hasOtherWriter) && (
             <UndoButtons changes={file.changes} reverted={reverted} path={file.path} />
           )}

@@ -9,20 +9,31 @@ const hasOtherWriter = ({ changes }: TouchedFile): boolean =>
 /** A changed file in one line, with what can be done to it alone. */
 export function TouchedFileRow({
   file,
+  reverted,
   onOpen,
   children,
 }: {
   readonly file: TouchedFile;
+  readonly reverted: ReadonlySet<string>;
   readonly onOpen: (path: string) => void;
   readonly children?: ReactNode;
 }) {
   const { path } = file;
+  const isGarbled = file.changes.some((change) => change.isGarbled);
   return (
     <div className="files-row">
       <button type="button" className="grow" title={path} onClick={() => onOpen(path)}>
         <span className="what">{changeActionLabel(file)}</span>
         <PathName path={path} className="grow" />
         {hasOtherWriter(file) && <span className="tag">另一对话也写过</span>}
+        {isGarbled && !reverted.has(path) && (
+          <span
+            className="tag tag-warning"
+            title="这个文件不再是 UTF-8 编码。撤销会恢复原来的文字。"
+          >
+            可能成了乱码
+          </span>
+        )}
         <ChangeCounts files={[file]} />
       </button>
       {children}

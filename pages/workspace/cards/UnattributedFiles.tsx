@@ -43,6 +43,7 @@ export function UnattributedFiles({ events }: { readonly events: readonly RunEve
         <TouchedFileRow
           key={file.path}
           file={file}
+          reverted={reverted}
           onOpen={(path) => reviewChangedFiles(changes, path)}
         >
           <UndoButtons changes={file.changes} reverted={reverted} path={file.path} isUnattributed />
