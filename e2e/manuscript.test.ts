@@ -168,6 +168,22 @@ test('a selected passage goes to the message, with its place in the file', async
   expect(await page.locator('.select-bar').count()).toBe(0);
 });
 
+test('a chapter that is copied from its page is the text that stands there, with its scenes', async () => {
+  const { page } = workbench;
+  agentWrites('# 第二章\n\n　　**雾**起\\~。\n船来。\n\n\n三天以后。\n', OTHER);
+  await open(OTHER);
+  await page.locator('article').getByText('三天以后').waitFor();
+  const copied = await page.evaluate(() => {
+    const text = document.querySelector('article > section') as HTMLElement;
+    getSelection()?.selectAllChildren(text);
+    const clipboardData = new DataTransfer();
+    const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
+    text.dispatchEvent(event);
+    return clipboardData.getData('text/plain');
+  });
+  expect(copied).toBe('　　雾起~。\n船来。\n\n\n三天以后。');
+});
+
 test('words from the middle of one of three thousand chapters are found, and their line is shown', async () => {
   const { page } = workbench;
   const paragraphs = '雾从河面上漫过来，桥那头有人喊他的名字。\n\n'.repeat(40);

@@ -11,7 +11,7 @@ function linesAbove(block: Element): number {
 
 /** What a page says at this place otherwise than by its text. */
 function signOf(element: Element): string | undefined {
-  if (element.matches('[data-footnote-backref], .sr-only')) return '';
+  if (element.matches('[data-footnote-backref]')) return '';
   if (element.matches('br')) return '\n';
   if (element.matches('hr')) return '———';
   if (element.matches('[data-type="frontmatter"]')) return `---\n${element.textContent}\n---`;
