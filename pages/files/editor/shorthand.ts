@@ -22,9 +22,9 @@ export function readFormula(view: EditorView, place: number, next: string): bool
   return isDecided === true && readShorthand(view, place) === true;
 }
 
-/** Looks for shorthand in text that now stands behind this place. */
+/** Looks for shorthand in text that now stands behind this place. A wide blank is a letter like others. */
 export function readTyped(view: EditorView, place: number, text: string): void {
-  if (readFormula(view, place, text) || text.endsWith('$')) return;
+  if (readFormula(view, place, text) || /[$　]$/.test(text)) return;
   readShorthand(view, place + text.length);
 }
 
