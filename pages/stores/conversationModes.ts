@@ -23,6 +23,10 @@ export interface ExpertOption {
 
 export const isLocalExpert = (mode: string): boolean => mode.startsWith('local-expert-');
 
+/** Whether an author has deleted the expert of this mode; nobody can tell until the experts are read. */
+export const isDeletedExpert = (mode: string, experts: readonly ExpertRecord[]): boolean =>
+  isLocalExpert(mode) && experts.length > 0 && !experts.some(({ id }) => id === mode);
+
 export const byExpertOrder = (a: ExpertRecord, b: ExpertRecord): number =>
   (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || a.name.localeCompare(b.name, 'zh-CN');
 

@@ -66,12 +66,21 @@ export function expertPinActions({ get, set }: ConversationStoreAccess): ExpertP
 
     async setExpertPinned(expertId, isPinned) {
       const others = get().pinnedExpertIds.filter((id) => id !== expertId);
-      if (isPinned && others.length >= maxPinnedExperts) {
+      const { experts } = get();
+      const isLiving = (pin: string) => experts.some(({ id, enabled }) => id === pin && enabled);
+      if (isPinned && others.filter(isLiving).length >= maxPinnedExperts) {
         get().showNotice(
           '常驻专家已达上限',
           `对话栏最多常驻 ${maxPinnedExperts} 位专家，请先取消一位。`,
         );
         return;
+      }
+      // A pin without an expert takes no place, but its expert may only be away with the service.
+      if (isPinned && others.length >= maxPinnedExperts) {
+        others.splice(
+          others.findIndex((id) => !isLiving(id)),
+          1,
+        );
       }
       const ids = isPinned ? [...others, expertId] : others;
       keep(ids);

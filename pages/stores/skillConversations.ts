@@ -24,7 +24,10 @@ function hasUnsentWords(): boolean {
 }
 
 /** For pages that begin a conversation of their own: what the author has typed is not theirs to drop. */
-export function askBeforeNewSheet(begin: () => void | Promise<void>): void {
+export function askBeforeNewSheet(
+  begin: () => void | Promise<void>,
+  title = '开始新的技能对话？',
+): void {
   if (!hasUnsentWords()) {
     void begin();
     return;
@@ -32,7 +35,7 @@ export function askBeforeNewSheet(begin: () => void | Promise<void>): void {
   conversations().ask({
     id: `new-sheet-${crypto.randomUUID()}`,
     kind: 'confirm',
-    title: '开始新的技能对话？',
+    title,
     description: '当前有未发送的内容或附件。继续会放弃这些草稿内容，历史对话保留。',
     cancelText: '返回保留草稿',
     confirmText: '放弃草稿并继续',

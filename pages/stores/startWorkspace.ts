@@ -2,11 +2,17 @@ import { conversationKey } from '../../shared/conversationKey';
 import { inTurn } from '../../shared/inTurn';
 import { isCloudId } from '../../shared/isCloudId';
 import type { AgentRuntimeStatus } from '../../shared/records/agentRuntime';
+import type { ExpertRecord } from '../../shared/records/expert';
 import { bridge } from '../bridge/bridge';
 import { useCloudErrorStore } from '../cloud/cloudErrorStore';
 import { projectCapabilities } from '../cloud/cloudIds';
 import { signedInUserId, useAuthStore } from './authStore';
-import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from './conversationModes';
+import {
+  DEFAULT_CONVERSATION_MODE,
+  FREE_MODE,
+  isDeletedExpert,
+  isLocalExpert,
+} from './conversationModes';
 import { offerLeftWords } from './documents/openDocument';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
@@ -125,11 +131,20 @@ async function loadExperts({ get, set }: MessageRoad): Promise<void> {
   const experts = await readExperts();
   set({ experts });
   void get().refreshExpertPins();
+  leaveDeletedExpert(useWorkspaceStore.getState(), experts);
   const { conversationMode: mode, setConversationMode } = useWorkspaceStore.getState();
   const enabled = experts.filter((expert) => expert.enabled);
   const isKnown =
     mode === FREE_MODE || isLocalExpert(mode) || enabled.some(({ id }) => id === mode);
   if (!isKnown) setConversationMode(enabled[0]?.id ?? DEFAULT_CONVERSATION_MODE);
+}
+
+/** A conversation that has begun asks for another expert; a new one simply begins without the old. */
+function leaveDeletedExpert(sheet: WorkspaceStore, experts: readonly ExpertRecord[]): void {
+  const { selectedConversationId, conversationMode, setConversationMode } = sheet;
+  if (selectedConversationId === null && isDeletedExpert(conversationMode, experts)) {
+    setConversationMode(DEFAULT_CONVERSATION_MODE);
+  }
 }
 
 const keyOf = ({ selectedProjectId, selectedConversationId }: WorkspaceStore) =>
@@ -185,6 +200,7 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
       // The service does not know the author's own experts.
       selection.setConversationMode(FREE_MODE);
     }
+    leaveDeletedExpert(selection, get().experts);
     if (projectId && hasOtherProject) void offerLeftWords(projectId).catch(ignored);
     // Whatever shows the tree anew may have brought files or taken them away.
     if (selection.fileTreeRefreshToken !== before.fileTreeRefreshToken) refreshReferenceFiles();

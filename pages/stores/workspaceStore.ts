@@ -178,8 +178,8 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       if (comesAlong) get().setInstruction(instruction);
     },
     setConversationMode(conversationMode) {
-      set({ lastConversationMode: conversationMode });
       setComposer({ conversationMode });
+      set({ lastConversationMode: conversationMode });
     },
     setInstruction: (instruction) => setComposer({ instruction }),
     addToInstruction(text) {

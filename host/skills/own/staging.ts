@@ -19,6 +19,7 @@ import {
   installedRecord,
   isLive,
   readUserSkills,
+  type UserSkillInstallation,
   type UserSkills,
   userSkillsRoot,
 } from './userSkillIndex';
@@ -165,11 +166,15 @@ export async function reopenStaging(token: string): Promise<StagingRecord & { fo
 }
 
 export async function readUserSkillPreview(token: string): Promise<UserSkillPreview> {
-  const { preview } = await reopenStaging(token);
+  const { preview, draftId } = await reopenStaging(token);
   const live = Object.values(await knownSkills()).filter(isLive);
+  // Each run takes the draft in anew: unchanged, it is still what was installed.
+  const isSameDraft = ({ creationDraftId, digest }: UserSkillInstallation) =>
+    draftId !== undefined && creationDraftId === draftId && digest === preview.digest;
   const installed =
     live.find(({ installedToken }) => installedToken === token) ??
-    live.find(({ id }) => id === preview.installedId);
+    live.find(({ id }) => id === preview.installedId) ??
+    live.find(isSameDraft);
   return { ...preview, installedSkill: installed && installedRecord(installed) };
 }
 

@@ -188,6 +188,10 @@ describe('a skill that the agent writes', () => {
     const second = await readUserSkillPreview((await finish('4', '二')).token ?? '');
     const skill = await install(second);
     expect(skill.userOrigin).toBe('conversation');
+    const again = async (runId: string, text: string) =>
+      (await readUserSkillPreview((await finish(runId, text)).token ?? '')).installedSkill?.id;
+    expect(await again('thanks', '二')).toBe(skill.id);
+    expect(await again('change', '二又二')).toBeUndefined();
     await removeUserSkill(skill.id);
     const third = await readUserSkillPreview((await finish('5', '三')).token ?? '');
     expect(third.targetId).toBe(skill.id);

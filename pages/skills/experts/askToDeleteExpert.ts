@@ -13,9 +13,10 @@ export const askToDeleteExpert = ({ id, name }: ExpertRecord): void =>
     destructive: true,
     onConfirm: async () => {
       await bridge.deleteLocalExpert(id);
-      useConversationStore.setState(({ experts, pinnedExpertIds }) => ({
+      useConversationStore.setState(({ experts }) => ({
         experts: experts.filter((expert) => expert.id !== id),
-        pinnedExpertIds: pinnedExpertIds.filter((pinned) => pinned !== id),
       }));
+      // As if the author had taken it away before: the pins are kept in two more places.
+      await useConversationStore.getState().setExpertPinned(id, false);
     },
   });

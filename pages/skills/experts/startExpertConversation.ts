@@ -15,5 +15,5 @@ export function startExpertConversation({ id }: ExpertRecord, prompt = ''): void
     const { setConversationMode, setInstruction } = useWorkspaceStore.getState();
     setConversationMode(id);
     setInstruction(prompt);
-  });
+  }, '开始新的对话？');
 }

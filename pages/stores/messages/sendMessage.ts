@@ -10,7 +10,12 @@ import { cloudId, projectCapabilities } from '../../cloud/cloudIds';
 import { CloudRunError } from '../../cloud/cloudRunState';
 import { allAttached } from '../attaching';
 import { signedInUserId, useAuthStore } from '../authStore';
-import { DEFAULT_CONVERSATION_MODE, FREE_MODE, isLocalExpert } from '../conversationModes';
+import {
+  DEFAULT_CONVERSATION_MODE,
+  FREE_MODE,
+  isDeletedExpert,
+  isLocalExpert,
+} from '../conversationModes';
 import { flushEdits } from '../documents/openDocument';
 import { asSentence, errorText } from '../errorText';
 import { expandLibraryMentions } from '../libraryBooks';
@@ -155,9 +160,7 @@ export function messageSending(
     const askedAt = Date.now();
     let sheet: Sheet = workspace();
     const { conversationMode: mode } = sheet;
-    const { experts } = get();
-    const isDeleted = experts.length > 0 && !experts.some(({ id }) => id === mode);
-    if (isLocalExpert(mode) && isDeleted) {
+    if (isDeletedExpert(mode, get().experts)) {
       get().showNotice('专家已删除', '请重新选择专家后发送。');
       return false;
     }
