@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { panelBounds, scaledBounds, usualPlace } from './petBounds';
+import { panelBounds, scaledBounds, standingBounds, usualPlace } from './petBounds';
 
 const screen = { x: 0, y: 25, width: 1440, height: 875 };
 
@@ -19,6 +19,23 @@ test('a new pet can grow to its full size where it stands', () => {
   const place = usualPlace(screen);
   expect(place).toEqual({ x: 1052, y: 404 });
   expect(scaledBounds(2, place, screen).scale).toBe(2);
+});
+
+test('dragged at 125 %, where every reading and writing rounds outwards, the pet keeps its size', () => {
+  const outwards = ({ x, y, width, height }: typeof screen, scale: number) => {
+    const [left, top] = [Math.floor(x * scale), Math.floor(y * scale)];
+    const [right, bottom] = [Math.ceil((x + width) * scale), Math.ceil((y + height) * scale)];
+    return { x: left, y: top, width: right - left, height: bottom - top };
+  };
+  let given = { x: 101, y: 103, width: 180, height: 230 };
+  for (let step = 0; step < 50; step++) {
+    const read = outwards(outwards(given, 1.25), 1 / 1.25);
+    const { x, y, ...size } = standingBounds(given, read);
+    given = { x: x + 1, y: y + 1, ...size };
+  }
+  expect(given).toEqual({ x: 151, y: 153, width: 180, height: 230 });
+  const moved = { ...given, x: 900, width: 181 };
+  expect(standingBounds(given, moved)).toEqual({ ...given, x: 900 });
 });
 
 test.each([

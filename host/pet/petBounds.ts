@@ -26,6 +26,19 @@ export const usualPlace = (area: Rectangle): Point => ({
   y: Math.round(area.y + area.height - largestSize.height - MARGIN.bottom),
 });
 
+/** By so much a window may seem to have changed where a point is no whole number of pixels. */
+const ROUNDING = 2;
+
+/**
+ * Where a window stands that was given a place: there, unless the system has moved it. At 125 % Windows
+ * rounds outwards with each reading and each writing, and the pet would grow with every step.
+ */
+export function standingBounds(given: Rectangle, read: Rectangle): Rectangle {
+  const side = (name: keyof Rectangle) =>
+    Math.abs(read[name] - given[name]) > ROUNDING ? read[name] : given[name];
+  return { x: side('x'), y: side('y'), width: side('width'), height: side('height') };
+}
+
 /** The pet keeps its upper left corner and grows no further than the screen goes. */
 export function scaledBounds(scale: number, { x, y }: Point, area: Rectangle) {
   const room = Math.min(

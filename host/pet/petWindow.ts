@@ -3,7 +3,7 @@ import { petChannels } from '../../bridge/channels/pet';
 import type { Served } from '../../bridge/contract';
 import { DEVELOPMENT_ORIGIN } from '../../shared/addresses';
 import type { PetPreferences, PetState } from '../../shared/records/pet';
-import { setDockIcon } from '../appIcon';
+import { ensureDockIconVisible } from '../appIcon';
 import { getCompanionBootstrap, sendCompanionMessage } from '../auth/companionBridge';
 import { type Page, pushTo } from '../channels';
 import { desktop, type Window } from '../desktop/port';
@@ -18,11 +18,14 @@ import {
   PET_WINDOW_WIDTH,
   panelBounds,
   scaledBounds,
+  standingBounds,
   usualPlace,
 } from './petBounds';
 import { getPetPreferences, storePetPreferences, tellPetPreferences } from './petPreferences';
 
 let petWindow: Window | undefined;
+/** The place and size that it was given last. */
+let givenBounds: Rectangle = { x: 0, y: 0, width: PET_WINDOW_WIDTH, height: PET_WINDOW_HEIGHT };
 /** Where the pet stood before its chat opened; held only while the chat is open. */
 let restoreBounds: Rectangle | undefined;
 /** Kept while there is no pet, too: a new one starts with it. */
@@ -30,6 +33,13 @@ let state: PetState = { animation: 'idle', reason: 'ready', updatedAt: new Date(
 
 const setMaximumSize = (window: Window, { width, height }: { width: number; height: number }) =>
   window.setMaximumSize(width, height);
+
+function place(window: Window, bounds: Rectangle, isAnimated = false): void {
+  givenBounds = bounds;
+  window.setBounds(bounds, isAnimated);
+}
+
+const boundsOf = (window: Window): Rectangle => standingBounds(givenBounds, window.getBounds());
 
 function createPetWindow(): void {
   if (petWindow) return;
@@ -51,11 +61,16 @@ function createPetWindow(): void {
     webPreferences: pagePreferences,
   });
   petWindow = window;
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+  // Otherwise macOS takes the whole program out of the dock, for good. Above other programs' full
+  // screens it shows only what has no icon there.
+  window.setVisibleOnAllWorkspaces(true, {
+    visibleOnFullScreen: true,
+    skipTransformProcessType: true,
+  });
   window.setAlwaysOnTop(true, 'floating');
-  setDockIcon();
+  ensureDockIconVisible();
   const { workArea } = desktop.screen.getDisplayNearestPoint(desktop.screen.getCursorScreenPoint());
-  window.setBounds({ ...size, ...usualPlace(workArea) }, false);
+  place(window, { ...size, ...usualPlace(workArea) });
   installNavigationRules(window);
   window.webContents.on('context-menu', () =>
     desktop.Menu.buildFromTemplate([
@@ -81,7 +96,7 @@ function closePetWindow(): void {
   petWindow = undefined;
   restoreBounds = undefined;
   window?.close();
-  setDockIcon();
+  ensureDockIconVisible();
 }
 
 export async function setPetEnabled(enabled: boolean): Promise<PetPreferences> {
@@ -111,13 +126,13 @@ function setPetPanelOpen(isOpen: boolean): void {
     const bounds = restoreBounds;
     restoreBounds = undefined;
     setMaximumSize(petWindow, largestSize);
-    petWindow.setBounds(bounds, true);
+    place(petWindow, bounds, true);
     return;
   }
-  restoreBounds = petWindow.getBounds();
+  restoreBounds = boundsOf(petWindow);
   const panel = panelBounds(restoreBounds, workAreaAt(restoreBounds));
   setMaximumSize(petWindow, panel);
-  petWindow.setBounds(panel, true);
+  place(petWindow, panel, true);
 }
 
 export const petHandlers: Served<typeof petChannels, Page> = {
@@ -131,15 +146,14 @@ export const petHandlers: Served<typeof petChannels, Page> = {
   },
   movePetWindow: (delta) => {
     if (!petWindow) return;
-    const { x, y, ...size } = petWindow.getBounds();
-    const place = { x: Math.round(x + delta.x), y: Math.round(y + delta.y) };
-    petWindow.setBounds({ ...size, ...place }, false);
+    const { x, y, ...size } = boundsOf(petWindow);
+    place(petWindow, { ...size, x: Math.round(x + delta.x), y: Math.round(y + delta.y) });
   },
   resizePetWindow: ({ scale }) => {
     if (!petWindow) return { scale: clampScale(scale) };
-    const before = petWindow.getBounds();
+    const before = boundsOf(petWindow);
     const { bounds, scale: applied } = scaledBounds(scale, before, workAreaAt(before));
-    petWindow.setBounds(bounds, false);
+    place(petWindow, bounds);
     return { scale: applied };
   },
   setPetPanelOpen: (isOpen) => setPetPanelOpen(Boolean(isOpen)),
