@@ -12,7 +12,11 @@ import {
 import { setPetEnabled } from './pet/petWindow';
 
 const separator: MenuItemConstructorOptions = { type: 'separator' };
-const role = (name: NonNullable<MenuItemConstructorOptions['role']>) => ({ role: name });
+/** Without a label of its own, most of these are in English whatever the system speaks. */
+const role = (name: NonNullable<MenuItemConstructorOptions['role']>, label: string) => ({
+  role: name,
+  label,
+});
 
 const focusedPage = () => desktop.BrowserWindow.getFocusedWindow()?.webContents;
 
@@ -23,25 +27,25 @@ const macMenu = (): MenuItemConstructorOptions[] => [
   {
     label: 'Inkloom',
     submenu: [
-      role('about'),
+      role('about', '关于 Inkloom'),
       separator,
-      role('hide'),
-      role('hideOthers'),
-      role('unhide'),
+      role('hide', '隐藏 Inkloom'),
+      role('hideOthers', '隐藏其他'),
+      role('unhide', '全部显示'),
       separator,
-      role('quit'),
+      role('quit', '退出 Inkloom'),
     ],
   },
   {
     label: '编辑',
     submenu: [
-      role('undo'),
-      role('redo'),
+      role('undo', '撤销'),
+      role('redo', '重做'),
       separator,
-      role('cut'),
-      role('copy'),
-      role('paste'),
-      role('selectAll'),
+      role('cut', '剪切'),
+      role('copy', '复制'),
+      role('paste', '粘贴'),
+      role('selectAll', '全选'),
     ],
   },
   {
@@ -62,12 +66,12 @@ const macMenu = (): MenuItemConstructorOptions[] => [
         click: () => requestReload(focusedPage()),
       },
       separator,
-      role('resetZoom'),
-      role('zoomIn'),
-      role('zoomOut'),
-      ...(isDev ? [separator, role('toggleDevTools')] : []),
+      role('resetZoom', '重置缩放'),
+      role('zoomIn', '放大'),
+      role('zoomOut', '缩小'),
+      ...(isDev ? [separator, role('toggleDevTools', '开发者工具')] : []),
       separator,
-      role('togglefullscreen'),
+      role('togglefullscreen', '全屏'),
     ],
   },
   {
@@ -75,8 +79,8 @@ const macMenu = (): MenuItemConstructorOptions[] => [
     submenu: [
       { label: '显示主窗口', click: showMainWindow },
       separator,
-      role('minimize'),
-      role('front'),
+      role('minimize', '最小化'),
+      role('front', '前置全部窗口'),
     ],
   },
 ];
