@@ -128,6 +128,8 @@ export interface Desktop {
     buildFromTemplate(template: Electron.MenuItemConstructorOptions[]): Electron.Menu;
     setApplicationMenu(menu: Electron.Menu | null): void;
   };
+  /** The system's own updater, only where there is one. */
+  readonly autoUpdater?: { once(event: 'update-downloaded', listener: () => void): unknown };
   readonly safeStorage: Pick<
     Electron.SafeStorage,
     'decryptString' | 'encryptString' | 'isEncryptionAvailable'

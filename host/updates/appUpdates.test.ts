@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
+import { EventEmitter } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type ClientRequest, createServer, type RequestOptions, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -157,6 +158,44 @@ test('nothing newer, a file with other bytes, and a dead network end in words fo
     checking: false,
     error: expect.stringContaining('网络'),
   });
+});
+
+test('a system that unpacks for long before it installs has not failed', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  try {
+    const updater = Object.assign(new EventEmitter(), {
+      checkForUpdates: async () => null,
+      quitAndInstall: () => {},
+    });
+    let unpacked = () => {};
+    const updates = createAppUpdates({
+      platform: 'darwin',
+      currentVersion: '1.0.0',
+      isInstalled: true,
+      loadUpdater: async () => updater as unknown as Updater,
+      installerReady: () =>
+        new Promise<void>((done) => {
+          unpacked = done;
+        }),
+      readPolicy: async () => ({ required: false }),
+      logFolder: join(folder, 'logs'),
+      tell: () => {},
+    });
+    await updates.checkAppUpdate();
+    updater.emit('update-downloaded', { version: '1.1.0', downloadedFile: 'update.zip' });
+    await updates.installAppUpdate();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(updates.getAppUpdateStatus().installing).toBe(true);
+    unpacked();
+    await vi.advanceTimersByTimeAsync(14_000);
+    expect(updates.getAppUpdateStatus().installing).toBe(true);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(updates.getAppUpdateStatus().error).toContain('应用未退出');
+    updater.emit('error', new Error('Could not get code signature for running application'));
+    expect(updates.getAppUpdateStatus().error).toContain('没有有效的签名');
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('a version that is too old looks for a newer one at once', async () => {

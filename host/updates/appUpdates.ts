@@ -28,6 +28,8 @@ export interface Surroundings {
   /** Only an installed program can be replaced. */
   readonly isInstalled: boolean;
   readonly loadUpdater: () => Promise<Updater>;
+  /** Settles once the installer can take over at once. Asked for before anything is fetched. */
+  readonly installerReady?: () => Promise<unknown>;
   readonly readPolicy: () => Promise<UpdateEnforcement>;
   readonly logFolder: string;
   /** Hears every change of the status. */
@@ -74,6 +76,7 @@ const detailsOf = (error: unknown) => ({
 /** Looks for new versions of the program, fetches them, and installs them when the author asks. */
 export function createAppUpdates(surroundings: Surroundings) {
   const { platform, currentVersion, isInstalled, loadUpdater, readPolicy, tell } = surroundings;
+  const { installerReady = async () => {} } = surroundings;
   const supported = isInstalled && (platform === 'darwin' || platform === 'win32');
 
   const todaysLog = () =>
@@ -162,11 +165,23 @@ export function createAppUpdates(surroundings: Surroundings) {
   };
 
   let followed: Promise<Updater> | undefined;
+  let isInstallerReady: Promise<unknown> = Promise.resolve();
   const reachUpdater = (): Promise<Updater> => {
     if (!supported) throw new Error(status.error ?? '当前环境不支持自动更新。');
-    followed ??= loadUpdater().then(follow);
+    followed ??= loadUpdater().then((updater) => {
+      isInstallerReady = installerReady();
+      return follow(updater);
+    });
     return followed;
   };
+
+  function watchInstall(): void {
+    setTimeout(() => {
+      if (!status.installing) return;
+      const error = `已触发安装器但应用未退出。请查看更新日志：${todaysLog()}`;
+      change({ installing: false, error });
+    }, INSTALL_WATCHDOG_MS).unref();
+  }
 
   async function checkAppUpdate(): Promise<AppUpdateStatus> {
     const updater = await reachUpdater();
@@ -212,11 +227,7 @@ export function createAppUpdates(surroundings: Surroundings) {
     } catch (error) {
       log('before-install-hook-failed', detailsOf(error), 'error');
     }
-    setTimeout(() => {
-      if (!status.installing) return;
-      const error = `已触发安装器但应用未退出。请查看更新日志：${todaysLog()}`;
-      change({ installing: false, error });
-    }, INSTALL_WATCHDOG_MS).unref();
+    void isInstallerReady.then(watchInstall);
     updater.quitAndInstall(platform === 'win32', true);
     return status;
   }

@@ -6,6 +6,7 @@ const NETWORK = '连接不上更新服务器，请检查网络后重试。';
 const reasons: readonly (readonly [RegExp, string])[] = [
   [/CHECKSUM_MISMATCH/, '下载的更新文件不完整或被改动过，已经丢弃，请重试。'],
   [/INVALID_SIGNATURE/, '更新文件的签名不对，已经丢弃。'],
+  [/code signature/i, '程序没有有效的签名，macOS 不允许它自动更新。请下载新版本，重新安装。'],
   [/CHANNEL_FILE_NOT_FOUND|HTTP_ERROR_4/, '更新服务器上没有找到新版本的文件，请稍后重试。'],
   [/HTTP_ERROR_5|^E(CONN|NOTFOUND|AI_|TIMEDOUT|PIPE|HOST|NET)|net::ERR_|socket|timed out/, NETWORK],
 ];

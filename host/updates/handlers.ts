@@ -7,12 +7,20 @@ import { isDev } from '../paths';
 import { createAppUpdates } from './appUpdates';
 import { readUpdatePolicy } from './policy';
 
+/** macOS unpacks an update only after the click that installs it, however long that takes. */
+const installerReady = () =>
+  new Promise<void>((done) => {
+    if (process.platform === 'darwin') desktop.autoUpdater?.once('update-downloaded', done);
+    else done();
+  });
+
 export const appUpdates = createAppUpdates({
   platform: process.platform,
   currentVersion: desktop.app.getVersion(),
   isInstalled: !isDev,
   // Whoever reads this property outside Electron makes its package fetch the program.
   loadUpdater: async () => (await import('electron-updater')).default.autoUpdater,
+  installerReady,
   readPolicy: () => readUpdatePolicy(process.platform, desktop.app.getVersion()),
   logFolder: join(desktop.app.getPath('userData'), 'logs', 'app-update'),
   tell: (status) => pushToAll(updateChannels.onAppUpdateEvent, status),
