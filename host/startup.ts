@@ -41,6 +41,7 @@ import { desktop } from './desktop/port';
 import { note } from './devLog';
 import { endWithoutWaiting } from './disk/reachFolder';
 import { expertHandlers } from './experts/handlers';
+import { outliveFaults } from './faults';
 import { registerWindowLifecycle } from './mainWindow';
 import { materialHandlers } from './materials/handlers';
 import { modelGatewayHandlers } from './modelGateway/handlers';
@@ -113,6 +114,7 @@ const handlers = {
 
 /** Wires the host. The order matters: every channel is there before the first page loads. */
 export function startHost(): void {
+  outliveFaults();
   initializeFrontendAccountHost();
   const isOnlyOne = registerDeepLinkLifecycle(publishFrontendAccountCallback);
   setDesktopAuthStateChangeHandler(handleAccountChange);
