@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { APART } from './scripts/pageServer.mjs';
 
 const page = (name: string) => fileURLToPath(new URL(`pages/${name}`, import.meta.url));
 
@@ -27,7 +28,7 @@ export default defineConfig({
   base: './',
   publicDir: '../public',
   plugins: [react(), withoutFunctionNames],
-  server: { host: '127.0.0.1', port: 5178 },
+  server: { host: '127.0.0.1', port: 5178, headers: APART },
   build: {
     outDir: '../dist',
     emptyOutDir: true,

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { DEVELOPMENT_ORIGIN } from '../shared/addresses';
 import { startWorkbench, type Workbench } from './workbench';
 
 const HOSTILE = `<title>坏页</title><pre></pre><script>
@@ -15,15 +16,33 @@ const HOSTILE = `<title>坏页</title><pre></pre><script>
   document.querySelector('pre').textContent = results.join(' ');
   location = 'file:///etc/passwd';
 </script>`;
-const pages: Readonly<Record<string, string>> = {
+const frame = (address: string) => `<iframe src="${address}"></iframe>`;
+const pages: Record<string, string> = {
   '/': '<title>头版</title><a href="/next">下一页</a> <a href="/new" target="_blank">新窗口</a> <a href="/file">下载</a>',
   '/next': '<title>第二版</title>正文',
   '/new': '<title>号外</title>号外正文',
   '/hostile': HOSTILE,
+  '/program': frame('weixin://x'),
+  '/away': '<script>location = "weixin://x"</script>',
+  '/sent-away': frame('/redirect?weixin://x'),
+  '/workbench': frame(DEVELOPMENT_ORIGIN),
+  '/sent-home': frame(`/redirect?${DEVELOPMENT_ORIGIN}`),
+  '/windows': '<script>for (const path of ["/", "/next"]) open(path)</script>',
 };
 const asked: string[] = [];
 const site = createServer(({ url = '' }, response) => {
   asked.push(url);
+  const [path = '', rest] = url.split('?');
+  if (path === '/redirect') {
+    response.writeHead(302, { Location: rest }).end();
+    return;
+  }
+  if (path === '/inside') {
+    // On another host name: the browser gives such a frame a process of its own.
+    response.writeHead(200, { 'Content-Type': 'text/html' });
+    response.end(pages[`/${rest}`]);
+    return;
+  }
   const isFile = url === '/file';
   response.writeHead(200, {
     'Content-Type': isFile ? 'application/octet-stream' : 'text/html; charset=utf-8',
@@ -52,11 +71,11 @@ const tab = (name: string) => workbench.page.getByRole('tab', { name });
 const layer = () => workbench.page.locator('.layer:not([inert])');
 const shown = () => layer().locator('iframe').contentFrame();
 
-async function openTab(path: string) {
+async function openTab(path: string, host = address) {
   await button('新建标签页').click();
   await workbench.page.getByRole('menuitem', { name: '浏览器' }).click();
   const field = layer().getByRole('textbox', { name: '网址' });
-  await field.fill(address + path);
+  await field.fill(host + path);
   await field.press('Enter');
 }
 
@@ -90,6 +109,42 @@ test('a hostile page reaches neither the bridge nor the window nor a file', asyn
     .poll(() => shown().locator('pre').textContent())
     .toBe('bridge: SecurityError window: SecurityError file: nothing');
   expect(workbench.page.url()).toBe(own);
+});
+
+/** A frame that the browser leaves empty holds a page of its own. */
+const countRefused = () =>
+  workbench.page.frames().filter((each) => each.url() === 'chrome-error://chromewebdata/').length;
+
+test.each(['program', 'away', 'sent-away', 'workbench', 'sent-home'])(
+  'no page shows another program or the workbench in a frame: %s',
+  async (path) => {
+    const port = address.split(':')[1];
+    pages['/outer'] = frame(`http://b.localhost:${port}/inside?${path}`);
+    const before = countRefused();
+    await openTab(`/${path}`);
+    await openTab('/outer');
+    await expect.poll(countRefused).toBe(before + 2);
+  },
+);
+
+test('nor does a document in the preview', async () => {
+  const { page } = workbench;
+  for (const path of ['/program', '/away']) {
+    const before = countRefused();
+    await page.evaluate((srcdoc) => {
+      const preview = Object.assign(document.createElement('iframe'), { srcdoc, id: 'preview' });
+      preview.setAttribute('sandbox', 'allow-forms allow-modals allow-popups allow-scripts');
+      document.body.append(preview);
+    }, pages[path] ?? '');
+    await expect.poll(countRefused).toBe(before + 1);
+    await page.evaluate(() => document.querySelector('#preview')?.remove());
+    await expect.poll(countRefused).toBe(before);
+  }
+});
+
+test('a page on this machine opens its windows in its tab', async () => {
+  await openTab('/windows', address.replace('localhost', '127.0.0.1'));
+  await tab('第二版').waitFor();
 });
 
 test('the news of the day open inside the workbench, and count as read', async () => {

@@ -5,6 +5,12 @@ import { pipeline } from 'node:stream';
 import { contentTypeOf } from '../host/releases/contentTypes.mjs';
 
 /**
+ * No other site may show the pages inside itself, nor share a process with them: the browser runs all
+ * ports of this machine together, and then nobody can tell who has opened a window.
+ */
+export const APART = { 'X-Frame-Options': 'DENY', 'Origin-Agent-Cluster': '?1' };
+
+/**
  * The file that an address names, if there is one. A document in the page may ask for anything.
  * @param {string} folder
  * @param {string} address
@@ -36,6 +42,7 @@ export const servePages = (folder) =>
         return;
       }
       response.writeHead(200, {
+        ...APART,
         'Content-Type': contentTypeOf(file.path),
         'Content-Length': file.size,
         // Built files carry their content's mark in their name.

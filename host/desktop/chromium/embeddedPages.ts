@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import type Protocol from 'devtools-protocol';
 import { parseAddress } from '../../../shared/addresses';
 import type { DevToolsSession } from './devtools';
+import { type Header, headersForFrame, leadsToProgram } from './frameAnswer';
 import { question } from './question';
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -54,32 +55,19 @@ class EmbeddedPage extends EventEmitter {
   }
 }
 
-/** A site may refuse to be framed; here the frame is the window of a browser. */
-const withoutFrameRefusal = (headers: readonly Protocol.Fetch.HeaderEntry[]) =>
-  headers
-    .filter(({ name }) => !/^x-frame-options$/i.test(name))
-    .map(({ name, value }) => ({
-      name,
-      value: /^content-security-policy$/i.test(name)
-        ? value
-            .split(';')
-            .filter((rule) => !/^\s*frame-ancestors\b/i.test(rule))
-            .join(';')
-        : value,
-    }));
-
-const isSame = (a: readonly Protocol.Fetch.HeaderEntry[], b: typeof a) =>
-  a.length === b.length && a.every(({ value }, index) => value === b[index]?.value);
-
 /** The answer was unpacked on its way here. */
-const isOfPacking = ({ name }: Protocol.Fetch.HeaderEntry) =>
+const isOfPacking = ({ name }: Header) =>
   /^(?:content-encoding|content-length|transfer-encoding)$/i.test(name);
 
-async function showDespiteRefusal(session: DevToolsSession, paused: Paused): Promise<void> {
-  const { requestId, responseStatusCode = 0, responseHeaders = [] } = paused;
-  const headers = withoutFrameRefusal(responseHeaders);
+async function show(session: DevToolsSession, paused: Paused, isTab: boolean): Promise<void> {
+  const { requestId, request, responseStatusCode = 0, responseHeaders = [] } = paused;
   const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
-  if (isRedirect || responseStatusCode === 0 || isSame(headers, responseHeaders)) {
+  if (isRedirect && leadsToProgram(responseHeaders, request.url)) {
+    session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    return;
+  }
+  const headers = isRedirect ? undefined : headersForFrame(responseHeaders, isTab);
+  if (!headers) {
     session.tell('Fetch.continueRequest', { requestId });
     return;
   }
@@ -151,36 +139,38 @@ export class EmbeddedPages {
 
   /** A frame that has just got a process of its own may have come far before anybody listened. */
   async adopt(frameId: string, session: DevToolsSession): Promise<void> {
+    session.on('Fetch.requestPaused', (paused) => this.decide(session, paused));
+    session.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
     const page = this.of(frameId);
     if (!page) return;
     page.session = session;
-    session.on('Fetch.requestPaused', (paused) => {
-      if (!this.decide(session, paused)) {
-        session.tell('Fetch.continueRequest', { requestId: paused.requestId });
-      }
-    });
-    session.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
     const { frameTree } = await session.send('Page.getFrameTree');
     this.#navigated(page, frameTree.frame);
     if ((await page.run('document.readyState')) === 'complete') await this.#stopped(page);
   }
 
-  /** Answers whether the request was for one of these pages, and so has been dealt with. */
-  decide(session: DevToolsSession, paused: Paused): boolean {
+  /** Settles what becomes of a document that is to be shown in a frame, at any depth. */
+  decide(session: DevToolsSession, paused: Paused): void {
     const { requestId, request, frameId, responseStatusCode, responseErrorReason } = paused;
     const page = this.of(frameId);
-    if (!page) return false;
     if (responseErrorReason) {
-      page.failure = responseErrorReason.replace(/(?!^)(?=[A-Z])/g, '_').toUpperCase();
+      if (page) page.failure = responseErrorReason.replace(/(?!^)(?=[A-Z])/g, '_').toUpperCase();
       session.tell('Fetch.continueRequest', { requestId });
     } else if (responseStatusCode !== undefined) {
-      showDespiteRefusal(session, paused).catch(() =>
+      show(session, paused, page !== undefined).catch(() =>
         session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' }),
       );
-    } else if (!this.#isOurs(request.url) && page.mayNavigate(request.url)) {
+    } else if (page ? this.#mayOpen(page, request.url) : this.#mayShow(request.url)) {
       session.tell('Fetch.continueRequest', { requestId, interceptResponse: true });
     } else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    return true;
+  }
+
+  #mayOpen = (page: EmbeddedPage, url: string) => !this.#isOurs(url) && page.mayNavigate(url);
+
+  #mayShow(url: string): boolean {
+    const event = question({ url, isMainFrame: false, isSameDocument: false });
+    this.owner.emit('will-frame-navigate', event);
+    return !event.defaultPrevented;
   }
 
   /** A page from where ours come from could reach through its frame. */

@@ -217,25 +217,18 @@ export class ChromiumPage extends EventEmitter implements Page {
       });
       return;
     }
-    if (this.#embedded.decide(session, paused)) return;
-    const isAllowed =
-      resourceType !== 'Document' ||
-      (isMainFrame
-        ? this.#mayNavigate(request.url, redirectedRequestId !== undefined)
-        : this.#mayShowInFrame(request.url));
-    if (!isAllowed) {
+    const isDocument = resourceType === 'Document';
+    if (isDocument && !isMainFrame) {
+      this.#embedded.decide(session, paused);
+      return;
+    }
+    if (isDocument && !this.#mayNavigate(request.url, redirectedRequestId !== undefined)) {
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
     if (!this.options.site.answer(session, paused)) {
       session.tell('Fetch.continueRequest', { requestId });
     }
-  }
-
-  #mayShowInFrame(url: string): boolean {
-    const event = question({ url, isMainFrame: false, isSameDocument: false });
-    this.emit('will-frame-navigate', event);
-    return !event.defaultPrevented;
   }
 
   #mayNavigate(url: string, isRedirect: boolean): boolean {
