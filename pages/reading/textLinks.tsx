@@ -8,11 +8,11 @@ import { isWebAddress, resolveProjectFileLink } from './fileLinks';
  */
 export const textLinks = (
   path: string,
-  open: (path: string) => void,
-  className: string | undefined,
+  open?: (path: string) => void,
+  className?: string,
 ): Components => ({
   a: ({ href = '', children }) => {
-    const target = resolveProjectFileLink(path, href);
+    const target = open && resolveProjectFileLink(path, href);
     if (target) {
       return (
         <button type="button" className={className} onClick={() => open(target)}>

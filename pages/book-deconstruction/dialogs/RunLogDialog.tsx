@@ -1,7 +1,11 @@
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { MarkdownText } from '../../reading/MarkdownText';
+import { textLinks } from '../../reading/textLinks';
 import style from './dialogs.module.css';
+
+/** What a command has printed may hold words of the book: nothing of it is asked of the web. */
+const components = textLinks('');
 
 export function RunLogDialog({
   title,
@@ -32,7 +36,7 @@ export function RunLogDialog({
         <p role="status">正在读取运行日志…</p>
       ) : (
         <div className={style.log}>
-          <MarkdownText text={text} />
+          <MarkdownText text={text} components={components} />
         </div>
       )}
     </Dialog>
