@@ -35,6 +35,8 @@ export const reportRoutes = (store: Store, folder: string) =>
 
 /** More than a workbench sends again after a crash. */
 const MAX_KNOWN_EVENTS = 5000;
+/** Whoever asks has no session, and may be any page: what is kept of it stays small. */
+const MAX_ID_LENGTH = 64;
 
 /** Takes usage events and keeps nothing of them but their ids, to know a repeated one. */
 export const analyticsRoutes = (store: Store) =>
@@ -43,7 +45,7 @@ export const analyticsRoutes = (store: Store) =>
     const known = new Set(state.eventIds);
     const ids = listOf((await readRecord(c)).events)
       .map((event) => textOf(isRecord(event) ? event.eventId : undefined))
-      .filter((id) => id !== undefined);
+      .filter((id): id is string => id !== undefined && id.length <= MAX_ID_LENGTH);
     const fresh = [...new Set(ids)].filter((id) => !known.has(id));
     if (fresh.length > 0) {
       state.eventIds = [...known, ...fresh].slice(-MAX_KNOWN_EVENTS);
