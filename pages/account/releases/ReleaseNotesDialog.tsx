@@ -45,15 +45,13 @@ function useReleases(isOpen: boolean) {
   return { answer, retry: () => setAttempt(attempt + 1) };
 }
 
-function Content({
-  answer,
-  platform,
-  onRetry,
-}: {
+interface ContentProps {
   readonly answer: Answer;
   readonly platform: ReleasePlatform;
   readonly onRetry: () => void;
-}) {
+}
+
+function Content({ answer, platform, onRetry }: ContentProps) {
   if (answer === undefined) {
     return (
       <p className={`empty ${styles.empty}`} role="status">
@@ -86,6 +84,22 @@ function Content({
   );
 }
 
+/** Lives as long as the dialog is open: each opening begins with the first of them. */
+function Platforms(content: Omit<ContentProps, 'platform'>) {
+  const [platform, setPlatform] = useState<ReleasePlatform>('web');
+  return (
+    <Tabs
+      label="更新所属端"
+      className={styles.platforms}
+      value={platform}
+      onChange={setPlatform}
+      tabs={PLATFORMS}
+    >
+      <Content {...content} platform={platform} />
+    </Tabs>
+  );
+}
+
 /** What is new in the workbench, version by version. */
 export function ReleaseNotesDialog({
   open,
@@ -94,7 +108,6 @@ export function ReleaseNotesDialog({
   readonly open: boolean;
   readonly onClose: () => void;
 }) {
-  const [platform, setPlatform] = useState<ReleasePlatform>('web');
   const { answer, retry } = useReleases(open);
   const hasReleases = typeof answer === 'object' && answer.length > 0;
   return (
@@ -107,15 +120,7 @@ export function ReleaseNotesDialog({
       className={classes('dialog-tall', styles.dialog, hasReleases && styles.isFilled)}
       width={800}
     >
-      <Tabs
-        label="更新所属端"
-        className={styles.platforms}
-        value={platform}
-        onChange={setPlatform}
-        tabs={PLATFORMS}
-      >
-        <Content answer={answer} platform={platform} onRetry={retry} />
-      </Tabs>
+      <Platforms answer={answer} onRetry={retry} />
     </Dialog>
   );
 }
