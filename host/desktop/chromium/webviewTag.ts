@@ -49,6 +49,9 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
       } else if (name === 'load') this.#open(url);
       else {
         if (name.startsWith('did-navigate')) this.#remember(url);
+        // The browser's own page about a failure stands in the frame until the next one is there.
+        if (name === 'did-fail-load') this.#frame.style.visibility = 'hidden';
+        if (name === 'did-navigate') this.#frame.style.visibility = '';
         this.dispatchEvent(Object.assign(new Event(name), detail));
       }
     }
