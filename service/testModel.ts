@@ -51,9 +51,10 @@ function* deltasOf(step: ModelStep): Generator<JsonRecord> {
 export async function* streamStep(
   step: ModelStep,
   request: JsonRecord,
+  signal?: AbortSignal,
 ): AsyncGenerator<JsonRecord> {
   for (const delta of deltasOf(step)) {
-    if (step.delayMs) await pause(step.delayMs);
+    if (step.delayMs) await pause(step.delayMs, undefined, { signal });
     yield choice(delta);
   }
   if (step.error) {

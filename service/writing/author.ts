@@ -1,22 +1,14 @@
-import { randomUUID } from 'node:crypto';
-import { isRecord, type JsonRecord, listOf, parseJson, textOf } from '../../shared/jsonValues';
+import type { JsonRecord } from '../../shared/jsonValues';
 import type { ModelScript } from '../chatCompletions';
-import { askLanguageModel, type LanguageModel } from '../languageModel';
+import { type LanguageModel, streamLanguageModel } from '../languageModel';
 import { chapterLines, chapterPath, HOW_TO_CONNECT } from '../practiceScript';
-import type { ModelStep } from '../testModel';
-
-/** What the model says next, and what it wants done before it goes on. */
-export interface Thought {
-  readonly text: string;
-  readonly calls: readonly {
-    readonly id: string;
-    readonly name: string;
-    readonly input: JsonRecord;
-  }[];
-}
+import { type ModelStep, streamStep } from '../testModel';
 
 /** Goes on with a conversation; each answer may call for more. */
-export type Think = (messages: readonly JsonRecord[], signal: AbortSignal) => Promise<Thought>;
+export type Think = (
+  messages: readonly JsonRecord[],
+  signal: AbortSignal,
+) => AsyncIterable<JsonRecord>;
 
 const tool = (name: string, description: string, properties: JsonRecord) => ({
   type: 'function',
@@ -44,33 +36,6 @@ const TOOLS = [
   }),
 ];
 
-function toThought(answer: JsonRecord): Thought {
-  const [choice] = listOf(answer.choices);
-  const message = isRecord(choice) && isRecord(choice.message) ? choice.message : {};
-  const calls = listOf(message.tool_calls).filter(isRecord);
-  return {
-    text: textOf(message.content) ?? '',
-    calls: calls.map(({ id, function: called }) => {
-      const { name, arguments: input } = isRecord(called) ? called : {};
-      const parsed = parseJson(String(input));
-      return { id: String(id), name: String(name), input: isRecord(parsed) ? parsed : {} };
-    }),
-  };
-}
-
-/** The same as the model finds it in the conversation afterwards. */
-export const toMessage = ({ text: content, calls }: Thought): JsonRecord => ({
-  role: 'assistant',
-  content,
-  ...(calls.length > 0 && {
-    tool_calls: calls.map(({ id, name, input }) => ({
-      id,
-      type: 'function',
-      function: { name, arguments: JSON.stringify(input) },
-    })),
-  }),
-});
-
 const practice = (prompt: string): readonly ModelStep[] => [
   {
     text: '我先新建一个练习章节，把你这句话放进去。',
@@ -96,26 +61,16 @@ export function chooseAuthor(
   }: { readonly model?: LanguageModel | undefined; readonly scripts: readonly ModelScript[] },
 ): Think {
   if (model) {
-    return async (messages, signal) =>
-      toThought(await askLanguageModel(model, { messages, tools: TOOLS, stream: false }, signal));
+    return (messages, signal) =>
+      streamLanguageModel(model, { messages, tools: TOOLS, stream: true }, signal);
   }
   const script = scripts.find(({ when }) => when && prompt.includes(when));
   const steps = [...(script?.steps ?? practice(prompt))];
   let last = '好了。';
-  return async (_messages, signal) => {
+  return (messages, signal) => {
     // Whoever asks on hears the last word again.
-    const { text: said = '', tools = [], error, delayMs = 0 } = steps.shift() ?? { text: last };
-    last = said || last;
-    await new Promise((resolve) => {
-      setTimeout(resolve, delayMs);
-      signal.addEventListener('abort', resolve);
-    });
-    if (error) throw new Error(error);
-    const calls = tools.map((called) => ({
-      id: randomUUID(),
-      name: called.name,
-      input: called.arguments,
-    }));
-    return { text: said, calls };
+    const step = steps.shift() ?? { text: last };
+    last = step.text || last;
+    return streamStep(step, { messages }, signal);
   };
 }

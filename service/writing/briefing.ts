@@ -1,6 +1,6 @@
 import type { JsonRecord } from '../../shared/jsonValues';
 import { pursuedGoalOf } from './goals';
-import type { CloudConversation, CloudWork, StoredRun } from './works';
+import { type CloudConversation, type CloudWork, replyOf, type StoredRun } from './works';
 
 const VOICE =
   '你是写作助手，在作者的作品里工作。先读需要的文件，再直接写进文件，最后用几句话说明改了什么。';
@@ -19,9 +19,9 @@ export function briefing(
 ): JsonRecord[] {
   const earlier = runs
     .filter((other) => other.run !== run && other.conversationId === conversation.id)
-    .flatMap(({ run: { prompt, final_answer: answer } }) => [
-      { role: 'user', content: prompt },
-      { role: 'assistant', content: answer ?? '' },
+    .flatMap((other) => [
+      { role: 'user', content: other.run.prompt },
+      { role: 'assistant', content: replyOf(other) },
     ]);
   const goal = pursuedGoalOf(conversation);
   const system = [

@@ -6,25 +6,35 @@ import { refuse } from '../refusal';
 import { readRecord } from '../requestRecord';
 import { requireSession, type SignedIn } from '../sessions';
 import type { Store } from '../store';
-import { bytesOf, type CloudFile, type CloudWork, type StoredRun, type Works } from './works';
+import {
+  bytesOf,
+  type CloudFile,
+  type CloudWork,
+  replyOf,
+  type StoredRun,
+  type Works,
+} from './works';
 
 /** What was said in a run, as a conversation on the author's machine keeps it. */
-const messagesOf = ({ run }: StoredRun): readonly ConversationMessage[] => [
-  {
-    type: 'message',
-    id: `${run.id}-user`,
-    role: 'user',
-    createdAt: run.created_at,
-    content: run.prompt,
-  },
-  {
-    type: 'message',
-    id: run.id,
-    role: 'assistant',
-    createdAt: run.completed_at ?? run.created_at,
-    content: run.final_answer ?? run.failure_message ?? '',
-  },
-];
+const messagesOf = (stored: StoredRun): readonly ConversationMessage[] => {
+  const { run } = stored;
+  return [
+    {
+      type: 'message',
+      id: `${run.id}-user`,
+      role: 'user',
+      createdAt: run.created_at,
+      content: run.prompt,
+    },
+    {
+      type: 'message',
+      id: run.id,
+      role: 'assistant',
+      createdAt: run.completed_at ?? run.created_at,
+      content: [replyOf(stored), run.failure_message].filter(Boolean).join('\n\n'),
+    },
+  ];
+};
 
 function stateOf({ id, name, scene, conversations, runs }: CloudWork) {
   const index = conversations.map(

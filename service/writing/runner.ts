@@ -6,15 +6,17 @@ import { countTokens } from '../../shared/tokenCounts';
 import { openRun } from '../aiRuns';
 import { chargeRun, pointsOf } from '../ledger';
 import type { Account, Store } from '../store';
-import { chooseAuthor, toMessage } from './author';
+import { chooseAuthor } from './author';
 import { briefing, NEXT_ROUND } from './briefing';
 import { goesOn, pauseGoal } from './goals';
 import { publishRecords } from './records';
 import { summarizeRun } from './runSummary';
+import { readThought, toMessage } from './thought';
 import type { CloudConversation, CloudRun, CloudWork, StoredRun, Works } from './works';
 import { callTool, INTENTS } from './workTools';
 
-const MAX_ROUNDS = 40;
+/** Each may call for one step. */
+const MAX_ROUNDS = 100;
 
 interface Question {
   readonly runId: string;
@@ -80,15 +82,23 @@ export function createRunner(
       account.runs.find(({ runId }) => runId === run.id) ??
       openRun(account, run.id, { userMessage: run.prompt });
     const think = chooseAuthor(run.prompt, minds);
-    const tell = (type: 'progress' | 'message', payload: JsonRecord) => {
-      events.push({ run_id: run.id, sequence: events.length + 1, type, payload });
+    const tell = (payload: JsonRecord) => {
+      events.push({ run_id: run.id, sequence: events.length + 1, type: 'progress', payload });
+    };
+    /** For one text: what there is of it takes the place of what there was. */
+    const speak = () => {
+      const place = events.length;
+      const event = { run_id: run.id, sequence: place + 1, type: 'message' } as const;
+      return (text: string) => {
+        events[place] = { ...event, payload: { itemId: `${place}`, text } };
+      };
     };
     const { files: filesBefore } = work.revision;
     let roundBegan = work.revision;
     const messages = briefing(work, conversation, stored);
     try {
       for (let round = 0; round < MAX_ROUNDS; round += 1) {
-        const thought = await think(messages, signal);
+        const thought = await readThought(think(messages, signal), speak());
         const { text, calls } = thought;
         signal.throwIfAborted();
         usage.tokens += countTokens(JSON.stringify(messages)) + countTokens(text);
@@ -96,7 +106,6 @@ export function createRunner(
         if (isOver && !goesOn(conversation, work.revision !== roundBegan)) {
           return finish(run, 'succeeded', { final_answer: text });
         }
-        if (text) tell('message', { itemId: `${events.length}`, text });
         messages.push(toMessage(thought));
         if (isOver) {
           roundBegan = work.revision;
@@ -109,10 +118,10 @@ export function createRunner(
           const activity = { action: 'activity', intent, operation, targets, activityId };
           const isQuestion = operation === 'ask_author';
           // It shows by itself while it is open.
-          if (!isQuestion) tell('progress', { ...activity, status: 'running' });
+          if (!isQuestion) tell({ ...activity, status: 'running' });
           const content = await (isQuestion ? ask(run, input) : callTool(work, conversation, call));
           signal.throwIfAborted();
-          tell('progress', { ...activity, status: 'done' });
+          tell({ ...activity, status: 'done' });
           messages.push({ role: 'tool', tool_call_id: activityId, content });
         }
         works.save(work);

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { textOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import { readPage } from '../aiTools';
-import type { Thought } from './author';
 import { reportGoal } from './goals';
+import type { Thought } from './thought';
 import type { CloudConversation, CloudWork } from './works';
 
 /** What each tool does, as its author reads it. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DailyEntry } from '../../lib/facts/dayTable';
-import type { JsonRecord } from '../../shared/jsonValues';
+import { type JsonRecord, rawTextOf } from '../../shared/jsonValues';
 import type { Milestone } from '../../shared/milestones';
 import type { GoalSummary } from '../../shared/records/goal';
 import type { ProjectScene } from '../../shared/records/project';
@@ -72,6 +72,13 @@ export interface StoredRun {
   /** How many steps it had done when an ended service left it to this one. */
   resumedAfter?: number;
 }
+
+/** What a run has said in the end, or as far as it came. */
+export const replyOf = ({ run, events }: StoredRun): string =>
+  run.final_answer ??
+  events
+    .flatMap(({ type, payload }) => (type === 'message' ? rawTextOf(payload.text) : []))
+    .join('\n\n');
 
 export interface CloudRevision {
   readonly id: string;

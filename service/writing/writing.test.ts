@@ -48,6 +48,7 @@ async function openWork(token: string, named?: string) {
   ).body;
   const read = async () => (await call(`${path}?conversation=${conversationId}`, { token })).body;
   return {
+    token,
     read,
     send: (prompt: string, key = randomUUID()) =>
       call('/api/writing/runs', { token, body: { projectId, conversationId, key, prompt } }),
@@ -128,22 +129,56 @@ test('a language model reads what it needs, and is told what became of each step
   ];
   const url = await listen(async (request, response) => {
     asked.push(await new Response(Readable.toWeb(request) as ReadableStream).text());
-    const isFirst = asked.length === 1;
-    const tool_calls = calls.map((called, index) => ({ id: `${index}`, function: called }));
-    const message = isFirst ? { content: '先看看。', tool_calls } : { content: '看完了。' };
+    const called = calls[asked.length - 1];
+    const tool_calls = [{ id: `${asked.length}`, function: called }];
+    const message = called ? { content: '先看看。', tool_calls } : { content: '看完了。' };
     response.setHeader('Content-Type', 'application/json');
-    response.end(JSON.stringify({ choices: [{ message }] }));
+    response.end(JSON.stringify({ choices: [{ message, finish_reason: 'stop' }] }));
   });
   await startService({ model: { url, key: '', name: '写手', seesImages: false } });
   const work = await openWork(await signIn());
   await work.send('看看 README');
   expect(await work.ended()).toMatchObject({ final_answer: '看完了。' });
-  const told = JSON.parse(asked[1] ?? '').messages.slice(-3);
+  const { messages } = JSON.parse(asked[3] ?? '');
+  const told = messages.filter(({ role }: { role: string }) => role === 'tool');
   expect(told.map(({ content }: { content: string }) => content)).toEqual([
     '网页返回错误（404）。',
     '# 雾渡\n',
     '做不到。',
   ]);
+});
+
+test('a text shows while it is written, and what stood there at its end is where the next goes on', async () => {
+  const asked: { readonly content: string }[][] = [];
+  const url = await listen(async (request, response) => {
+    const body = await new Response(Readable.toWeb(request) as ReadableStream).json();
+    asked.push((body as { messages: { content: string }[] }).messages);
+    response.setHeader('Content-Type', 'text/event-stream');
+    const say = (content: string) =>
+      response.write(`data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`);
+    say('船从');
+    say('雾里来。');
+    // The second answer breaks off, the others go on for ever.
+    if (asked.length === 2) response.end();
+  });
+  await startService({ model: { url, key: '', name: '写手', seesImages: false } });
+  const work = await openWork(await signIn());
+  const { id } = (await work.send('写开头')).body;
+  const texts = async () => (await work.read()).events.map(({ payload }: never) => payload);
+  await vi.waitFor(async () =>
+    expect(await texts()).toEqual([{ itemId: '0', text: '船从雾里来。' }]),
+  );
+  await call(`/api/writing/runs/${id}/cancel`, { token: work.token, body: {} });
+  expect(await work.ended()).toMatchObject({ status: 'cancelled' });
+
+  await work.send('继续');
+  expect(await work.ended()).toMatchObject({ status: 'failed', final_answer: null });
+  expect(asked[1]?.slice(1).map(({ content }) => content)).toEqual([
+    '写开头',
+    '船从雾里来。',
+    '继续',
+  ]);
+  expect(await texts()).toHaveLength(2);
 });
 
 test('a goal is pursued round after round, until its author says that it is reached', async () => {
