@@ -1,9 +1,9 @@
 import { classes } from './classes';
 
-/** So much of a path gives way last when the line gets narrow. */
-const KEPT_END = 18;
+/** So much of a name gives way last when the line gets narrow: the kind of the file, and （上） or （下）. */
+const KEPT_END = 8;
 
-/** A path on one line, cut in the middle: its end tells files apart. */
+/** A path or a title on one line, cut in the middle: its end tells files apart. */
 export function PathName({
   path,
   className,
@@ -12,7 +12,7 @@ export function PathName({
   readonly className?: string;
 }) {
   const letters = Array.from(path);
-  const cut = letters.length > 2 * KEPT_END ? letters.length - KEPT_END : 0;
+  const cut = Math.max(0, letters.length - KEPT_END);
   return (
     <span className={classes('name', className)} title={path}>
       {cut > 0 && <span className="cut">{letters.slice(0, cut).join('')}</span>}

@@ -4,6 +4,7 @@ import { classes } from '../kit/classes';
 import { FileKindIcon } from '../kit/FileKindIcon';
 import { Icon } from '../kit/Icon';
 import { ContextMenu, MenuItem } from '../kit/Menu';
+import { PathName } from '../kit/PathName';
 import { isProjectSite, type RightPanelTab } from '../stores/rightPanelTabs';
 
 export function RightPanelTabIcon({ tab }: { readonly tab: RightPanelTab }) {
@@ -52,6 +53,8 @@ export function RightPanelTabButton(props: RightPanelTabButtonProps) {
         role="tab"
         aria-selected={isActive}
         aria-controls="right-panel"
+        // Cut in two it would be spoken with a gap.
+        aria-label={tab.title}
         tabIndex={isActive ? 0 : -1}
         title={tab.title}
         onClick={onActivate}
@@ -65,7 +68,7 @@ export function RightPanelTabButton(props: RightPanelTabButtonProps) {
         onBlur={props.onBlur}
       >
         <RightPanelTabIcon tab={tab} />
-        <span className="cut">{tab.title}</span>
+        <PathName path={tab.title} />
       </button>
       {!isFixed && (
         // By keyboard a tab closes with Delete, or from its menu.

@@ -36,7 +36,7 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
       trigger={
         <button type="button" className="project-pick" title="选择项目">
           <Icon of={projectIcon(project)} size={14} />
-          {project.name}
+          <span className="cut">{project.name}</span>
           <Icon of={ChevronDown} size={12} />
         </button>
       }

@@ -13,6 +13,8 @@ import style from './RelationGraph.module.css';
 import { useGraphView } from './useGraphView';
 
 const TYPE_SIZE = 12.5;
+/** Outside of the groups the lead's name is set larger. */
+const LEAD_SIZE = 15;
 /** A narrower panel scrolls the drawing. */
 const LEAST_WIDTH = 520;
 const CARD_EDGE = 6;
@@ -127,7 +129,12 @@ const Drawing = memo(function Drawing({
         <Faction key={faction.key} faction={faction} em={em} onOpenRole={onOpenRole} />
       ))}
       {people.map((person) => (
-        <Person key={person.key} person={person} em={em} onOpenRole={onOpenRole} />
+        <Person
+          key={person.key}
+          person={person}
+          em={person.kind === 'lead' ? (em * LEAD_SIZE) / TYPE_SIZE : em}
+          onOpenRole={onOpenRole}
+        />
       ))}
     </>
   );
