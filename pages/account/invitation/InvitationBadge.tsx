@@ -1,5 +1,6 @@
 import { ChevronRight, Coins } from 'lucide-react';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { Tooltip } from '../../kit/Tooltip';
 import { type BadgePlace, keepInWindow, readBadgePlace, storeBadgePlace } from './badgePlace';
@@ -17,7 +18,7 @@ interface Drag {
   place?: BadgePlace;
 }
 
-/** A reminder that friends bring credits. It lies wherever the author puts it. */
+/** A reminder that friends bring credits. It lies wherever the author puts it, until then out of their way. */
 export function InvitationBadge({ onOpen }: { readonly onOpen: () => void }) {
   const [place, setPlace] = useState(() => readBadgePlace(windowSize()));
   const drag = useRef<Drag>(undefined);
@@ -33,7 +34,8 @@ export function InvitationBadge({ onOpen }: { readonly onOpen: () => void }) {
     wasDragged.current = false;
     if (event.button !== 0) return;
     event.currentTarget.setPointerCapture(event.pointerId);
-    drag.current = { from: { x: event.clientX, y: event.clientY }, start: place };
+    const start = event.currentTarget.getBoundingClientRect();
+    drag.current = { from: { x: event.clientX, y: event.clientY }, start };
   };
   const move = (event: PointerEvent<HTMLButtonElement>) => {
     if (!drag.current) return;
@@ -60,7 +62,7 @@ export function InvitationBadge({ onOpen }: { readonly onOpen: () => void }) {
     <Tooltip text={LABEL} side="top">
       <button
         type="button"
-        className={`invite ${styles.badge}`}
+        className={classes('invite', styles.badge, !place && styles.isUnmoved)}
         style={place}
         aria-label={LABEL}
         onPointerDown={begin}

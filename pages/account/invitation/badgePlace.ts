@@ -16,7 +16,6 @@ interface Size {
 }
 
 const inviteBadgeSize: Size = { width: 132, height: 36 };
-const FROM_CORNER = { right: 24, bottom: 96 };
 
 /** The place nearest to the asked one at which the badge lies wholly in the window. */
 export const keepInWindow = (
@@ -28,17 +27,12 @@ export const keepInWindow = (
   top: clamp(top, 0, room.height - size.height),
 });
 
-export function readBadgePlace(room: Size): BadgePlace {
+/** Where the author has put it, if they ever have. */
+export function readBadgePlace(room: Size): BadgePlace | undefined {
   const kept = readJsonEntry(PLACE_KEY);
   const { left, top } = isRecord(kept) ? kept : {};
-  const isPlace = Number.isFinite(left) && Number.isFinite(top);
-  const place = isPlace
-    ? { left: Number(left), top: Number(top) }
-    : {
-        left: room.width - inviteBadgeSize.width - FROM_CORNER.right,
-        top: room.height - inviteBadgeSize.height - FROM_CORNER.bottom,
-      };
-  return keepInWindow(place, room);
+  if (!Number.isFinite(left) || !Number.isFinite(top)) return;
+  return keepInWindow({ left: Number(left), top: Number(top) }, room);
 }
 
 export const storeBadgePlace = (place: BadgePlace): void =>
