@@ -1,4 +1,4 @@
-import { lazy, Suspense } from 'react';
+import { type CSSProperties, lazy, Suspense } from 'react';
 import type { Components, Options } from 'react-markdown';
 import { Net } from '../kit/Net';
 import { isNestedTooDeep } from './deepNesting';
@@ -15,14 +15,17 @@ export interface MarkdownTextProps {
 const markdown = import('./Markdown');
 const Markdown = lazy(async () => ({ default: (await markdown).Markdown }));
 
-/** Markdown as the agent writes it; for a first moment, and where it cannot be drawn, the plain text. */
+const PLAIN: CSSProperties = { whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' };
+
+/** Markdown as the agent writes it; where it cannot be drawn, the plain text. */
 export function MarkdownText(props: MarkdownTextProps) {
   const { text } = props;
-  const plain = <p style={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>{text}</p>;
+  const plain = <p style={PLAIN}>{text}</p>;
   if (isNestedTooDeep(text)) return plain;
   return (
     <Net subject={text} instead={plain}>
-      <Suspense fallback={plain}>
+      {/* Until the parser is there the text keeps its room: nobody wants to read its signs. */}
+      <Suspense fallback={<p style={{ ...PLAIN, visibility: 'hidden' }}>{text}</p>}>
         <Markdown {...props} />
       </Suspense>
     </Net>

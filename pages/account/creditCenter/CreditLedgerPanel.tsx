@@ -130,7 +130,9 @@ export function CreditLedgerPanel() {
           )}
           {!isReading && error && (
             <>
-              <p role="alert">{error}</p>
+              <p className="is-danger" role="alert">
+                {error}
+              </p>
               <Button isSmall onClick={restart}>
                 重新加载
               </Button>

@@ -78,7 +78,7 @@ function Entry({
       return (
         <li className="say">
           <Icon of={MessageSquare} />
-          <MessageContent text={entry.text} isStreaming={isRunning} className={style.small} />
+          <MessageContent text={entry.text} isStreaming={isRunning} />
         </li>
       );
     case 'activities':

@@ -1,5 +1,6 @@
 import { lazy, memo, Suspense } from 'react';
 import { BrandAvatar } from '../../kit/BrandMark';
+import { classes } from '../../kit/classes';
 import { Spinner } from '../../kit/Icon';
 import { Net } from '../../kit/Net';
 import { useAuthStore } from '../../stores/authStore';
@@ -65,7 +66,7 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
   const hasProcess = events.length > 0 || isRunning;
   const isFinished = !isRunning && text.trim() !== '' && !message.failure;
   return (
-    <div className="msg-ai">
+    <div className={classes('msg-ai', message.failure && 'is-failed')}>
       <BrandAvatar />
       <div>
         <div className="msg-name">
