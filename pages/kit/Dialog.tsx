@@ -3,6 +3,7 @@ import { Dialog as Radix } from 'radix-ui';
 import type { CSSProperties, ReactNode } from 'react';
 import { classes } from './classes';
 import { Icon } from './Icon';
+import { wasPointerLast } from './lastPress';
 import { Net } from './Net';
 import { useReturnedFocus } from './returnedFocus';
 
@@ -29,6 +30,16 @@ export interface DialogProps {
 export const keepOpenUnderToasts = (event: Event): void => {
   const { target } = (event as CustomEvent<{ originalEvent: Event }>).detail.originalEvent;
   if (target instanceof Element && target.closest('.toast')) event.preventDefault();
+};
+
+const CONTROLS = 'button:enabled, input:enabled, textarea:enabled, [href], [tabindex="0"]';
+
+/** Who opens a dialog by mouse looks at it first, and needs no ring around its first button. */
+const takeFocus = (event: Event): void => {
+  const dialog = event.target as HTMLElement;
+  if (!wasPointerLast() || dialog.querySelector(CONTROLS)?.matches('input, textarea')) return;
+  event.preventDefault();
+  dialog.focus();
 };
 
 /** A modal dialog. It holds the focus while it is open, and gives it back to where it was. */
@@ -60,6 +71,7 @@ export function Dialog({
             style={width ? ({ '--dialog-w': `${width}px` } as CSSProperties) : undefined}
             aria-description={spokenDescription}
             {...(description ? {} : { 'aria-describedby': undefined })}
+            onOpenAutoFocus={takeFocus}
             onCloseAutoFocus={returnFocus}
             onEscapeKeyDown={keepOpen}
             onInteractOutside={isBlocking ? keepOpen : keepOpenUnderToasts}

@@ -53,7 +53,7 @@ function useChoice(parts: MenuKind['parts']) {
 
 export interface MenuProps {
   /** The button that opens the menu. */
-  readonly trigger: ReactElement;
+  readonly trigger: ReactElement<{ readonly disabled?: boolean }>;
   readonly children: ReactNode;
   readonly align?: 'start' | 'center' | 'end';
   readonly side?: 'top' | 'right' | 'bottom' | 'left';
@@ -81,7 +81,10 @@ export function Menu({
         onOpenChange?.(open);
       }}
     >
-      <AtButton.Trigger asChild>{trigger}</AtButton.Trigger>
+      {/* A press reaches also a button that is disabled. */}
+      <AtButton.Trigger asChild disabled={trigger.props.disabled}>
+        {trigger}
+      </AtButton.Trigger>
       <AtButton.Portal>
         <AtButton.Content
           className={classes('menu', className)}

@@ -1,10 +1,9 @@
 import { FolderOpen, Plus } from 'lucide-react';
-import type { ReactElement } from 'react';
-import { Menu, MenuItem } from '../../kit/Menu';
+import { Menu, MenuItem, type MenuProps } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
 
 /** The two ways to a new work. */
-export function NewProjectMenu({ trigger }: { readonly trigger: ReactElement }) {
+export function NewProjectMenu({ trigger }: Pick<MenuProps, 'trigger'>) {
   const { openCreateProjectDialog, openProjectFromFolderDialog } = useConversationStore.getState();
   return (
     <Menu trigger={trigger}>
