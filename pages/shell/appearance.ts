@@ -1,11 +1,24 @@
-import { useEffect } from 'react';
+import { useEffect, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useSettingsStore } from '../stores/settingsStore';
 
 const systemIsDark = matchMedia('(prefers-color-scheme: dark)');
 
-/** Puts the author's look on the document, and follows the system where it is left to it. */
+function followSystem(onChange: () => void): () => void {
+  systemIsDark.addEventListener('change', onChange);
+  return () => systemIsDark.removeEventListener('change', onChange);
+}
+
+/** Whether the window is dark: by the author's choice, or by the system's where it is left to that. */
+export function useIsDark(): boolean {
+  const mode = useSettingsStore((settings) => settings.appearanceMode);
+  const isDarkOutside = useSyncExternalStore(followSystem, () => systemIsDark.matches);
+  return mode === 'dark' || (mode === 'system' && isDarkOutside);
+}
+
+/** Puts the author's look on the document. */
 export function useAppearance(): void {
+  const isDark = useIsDark();
   const look = useSettingsStore(
     useShallow((settings) => ({
       appearanceMode: settings.appearanceMode,
@@ -20,19 +33,12 @@ export function useAppearance(): void {
   );
 
   useEffect(() => {
-    const { appearanceMode: mode } = look;
-    const apply = () => {
-      const isDark = mode === 'dark' || (mode === 'system' && systemIsDark.matches);
-      document.documentElement.classList.toggle('dark', isDark);
-      // The window's own buttons take their colours from the host.
-      if (window.quenda?.platform === 'win32') {
-        window.quenda.setWindowTitleBarTheme?.(mode).catch(console.error);
-      }
-    };
-    apply();
-    systemIsDark.addEventListener('change', apply);
-    return () => systemIsDark.removeEventListener('change', apply);
-  }, [look]);
+    document.documentElement.classList.toggle('dark', isDark);
+    // The window's own buttons take their colours from the host.
+    if (window.quenda?.platform === 'win32') {
+      window.quenda.setWindowTitleBarTheme?.(look.appearanceMode).catch(console.error);
+    }
+  }, [isDark, look.appearanceMode]);
 
   useEffect(() => {
     const root = document.documentElement;
