@@ -150,7 +150,8 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       if (selectedProjectId !== get().selectedProjectId) {
         // Its documents are open in these tabs: typed into here, they would land in another work.
         get().resetRightPanelTabs();
-        get().setSearchResults(null);
+        // Words that some files of one work are named after may hide all of the next one.
+        get().setSearchQuery('');
       }
       const key = keyOf(selectedConversationId, selectedProjectId);
       const state = get().conversationComposerStateByKey[key ?? ''];
