@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -127,6 +127,27 @@ test('cleaning changes the copies and the chapters, never the file of the author
   expect(await readFile(own, 'utf8')).toBe(lines.join('\n'));
   expect((await books.inspectBookSource('脏')).cleaning?.removedLines).toBe(0);
   expect(await readdir(join(await books.bookLibraryRoot(), '脏'))).not.toContain('.clean-out');
+});
+
+test('a library that was copied cleans its own texts, and never those that it came from', async () => {
+  const library = await books.bookLibraryRoot();
+  const former = join(folder, '旧家');
+  await importBook([
+    await upload('搬.txt', [...volume(1, 2, '雾'), '请收藏本站：www.example.com']),
+  ]);
+  await cp(join(library, '搬'), join(former, '搬'), { recursive: true });
+  for (const name of ['manifest.json', '拆书总控.json']) {
+    const file = join(library, '搬', name);
+    const record = await readFile(file, 'utf8');
+    expect(record).toContain(library);
+    await writeFile(file, record.replaceAll(library, former));
+  }
+  expect((await books.syncLedger('搬'))?.source.mergeCount).toBe(1);
+  const copy = join(await sourceFolder('搬'), '搬.txt');
+  expect(await pathsOf('搬')).toEqual([copy]);
+  expect(await books.cleanBookSource('搬')).toMatchObject({ cleaning: { applied: true } });
+  expect(await readFile(copy, 'utf8')).not.toContain('请收藏');
+  expect(await readFile(join(former, '搬', '原文', '搬.txt'), 'utf8')).toContain('请收藏');
 });
 
 describe('an import that fails', () => {

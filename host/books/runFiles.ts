@@ -7,7 +7,7 @@ import type {
   DeconstructionTask,
 } from '../../shared/records/deconstruction';
 import { readJsonFile } from '../disk/jsonFiles';
-import { foldersIn, RUNS_DIR } from './library';
+import { CONFIG_FILE, foldersIn, RUNS_DIR } from './library';
 import { findVersionDir } from './versionDirs';
 
 /** The contract of one run, which its agent works by. */
@@ -58,8 +58,14 @@ export async function readStatus(runDir: string): Promise<DeconstructionStatus |
 /** The contract that a run was started with; runs of older versions may share one. */
 async function readConfig(runDir: string): Promise<DeconstructionConfig | undefined> {
   const input = await readJsonFile(join(runDir, 'input.json'));
-  const config = isRecord(input) && (await readJsonFile(rawTextOf(input.configPath)));
-  return isRecord(config) ? (config as unknown as DeconstructionConfig) : undefined;
+  if (!isRecord(input)) return undefined;
+  // The noted place is an old one once the library has been moved.
+  const shared = join(dirname(dirname(runDir)), CONFIG_FILE);
+  for (const path of [join(runDir, CONFIG_FILE), rawTextOf(input.configPath), shared]) {
+    const config = await readJsonFile(path);
+    if (isRecord(config)) return config as unknown as DeconstructionConfig;
+  }
+  return undefined;
 }
 
 export async function readRun(bookRoot: string, runId: string): Promise<StoredRun | undefined> {

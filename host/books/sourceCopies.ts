@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, parse, relative, resolve } from 'node:path';
 import { isFilledText, isRecord, listOf } from '../../shared/jsonValues';
-import { fileExists, readJsonFile } from '../disk/jsonFiles';
-import { SOURCE_COPY_DIR } from './library';
+import { fileExists } from '../disk/jsonFiles';
+import { readManifest } from './sourcePackage';
+import { librarySourceDir, withSourcePaths } from './sourcePaths';
 import {
   describeLibraryWriteFailure,
   ensureLibraryDirectory,
@@ -12,8 +13,6 @@ import {
 } from './writeFailures';
 
 const MOST_NAMES = 1000;
-
-export const librarySourceDir = (bookRoot: string): string => join(bookRoot, SOURCE_COPY_DIR);
 
 export function isLibrarySourceCopy(bookRoot: string, path: string): boolean {
   const inside = relative(librarySourceDir(bookRoot), resolve(path));
@@ -63,9 +62,8 @@ export async function copySourceIntoLibrary(bookRoot: string, uploaded: string):
  * there into the library, and answers whether anything has changed.
  */
 export async function ensureLibrarySourceCopies(bookRoot: string): Promise<boolean> {
-  const manifestPath = join(bookRoot, 'manifest.json');
-  const manifest = await readJsonFile(manifestPath);
-  if (!isRecord(manifest) || !isRecord(manifest.book)) return false;
+  const manifest = await readManifest(bookRoot);
+  if (!isRecord(manifest.book)) return false;
   const moved = new Map<unknown, string>();
   for (const path of listOf(manifest.book.sourcePaths)) {
     if (!isFilledText(path) || isLibrarySourceCopy(bookRoot, path)) continue;
@@ -74,21 +72,12 @@ export async function ensureLibrarySourceCopies(bookRoot: string): Promise<boole
     if (copy) moved.set(path, copy);
   }
   if (moved.size === 0) return false;
-  const newPath = (path: unknown) => moved.get(path) ?? path;
-  const { book, crossAsset } = manifest;
-  const changed = {
-    ...manifest,
-    book: { ...book, sourcePaths: listOf(book.sourcePaths).map(newPath) },
-    ...(isRecord(crossAsset) && {
-      crossAsset: {
-        ...crossAsset,
-        assets: listOf(crossAsset.assets).map((asset) =>
-          isRecord(asset) ? { ...asset, filePath: newPath(asset.filePath) } : asset,
-        ),
-      },
-    }),
-  };
-  return writeLibraryFile(manifestPath, toDocument(changed), '写入章节索引').then(
+  const changed = withSourcePaths(manifest, (path) => moved.get(path) ?? path);
+  return writeLibraryFile(
+    join(bookRoot, 'manifest.json'),
+    toDocument(changed),
+    '写入章节索引',
+  ).then(
     () => true,
     () => false,
   );

@@ -10,6 +10,7 @@ import type { BookAsset, ReferenceBookSummary } from '../../shared/records/book'
 import { readJsonFile } from '../disk/jsonFiles';
 import { finiteOr0, qualityReasonsOf, readCleaningSummary } from './cleaningSummary';
 import { INDEX_FILE } from './library';
+import { findSources, withSourcePaths } from './sourcePaths';
 
 /** What the splitter's files say of a book. */
 export type BookSourceSummary = Omit<ReferenceBookSummary, 'bookName' | 'fingerprint'>;
@@ -25,8 +26,10 @@ export async function readPackageFile(bookRoot: string, name: string): Promise<J
 }
 
 /** The longest file: whoever needs it several times reads it once and hands it on. */
-export const readManifest = (bookRoot: string): Promise<JsonRecord> =>
-  readPackageFile(bookRoot, 'manifest.json');
+export async function readManifest(bookRoot: string): Promise<JsonRecord> {
+  const manifest = await readPackageFile(bookRoot, 'manifest.json');
+  return withSourcePaths(manifest, await findSources(bookRoot));
+}
 
 export interface Fingerprint {
   readonly sha256?: string;
