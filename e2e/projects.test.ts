@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -108,6 +116,31 @@ test('a folder that cannot be opened says why, and its dialog waits for another 
   await choose.click();
   await dialog.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: '旧书' }).first().waitFor();
+});
+
+test('a work on another disk is found again when its author says that it is the one', async () => {
+  const { page } = workbench;
+  const moved = join(outside, '新盘', '旧书');
+  // To another disk, a folder is copied.
+  cpSync(join(outside, '旧书'), moved, { recursive: true });
+  rmSync(join(outside, '旧书'), { recursive: true });
+  writeFileSync(picker, `#!/bin/sh\necho '${moved}'\n`);
+  const places = () =>
+    page.evaluate(async () =>
+      (await window.quenda?.listProjects())?.map(({ id, folderPath }) => `${id} ${folderPath}`),
+    );
+  const before = await places();
+  const dialog = page.getByRole('dialog', { name: '选中的是「旧书」的文件夹吗？' });
+  for (const answer of ['取消', '就是这部作品']) {
+    expect(await places()).toEqual(before);
+    await page.getByRole('button', { name: '新建项目' }).first().click();
+    await page.getByRole('menuitem', { name: '使用现有文件夹' }).click();
+    await page.getByRole('button', { name: '选择文件夹' }).click();
+    await dialog.getByRole('button', { name: answer }).click();
+    await dialog.waitFor({ state: 'detached' });
+  }
+  const after = before?.map((place) => place.replace(join(outside, '旧书'), moved));
+  await expect.poll(async () => (await places())?.sort()).toEqual(after?.sort());
 });
 
 test('the arrows reach every conversation of a long list, and the row that has the focus keeps it', async () => {

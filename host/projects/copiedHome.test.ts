@@ -1,7 +1,8 @@
-import { mkdir, mkdtemp, rm, utimes } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Desktop } from '../desktop/port';
 import { writeJsonFile } from '../disk/jsonFiles';
 import { copiesOf, createSettler } from './copiedHome';
 
@@ -76,3 +77,61 @@ test('a work stays that has no copy here, or that was gone on with from here', a
   await makeHome('新', OLD);
   expect(await settle()).toEqual({ home: '/新' });
 });
+
+/** The workbench as it starts in a home. */
+async function startIn(home: string) {
+  vi.resetModules();
+  const { installDesktop } = await import('../desktop/port');
+  const getPath = (name: string) => (name === 'home' ? home : join(home, 'AppData', name));
+  installDesktop({ app: { getAppPath: () => process.cwd(), getPath } } as unknown as Desktop);
+  return {
+    ...(await import('./newProject')),
+    ...(await import('./projectList')),
+    ...(await import('./projectStore')),
+    ...(await import('./conversations')),
+  };
+}
+
+async function readAll(folder: string): Promise<Record<string, string>> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile());
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name));
+  return Object.fromEntries(
+    await Promise.all(paths.map(async (path) => [path, await readFile(path, 'utf8')])),
+  );
+}
+
+test.each(['projects.json', 'projects.copy.json'])(
+  'a copied home is used by itself, also from %s',
+  async (list) => {
+    const [old, copied] = [join(root, '旧'), join(root, '新')];
+    const first = await startIn(old);
+    const folderPath = join(old, '文稿', '长夜');
+    const works = [
+      await first.createProject({ name: '雾渡' }),
+      await first.createProject({ name: '长夜', folderPath }),
+    ];
+    for (const { id, name } of works)
+      await first.createConversation(id, { title: `${name}的对话` });
+    await cp(old, copied, { recursive: true });
+    const other = ['projects.json', 'projects.copy.json'].find((name) => name !== list) ?? '';
+    await rm(join(copied, '.quenda', other));
+    // As older versions wrote it, which did not say where the records lie.
+    const index = JSON.parse(await readFile(join(copied, '.quenda', list), 'utf8'));
+    const [last, { stateRoot: _, home: __, ...older }] = index;
+    await writeJsonFile(join(copied, '.quenda', list), [last, older]);
+    const before = await readAll(old);
+
+    const second = await startIn(copied);
+    const found = await second.listProjects();
+    expect(found.map((project) => project.folderPath).sort()).toEqual(
+      works.map((project) => project.folderPath.replace(old, copied)).sort(),
+    );
+    for (const { id, name } of found) {
+      expect(await second.listConversations(id)).toMatchObject([{ title: `${name}的对话` }]);
+      await second.renameProject(id, `${name}二稿`);
+      await second.createConversation(id);
+    }
+    expect(await readAll(old)).toEqual(before);
+  },
+);

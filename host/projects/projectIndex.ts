@@ -73,7 +73,8 @@ async function settleIn(entries: Entries): Promise<Entries> {
 async function startIndex(): Promise<void> {
   const before = await readToChange();
   const entries = await settleIn(before);
-  if (!hasSameEntries(before, entries)) await writeJsonFileAtomically(indexPath(), entries);
+  const isWritten = hasSameEntries(before, entries) && (await fileExists(indexPath()));
+  if (!isWritten) await writeJsonFileAtomically(indexPath(), entries);
   await keepCopy(before, entries);
   seedProjectStateRoots(entries);
 }

@@ -10,7 +10,7 @@ export async function tellOfDamagedRecords(): Promise<void> {
     const names = await bridge.awaitDamagedRecords();
     if (names.length === 0) return;
     for (const name of names) {
-      toast.warning(`「${name}」的文件已损坏，读不出来。原文件已另存，不会被覆盖。`, DURATION);
+      toast.warning(`「${name}」的文件已损坏，原文件另存在旁边，能找回的内容都已找回。`, DURATION);
     }
   }
 }
