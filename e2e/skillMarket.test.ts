@@ -23,6 +23,12 @@ async function openMarket(source: '官方技能' | '社区技能') {
   await workbench.page.getByRole('radio', { name: source }).click();
 }
 
+const openMyExperts = () =>
+  workbench.page
+    .getByRole('navigation', { name: '技能与专家' })
+    .getByRole('button', { name: '我的专家' })
+    .click();
+
 const publish = async (id: string, version: string) => {
   const service = await workbench.page.evaluate(() => window.quenda?.siteBaseUrl);
   await fetch(`${service}/__control/latest`, {
@@ -85,10 +91,7 @@ test('a skill from the market reaches the agent, gets its new version, and goes 
 test('an expert of the author stands in the menu of the composer and speaks in the next run', async () => {
   const { page } = workbench;
   await page.keyboard.press('Escape');
-  await page
-    .getByRole('navigation', { name: '技能与专家' })
-    .getByRole('button', { name: '我的专家' })
-    .click();
+  await openMyExperts();
   await button('新建专家').first().click();
   await page.getByRole('textbox', { name: '名称' }).fill('外婆');
   const prompt = '你七十岁，听了一辈子评书，听不懂就直说。';
@@ -105,4 +108,32 @@ test('an expert of the author stands in the menu of the composer and speaks in t
   await page.keyboard.type('听听这段');
   await page.keyboard.press('Enter');
   await page.locator('.msg-ai').getByText('这句我听不懂。').waitFor();
+});
+
+test('a deleted expert leaves no pin behind, and new conversations begin without them', async () => {
+  const modeOf = () => workbench.page.getByTitle('选择对话模式');
+  const beginAnew = async (words: string) => {
+    const { page } = workbench;
+    await page.keyboard.press('ControlOrMeta+n');
+    await expect.poll(() => modeOf().textContent()).toBe('写作专家');
+    await page.getByRole('textbox', { name: '任务指令' }).click();
+    await page.keyboard.type(words);
+    await page.keyboard.press('Enter');
+    await page.locator('.msg-user', { hasText: words }).waitFor();
+    await page.locator('.msg-ai').first().waitFor();
+  };
+  await button('skill市场').click();
+  await openMyExperts();
+  await button('删除').first().click();
+  await inDialog('删除').click();
+  await workbench.page.getByText('还没有自己的专家').waitFor();
+  const pins = () => workbench.page.evaluate(() => localStorage.getItem('inkloom.expertPins'));
+  expect(await pins()).not.toContain('local-expert-');
+
+  await beginAnew('写一场雨');
+  await workbench.stop();
+  workbench = await startWorkbench(options);
+  await workbench.page.getByText('听听这段').first().click();
+  await expect.poll(() => modeOf().textContent()).toBe('专家不可用，请重新选择');
+  await beginAnew('再写一场雪');
 });
