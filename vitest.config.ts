@@ -14,7 +14,7 @@ export default defineConfig({
         test: {
           ...patience,
           name: 'unit',
-          include: ['{bridge,host,shared,lib,pages,service}/**/*.test.{ts,tsx}'],
+          include: ['{bridge,host,shared,lib,pages,service,scripts}/**/*.test.{ts,tsx}'],
           setupFiles: ['scripts/unitSetup.ts'],
         },
       },

@@ -21,20 +21,28 @@ const electronProgram = (root) => {
   return program && existsSync(program) ? program : undefined;
 };
 
-const findBrowser = () => process.env.INKLOOM_BROWSER || BROWSERS.map(findOnPath).find(Boolean);
+const NO_ELECTRON =
+  'Electron 没有下载成功，请检查网络后重试。在中国大陆，可以先把环境变量 ELECTRON_MIRROR 设为 https://npmmirror.com/mirrors/electron/ 再启动。';
+
+export const findBrowser = () =>
+  process.env.INKLOOM_BROWSER || BROWSERS.map(findOnPath).find(Boolean);
 
 /**
  * The program that shows the windows: Electron where there is one, else a browser.
  * @param {string} root
+ * @param {string} [platform]
  * @returns {Promise<{ kind: 'electron' | 'browser', program: string }>}
  */
-export async function findDesktopShell(root) {
+export async function findDesktopShell(root, platform = process.platform) {
   const installed = electronProgram(root);
   if (installed) return { kind: 'electron', program: installed };
-  if (process.platform !== 'linux') {
-    await run(process.execPath, [join(root, 'node_modules', 'electron', 'install.js')]);
+  if (platform !== 'linux') {
+    // Whatever went wrong, it has said so itself.
+    await run(process.execPath, [join(root, 'node_modules', 'electron', 'install.js')]).catch(
+      () => {},
+    );
     const program = electronProgram(root);
-    if (!program) throw new Error('Electron 没有安装成功，请检查网络后重试。');
+    if (!program) throw new Error(NO_ELECTRON);
     return { kind: 'electron', program };
   }
   const browser = findBrowser() ?? (await installBrowser());

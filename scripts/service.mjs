@@ -37,8 +37,16 @@ const reopenDoor = (port) =>
  * @param {string} folder where the service keeps its state
  * @param {NodeJS.ProcessEnv} [env]
  * @param {Promise<unknown>} [quiet] what must not be held up by starting another process
+ * @param {(link: string) => void} [openLink] takes the author back into the workbench, where the system
+ *   does not follow its links
  */
-export async function startService(root, folder, env = process.env, quiet = Promise.resolve()) {
+export async function startService(
+  root,
+  folder,
+  env = process.env,
+  quiet = Promise.resolve(),
+  openLink = undefined,
+) {
   let entrance = await openDoor();
   const { port } = /** @type {import('node:net').AddressInfo} */ (entrance.door.address());
   const address = `http://127.0.0.1:${port}`;
@@ -65,6 +73,7 @@ export async function startService(root, folder, env = process.env, quiet = Prom
       key,
       styles: join(root, 'pages', 'styles'),
       packages: join(root, 'service', 'packages'),
+      givesLinks: openLink !== undefined,
     });
     service.once('message', () => {
       /** @param {import('node:net').Socket} visitor */
@@ -72,6 +81,7 @@ export async function startService(root, folder, env = process.env, quiet = Prom
       door.on('connection', lead);
       early.forEach(lead);
       service.send('door', door, () => door.close());
+      service.on('message', (link) => openLink?.(String(link)));
     });
     service.once('exit', async () => {
       if (!isWanted) return;

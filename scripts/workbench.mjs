@@ -6,10 +6,12 @@ import {
   holdInstance,
   userDataFolder,
 } from '../host/desktop/chromium/singleInstance.mjs';
+import { askToEnd } from './askToEnd.mjs';
 import { build } from './build.mjs';
 import { findDesktopShell } from './desktopShell.mjs';
 import { ensurePackages } from './packages.mjs';
 import { startService } from './service.mjs';
+import { addressesAt } from './serviceAddresses.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const args = process.argv.slice(2);
@@ -17,6 +19,19 @@ const userData = userDataFolder(args, process.env);
 
 /** @param {import('node:net').Server} server */
 const portOf = (server) => /** @type {import('node:net').AddressInfo} */ (server.address()).port;
+
+/**
+ * macOS gives the links of a scheme to packaged programs alone. There the service gives its link to this
+ * process, which hands it to the window as a second start would.
+ */
+const openLink =
+  process.platform === 'darwin'
+    ? (/** @type {string} */ link) => {
+        // Behind a link Electron takes no switch.
+        const data = args.filter((arg) => arg.startsWith('--user-data-dir='));
+        void handOver(userData, [...data, link]);
+      }
+    : undefined;
 
 /**
  * Starts the web service and tells the host where to find what it offers.
@@ -32,15 +47,10 @@ async function startOwnService(windowOpens) {
     join(userData, 'service'),
     { ...process.env },
     windowOpens,
+    openLink,
   );
   process.env.INKLOOM_SERVICE_KEY = key;
-  process.env.INKLOOM_EXPERTS_URL ??= `${address}/api/experts`;
-  process.env.INKLOOM_PROMPT_SHORTCUTS_URL ??= `${address}/api/prompt-shortcuts`;
-  process.env.INKLOOM_UPDATE_POLICY_URL ??= `${address}/api/client-update-policy`;
-  process.env.QUENDA_SKILL_HUB_URL ??= `${address}/catalogues/registry.json`;
-  process.env.QUENDA_SKILL_HUB_FALLBACK_URLS ??= '';
-  process.env.QUENDA_MATERIAL_HUB_URL ??= `${address}/catalogues/materials-registry.json`;
-  process.env.QUENDA_MATERIAL_HUB_FALLBACK_URLS ??= '';
+  for (const [name, place] of Object.entries(addressesAt(address))) process.env[name] ??= place;
   return address;
 }
 
@@ -51,7 +61,7 @@ async function startOwnService(windowOpens) {
 async function runElectron(program) {
   const electron = spawn(program, [root, ...process.argv.slice(2)], { stdio: 'inherit' });
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
-    process.on(signal, () => electron.kill('SIGTERM'));
+    process.on(signal, () => askToEnd(electron));
   }
   electron.once('exit', (code) => process.exit(code ?? 1));
   // Electron hands arguments over by itself; this only spares a second start the preparation.

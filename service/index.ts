@@ -48,6 +48,8 @@ export interface ServiceOptions {
   readonly styles: string;
   /** The skills and materials that it hands out. */
   readonly packages: string;
+  /** Opens a link into the workbench where the browser cannot. */
+  readonly openLink?: (link: string) => void;
   readonly model?: LanguageModel;
   /** Whether tests may steer it. */
   readonly isControllable: boolean;
@@ -55,7 +57,7 @@ export interface ServiceOptions {
 
 /** The web service that stands in for the maker's, small enough to run beside the workbench. */
 export function createListener(options: ServiceOptions): RequestListener {
-  const { folder, address, styles, packages, model, isControllable } = options;
+  const { folder, address, packages, model, isControllable } = options;
   const store = openStore(folder);
   const desk = openSignInDesk();
   const leases: Leases = new Map();
@@ -93,7 +95,7 @@ export function createListener(options: ServiceOptions): RequestListener {
   service
     .route(
       '/desktop-auth',
-      signInPageRoutes(desk, address, styles, () => openSampleAccount(store, works)),
+      signInPageRoutes(desk, options, () => openSampleAccount(store, works)),
     )
     .route('/api/desktop-auth', signInRoutes(store, desk, options))
     .route('/api/account', accountRoutes(store))

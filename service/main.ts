@@ -3,13 +3,18 @@ import { Server, Socket } from 'node:net';
 import { createListener, type ServiceOptions } from './index';
 import { languageModelOf } from './languageModel';
 
-type Places = Pick<ServiceOptions, 'folder' | 'address' | 'key' | 'styles' | 'packages'>;
+interface Places
+  extends Pick<ServiceOptions, 'folder' | 'address' | 'key' | 'styles' | 'packages'> {
+  /** Whether the command that starts this process takes the links into the workbench. */
+  readonly givesLinks: boolean;
+}
 
 // The command that starts this process has opened the door already, so that its address is known at
 // once. It hands the door over when asked, and then everyone who came before.
-process.once('message', (places: Places) => {
+process.once('message', ({ givesLinks, ...places }: Places) => {
   const listener = createListener({
     ...places,
+    openLink: givesLinks ? (link) => process.send?.(link) : undefined,
     model: languageModelOf(process.env),
     isControllable: process.env.INKLOOM_SERVICE_CONTROL === '1',
   });

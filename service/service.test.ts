@@ -88,6 +88,24 @@ describe('signing in', () => {
     expect(await (await approve(address)).text()).toMatch(/<h1[^>]*>登录已过期</);
   });
 
+  test('where the browser cannot open the workbench, the service does, and its page holds no link', async () => {
+    const links: string[] = [];
+    await startService({ openLink: (link) => links.push(link) });
+    const state = 'l'.repeat(43);
+    await call('/api/desktop-auth/start', { body: { state, codeChallenge: CHALLENGE } });
+    const approval = {
+      method: 'POST',
+      headers: { Origin: address },
+      body: new URLSearchParams({ state }),
+    };
+    const page = await (await fetch(`${address}/desktop-auth/approve`, approval)).text();
+    expect(page).toContain('可以回到工作台了');
+    expect(page).not.toContain('inkloom:');
+    const codeVerifier = VERIFIER;
+    const exchange = { state, code: codeOf(links.join()), codeVerifier };
+    expect((await call('/api/desktop-auth/exchange', { body: exchange })).status).toBe(200);
+  });
+
   test('without the right verifier fails, and uses the code up', async () => {
     const state = 's'.repeat(43);
     await call('/api/desktop-auth/start', { body: { state, codeChallenge: CHALLENGE } });

@@ -4,6 +4,7 @@ import { html } from 'hono/html';
 import { LOGIN_METHOD_LABELS, loginMethods } from '../shared/loginMethods';
 import type { LoginMethod } from '../shared/records/account';
 import { htmlPage } from './htmlPage';
+import type { ServiceOptions } from './index';
 import { refuse } from './refusal';
 import type { SignInDesk } from './signIn';
 
@@ -18,11 +19,15 @@ const expiredPage = htmlPage(
   html`<p class="muted">这次登录已过期，请回到工作台重新点击登录。</p>`,
 );
 
+const arrivedPage = htmlPage(
+  '已登录',
+  html`<p class="muted">可以回到工作台了，这个页面可以关闭。</p>`,
+);
+
 /** The pages that the author sees in the browser. */
 export const signInPageRoutes = (
   desk: SignInDesk,
-  address: string,
-  styles: string,
+  { address, styles, openLink }: Pick<ServiceOptions, 'address' | 'styles' | 'openLink'>,
   openSampleAccount: () => string,
 ) =>
   new Hono()
@@ -56,6 +61,10 @@ export const signInPageRoutes = (
       const state = String(given);
       if (!desk.isOpen(state)) return c.html(expiredPage, 410);
       const link = desk.approve(state, account === 'sample' ? openSampleAccount() : '');
+      if (openLink) {
+        openLink(link);
+        return c.html(arrivedPage);
+      }
       return c.html(
         htmlPage(
           '已登录',
