@@ -16,7 +16,9 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'inkloom-package-'));
   const env = { ...process.env, INKLOOM_SERVICE_CONTROL: '1', INKLOOM_MODEL_URL: '' };
   service = await startService(process.cwd(), join(folder, 'service'), env);
-  await gather(process.cwd(), join(folder, 'program'));
+  await gather(process.cwd(), join(folder, 'program'), {
+    addresses: { INKLOOM_ACCOUNT_BASE_URL: service.address },
+  });
 });
 afterAll(async () => {
   await workbench?.stop();
@@ -24,7 +26,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
-test('the gathered program holds no source, signs in and completes a run', async () => {
+test('the gathered program holds no source, knows its service, signs in and completes a run', async () => {
   const app = join(folder, 'program', 'app');
   const files = readdirSync(app, { recursive: true, encoding: 'utf8' });
   expect(files.filter((path) => /\.(map|tsx?)$|(^|\/)kit[-.]/.test(path))).toEqual([]);
@@ -37,7 +39,6 @@ test('the gathered program holds no source, signs in and completes a run', async
     env: {
       INKLOOM_PACKAGED: '1',
       INKLOOM_DESKTOP_UI_URL: 'local',
-      INKLOOM_ACCOUNT_BASE_URL: service.address,
       INKLOOM_AUTHORIZATION_BASE_URL: 'https://account.inkloom.example',
       INKLOOM_SERVICE_KEY: service.key,
     },

@@ -1,5 +1,13 @@
 import { installDesktop } from './desktop/port';
 
+/** Written into an installed program by whoever gathers it: where its service is. */
+declare const GATHERED_ADDRESSES: Readonly<Record<string, string>> | undefined;
+
+// They stand in the environment before anything looks there; the pages' bridge does so too.
+if (typeof GATHERED_ADDRESSES !== 'undefined') {
+  for (const [name, address] of Object.entries(GATHERED_ADDRESSES)) process.env[name] ??= address;
+}
+
 // Both shells are loaded only where they belong: without its own runtime Electron's package tries
 // to download the program.
 const desktop = process.versions.electron

@@ -55,9 +55,10 @@ export async function gatherPages(root, folder) {
  * @param {object} [options]
  * @param {readonly [platform: string, arch: string]} [options.target]
  * @param {readonly string[]} [options.releaseKeys] the public keys of those whose pages it opens
+ * @param {Readonly<Record<string, string>>} [options.addresses] where its service is
  */
 export async function gather(root, folder, options = {}) {
-  const { target = [process.platform, process.arch], releaseKeys = [] } = options;
+  const { target = [process.platform, process.arch], releaseKeys = [], addresses = {} } = options;
   const app = join(folder, 'app');
   rmSync(folder, { recursive: true, force: true });
   const { name, version, description, type, main, dependencies } = JSON.parse(
@@ -69,6 +70,7 @@ export async function gather(root, folder, options = {}) {
     external: ['electron', ...LOADED],
     minify: true,
     define: {
+      GATHERED_ADDRESSES: JSON.stringify(addresses),
       GATHERED_PAGES: JSON.stringify({ releaseKeys, builtAt: new Date().toISOString() }),
     },
     // Some packages are written for Node's older way of loading others.

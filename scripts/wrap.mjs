@@ -1,11 +1,14 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { run } from './run.mjs';
+import { installedAddresses } from './serviceAddresses.mjs';
 
 /** Called at this version and never installed: it would bring some 280 packages to every start. */
 const BUILDER = 'electron-builder@26.18.1';
 
-const FEED = process.env.INKLOOM_UPDATE_FEED_URL || 'https://www.inkloom.example/updates/';
+const { INKLOOM_ACCOUNT_BASE_URL: service = 'https://www.inkloom.example' } =
+  installedAddresses(process.env.INKLOOM_ACCOUNT_BASE_URL) ?? {};
+const FEED = process.env.INKLOOM_UPDATE_FEED_URL || `${service}/updates/`;
 
 /** @type {Record<string, { option: string, targets: readonly string[] }>} */
 const systems = {
