@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeMissingDocument } from '../disk/documents';
+import { writtenStory } from './placeholders';
 
 const FOLDERS = ['05-剧本', '06-镜头意图表', '07-审稿', '08-交付', '资料'];
 
@@ -13,7 +14,10 @@ export async function ensureDramaSkeleton(
   description: string,
 ): Promise<void> {
   await Promise.all(FOLDERS.map((child) => mkdir(join(folder, child), { recursive: true })));
-  await writeMissingDocument(join(folder, DRAMA_SHEET), sheet(name, description || '待补充'));
+  await writeMissingDocument(
+    join(folder, DRAMA_SHEET),
+    sheet(name, writtenStory(description) ?? '待补充'),
+  );
 }
 
 const sheet = (name: string, summary: string): string => `# ${name}

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { dramaDocuments, novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
 import type { JsonRecord } from '../../../shared/jsonValues';
+import { NEW_WORK_DESCRIPTIONS } from '../../../shared/newWorks';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { desktop } from '../../desktop/port';
 import { createProject } from '../newProject';
@@ -114,6 +115,21 @@ test('a short drama is read by the roles of its files', async () => {
   await renameProject(drama.id, '夜班二稿');
   await refreshProjectDomain(drama.id);
   expect(await profileOf()).toMatchObject({ name: '十三层半', genre: '悬疑', storyLine: '一部梯' });
+  await deleteProject(drama.id);
+});
+
+test('what stands for the description of a new drama is not its story', async () => {
+  const description = NEW_WORK_DESCRIPTIONS['short-drama'];
+  const drama = await createProject({ name: '夜班电梯', scene: 'short-drama', description });
+  const sheet = await readFile(join(drama.folderPath, '00-创作总表.md'), 'utf8');
+  expect(sheet).toContain('- 一句话：待补充\n');
+  await refreshProjectDomain(drama.id);
+  const path = domainFilePath(drama.id);
+  const stored = JSON.parse(await readFile(path, 'utf8'));
+  expect(stored.archive.profile).toEqual({ name: '夜班电梯', genre: '短剧' });
+  const profile = { name: '夜班电梯', oneLine: description, storyLine: description };
+  await writeFile(path, JSON.stringify({ ...stored, archive: { profile } }));
+  expect((await readProjectDomain(drama.id)).domain?.archive.profile).toEqual({ name: '夜班电梯' });
   await deleteProject(drama.id);
 });
 

@@ -2,8 +2,17 @@ import { isRecord, rawTextOf, textOf } from '../../../shared/jsonValues';
 import { normalizeDomainView } from '../../../shared/pageViews';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { PageBinding } from '../../../shared/scenes';
+import { isPlaceholder } from '../placeholders';
 import { normalizeDramaDomain } from './dramaSection';
 import { normalizeDomainTodos } from './todos';
+
+/** An archive may have taken what stands for the description of a new work for its story. */
+function withoutPlaceholders(archive: ProjectArchive): ProjectArchive {
+  const { profile } = archive;
+  if (!isRecord(profile) || !Object.values(profile).some(isPlaceholder)) return archive;
+  const written = Object.entries(profile).filter(([, value]) => !isPlaceholder(value));
+  return { ...archive, profile: Object.fromEntries(written) };
+}
 
 /** The archive file's record, or null when the value is none. Its pages are taken as they stand. */
 export function normalizeDomain(value: unknown): ProjectDomain | null {
@@ -19,7 +28,7 @@ export function normalizeDomain(value: unknown): ProjectDomain | null {
     template: typeof value.template === 'string' ? value.template : 'novel',
     updatedAt: rawTextOf(value.updatedAt),
     stale: value.stale === true,
-    archive: archive as ProjectArchive,
+    archive: withoutPlaceholders(archive as ProjectArchive),
     binding: {
       pages: isRecord(binding.pages) ? (binding.pages as Record<string, PageBinding>) : {},
     },

@@ -4,7 +4,7 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import { decodeDocument } from '../../disk/documents';
 import { isMissing } from '../../disk/jsonFiles';
 import { readWorkFile } from '../../disk/workFiles';
-import { NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION } from '../placeholders';
+import { writtenStory } from '../placeholders';
 import { listProjectPaths } from './projectScan';
 
 /** The documents of a folder. Whoever builds on them can ask whether all could be read. */
@@ -37,11 +37,6 @@ export interface Skeleton {
   /** False when a part of the project could not be read: then nothing may be missed in it. */
   readonly isComplete: boolean;
 }
-
-const writtenStory = (description: string): string | undefined => {
-  const story = description.trim();
-  return [NEW_PROJECT_DESCRIPTION, OPENED_FOLDER_DESCRIPTION].includes(story) ? undefined : story;
-};
 
 export async function buildProjectSiteBase({
   name,

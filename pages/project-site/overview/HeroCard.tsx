@@ -49,9 +49,10 @@ export function HeroCard({
 }) {
   const profile = useProjectSiteStore(({ domain }) => domain?.archive.profile);
   const projectName = useConversationStore(({ selectedProject }) => selectedProject?.name);
-  const name = heroFieldValue('name', profile) || heroFieldValue('name', { name: projectName });
+  const shownOf = (field: HeroFieldId) => heroFieldValue(field, profile, copy);
+  const name = shownOf('name') || heroFieldValue('name', { name: projectName }, copy);
   const rows = fields
-    .map((field) => ({ field, value: field === 'name' ? name : heroFieldValue(field, profile) }))
+    .map((field) => ({ field, value: field === 'name' ? name : shownOf(field) }))
     .filter(({ value }) => value);
   return (
     <section className="section hero">

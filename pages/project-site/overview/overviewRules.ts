@@ -8,6 +8,7 @@ import {
 } from '../../../shared/pageViews';
 import type { DomainProfile, DomainTodo } from '../../../shared/records/archive';
 import type { OverviewPhase, OverviewStage, ProjectFacts } from '../../../shared/records/facts';
+import type { OverviewCopy } from './copy';
 
 const PAIRED_SECTION_IDS: readonly string[] = ['todos', 'rhythm'];
 const PHASE_MAX_CHARS = 30;
@@ -47,9 +48,13 @@ export function stagesNote(
   return phase?.value ? `当前阶段 ${clampText(phase.value, PHASE_MAX_CHARS)} · ${path}` : path;
 }
 
-/** As long as nobody has told the story, the author's own line about it stands for it. */
-export function heroFieldValue(field: HeroFieldId, profile: DomainProfile | undefined): string {
-  const value = profile?.[field]?.trim() || (field === 'storyLine' ? profile?.oneLine?.trim() : '');
+export function heroFieldValue(
+  field: HeroFieldId,
+  profile: DomainProfile | undefined,
+  { storyFields }: Pick<OverviewCopy, 'storyFields'>,
+): string {
+  const members = field === 'storyLine' ? storyFields : [field];
+  const value = members.map((member) => profile?.[member]?.trim()).find(Boolean);
   return clampText(value, findHeroFieldSpec(field)?.maxChars ?? 0);
 }
 

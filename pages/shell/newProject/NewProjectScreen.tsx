@@ -1,5 +1,6 @@
 import { ArrowLeft } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
+import { NEW_WORK_DESCRIPTIONS } from '../../../shared/newWorks';
 import type { ProjectScene } from '../../../shared/records/project';
 import type { ProjectLocation } from '../../bridge/projectOperations';
 import { BrandMark } from '../../kit/BrandMark';
@@ -66,7 +67,7 @@ export function NewProjectScreen() {
     setIsBusy(true);
     setError('');
     try {
-      const { description } = projectTypePrompts[scene];
+      const description = NEW_WORK_DESCRIPTIONS[scene];
       await useConversationStore.getState().createProject({ name, scene, location, description });
       onCreated();
     } catch (failure) {

@@ -3,20 +3,16 @@ import type { ProjectScene } from '../../../shared/records/project';
 interface ProjectType {
   readonly label: string;
   readonly placeholder: string;
-  /** What the project's record says of it. */
-  readonly description: string;
 }
 
 export const projectTypePrompts: Readonly<Record<ProjectScene, ProjectType>> = {
   novel: {
     label: '网文小说',
     placeholder: '描述你想写的小说，比如「一个能听见谎言的少女，误入了全员说真话的城市」…',
-    description: '本地 AI 写作工作区，用于保存对话、产物和辅助资料。',
   },
   'short-drama': {
     label: '短剧剧本',
     placeholder: '描述你想写的短剧，比如「重生后不再做豪门替身，转身成为前夫的甲方」…',
-    description: '短剧剧本项目：从故事到可交付的剧本包。',
   },
 };
 
