@@ -11,11 +11,11 @@ import type { DramaFacts, ProjectFacts } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
 import { readDramaRoleConfig } from '../archive/skeleton';
 import { countShotRows, parseReviewVerdict } from '../script';
+import { withoutBoundTwice } from './boundScripts';
 import { MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 import { toHeatmap } from './dayTable';
 import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
 import { buildDramaStages } from './dramaStages';
-import { estimateDialogueChars } from './dramaTexts';
 import { FACTS_SCHEMA_VERSION } from './factsRecord';
 import type { RunLedger } from './runActivity';
 
@@ -62,9 +62,10 @@ export async function countDrama(
   const entries = DRAMA_ROLE_ORDER.flatMap((role) =>
     groups[role].map((entry) => ({ role, entry })),
   );
-  const files = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, ({ role, entry }) =>
+  const documents = await mapWithConcurrency(entries, MAX_READ_CONCURRENCY, ({ role, entry }) =>
     readDramaFile(read, role, entry, times.get(entry.path) ?? 0),
   );
+  const files = withoutBoundTwice(documents);
 
   const drama: DramaFacts = {
     episodes: episodesOf(withRole(files, 'script', 'shots', 'review', 'beats')),
@@ -73,7 +74,7 @@ export async function countDrama(
     reviewed: withRole(files, 'review').filter(({ text }) => parseReviewVerdict(text)).length,
     deliveryFiles: withRole(files, 'delivery').length,
     deliveryTotal: config?.delivery ? undefined : DELIVERY_TOTAL,
-    dialogueChars: sumOf(withRole(files, 'script'), ({ text }) => estimateDialogueChars(text)),
+    dialogueChars: sumOf(files, ({ dialogueChars }) => dialogueChars),
     roles: toDramaRolePaths(groups, config),
   };
 

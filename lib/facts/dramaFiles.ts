@@ -1,7 +1,7 @@
 import type { DramaRole } from '../../shared/dramaRoles';
 import { dramaEpisodeIds } from '../script';
 import type { ReadText } from './countedFiles';
-import { countTextWords } from './dramaTexts';
+import { countTextWords, estimateDialogueChars } from './dramaTexts';
 
 /** A document of a short drama with what it is for. */
 export interface DramaFile {
@@ -12,6 +12,7 @@ export interface DramaFile {
   readonly modifiedAt: number;
   readonly text: string;
   readonly words: number;
+  readonly dialogueChars: number;
 }
 
 export async function readDramaFile(
@@ -30,6 +31,7 @@ export async function readDramaFile(
     modifiedAt,
     text,
     words: countTextWords(text),
+    dialogueChars: role === 'script' ? estimateDialogueChars(text) : 0,
   };
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { classifyProjectFile } from '../../shared/wordCounts';
 import { readStateField } from '../stateFields';
 import { countManuscriptFiles } from './dayTable';
+import { countDrama } from './dramaFacts';
 import { countStorylineEvents, estimateDialogueChars } from './dramaTexts';
 import { toPromptLine } from './runActivity';
 import { extractDate, readReadinessSection, readRecentOutputs } from './stateFile';
@@ -80,6 +81,34 @@ test('long books that are kept for reference do not take the place of the manusc
 test('storyline events and dialogue', () => {
   expect(countStorylineEvents('事件 1：相遇\n事件2: 分开\n- 一条')).toBe(2);
   expect(estimateDialogueChars('△ 门开了：吱呀\n字幕：三年后\n林夏：你来了。\n无声')).toBe(4);
+});
+
+const EPISODES = ['门开了。\n林夏：走。', '灯灭。\n陈默：等等。', '雨停。\n林夏：不等。'] as const;
+const [FIRST, SECOND, THIRD] = EPISODES;
+
+test.each([
+  ['each episode by itself', { EP1: FIRST, EP2: SECOND }, 18],
+  ['the binding of all', { EP1: FIRST, EP2: SECOND, 全剧剧本: `# 夜\n${FIRST}\n${SECOND}` }, 20],
+  ['one touched up since', { EP1: `${FIRST}\n快！`, EP2: SECOND, 全剧: `${FIRST}\n${SECOND}` }, 20],
+  ['other episodes', { 'EP1-2': `${FIRST}\n${SECOND}`, EP3: THIRD }, 27],
+  [
+    'a binding of bindings',
+    { EP1: FIRST, 'EP1-2': `${FIRST}\n${SECOND}`, EP3: THIRD, 全剧: EPISODES.join('\n') },
+    27,
+  ],
+  ['scripts without numbers', { 夜班: FIRST, 停电: SECOND }, 18],
+])('the words of a drama count once: %s', async (_, scripts, total) => {
+  const texts = new Map(Object.entries(scripts).map(([name, text]) => [`剧本/${name}.md`, text]));
+  const { words } = await countDrama(
+    {
+      project: { createdAt: '2026-05-01T00:00:00Z' },
+      files: new Map([...texts.keys()].map((path) => [path, 0])),
+      read: async (path) => texts.get(path) ?? null,
+      runCountsByDate: new Map(),
+    },
+    new Date(),
+  );
+  expect(words.total).toBe(total);
 });
 
 test('a long instruction becomes one short line', () => {
