@@ -9,6 +9,11 @@ const linesOf = ({ text }: DramaFile): readonly string[] =>
 /** How many episodes a script holds. One that names none is the whole drama. */
 const breadth = ({ episodeIds }: DramaFile): number => episodeIds.length || Number.MAX_VALUE;
 
+/** Whether a script is for the episodes of another one, and for more than those. */
+const mayBind = (file: DramaFile, other: DramaFile): boolean =>
+  breadth(other) < breadth(file) &&
+  (file.episodeIds.length === 0 || other.episodeIds.every((id) => file.episodeIds.includes(id)));
+
 /** Most of it: an episode may have been touched up since it was bound. */
 const standsIn = (script: DramaFile, bound: ReadonlySet<string>): boolean => {
   const lines = linesOf(script);
@@ -19,7 +24,7 @@ const standsIn = (script: DramaFile, bound: ReadonlySet<string>): boolean => {
 export function withoutBoundTwice(files: readonly DramaFile[]): readonly DramaFile[] {
   const counted = new Map<DramaFile, DramaFile>();
   for (const file of withRole(files, 'script').sort((a, b) => breadth(a) - breadth(b))) {
-    const narrower = [...counted.values()].filter((other) => breadth(other) < breadth(file));
+    const narrower = [...counted.values()].filter((other) => mayBind(file, other));
     const lines = new Set(narrower.length > 0 ? linesOf(file) : []);
     const bound = narrower.filter((other) => standsIn(other, lines));
     counted.set(file, {
