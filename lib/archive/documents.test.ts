@@ -156,7 +156,11 @@ test.each([
   ['1. 配角A：老刑警（陆崇山）', '陆崇山', { kind: 'support', title: '老刑警' }],
   ['配角Alice', 'Alice', { kind: 'support' }],
   ['薇拉（猎队领队 · 情感锚点）', '薇拉', { title: '猎队领队' }],
-  ['赖总管（反派）', '赖总管', { title: '反派' }],
+  ['赖总管（反派）', '赖总管', { kind: 'villain', title: '反派' }],
+  ['沈知意（28 岁，女主）', '沈知意', { kind: 'lead', title: '女主' }],
+  ['老周（男主、女主的师父）', '老周', { title: '男主、女主的师父' }],
+  ['配角：秦曼（反派）', '秦曼', { kind: 'support', title: '反派' }],
+  ['T800 终结者', 'T800 终结者', {}],
   ['宿敌 卡恩：剑圣', '宿敌 卡恩', { kind: 'villain' }],
   ['女主：沈知意，26岁', '沈知意', { kind: 'lead' }],
   ['沈知意, 26岁, 落魄千金', '沈知意', { title: '落魄千金' }],
@@ -237,6 +241,7 @@ test.each([
   [`# 角色库\n${PARTS}`, '索引.md', ['洛恩 lead', '赵四 villain', '钱五 support', '薇拉 -']],
   ['## 赵四\n## 主角：洛恩\n## 钱五', '反派.md', ['洛恩 lead', '赵四 villain', '钱五 villain']],
   ['# 赵四\n## 童年', '反派/赵四.md', ['赵四 villain']],
+  ['# 赵四（反派）\n## 童年', '赵四.md', ['赵四 villain']],
   ['# 主角团\n## 赵四\n## 钱五', '主角团.md', ['赵四 -', '钱五 -']],
 ])('whoever has no part in %j of %s plays the one above', (text, file, people) => {
   const roles = parseCharacters(text, `人物库/${file}`);
@@ -252,11 +257,13 @@ test('people may stand in the rows of a table', () => {
     '| 2 | **林晚** | 女主，落魄千金 | |',
     '| 3 | 苏苏 | 女主的闺蜜 | |',
     '| 4 | 待定 | 反派 | |',
+    '| 5 | 秦曼（反派） | 秘书 | |',
   );
   for (const parse of [parseCharacters, parseDramaCharacters]) {
     const people = parse(text, '人物表.md').map(({ name, kind, title }) => [name, kind, title]);
     expect(people.toSorted()).toEqual([
       ['林晚', 'lead', '女主，落魄千金'],
+      ['秦曼', 'villain', '秘书'],
       ['苏苏', undefined, '女主的闺蜜'],
       ['顾霆', undefined, '总裁'],
     ]);
@@ -274,6 +281,26 @@ test('a short drama’s people may stand under numbered headings', () => {
   const card = '# 林晚\n## 基本信息\n归类：主角\n## 性格\n## 夜班';
   const roles = parseDramaCharacters(card, '人物/林晚.md');
   expect(roles.map(({ name, kind }) => [name, kind])).toEqual([['林晚', 'lead']]);
+});
+
+test.each([
+  ['C01 沈知意', '沈知意'],
+  ['1. C01：沈知意（女主）', '沈知意'],
+  ['【CHAR_01】沈知意', '沈知意'],
+  ['女主：C01 沈知意', '沈知意'],
+  ['沈知意（C01）', '沈知意'],
+  ['C01 沈知意、C02 顾霆', '沈知意 顾霆'],
+  ['Alice2 Wong', 'Alice2 Wong'],
+])('in a short drama %j names %s, and stays known by its heading', (heading, names) => {
+  const documents = [
+    `# 人物卡\n## ${heading}\n身份：律师`,
+    `| 姓名 | 身份 |\n|--|--|\n| ${heading} | 律师 |`,
+  ];
+  const [cards = [], rows = []] = documents.map((text) => parseDramaCharacters(text, '人物.md'));
+  for (const people of [cards, rows]) {
+    expect(people.map(({ name }) => name).join(' ')).toBe(names);
+  }
+  expect(cards[0]?.source?.heading).toBe(heading);
 });
 
 test('the chapter written last is the one without a number, if there is one', () => {

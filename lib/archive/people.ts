@@ -15,6 +15,7 @@ import {
   plainTitle,
   readPersonHeading,
   readPersonHeadings,
+  withoutPersonIds,
 } from './personNames';
 
 const ROLE_FIELD_ALIASES = {
@@ -71,17 +72,31 @@ function cardsOf(node: HeadingNode): Card[] {
 
 const NAME_HEADERS = [...ROLE_FIELD_ALIASES.name, '人物', '角色', '人物名', '角色名'];
 
+/** How titles and names are read: as they stand, or without the ids that scripts give their people. */
+type ReadTitle = (title: string) => string;
+
+const asItStands: ReadTitle = (title) => title;
+
+const retitled = (node: HeadingNode, read: ReadTitle): HeadingNode => ({
+  ...node,
+  title: read(node.title),
+  children: node.children.map((child) => retitled(child, read)),
+});
+
 /** A table with a name in each row, where people have no headings of their own. */
-function readTables(text: string, file: string): Card[] {
+function readTables(text: string, file: string, read: ReadTitle): Card[] {
   return parseMarkdownTables(text).flatMap(({ headers, rows }) => {
     const column = headers.findIndex((header) => NAME_HEADERS.includes(plainTitle(header)));
     return rows.flatMap((cells): Card[] => {
       const told = headers.map((header, at) => `${plainTitle(header)}：${cells[at] ?? ''}`);
       const fields = fieldsOf(parseKeyValues(told.join('\n')));
-      const kind = cells.map(partIn).find(Boolean);
-      return readPersonHeadings(cells[column] ?? '').flatMap(({ names: [name] }) => {
+      const cell = cells[column] ?? '';
+      const written = readPersonHeadings(cell);
+      return readPersonHeadings(read(cell)).flatMap(({ names: [name], kind: own }, at) => {
         if (!name) return [];
-        const role = { name, source: { file, heading: name }, ...(kind && { kind }), ...fields };
+        const kind = cells.map(partIn).find(Boolean) ?? own;
+        const source = { file, heading: written[at]?.names[0] ?? name };
+        const role = { name, source, ...(kind && { kind }), ...fields };
         return { role, text: told.join('\n') };
       });
     });
@@ -164,12 +179,13 @@ const partOfDocument = (title: string, file: string): RoleKind | undefined =>
     .map(partOfMany)
     .find(Boolean);
 
-function readCards(text: string, file: string): Card[] {
-  const top = topOf(parseByHeading(text, file), file);
+function readCards(text: string, file: string, read = asItStands): Card[] {
+  const top = retitled(topOf(parseByHeading(text, file), file), read);
   const ofTitle = readPersonHeading(top.title);
-  const ofFile = readPersonHeading(titleOfFile(file));
+  const ofFile = readPersonHeading(read(titleOfFile(file)));
   const cardOf = (name: string): Card => {
-    const kind = [ofTitle, ofFile].find((heading) => heading.isLabelled)?.kind;
+    const isAbout = ({ isLabelled, names }: PersonHeading) => isLabelled || names.includes(name);
+    const kind = [ofTitle, ofFile].filter(isAbout).find((heading) => heading.kind)?.kind;
     const fields = fieldsOf(parseKeyValues(withoutFrontMatter(text)));
     return {
       role: { name, source: { file, heading: name }, ...(kind && { kind }), ...fields },
@@ -182,7 +198,7 @@ function readCards(text: string, file: string): Card[] {
   // "人物关系与人物卡" has both.
   if (holdsNobody(plainTitle(top.title)) && !/[卡传表]$/.test(top.title)) return [];
   const underHeadings = top.children.flatMap(collectCards);
-  const cards = underHeadings.length > 0 ? underHeadings : readTables(text, file);
+  const cards = underHeadings.length > 0 ? underHeadings : readTables(text, file, read);
   const name = nameRowOf(text) ?? nameIn(ofTitle);
   return playing(part, cards.length > 0 || !name ? cards : [cardOf(name)]);
 }
@@ -221,7 +237,7 @@ function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
 /** The people of a short drama's document, whose cards say what part each plays. */
 export const parseDramaCharacters = (text: string, file: string): ArchiveRole[] =>
   uniteRoles(
-    readCards(text, file).map(({ role, part, text: card }) => ({
+    readCards(text, file, withoutPersonIds).map(({ role, part, text: card }) => ({
       ...(part && { kind: part }),
       ...partOf(card),
       ...role,

@@ -111,6 +111,16 @@ function partsOf(text: string): string[] {
   });
 }
 
+/** How scripts number their people: "C01 沈知意", "CHAR_01：沈知意", "沈知意（C01）". */
+const PERSON_ID = /(?<![A-Za-z0-9])[A-Za-z]{1,4}[-_]?[0-9]{1,4}/.source;
+const PERSON_IDS = new RegExp(
+  `[（([]${PERSON_ID}[)）\\]]\\s*|${PERSON_ID}[\\s:：.,，·•|｜\\-—–_]*(?=\\p{Script=Han})`,
+  'gu',
+);
+
+export const withoutPersonIds = (title: string): string =>
+  plainTitle(title).replace(PERSON_IDS, '');
+
 const trimmed = (text: string) => text.trim();
 
 const BRACKETS = /[（(]([^）)]*)[）)]/g;
@@ -136,20 +146,33 @@ export function partIn(text: string): RoleKind | undefined {
   return PART_ALONE.test(first) ? kindOf(first) : undefined;
 }
 
+const PART_OF_SOMEBODY = new RegExp(`${PART}\\s*的|${RELATION}`);
+
+/** The part that a note behind a name tells: "28 岁，女主" does, "男主、女主的师父" is somebody else. */
+const partInNote = (note: string): RoleKind | undefined =>
+  note
+    .split(/[，,；;/／|｜·•]/)
+    .filter((piece) => !PART_OF_SOMEBODY.test(piece))
+    .flatMap((piece) => piece.split(/[、\s]+/))
+    .filter((word) => PART_ALONE.test(word))
+    .map(kindOf)
+    .find(Boolean);
+
 /** What the people below a heading play, or those in a document, when its name says nothing else. */
 export function partOfMany(title: string): RoleKind | undefined {
   const text = plainTitle(title);
   return PART_OF_MANY.test(text) ? kindOf(text) : undefined;
 }
 
-const isTold = (note: string) => note !== '' && !/^(?:[男女]|[0-9]+岁?)$/.test(note);
+const isTold = (note: string) => note !== '' && !/^(?:[男女]|[0-9]+\s*岁?)$/.test(note);
 
 /** What a heading, or the name of a document, says of a person. */
 export function readPersonHeading(heading: string): PersonHeading {
   const text = plainTitle(heading);
   const [labelText = '', label, letter] = ROLE_LABEL.exec(text) ?? [];
   const rest = text.slice(labelText.length);
-  const note = [...rest.matchAll(BRACKETS)][0]?.[1] ?? '';
+  const notes = Array.from(rest.matchAll(BRACKETS), ([, note = '']) => note);
+  const [note = ''] = notes;
   const outside = rest
     .replace(BRACKETS, '')
     .replace(/[（(].*$|[）)]/gs, '')
@@ -170,7 +193,8 @@ export function readPersonHeading(heading: string): PersonHeading {
     ? outside
     : (inBrackets ?? relation ?? names[1] ?? further.find(isTold));
   const played = called.replace(OF_SOMEBODY, '');
-  const kind = label ? kindOf(label) : (kindOf(played) ?? further.map(partIn).find(Boolean));
+  const toldKind = kindOf(played) ?? further.map(partIn).find(Boolean);
+  const kind = label ? kindOf(label) : (toldKind ?? partInNote(notes.join('，')));
   return {
     names,
     isLabelled: label !== undefined && (names.length > 0 || rest === ''),
