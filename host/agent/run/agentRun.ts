@@ -6,7 +6,7 @@ import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { SkillCreationDraft } from '../../skills/own/draftRecords';
 import type { ActiveAgentRun } from '../activeRuns';
 import { collectParentWrittenProjectPaths } from './changeAttribution';
-import { noteWrittenPaths } from './runWindows';
+import { noteStep } from './runWindows';
 
 /** A run that works for another one, in a conversation that its author never sees. */
 export interface BranchOptions {
@@ -53,10 +53,7 @@ export function createAgentRun(
     record: (untimed) => {
       const event = { ...untimed, at: now() } as RunEvent;
       // The files of a branch are reviewed and undone with those of the run that it works for.
-      noteWrittenPaths(
-        branch?.parentRunId ?? id,
-        collectParentWrittenProjectPaths([event], project),
-      );
+      noteStep(branch?.parentRunId ?? id, collectParentWrittenProjectPaths([event], project));
       return publishRunEvent(project, id, events, page, event);
     },
     push: (event) => sendAgentRunEvent(page, id, { ...event, at: now() } as RunStreamEvent),

@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { collectParentWrittenProjectPaths } from './changeAttribution';
-import { beginRootRunWindow, endRootRunWindow, hasOverlappingRootRunWindow } from './runWindows';
+import {
+  beginRootRunWindow,
+  endRootRunWindow,
+  hasOverlappingRootRunWindow,
+  noteStep,
+} from './runWindows';
 
 const project = { folderPath: '/书/雾渡' };
 
@@ -52,4 +57,23 @@ test('runs overlap when they share a moment and a project', () => {
   vi.advanceTimersByTime(7 * 60 * 60 * 1000);
   beginRootRunWindow('p', 'fifth');
   expect(hasOverlappingRootRunWindow('p', 'fifth')).toBe(false);
+});
+
+test('a goal that is pursued all night knows who worked beside it, and they know of the goal', () => {
+  const goOn = (hours: number) => {
+    for (let hour = 0; hour < hours; hour++) {
+      vi.advanceTimersByTime(60 * 60 * 1000);
+      noteStep('goal', []);
+    }
+  };
+  beginRootRunWindow('night', 'goal');
+  goOn(1);
+  beginRootRunWindow('night', 'evening');
+  goOn(1);
+  endRootRunWindow('evening');
+  goOn(8);
+  beginRootRunWindow('another work', 'morning');
+  expect(hasOverlappingRootRunWindow('night', 'goal')).toBe(true);
+  beginRootRunWindow('night', 'breakfast');
+  expect(hasOverlappingRootRunWindow('night', 'breakfast')).toBe(true);
 });

@@ -32,11 +32,13 @@ async function readWindow(
       (path) => [path, momentOf(step.at)] as const,
     ),
   );
+  const lastStepAt = momentOf(steps.at(-1)?.at ?? begin.at);
   return {
     projectId: project.id,
     startedAt: momentOf(begin.at),
+    lastStepAt,
     // However long its last command had been silent, it was at work until its host ended.
-    endedAt: wasKilled ? 0 : momentOf(steps.at(-1)?.at ?? begin.at),
+    endedAt: wasKilled ? 0 : lastStepAt,
     written: new Map(written),
   };
 }

@@ -1,4 +1,4 @@
-/** A window that nobody closed, or that closed long ago, says nothing about later runs. */
+/** A run that has been silent for so long is over, whoever may have failed to say so. */
 const FORGOTTEN_AFTER_MS = 6 * 60 * 60 * 1000;
 
 /** When a run was at work, and what it wrote to meanwhile. */
@@ -6,6 +6,7 @@ export interface RunWindow {
   readonly projectId: string;
   readonly startedAt: number;
   readonly endedAt?: number;
+  readonly lastStepAt: number;
   /** When its own steps last named each file that they write, by the path in comparison form. */
   readonly written: Map<string, number>;
 }
@@ -16,12 +17,18 @@ export interface RunWindow {
  */
 const windows = new Map<string, RunWindow>();
 
+const isAtWork = ({ endedAt, lastStepAt }: RunWindow): boolean =>
+  endedAt === undefined && performance.now() - lastStepAt <= FORGOTTEN_AFTER_MS;
+
 export function beginRootRunWindow(projectId: string, runId: string): void {
   const now = performance.now();
-  for (const [id, { endedAt }] of windows) {
-    if (endedAt !== undefined && now - endedAt > FORGOTTEN_AFTER_MS) windows.delete(id);
+  // A goal that has been at work all night will ask who was there beside it.
+  const begun = [...windows.values()].filter(isAtWork).map(({ startedAt }) => startedAt);
+  const since = Math.min(now - FORGOTTEN_AFTER_MS, ...begun);
+  for (const [id, { endedAt = now }] of windows) {
+    if (endedAt < since) windows.delete(id);
   }
-  windows.set(runId, { projectId, startedAt: now, written: new Map() });
+  windows.set(runId, { projectId, startedAt: now, lastStepAt: now, written: new Map() });
 }
 
 export function endRootRunWindow(runId: string): void {
@@ -34,9 +41,13 @@ export function recallRunWindow(runId: string, window: RunWindow): void {
   if (!windows.has(runId)) windows.set(runId, window);
 }
 
-export function noteWrittenPaths(runId: string, paths: Iterable<string>): void {
-  const written = windows.get(runId)?.written;
-  for (const path of paths) written?.set(path, performance.now());
+/** Notes that a run has got on, and what that step has written. */
+export function noteStep(runId: string, writtenPaths: Iterable<string>): void {
+  const window = windows.get(runId);
+  if (!window) return;
+  const now = performance.now();
+  for (const path of writtenPaths) window.written.set(path, now);
+  windows.set(runId, { ...window, lastStepAt: now });
 }
 
 /** What the run has said it wrote, in comparison form. */
@@ -49,10 +60,7 @@ function windowsBeside(projectId: string, runId: string): RunWindow[] {
   if (!own) return [];
   return [...windows].flatMap(([id, other]) => {
     if (id === runId || other.projectId !== projectId) return [];
-    const isBeside =
-      other.endedAt === undefined
-        ? performance.now() - other.startedAt <= FORGOTTEN_AFTER_MS
-        : other.endedAt > own.startedAt;
+    const isBeside = other.endedAt === undefined ? isAtWork(other) : other.endedAt > own.startedAt;
     return isBeside ? [other] : [];
   });
 }
