@@ -29,7 +29,7 @@ await wrap(root, folder, [platform, arch]).then(
       const host = join(folder, 'app', 'out', 'host', 'index.mjs');
       const browser = findBrowser() ?? 'chromium';
       console.error(
-        `收集好的程序可以这样启动：INKLOOM_PACKAGED=1 INKLOOM_BROWSER=${browser} node ${host}`,
+        `收集好的程序可以这样启动：INKLOOM_PACKAGED=1 INKLOOM_BROWSER=${browser} node "${host}"`,
       );
     }
     process.exitCode = 1;
