@@ -14,6 +14,8 @@ class EmbeddedPage extends EventEmitter {
   /** The browser moves a frame from one process to another: whoever told of it last has it. */
   session: DevToolsSession;
   failure = 'FAILED';
+  /** Of the last answer, where it came over HTTP. */
+  status = -1;
   hasFailed = false;
   #open: OpenHandler = () => {};
 
@@ -157,6 +159,7 @@ export class EmbeddedPages {
       if (page) page.failure = responseErrorReason.replace(/(?!^)(?=[A-Z])/g, '_').toUpperCase();
       session.tell('Fetch.continueRequest', { requestId });
     } else if (responseStatusCode !== undefined) {
+      if (page) page.status = responseStatusCode;
       show(session, paused, page !== undefined).catch(() =>
         session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' }),
       );
@@ -186,7 +189,10 @@ export class EmbeddedPages {
         validatedURL: frame.unreachableUrl,
         isMainFrame: true,
       });
-    } else if (frame.url) page.tell('did-navigate', { url: frame.url + (frame.urlFragment ?? '') });
+    } else if (frame.url) {
+      const url = frame.url + (frame.urlFragment ?? '');
+      page.tell('did-navigate', { url, httpResponseCode: page.status });
+    }
   }
 
   async #stopped(page: EmbeddedPage): Promise<void> {

@@ -138,7 +138,9 @@ export function BrowserTab({
   showToolbar = true,
   ...listeners
 }: BrowserTabProps) {
-  const page = useWebview(initialTitle, initialUrl, listeners);
+  // Without a toolbar nothing leads away from such a page.
+  const options = { ...listeners, showsErrorPages: showToolbar };
+  const page = useWebview(initialTitle, initialUrl, options);
   const { title, url, isLoading, error } = page;
   const canEmbed = resolveDesktopBridge() !== undefined;
   return (

@@ -8,17 +8,21 @@ const LOAD_FAILED = '页面加载失败';
 const ABORTED = -3;
 export const UNTITLED = '新标签页';
 
+/** The tag tells more than its types say. */
+type DidNavigateEvent = Electron.DidNavigateEvent & { readonly httpResponseCode: number };
+
 export interface WebviewListeners {
   readonly onTitleChange?: (title: string) => void;
   readonly onUrlChange?: (url: string) => void;
 }
 
+interface WebviewOptions extends WebviewListeners {
+  /** Whether a site's own page about an error is shown, or counts as a failed load. */
+  readonly showsErrorPages: boolean;
+}
+
 /** A web page in its tag, as its tab shows it. */
-export function useWebview(
-  initialTitle: string,
-  initialUrl: string,
-  listeners: WebviewListeners = {},
-) {
+export function useWebview(initialTitle: string, initialUrl: string, options: WebviewOptions) {
   // Read once: what the page does later never loads it anew.
   const [startUrl] = useState(() => normalizeWebUrl(initialUrl));
   const [address, setAddress] = useState(startUrl);
@@ -31,8 +35,8 @@ export function useWebview(
   /** The tag takes no orders before its first page is there: an address waits until then. */
   const waiting = useRef<string | null>('');
   const hasBegun = useRef(startUrl !== '');
-  const latest = useRef(listeners);
-  latest.current = listeners;
+  const latest = useRef(options);
+  latest.current = options;
 
   const load = (tag: WebviewTag, next: string) =>
     tag.loadURL(next).catch((reason) => {
@@ -60,9 +64,10 @@ export function useWebview(
         waiting.current = null;
         if (next) void load(view, next);
       },
-      'did-navigate': (event: Electron.DidNavigateEvent) => {
-        setError('');
-        sync(event.url);
+      'did-navigate': ({ url: reached, httpResponseCode: status }: DidNavigateEvent) => {
+        const isRefused = status >= 400 && !latest.current.showsErrorPages;
+        setError(isRefused ? `${LOAD_FAILED}（${status}）` : '');
+        sync(reached);
       },
       'did-navigate-in-page': (event: Electron.DidNavigateInPageEvent) => {
         if (event.isMainFrame) sync(event.url);
