@@ -58,3 +58,24 @@ test('a book from the library and a text that reads as a machine’s both reach 
   await expect.poll(() => field('任务指令').textContent()).toContain('优化这段正文');
   await send('改好了。', '机器腔不是某几个词');
 });
+
+test('what the service failed to answer is asked for again, with all that belongs to it', async () => {
+  const { page } = workbench;
+  const service = await page.evaluate(() => window.quenda?.siteBaseUrl);
+  const fail = (path: string, times: number) =>
+    fetch(`${service}/__control/fault`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ path, status: 500, times }),
+    });
+
+  await fail('/api/rank/', 2);
+  await button('AI图书馆').click();
+  await button('重试').click();
+  await button('志怪').waitFor();
+
+  await fail('/daily/', 1);
+  await button(/每日情报/).click();
+  await button('重试').click();
+  await page.locator('iframe').contentFrame().getByText('今天的难题').waitFor();
+});

@@ -74,9 +74,10 @@ export function AiImitationPage() {
   const turnTo = (next: number) => setChoice({ filters, page: Math.max(1, next) });
   const stock = facets?.categories.reduce((total, { count }) => total + count, 0);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as long as they are missing, they are asked for with each choice of books.
   useEffect(() => {
-    readFacets().then(setFacets, () => {});
-  }, []);
+    if (!facets) readFacets().then(setFacets, () => {});
+  }, [choice]);
 
   return (
     <WorkspacePageLayout title="AI图书馆">
