@@ -88,6 +88,9 @@ test('a file of the author’s takes the place of an installed skill, which can 
   await button('导入技能').first().click();
   await button('选择文件').first().click();
   await page.getByText('引用文件缺失：references/称呼.md').waitFor();
+  writeFileSync(join(desk, 'SKILL.md'), '---\nname: 写坏了');
+  await button('选择文件夹').click();
+  await page.getByRole('alert').getByText('SKILL.md：YAML 元数据未闭合').waitFor();
   await page.getByLabel('冲突处理').click();
   await page.getByRole('option', { name: '更新：渡口方言表' }).click();
   await button('确认更新 / 恢复').click();

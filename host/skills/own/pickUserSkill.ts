@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
-import { extname } from 'node:path';
+import { basename, extname } from 'node:path';
+import { messageOf } from '../../../shared/messageOf';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { desktop } from '../../desktop/port';
 import { isSkillText, type PackageKind, stageUserSkill } from './staging';
@@ -28,5 +29,11 @@ export async function previewUserSkill(picker?: 'folder'): Promise<UserSkillPrev
         }),
   });
   const [path] = filePaths;
-  return canceled || !path ? null : stageUserSkill(path, await kindOf(path));
+  if (canceled || !path) return null;
+  try {
+    return await stageUserSkill(path, await kindOf(path));
+  } catch (error) {
+    // The package that was picked before is still in sight.
+    throw new Error(`${basename(path)}：${messageOf(error)}`, { cause: error });
+  }
 }
