@@ -45,7 +45,9 @@ export function normalizeExperts(answer: unknown): ExpertRecord[] {
     .filter(isRecord)
     .map(toExpert)
     .filter((expert) => expert !== undefined)
-    .sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || a.name.localeCompare(b.name));
+    .sort(
+      (a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || a.name.localeCompare(b.name, 'zh-CN'),
+    );
 }
 
 const fetchExperts = async (): Promise<ExpertRecord[]> =>

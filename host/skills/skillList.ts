@@ -101,5 +101,5 @@ export async function listSkills(projectId?: string): Promise<SkillRecord[]> {
     records.set(key, { ...record, hubUrl: config?.hubUrl });
   }
   for (const record of [...community, ...own]) records.set(record.skillKey, record);
-  return [...records.values()].sort((a, b) => a.name.localeCompare(b.name));
+  return [...records.values()].sort((a, b) => a.name.localeCompare(b.name, 'zh-CN'));
 }

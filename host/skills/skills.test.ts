@@ -112,7 +112,9 @@ describe('a project with a skills folder of its own', () => {
         .sort(),
     ).toEqual(['local', 'system']);
     expect(new Set(skills.map(({ skillKey }) => skillKey)).size).toBe(skills.length);
-    expect((await listSkills()).every(({ source }) => source === 'system')).toBe(true);
+    const builtIn = await listSkills();
+    expect(builtIn.every(({ source }) => source === 'system')).toBe(true);
+    expect([builtIn[0]?.name, builtIn.at(-1)?.name]).toEqual(['拆书', '写作专家']);
     expect(listInstalledSkillNames(await collectSkills(project))).toEqual(
       expect.arrayContaining(skills.map(({ skillKey }) => skillKey)),
     );
