@@ -39,7 +39,7 @@ const page = (title: string, theme: string, content: unknown) => html`<!doctype 
   </html>`;
 
 const STYLE = `
-:root { color-scheme: light dark; --ground: light-dark(#fdfaf5, #211b18); --text: light-dark(#3a302a, #ddd0c5); --quiet: light-dark(#7d7067, #9c8f85); --line: light-dark(#e4dcd3, #3d342e); --mark: light-dark(#b13806, #f5a88b); scrollbar-color: var(--line) transparent; scrollbar-width: thin; }
+:root { color-scheme: light dark; --ground: light-dark(#fdfaf5, #211b18); --text: light-dark(#3a302a, #ddd0c5); --quiet: light-dark(#7d7067, #9c8f85); --line: light-dark(#e4dcd3, #3d342e); --mark: light-dark(#b13806, #f5a88b); scrollbar-color: var(--line) var(--ground); scrollbar-width: thin; }
 [data-theme="light"] { color-scheme: light; }
 [data-theme="dark"] { color-scheme: dark; }
 body { max-width: 680px; margin: 0 auto; padding: 48px 32px 80px; background: var(--ground); color: var(--text); font: 15px/1.9 system-ui, "Noto Sans SC", "Noto Sans CJK SC", sans-serif; }
