@@ -1,4 +1,5 @@
 import { Search, X } from 'lucide-react';
+import { IconButton } from '../kit/Button';
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
 import { useWholeWords } from '../kit/wholeWords';
@@ -21,11 +22,7 @@ export function ShelfSearch({
     <div className={classes('field', className)}>
       <Icon of={Search} size={14} />
       <input aria-label={label} placeholder={placeholder} {...useWholeWords(value, onChange)} />
-      {value && (
-        <button type="button" aria-label="清空搜索" title="清空搜索" onClick={() => onChange('')}>
-          <Icon of={X} size={14} />
-        </button>
-      )}
+      {value && <IconButton icon={X} isSmall title="清空搜索" onClick={() => onChange('')} />}
     </div>
   );
 }

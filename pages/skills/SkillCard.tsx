@@ -29,7 +29,7 @@ export const SkillCard = memo(function SkillCard({
       onClick={() => onOpen(skillIdentity(skill))}
     >
       <span className={style.cloth} data-tone={skillHeaderTone(skill)}>
-        <SkillIcon skill={skill} />
+        <SkillIcon skill={skill} size={isFeatured ? 24 : 20} />
         <small>
           {isFeatured && <b>精选</b>}
           {SOURCE_LABELS[skill.source]}

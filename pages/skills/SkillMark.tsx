@@ -16,7 +16,7 @@ import {
 import type { ExpertRecord } from '../../shared/records/expert';
 import type { SkillRecord } from '../../shared/records/skill';
 import { classes } from '../kit/classes';
-import { Icon } from '../kit/Icon';
+import { Icon, type IconSize } from '../kit/Icon';
 import style from './skills.module.css';
 import { tileTone, wordsOf } from './skillTexts';
 
@@ -55,25 +55,39 @@ function Mark({
   words,
   icons,
   otherwise,
+  size = 20,
 }: {
   readonly words: string;
   readonly icons: IconRules;
   readonly otherwise: LucideIcon;
+  readonly size?: IconSize;
 }) {
   const platform = PLATFORMS.find(([pattern]) => pattern.test(words))?.[1];
-  if (platform) return <img src={`platforms/${platform}.png`} alt="" width={20} height={20} />;
-  return <Icon of={icons.find(([pattern]) => pattern.test(words))?.[1] ?? otherwise} />;
+  if (platform) return <img src={`platforms/${platform}.png`} alt="" width={size} height={size} />;
+  const drawing = icons.find(([pattern]) => pattern.test(words))?.[1] ?? otherwise;
+  return <Icon of={drawing} size={size} />;
 }
 
-export const SkillIcon = ({ skill }: { readonly skill: Pick<SkillRecord, 'name' | 'tags'> }) => (
-  <Mark words={wordsOf(skill)} icons={SKILL_ICONS} otherwise={PenLine} />
-);
+export const SkillIcon = ({
+  skill,
+  size,
+}: {
+  readonly skill: Pick<SkillRecord, 'name' | 'tags'>;
+  readonly size?: IconSize;
+}) => <Mark words={wordsOf(skill)} icons={SKILL_ICONS} otherwise={PenLine} size={size} />;
 
-export const ExpertIcon = ({ expert }: { readonly expert: ExpertRecord }) => (
+export const ExpertIcon = ({
+  expert,
+  size,
+}: {
+  readonly expert: ExpertRecord;
+  readonly size?: IconSize;
+}) => (
   <Mark
     words={[expert.name, ...expert.skillNames].join(' ')}
     icons={EXPERT_ICONS}
     otherwise={LibraryBig}
+    size={size}
   />
 );
 

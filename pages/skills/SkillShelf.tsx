@@ -1,8 +1,9 @@
-import { RefreshCw, Search } from 'lucide-react';
+import { CircleAlert, RefreshCw, Search } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
 import { Segmented, Select } from '../kit/Choice';
+import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
 import { errorText } from '../stores/errorText';
@@ -146,7 +147,8 @@ export function SkillShelf({
         </span>
       </div>
       {error && (
-        <p className="notice notice-danger" role="alert">
+        <p className={classes('notice notice-danger', style.alert)} role="alert">
+          <Icon of={CircleAlert} />
           {error}
         </p>
       )}

@@ -27,7 +27,7 @@ export function ExpertCard({
   return (
     <article className={classes('card', style.good, isFeatured && style.big)}>
       <span className={style.cloth} data-tone={tileTone(expert.id)}>
-        <ExpertIcon expert={expert} />
+        <ExpertIcon expert={expert} size={isFeatured ? 24 : 20} />
         <small>
           {isFeatured && <b>精选</b>}
           官方
