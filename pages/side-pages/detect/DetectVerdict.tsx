@@ -64,7 +64,7 @@ function Segments({
           <span key={order} data-tone={detectTone(aigcScore)} style={{ flex: charCount }}>
             <i />
             <small className="num">
-              {twoDigits(order)} · {aigcScore.toFixed(2)}
+              {twoDigits(order)} ·&nbsp;{aigcScore.toFixed(2)}
             </small>
           </span>
         ))}
