@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import type { Readable, Writable } from 'node:stream';
 import type Protocol from 'devtools-protocol';
+import { inTurn } from '../../../shared/inTurn';
 import { DevToolsConnection, type DevToolsSession } from './devtools';
 
 type TargetInfo = Protocol.Target.TargetInfo;
@@ -23,14 +24,20 @@ function browserEnvironment(): NodeJS.ProcessEnv {
   return isUtf8 ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' };
 }
 
+/** The browser does not tell beforehand which page will stand in such a window. */
+const APPLICATION = 'application';
+
+const ORDINARY = { url: 'about:blank', newWindow: true };
+
 export interface PageTarget {
   readonly info: TargetInfo;
   readonly session: DevToolsSession;
 }
 
 /**
- * The browser program behind the windows. It opens its first page by itself, as an application
- * window: an ordinary one keeps some shortcuts for itself.
+ * The browser program behind the windows. Each of ours is an application window: an ordinary one has
+ * tabs and an address, and keeps some shortcuts for itself. Only a start of the program opens such a
+ * window; while the browser runs, another start hands its wish over to it.
  */
 export class Browser {
   readonly connection: DevToolsConnection;
@@ -39,12 +46,13 @@ export class Browser {
   readonly #expected = new Map<string, (page: PageTarget) => void>();
   readonly #pages = new Map<string, DevToolsSession>();
   readonly #firstPage: Promise<PageTarget>;
+  readonly #address: string;
   #firstPageTaken = false;
   #isClosing = false;
 
-  constructor(options: BrowserOptions) {
-    const firstAddress = `data:text/html,<title>Inkloom</title><style>html{background:${encodeURIComponent(options.background)}}</style>`;
-    this.#process = spawn(options.program, browserArguments(options, firstAddress), {
+  constructor(private readonly options: BrowserOptions) {
+    this.#address = `data:text/html,<title>Inkloom</title><style>html{background:${encodeURIComponent(options.background)}}</style>`;
+    this.#process = spawn(options.program, browserArguments(options, this.#address), {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env: browserEnvironment(),
       // Ctrl-C in the terminal is the host's to handle: it closes the windows in order.
@@ -56,11 +64,11 @@ export class Browser {
       this.#process.once('exit', () => resolve());
       this.#process.once('error', () => resolve());
     }).then(() => {
-      if (this.#isClosing || !this.#expected.has('first')) return;
+      if (this.#isClosing || !this.#expected.has(APPLICATION)) return;
       console.error(`浏览器没有启动，请单独运行它查看原因：${options.program}`);
       process.exitCode = 1;
     });
-    this.#firstPage = new Promise((resolve) => this.#expected.set('first', resolve));
+    this.#firstPage = this.#expectPage(APPLICATION);
     this.#attachToPages();
   }
 
@@ -70,15 +78,14 @@ export class Browser {
       this.#firstPageTaken = true;
       return this.#firstPage;
     }
-    return this.#createPage({
-      url: 'about:blank',
-      ...(options.hidden ? { hidden: true } : { newWindow: true }),
-    });
+    if (options.hidden) return this.#createPage({ url: 'about:blank', hidden: true });
+    // Without a screen, a start of the program would be a browser of its own.
+    return this.options.headless ? this.openOutside() : this.#openApplication();
   }
 
   /** An ordinary browser window, still empty, which will have nothing of ours in it. */
   openOutside(): Promise<PageTarget> {
-    return this.#createPage({ url: 'about:blank', newWindow: true });
+    return this.#createPage(ORDINARY);
   }
 
   async close(): Promise<void> {
@@ -91,15 +98,37 @@ export class Browser {
     clearTimeout(patience);
   }
 
-  async #createPage(params: Protocol.Target.CreateTargetRequest): Promise<PageTarget> {
-    // Whoever comes before the first page would be taken for it.
+  #expectPage = (key: string): Promise<PageTarget> =>
+    new Promise((resolve) => this.#expected.set(key, resolve));
+
+  /** Whoever comes before an application's page would be taken for it. */
+  #openApplication = (): Promise<PageTarget> =>
+    inTurn(this, async () => {
+      await this.#firstPage;
+      const page = this.#expectPage(APPLICATION);
+      const args = commonArguments(this.options, this.#address);
+      const start = spawn(this.options.program, args, {
+        stdio: 'ignore',
+        env: browserEnvironment(),
+      });
+      const failure = new Promise<void>((resolve) => {
+        start.once('error', () => resolve());
+        start.once('exit', (code) => code !== 0 && resolve());
+      });
+      return Promise.race([page, failure.then(() => this.#createTarget(ORDINARY))]);
+    });
+
+  #createPage = (params: Protocol.Target.CreateTargetRequest): Promise<PageTarget> =>
+    inTurn(this, () => this.#createTarget(params));
+
+  async #createTarget(params: Protocol.Target.CreateTargetRequest): Promise<PageTarget> {
     await this.#firstPage;
     const { targetId } = await this.connection.browser.send('Target.createTarget', params);
     const info = { targetId, url: params.url } as TargetInfo;
     if (params.hidden) this.#pages.set(targetId, await this.#attach(targetId));
     const session = this.#pages.get(targetId);
     if (session) return { info, session };
-    return new Promise((resolve) => this.#expected.set(targetId, resolve));
+    return this.#expectPage(targetId);
   }
 
   /** For a page without a window, of which the browser does not tell as it does of the others. */
@@ -124,7 +153,7 @@ export class Browser {
       }
       this.#pages.set(targetInfo.targetId, session);
       if (waitingForDebugger) session.tell('Runtime.runIfWaitingForDebugger');
-      const key = this.#expected.has(targetInfo.targetId) ? targetInfo.targetId : 'first';
+      const key = this.#expected.has(targetInfo.targetId) ? targetInfo.targetId : APPLICATION;
       this.#expected.get(key)?.({ info: targetInfo, session });
       this.#expected.delete(key);
     });
@@ -147,11 +176,20 @@ const closePage = (page: DevToolsSession) =>
     page.send('Page.close').catch(() => resolve());
   });
 
+/** What every start of the program has to say again. */
+const commonArguments = ({ profile }: BrowserOptions, address: string): string[] => [
+  `--user-data-dir=${profile}`,
+  `--app=${address}`,
+  // No bar in the window that comments on these arguments.
+  '--test-type',
+  // The browser's own sandbox does not start for root.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+];
+
 function browserArguments(options: BrowserOptions, firstAddress: string): string[] {
   return [
     '--remote-debugging-pipe',
-    `--user-data-dir=${options.profile}`,
-    `--app=${firstAddress}`,
+    ...commonArguments(options, firstAddress),
     '--window-size=1360,900',
     '--lang=zh-CN',
     '--no-first-run',
@@ -163,12 +201,8 @@ function browserArguments(options: BrowserOptions, firstAddress: string): string
     // Pages of a site may not ask this machine's own addresses, where the service stands.
     // Nor does anybody here want a study of how the browser is used, which takes time from its pages.
     '--disable-features=Translate,MediaRouter,LocalNetworkAccessChecks,SegmentationPlatform',
-    // No bar in the window that comments on the arguments above and below.
-    '--test-type',
     '--password-store=basic',
     ...(options.headless ? ['--headless=new', '--disable-gpu'] : []),
-    // The browser's own sandbox does not start for root.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...options.args,
   ];
 }

@@ -12,6 +12,9 @@ export interface WindowSurroundings extends PageOptions {
 
 type Bounds = Protocol.Browser.Bounds;
 
+const SCREEN_CORNER =
+  '[screen.availLeft + screen.availWidth, screen.availTop + screen.availHeight]';
+
 let lastId = 0;
 
 /** A window of the browser, with Electron's names for what it does and tells. */
@@ -38,8 +41,7 @@ export class ChromiumWindow extends EventEmitter implements Window {
     const { width = 0, height = 0 } = options;
     this.#bounds = { x: 0, y: 0, width, height };
     this.#wantsFrame = options.frame !== false;
-    // Only now does the browser tell how much of the window is its own.
-    if (!this.#wantsFrame) this.webContents.on('did-finish-load', () => this.setBounds({}));
+    if (!this.#wantsFrame) this.webContents.on('did-finish-load', () => void this.#settle());
     if (width && height && options.show !== false) void this.#resize({ width, height });
   }
 
@@ -72,6 +74,16 @@ export class ChromiumWindow extends EventEmitter implements Window {
     this.#bounds = { ...this.#bounds, ...bounds };
     const { x, y, width, height } = this.#bounds;
     void this.#resize({ left: x, top: y, width, height });
+  }
+
+  /** Only its page tells how much of the window is the browser's own, and how large the screen is. */
+  async #settle(): Promise<void> {
+    const { x, y, width, height } = this.#bounds;
+    const [right, bottom] = (await this.webContents.executeJavaScript(SCREEN_CORNER)) as number[];
+    this.setBounds({
+      x: Math.min(x, (right ?? 0) - width),
+      y: Math.min(y, (bottom ?? 0) - height),
+    });
   }
 
   async #resize(bounds: Bounds & { readonly height: number }): Promise<void> {
