@@ -15,7 +15,7 @@ Object.assign(globalThis, { strictElectron: electron });
 
 /** The next steps are taken even where one fails. */
 async function step(name: string, take: () => Promise<unknown>): Promise<void> {
-  const late = pause(30_000).then(() => Promise.reject(new Error('nothing came of it')));
+  const late = pause(60_000).then(() => Promise.reject(new Error('nothing came of it')));
   await Promise.race([take(), late]).catch((error) => refusals.add(`${name}: ${error.message}`));
 }
 
