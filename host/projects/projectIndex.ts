@@ -43,9 +43,13 @@ const readToChange = async (): Promise<Entries> => {
   return (entries ?? (await readCopy())).filter(isWhole);
 };
 
-const hasSameEntries = (before: Entries, after: Entries): boolean =>
-  before.length === after.length &&
-  after.every((entry) => before.some((other) => isDeepStrictEqual(other, entry)));
+function hasSameEntries(before: Entries, after: Entries): boolean {
+  const known = new Map(before.map((entry) => [entry.id, entry]));
+  return (
+    before.length === after.length &&
+    after.every((entry) => isDeepStrictEqual(known.get(entry.id), entry))
+  );
+}
 
 async function keepCopy(before: Entries, after: Entries): Promise<void> {
   // Every save of a document moves its work to the head: that alone is worth no second file.
