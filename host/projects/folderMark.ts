@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises';
-import { setTimeout } from 'node:timers/promises';
 import { unlessSilent } from '../disk/reachFolder';
 
 /** By which the folder of a work is known again when it has been moved. */
@@ -19,14 +18,9 @@ export async function folderMark(folder: string): Promise<string | undefined> {
   return birthtimeMs > 0n ? `${ino}-${birthtimeMs}` : undefined;
 }
 
-const PATIENCE_MS = 1000;
-
-/** The same for any folder; none when it is away or its disk takes its time. */
+/** The same for any folder; none when it is away or its disk silent. */
 export const findFolderMark = (folder: string): Promise<string | undefined> =>
-  Promise.race([
-    unlessSilent(folder, () => folderMark(folder)).catch(() => undefined),
-    setTimeout(PATIENCE_MS, undefined, { ref: false }),
-  ]);
+  unlessSilent(folder, () => folderMark(folder)).catch(() => undefined);
 
 /**
  * The marks of a work once its folder bears the mark `now`. It may have left one behind that is still

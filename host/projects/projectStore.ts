@@ -1,5 +1,6 @@
 import { mkdir, realpath, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import type { ProjectRecord } from '../../shared/records/project';
 import { desktop } from '../desktop/port';
 import { note } from '../devLog';
@@ -83,6 +84,8 @@ function changeProject(
   });
 }
 
+const MARK_PATIENCE_MS = 1000;
+
 /**
  * Notes that a project was worked on. That work is done: it may not count as failed because the list
  * of works, perhaps on another disk than the work itself, cannot be written.
@@ -93,8 +96,10 @@ export async function touchProject(
 ): Promise<void> {
   try {
     const { folderPath } = (await readProject(id)) ?? {};
-    // Another folder may have taken its place: a backup, of which nobody has told.
-    const now = folderPath && (await findFolderMark(folderPath));
+    // Another folder may have taken its place: a backup, of which nobody has told. The next change looks
+    // again where the disk takes its time.
+    const late = setTimeout(MARK_PATIENCE_MS, undefined, { ref: false });
+    const now = folderPath && (await Promise.race([findFolderMark(folderPath), late]));
     await changeProject(id, change, now ? { folderPath, now } : {});
   } catch (error) {
     note({ scope: 'projects', message: String(error), level: 'error', projectId: id });

@@ -153,7 +153,12 @@ describe('a chosen folder', () => {
     await copy('长夜', '备份');
     await rm(place('长夜'), { recursive: true });
     await move('备份', '长夜');
-    await touchProject(id);
+    // A busy machine may take a few changes to see the new folder.
+    const seesBackup = async () => {
+      await touchProject(id);
+      return (await readProjectIndex())[0]?.formerMark;
+    };
+    await expect.poll(seesBackup).toBeDefined();
     await move('长夜', '长夜三稿');
     expect(await open(place('长夜三稿'))).toMatchObject({ id, folderPath: place('长夜三稿') });
   });
