@@ -53,6 +53,8 @@ function returnTo({ element, around, outer, range }: Place): void {
   if (!(element instanceof HTMLElement)) return;
   element.focus();
   if (!range || !element.isContentEditable) return;
+  // Another text may stand there by now.
+  if (!element.contains(range.commonAncestorContainer)) return;
   const selection = getSelection();
   selection?.removeAllRanges();
   selection?.addRange(range);

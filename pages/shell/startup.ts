@@ -36,6 +36,20 @@ function reportHiding(): () => void {
   return () => document.removeEventListener('visibilitychange', report);
 }
 
+/**
+ * The browser undoes what was typed last in the whole window. With the caret in the composer that may
+ * be the end of a chapter, out of sight.
+ */
+function keepUndoInItsField(): () => void {
+  const keep = (event: InputEvent) => {
+    const { activeElement, body } = document;
+    const isElsewhere = activeElement !== body && !(event.target as Node).contains(activeElement);
+    if (event.inputType.startsWith('history') && isElsewhere) event.preventDefault();
+  };
+  document.addEventListener('beforeinput', keep, true);
+  return () => document.removeEventListener('beforeinput', keep, true);
+}
+
 /** The models on offer belong to the account, and may change while the window is away. */
 function followModels(): () => void {
   const { refreshChatModels } = useSettingsStore.getState();
@@ -48,6 +62,7 @@ export function useStartup(): void {
   const isSignedIn = useAuthStore(({ state }) => state.status === 'signed-in');
   useEffect(() => window.inkloomShell?.onReloadRequested(() => void interfaceReloadGuard()), []);
   useEffect(reportHiding, []);
+  useEffect(keepUndoInItsField, []);
   useEffect(startOnce, []);
   useEffect(keepWordsWhileTyping, []);
   useEffect(() => (isSignedIn ? followModels() : undefined), [isSignedIn]);

@@ -152,13 +152,13 @@ export function Composer({
           <IconButton
             icon={Package}
             title="打开 Skill 面板"
-            onClick={() => field.current?.insertAtCaret(' /')}
+            onClick={() => field.current?.openPopup('/')}
           />
         )}
         <IconButton
           icon={AtSign}
           title="插入文件引用"
-          onClick={() => field.current?.insertAtCaret(' @')}
+          onClick={() => field.current?.openPopup('@')}
         />
         <ModeMenu projectId={projectId} />
         <span className="grow" />

@@ -9,9 +9,11 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
+import { conversationKey } from '../../../shared/conversationKey';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './Composer.module.css';
 import {
+  forgetComposerEdits,
   getComposerCaretOffset,
   listComposerTokenSpans,
   readComposerText,
@@ -28,8 +30,10 @@ import { TokenIcons, useTokenIcons } from './TokenIcons';
 export interface ComposerFieldHandle {
   /** Puts a text in the place of the word that a popup completes. */
   insertAtTrigger(text: string): void;
-  /** Types a text at the caret. */
-  insertAtCaret(text: string): void;
+  /** Types the blank and the sign with which a popup opens. */
+  openPopup(sign: '/' | '@'): void;
+  /** Takes them back, if they open the word that begins here. What the author typed behind them stays. */
+  takeBackSign(start: number): void;
 }
 
 export interface ComposerFieldProps extends Omit<TokenSources, 'iconOf'> {
@@ -56,6 +60,10 @@ function editIn(text: string, shown: string, edited: string): string {
   return text.startsWith(shown) ? edited + text.slice(shown.length) : edited;
 }
 
+/** Whether a text is the one that the field shows, with more before or behind it. */
+const isLonger = (text: string, shown: string) =>
+  text.startsWith(shown.trimEnd()) || text.endsWith(shown);
+
 /** While an input method composes, keys belong to it: Enter confirms a word, it sends nothing. */
 const isComposing = ({ nativeEvent }: KeyboardEvent) =>
   nativeEvent.isComposing || nativeEvent.keyCode === 229;
@@ -68,7 +76,9 @@ let followedSignal = 0;
 
 /**
  * The editable text. The store's instruction is the truth; the field is drawn from it only when the
- * change came from elsewhere, so that the caret never jumps while the author types.
+ * change came from elsewhere, so that the caret never jumps while the author types. What is added to
+ * the author's text is an edit that can be undone. With any other text the field begins anew: undo must
+ * not bring back what stands in another conversation, or was sent.
  */
 export function ComposerField({
   ref,
@@ -82,10 +92,16 @@ export function ComposerField({
   const instruction = useWorkspaceStore((workspace) => workspace.instruction);
   const setInstruction = useWorkspaceStore((workspace) => workspace.setInstruction);
   const focusSignal = useWorkspaceStore((workspace) => workspace.composerFocusSignal);
+  const draft = useWorkspaceStore(({ selectedProjectId, selectedConversationId }) =>
+    conversationKey(selectedProjectId ?? '', selectedConversationId),
+  );
+  const drawnDraft = useRef<string>(undefined);
   const element = useRef<HTMLDivElement>(null);
   const syncedText = useRef('');
   /** An input method holds a word: drawn anew, the field would keep its letters. */
   const isHalfTyped = useRef(false);
+  /** Where a button has typed the sign of the open popup. */
+  const ownSign = useRef<number>(undefined);
   const icons = useTokenIcons();
 
   const render = useCallback(
@@ -127,13 +143,16 @@ export function ComposerField({
     requestAnimationFrame(() => scrollComposerCaretIntoView(field));
   };
   /** Changes the text as one edit of the author's, with its tokens. */
-  const edit = (field: HTMLElement, text: string, caret: number) => {
-    const content = document.createElement('div');
-    render(content, text);
-    field.focus();
-    replaceComposerContent(field, content);
-    placeCaret(caret);
-  };
+  const edit = useCallback(
+    (field: HTMLElement, text: string, caret: number) => {
+      const content = document.createElement('div');
+      render(content, text);
+      field.focus();
+      replaceComposerContent(field, content);
+      placeCaret(caret);
+    },
+    [render, placeCaret],
+  );
   const type = (text: string) => {
     element.current?.focus();
     document.execCommand('insertText', false, text);
@@ -142,18 +161,31 @@ export function ComposerField({
   const draw = useCallback(() => {
     const field = element.current;
     if (!field) return;
-    const text = useWorkspaceStore.getState().instruction;
+    const { instruction: text, composerFocusSignal } = useWorkspaceStore.getState();
+    const isSameDraft = drawnDraft.current === draft;
+    drawnDraft.current = draft;
     const shown = syncedText.current;
     const hasShown = shown !== '' && (text.endsWith(shown) || text.startsWith(shown));
     if (isHalfTyped.current && hasShown) return;
-    if (readComposerText(field) === text && text === shown) return;
+    // What was typed while a first message was on its way goes on in its new conversation.
+    const isSameText = readComposerText(field) === text && text === shown;
+    if (isSameText && (isSameDraft || text)) return;
     const isFocused = document.activeElement === field;
-    const behindCaret = isFocused && shown ? shown.length - getComposerCaretOffset(field) : 0;
-    render(field, text);
-    syncedText.current = text;
     // What came before the author's words moves the caret along with them.
-    if (isFocused) placeCaret(text.length - (text.endsWith(shown) ? behindCaret : 0));
-  }, [render, placeCaret]);
+    const caret =
+      isFocused && shown && text.endsWith(shown)
+        ? text.length - shown.length + getComposerCaretOffset(field)
+        : text.length;
+    const isWanted = isFocused || composerFocusSignal !== followedSignal;
+    syncedText.current = text;
+    if (isSameDraft && isWanted && isLonger(text, shown)) {
+      edit(field, text, caret);
+      return;
+    }
+    forgetComposerEdits(field);
+    render(field, text);
+    if (isFocused) placeCaret(caret);
+  }, [draft, render, edit, placeCaret]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it draws the latest text.
   useLayoutEffect(draw, [draw, instruction]);
 
@@ -163,6 +195,16 @@ export function ComposerField({
     // The menu or dialog that called for it first gives the focus back to where it was.
     requestAnimationFrame(() => placeCaret(useWorkspaceStore.getState().instruction.length));
   }, [focusSignal, placeCaret]);
+
+  const takeBackSign = (start: number) => {
+    const field = element.current;
+    if (!field || ownSign.current !== start) return;
+    ownSign.current = undefined;
+    const text = readComposerText(field);
+    if (!/^ [@/]/.test(text.slice(start - 1))) return;
+    const caret = Math.max(0, getComposerCaretOffset(field) - 2);
+    edit(field, text.slice(0, start - 1) + text.slice(start + 1), caret);
+  };
 
   useImperativeHandle(ref, () => ({
     insertAtTrigger(text) {
@@ -174,11 +216,22 @@ export function ComposerField({
         start: old.length,
         end: old.length,
       };
-      const before = old.slice(0, start);
+      // A command leaves nothing behind, nor does the button that opened the popup.
+      const isAllGone = text === '' && ownSign.current === start;
+      const before = old.slice(0, isAllGone ? start - 1 : start);
       const added = insertionBehind(before, text);
-      edit(field, before + added + old.slice(end), start + added.length);
+      ownSign.current = undefined;
+      edit(field, before + added + old.slice(end), before.length + added.length);
     },
-    insertAtCaret: type,
+    openPopup(sign) {
+      const field = element.current;
+      if (!field) return;
+      // Another one in its place, unless the author has gone on from there.
+      takeBackSign(getComposerCaretOffset(field) - 1);
+      type(` ${sign}`);
+      ownSign.current = getComposerCaretOffset(field) - 1;
+    },
+    takeBackSign,
   }));
 
   /** A token goes as a whole, as the author sees it. */

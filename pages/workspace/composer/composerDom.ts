@@ -133,6 +133,13 @@ export function replaceComposerContent(field: HTMLElement, content: Element): vo
   field.contentEditable = contentEditable;
 }
 
+/** Out of the page for a moment, a field has nothing left that the browser could undo. */
+export function forgetComposerEdits(field: HTMLElement): void {
+  const { parentNode, nextSibling } = field;
+  field.remove();
+  parentNode?.insertBefore(field, nextSibling);
+}
+
 const MARGIN = 4;
 
 export function scrollComposerCaretIntoView(field: HTMLElement): void {

@@ -116,6 +116,7 @@ export function useMentionPopup({
       case 'Escape':
         dismissed.current = state.start;
         close();
+        field.current?.takeBackSign(state.start);
         return true;
       default:
         return false;
