@@ -157,14 +157,15 @@ test('a reply that broke off keeps what it had said and the way back, and the ne
   expect(await page.getByRole('region', { name: '待发消息队列' }).count()).toBe(0);
 });
 
-test('a mark at the edge leads to its turn, however much lies between', async () => {
-  const id = await page.evaluate(async () => {
+/** Opens a conversation in which so much was said. */
+async function openLongTalk(title: string, turns: number) {
+  const id = await page.evaluate(async (name) => {
     const [work] = (await window.quenda?.listProjects()) ?? [];
-    return (await window.quenda?.createConversation(work?.id ?? '', { title: '长谈' }))?.id;
-  });
+    return (await window.quenda?.createConversation(work?.id ?? '', { title: name }))?.id;
+  }, title);
   const log = join(workbench.userData, '.quenda/projects', basename(folder), 'conversations');
   mkdirSync(log, { recursive: true });
-  const lines = Array.from({ length: 60 }, (_, index) => ({
+  const lines = Array.from({ length: 2 * turns }, (_, index) => ({
     type: 'message',
     id: `${index}`,
     role: index % 2 ? 'assistant' : 'user',
@@ -176,7 +177,11 @@ test('a mark at the edge leads to its turn, however much lies between', async ()
     `${lines.map((line) => JSON.stringify(line)).join('\n')}\n`,
   );
   await page.reload();
-  await button('长谈').click();
+  await button(title).click();
+}
+
+test('a mark at the edge leads to its turn, however much lies between', async () => {
+  await openLongTalk('长谈', 30);
   for (const number of [3, 20]) {
     await button(new RegExp(`^第 ${number} 轮对话`)).click();
     const top = () =>
@@ -189,6 +194,59 @@ test('a mark at the edge leads to its turn, however much lies between', async ()
       }, number - 1);
     await expect.poll(top).toBeCloseTo(16, 0);
   }
+});
+
+test('in a long sitting the turns far above leave the page, and the end stays in view', async () => {
+  await openLongTalk('久坐', 61);
+  const turns = page.locator('.turn');
+  await expect.poll(() => turns.count()).toBe(60);
+  await teachModel(workbench, '再来', [{ text: '又一句。' }]);
+  for (const last of [61, 62]) {
+    await field().fill('再来');
+    await page.keyboard.press('Enter');
+    await page.locator(`[data-turn="${last}"]`).getByText('又一句。').waitFor();
+    await expect.poll(() => turns.count()).toBe(60);
+  }
+  await button('停止任务').waitFor({ state: 'detached' });
+  const hidden = () =>
+    page
+      .locator('.thread')
+      .evaluate((thread) => thread.scrollHeight - thread.scrollTop - thread.clientHeight);
+  await expect.poll(hidden).toBeLessThan(2);
+});
+
+test('undo takes back what was added as one edit, and brings back no words from elsewhere', async () => {
+  const drafted = () => field().evaluate((element) => element.textContent);
+  await page.keyboard.press('Control+N');
+  await field().click();
+  await page.keyboard.type('旧');
+  await page.keyboard.press('Backspace');
+  await page.locator('.guide-case').first().click();
+  await expect.poll(drafted).toContain('我想用这个点子');
+  await page.keyboard.press('Control+Z');
+  expect(await drafted()).toBe('');
+
+  await page.keyboard.type('灯');
+  await button('插入文件引用').click();
+  await page.getByRole('option').first().waitFor();
+  await page.keyboard.press('Escape');
+  expect(await drafted()).toBe('灯');
+  await page.keyboard.press('Backspace');
+
+  const undoAll = async () => {
+    for (const key of ['Control+Z', 'Control+Z', 'Control+Z']) await page.keyboard.press(key);
+  };
+  await button('久坐').click();
+  await page.getByRole('heading', { name: '久坐' }).waitFor();
+  await field().click();
+  await undoAll();
+  expect(await drafted()).toBe('');
+  await page.keyboard.type('再来');
+  await page.keyboard.press('Enter');
+  await expect.poll(drafted).toBe('');
+  await undoAll();
+  expect(await drafted()).toBe('');
+  await button('停止任务').waitFor({ state: 'detached' });
 });
 
 test('a long text is pasted and undone as one edit, and the next message begins where the last one ends', async () => {

@@ -5,7 +5,7 @@ import { useVisibleRows } from './useVisibleRows';
 const USUAL_HEIGHT = 32;
 
 /** The rows of `wanted` that there are, in their order and each once. */
-export function drawnRows(count: number, wanted: readonly number[]): readonly number[] {
+function drawnRows(count: number, wanted: readonly number[]): readonly number[] {
   const rows = new Set(wanted.filter((index) => index >= 0 && index < count));
   return [...rows].sort((a, b) => a - b);
 }

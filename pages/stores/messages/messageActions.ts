@@ -37,6 +37,8 @@ export interface MessageActions {
   setThreadScrollElement(element: HTMLElement | null): void;
   handleThreadScroll(): void;
   syncAfterRender(): boolean;
+  /** Something came below the last reply: whoever stood at the end sees it. */
+  keepThreadEndInView(): void;
   /** The turn at which the author left a conversation, when it was not its end. */
   savedPlaceOf(key: string): number | undefined;
 }
@@ -98,6 +100,7 @@ export function messageRoad(access: ConversationStoreAccess) {
     setThreadScrollElement: scroll.setThreadScrollElement,
     handleThreadScroll: scroll.handleThreadScroll,
     syncAfterRender: scroll.syncAfterRender,
+    keepThreadEndInView: scroll.keepEndInView,
     savedPlaceOf: scroll.savedPlaceOf,
   };
   return { ...flow, queue, actions, onRunEvent: runEventDispatch(flow) };

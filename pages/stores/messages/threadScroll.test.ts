@@ -62,6 +62,18 @@ test('the end stays in view above a composer that grows line by line', () => {
   expect(thread.scrollTop).toBe(1000 - 540);
 });
 
+test('what comes below the last reply is seen from the end of the thread, and moves nobody else', () => {
+  const { thread, scroll } = openThread(false);
+  thread.grow(80);
+  scroll.keepEndInView();
+  expect(thread.scrollTop).toBe(1080 - 600);
+  thread.scrollTo({ top: 100 });
+  scroll.handleThreadScroll();
+  thread.grow(80);
+  scroll.keepEndInView();
+  expect(thread.scrollTop).toBe(100);
+});
+
 test('a reply is followed while the room for it changes, until the author looks back', () => {
   const { thread, scroll } = openThread(true);
   scroll.follow('book:1');

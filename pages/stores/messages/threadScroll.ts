@@ -149,6 +149,8 @@ export function createThreadScroll(host: ThreadScrollHost) {
       isByAuthor = false;
     },
 
+    keepEndInView,
+
     /** Two frames later the new text has its height; requests in between become one. */
     requestThreadScrollToBottom(key = host.currentKey()) {
       const isWaiting = requestedKey !== null;

@@ -1,5 +1,5 @@
 import { ArrowRight, TextCursorInput } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { fetchFollowUpSuggestions } from '../../account/followUpSuggestions';
 import { IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
@@ -38,7 +38,12 @@ export function FollowUpSuggestions({
     };
   }, [runId, prompt, answer, isGenerating]);
 
-  if (isGenerating || suggestions.length === 0) return null;
+  const isShown = !isGenerating && suggestions.length > 0;
+  useLayoutEffect(() => {
+    if (isShown) useConversationStore.getState().keepThreadEndInView();
+  }, [isShown]);
+
+  if (!isShown) return null;
   return (
     <section className="follow" aria-label="继续对话建议">
       {suggestions.map((text) => (

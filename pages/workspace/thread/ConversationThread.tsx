@@ -87,8 +87,13 @@ export function ConversationThread({
   const messages = useConversationStore(({ renderedMessages }) => renderedMessages);
   const isRestoring = useConversationStore((store) => store.pendingScrollRestoreKey === threadKey);
   const isRead = useConversationStore((store) => threadKey in store.conversationMessagesByKey);
-  const { setThreadScrollElement, handleThreadScroll, syncAfterRender, savedPlaceOf } =
-    useConversationStore.getState();
+  const {
+    setThreadScrollElement,
+    handleThreadScroll,
+    syncAfterRender,
+    keepThreadEndInView,
+    savedPlaceOf,
+  } = useConversationStore.getState();
   const links = useFileLinks();
   const runUsage = useRunUsage(messages);
   const turns = useTurns(messages);
@@ -109,6 +114,10 @@ export function ConversationThread({
     syncAfterRender();
     measure();
   }, [ids, isRestoring, isRead]);
+
+  // With the turns above it the end moves, though nobody has scrolled.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every other beginning moves it.
+  useLayoutEffect(keepThreadEndInView, [from]);
 
   useDrawnMark(threadKey, isRead && !isRestoring);
 

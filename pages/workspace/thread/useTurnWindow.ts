@@ -21,6 +21,18 @@ function windowAt(count: number, place = count): TurnWindow {
   return { from, to: from === last ? END : from + FIRST_TURNS };
 }
 
+/**
+ * Where the window begins once a long sitting has put turn behind turn at its end: those above go as
+ * soon as they lie far from the author.
+ */
+function beginningBehind({ from, to }: TurnWindow, count: number, thread: HTMLElement): number {
+  const first = count - MOST_TURNS;
+  const turn = to < count || first <= from ? null : thread.querySelector(`[data-turn="${first}"]`);
+  if (!turn) return from;
+  const way = thread.getBoundingClientRect().top - turn.getBoundingClientRect().top;
+  return way < SCREENS_AHEAD * thread.clientHeight ? from : first;
+}
+
 /** One turn more, where the author needs it first; what lies far behind the author may go. */
 function widen(window: TurnWindow, count: number, element: HTMLElement): TurnWindow {
   const { from, to } = window;
@@ -38,6 +50,8 @@ function widen(window: TurnWindow, count: number, element: HTMLElement): TurnWin
     const start = Math.max(0, from - 1);
     return { from: start, to: isNearBottom ? to : Math.min(to, start + MOST_TURNS) };
   };
+  const beginning = beginningBehind(window, count, element);
+  if (beginning > from) return { from: beginning, to };
   if (to < count && isNearBottom) return down();
   if (from > 0 && isNearTop) return up();
   if (Math.min(to, count) - from >= MOST_TURNS) return window;
