@@ -40,13 +40,13 @@ export function AccountMenuItems({ user }: { readonly user: AccountUser }) {
   const name = displayNameOf(user);
   return (
     <>
-      <header className="account-head">
+      <div className="account-head">
         <UserAvatar user={user} name={name} size={40} />
         <div className="cut">
           <b className="cut">{name}</b>
           {user.phone && <p className="faint num">{user.phone}</p>}
         </div>
-      </header>
+      </div>
       <p className="account-balance">
         剩余算力
         <b>{available === null ? '--' : grouped(available)}</b>

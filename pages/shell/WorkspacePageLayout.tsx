@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { classes } from '../kit/classes';
 import { useSettingsStore } from '../stores/settingsStore';
 import { SidebarQuickActions } from '../workspace/SidebarQuickActions';
@@ -20,6 +20,11 @@ export function WorkspacePageLayout({
   readonly children: ReactNode;
 }) {
   const isSidebarCollapsed = useSettingsStore((settings) => settings.isLeftSidebarCollapsed);
+  const sheet = useRef<HTMLElement>(null);
+  // Opened by its keys, a page takes the place of the field in which the author was.
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) sheet.current?.focus();
+  }, []);
   return (
     <section className="side-page">
       <header className={classes('head', isSidebarCollapsed && 'is-window-start')}>
@@ -30,7 +35,9 @@ export function WorkspacePageLayout({
         {actions}
         <WindowsAppMenu />
       </header>
-      <main className="sheet side-page-sheet">{children}</main>
+      <main ref={sheet} tabIndex={-1} className="sheet side-page-sheet">
+        {children}
+      </main>
     </section>
   );
 }

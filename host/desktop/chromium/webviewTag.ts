@@ -16,6 +16,7 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
   let lastId = 0;
 
   class Webview extends HTMLElement {
+    static readonly observedAttributes = ['title'];
     readonly #frame = document.createElement('iframe');
     #id = 0;
     #entries: string[] = [];
@@ -30,6 +31,10 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
       this.#frame.style.cssText = 'flex:1;border:0;width:100%;height:100%;background:#fff';
       this.append(this.#frame);
       tell({ kind: 'attach-view', id: this.#id, src: this.getAttribute('src') ?? '' });
+    }
+
+    attributeChangedCallback(_name: string, _before: string | null, title: string | null): void {
+      this.#frame.title = title ?? '';
     }
 
     disconnectedCallback(): void {

@@ -151,6 +151,7 @@ export function BrowserTab({
           <webview
             ref={page.setView as (tag: HTMLElement | null) => void}
             className={style.view}
+            title={title || '网页'}
             src={page.startUrl || 'about:blank'}
             partition={PARTITION}
             {...withPopups}
