@@ -32,6 +32,7 @@ const messagesOf = (stored: StoredRun): readonly ConversationMessage[] => {
       role: 'assistant',
       createdAt: run.completed_at ?? run.created_at,
       content: [replyOf(stored), run.failure_message].filter(Boolean).join('\n\n'),
+      ...(run.expert_name && { expertName: run.expert_name }),
     },
   ];
 };
