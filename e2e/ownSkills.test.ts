@@ -71,6 +71,10 @@ test('the agent drafts a skill, and its author installs what the latest preview 
   await page.getByRole('dialog').getByText('生气时更书面。').waitFor();
   await button('确认安装').click();
   await page.getByText('技能已安装').waitFor();
+  await teachModel(workbench, '谢谢', [{ text: '不客气。' }]);
+  await field().click();
+  await say('谢谢', '不客气。');
+  await lastReply().getByText('技能已安装').waitFor();
 
   await teachModel(workbench, '骂他一句', [{ text: '客官请自重。' }]);
   await field().click();
