@@ -8,7 +8,7 @@ export const countStorylineEvents = (text: string): number =>
     text.match(/事件\s*\d+\s*[:：]/g)?.length ?? 0,
   );
 
-const NO_DIALOGUE = /^(?:△|#|\||字幕)/;
+const NO_DIALOGUE = /^(?:[△▲]|#|\||字幕)/;
 
 /** What people say in a script: the texts behind the names of its speakers. */
 export function estimateDialogueChars(text: string): number {

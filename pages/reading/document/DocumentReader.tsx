@@ -15,6 +15,7 @@ import { resolveProjectFileLink } from '../fileLinks';
 import { showLinkedPlace } from '../linkedPlace';
 import { MarkdownText } from '../MarkdownText';
 import { WideTable } from '../WideTable';
+import { hideActionSigns, showActionSigns, withFirstSign } from './actionSigns';
 import { DocumentImage } from './DocumentImage';
 import style from './DocumentReader.module.css';
 import {
@@ -32,6 +33,8 @@ import { readingPlugins } from './readingPlugins';
 import { SCENE_START } from './sceneGaps';
 import { readingSections } from './sections';
 import { shownText } from './shownText';
+
+const scriptPlugins = [...readingPlugins, hideActionSigns];
 
 export interface DocumentReaderProps {
   readonly text: string;
@@ -54,6 +57,7 @@ function describe(text: string, path: string) {
     figures: `约 ${formatWanCount(count)} 字 · 阅读 ${readingMinutes(text)} 分钟`,
     sections: readingSections(stripFirstHeading(body)),
     setting: isScript ? 'prose' : proseClass(path, text),
+    plugins: isScript ? scriptPlugins : readingPlugins,
   };
 }
 
@@ -121,12 +125,27 @@ function useReadingReport({ own, scroller }: Scrolling, text: string, path: stri
   }, [own, scroller, text, path]);
 }
 
-/** Copies what is selected, with the space between scenes as an empty paragraph. */
+/** The page keeps the lines of a paragraph apart by its style, which stays behind. */
+function breakLines(page: ParentNode): void {
+  for (const paragraph of page.querySelectorAll('p')) {
+    const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+    const found: Text[] = [];
+    while (texts.nextNode()) found.push(texts.currentNode as Text);
+    for (const text of found) {
+      const [first = '', ...lines] = text.data.split('\n');
+      text.replaceWith(first, ...lines.flatMap((line) => [document.createElement('br'), line]));
+    }
+  }
+}
+
+/** Copies what is selected, with the signs of a script and the space between scenes as an empty paragraph. */
 function copyShown(event: ClipboardEvent): void {
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return;
   const page = document.createElement('div');
-  page.append(selection.getRangeAt(0).cloneContents());
+  page.append(withFirstSign(selection.getRangeAt(0)).cloneContents());
+  showActionSigns(page);
+  breakLines(page);
   for (const block of page.querySelectorAll(`.${SCENE_START}`)) {
     block.before(document.createElement('p'));
   }
@@ -146,7 +165,7 @@ export function DocumentReader({
   const own = useRef<HTMLDivElement>(null);
   const bar = useProgress({ own, scroller });
   useReadingReport({ own, scroller }, text, path);
-  const { title, place, figures, sections, setting } = useMemo(
+  const { title, place, figures, sections, setting, plugins } = useMemo(
     () => describe(text, path),
     [text, path],
   );
@@ -196,7 +215,7 @@ export function DocumentReader({
         {shown.map((section, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: sections never change places.
           <section key={index}>
-            <MarkdownText text={section} plugins={readingPlugins} components={components} />
+            <MarkdownText text={section} plugins={plugins} components={components} />
           </section>
         ))}
       </article>

@@ -58,11 +58,14 @@ export function scrollProgressPercent({
   return Math.min(100, Math.max(0, Math.round((visible / scrollHeight) * 100)));
 }
 
+/** A note in brackets, however long. A colon in it ends no name: 【特写：合同】 is nobody. */
+export const NOTE = '(?:（[^）]*）|\\([^)]*\\)|【[^】]*】|\\[[^\\]]*\\])';
+
 /**
- * A line of a script that tells what happens, what is said, or that begins a Markdown block. A speaker's
- * name may have a note in brackets behind it, however long; the hour of a time is no name.
+ * A line of a script that tells what is said, or that begins a Markdown block. A speaker's name may have
+ * notes around it; the hour of a time is no name.
  */
-export const dramaActionLinePattern = /^\s*△/;
-export const dramaDialogueLinePattern =
-  /^((?!\d+[:：]\d)[^\s:：]{1,8}?(?:（[^）]*）|\([^)]*\))?)[:：](.+)$/;
+export const dramaDialogueLinePattern = new RegExp(
+  `^((?!\\d+[:：]\\d)(?:${NOTE}|[^\\s:：（(【[]){1,8}?)[:：](.+)$`,
+);
 export const markdownBlockPattern = /^\s*(?:#{1,6}\s|[-*+|>]|\d+\.\s)/;

@@ -1,21 +1,29 @@
 import {
-  dramaActionLinePattern,
   dramaDialogueLinePattern,
   markdownBlockPattern,
+  NOTE,
   stripFrontMatter,
 } from './documentText';
 
 const SCENE_HEADING = /^\s*(?:#{1,6}\s*)?\d+[-—]\d+/;
-/**
- * What is quoted, or the place where a new speaker begins in the middle of a line: behind the end of a
- * sentence or a blank. A colon between digits is a time.
- */
-const QUOTE_OR_SPEAKER =
-  /“[^”]*”|「[^」]*」|『[^』]*』|"[^"]*"|(?<=[。！？!?…\s])(?=[^\s:：。！？!?…]{1,6}?(?:（[^）]*）|\([^)]*\))?(?:[:：](?!\d)|(?<!\d)[:：]))/gu;
+/** "1-1 日 内 会议室" is one without any mark, "2-3 天内" is none. */
+const PLAIN_SCENE_HEADING =
+  /^\d+[-—]\d+(?=[\s/／、，,·.])(?:.*[\s/／、，,·.])(?:[日夜][内外]?|[内外][日夜]?)(?=$|[\s/／、，,·.])/;
 
-/** Cuts a line before each further speaker. Nobody new speaks in a quotation. */
+const ACTION = /^\s*△/;
+/** Novels have ▲ too, before what somebody has gained. */
+const ACTION_BESIDE_SCENES = /^\s*[△▲]/;
+const QUOTE = '“[^”]*”|「[^」]*」|『[^』]*』|"[^"]*"';
+/**
+ * The place where a new speaker begins in the middle of a line: behind the end of a sentence or a blank. A
+ * colon between digits is a time.
+ */
+const SPEAKER = `(?<=[。！？!?…\\s])(?=(?:${NOTE}|[^\\s:：。！？!?…（(【[]){1,6}?(?:[:：](?!\\d)|(?<!\\d)[:：]))`;
+const QUOTE_SPEAKER_OR_NOTE = new RegExp(`${QUOTE}|${SPEAKER}|${NOTE}`, 'gu');
+
+/** Cuts a line before each further speaker. Nobody new speaks in a quotation or a note. */
 function speechesIn(line: string): readonly string[] {
-  const starts = [...line.matchAll(QUOTE_OR_SPEAKER)].filter(([quote]) => !quote);
+  const starts = [...line.matchAll(QUOTE_SPEAKER_OR_NOTE)].filter(([told]) => !told);
   return [0, ...starts.map(({ index }) => index)].map((start, i) =>
     line.slice(start, starts[i]?.index),
   );
@@ -23,11 +31,11 @@ function speechesIn(line: string): readonly string[] {
 
 type Manner = 'action' | 'speech' | 'plain';
 
-const readingForm = (line: string): readonly [Manner, string] => {
+const readingForm = (line: string, action: RegExp): readonly [Manner, string] => {
   const trimmed = line.trim();
-  if (dramaActionLinePattern.test(trimmed)) {
-    return ['action', `> ${trimmed.replace(/^[△\s]+/, '')}`];
-  }
+  // The page hides the sign, and whoever copies the script gets it back.
+  if (action.test(trimmed)) return ['action', `> ${trimmed}`];
+  if (PLAIN_SCENE_HEADING.test(trimmed)) return ['plain', `### ${trimmed}`];
   if (markdownBlockPattern.test(trimmed) || !dramaDialogueLinePattern.test(trimmed)) {
     return ['plain', line];
   }
@@ -42,8 +50,9 @@ const readingForm = (line: string): readonly [Manner, string] => {
 export function formatDramaScript(source: string): string {
   const text = stripFrontMatter(source);
   const lines = text.split('\n');
-  const actions = lines.filter((line) => dramaActionLinePattern.test(line)).length;
   const hasScenes = lines.some((line) => SCENE_HEADING.test(line));
+  const action = hasScenes ? ACTION_BESIDE_SCENES : ACTION;
+  const actions = lines.filter((line) => action.test(line)).length;
   if (actions < 3 && !(actions >= 1 && hasScenes)) return text;
 
   let before: Manner = 'plain';
@@ -53,7 +62,7 @@ export function formatDramaScript(source: string): string {
         before = 'plain';
         return line;
       }
-      const [manner, form] = readingForm(line);
+      const [manner, form] = readingForm(line, action);
       // Without an empty line between them, Markdown would take the one for a part of the other.
       const isApart = index > 0 && (manner !== before || manner === 'speech');
       before = manner;

@@ -2,6 +2,7 @@ import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import { Markdown } from '../Markdown';
+import { hideActionSigns } from './actionSigns';
 import { formatDramaScript } from './dramaScript';
 import { proseClass } from './proseClass';
 import { readingPlugins } from './readingPlugins';
@@ -11,12 +12,12 @@ test.each([
   [
     'a scene with one action line',
     '---\nep: 1\n---\n1-1 日 内 客厅\n△门开了。\n林夏：你来了。\n陈默：嗯。\n',
-    '1-1 日 内 客厅\n\n> 门开了。\n\n**林夏**：你来了。\n\n**陈默**：嗯。\n',
+    '### 1-1 日 内 客厅\n\n> △门开了。\n\n**林夏**：你来了。\n\n**陈默**：嗯。\n',
   ],
   [
     'two speakers in one line',
     '△一\n△二\n△三\n林夏：走。陈默：等等！林夏：不等。',
-    '> 一\n> 二\n> 三\n\n**林夏**：走。\n\n**陈默**：等等！\n\n**林夏**：不等。',
+    '> △一\n> △二\n> △三\n\n**林夏**：走。\n\n**陈默**：等等！\n\n**林夏**：不等。',
   ],
   [
     'a quotation, a time and a note in brackets',
@@ -28,7 +29,7 @@ test.each([
       '顾寒州（攥紧笔，OS）：我不信。陈默（低声，对林夏）：走。',
     ].join('\n'),
     [
-      '1-1\n\n> 门开了。',
+      '1-1\n\n> △门开了。',
       '**林夏**：她说：“走。”他说：“好。陈默：嗯。”',
       '**林夏**：手机屏幕 12:30',
       '12:30',
@@ -36,10 +37,41 @@ test.each([
       '**陈默（低声，对林夏）**：走。',
     ].join('\n\n'),
   ],
+  [
+    'notes with colons, other signs and words that are no scene',
+    [
+      '1-2 会议室 夜/外',
+      '▲ 灯灭。',
+      '【特写：合同】',
+      '（字幕：三天后）',
+      '2-3 天内',
+      '【林夏】：走。（低声）陈默：嗯。（推门：一声）',
+    ].join('\n'),
+    [
+      '### 1-2 会议室 夜/外',
+      '> ▲ 灯灭。',
+      '【特写：合同】\n（字幕：三天后）\n2-3 天内',
+      '**【林夏】**：走。',
+      '**（低声）陈默**：嗯。（推门：一声）',
+    ].join('\n\n'),
+  ],
+  [
+    'what a hero of a novel has gained',
+    '▲力量：10\n▲敏捷：8\n▲智力：9',
+    '▲力量：10\n▲敏捷：8\n▲智力：9',
+  ],
   ['two action lines and no scene', '△一\n△二\n林夏：走。', '△一\n△二\n林夏：走。'],
   ['a chapter', '他说：“走。”\n', '他说：“走。”\n'],
 ])('%s', (_what, script, formatted) => {
   expect(formatDramaScript(script)).toBe(formatted);
+});
+
+test('the page of a script hides its signs and leaves those in its sentences', () => {
+  const text = '> △门**开**了△。\n> ▲ 灯灭。\n\n△是三角。';
+  const drawn = renderToStaticMarkup(createElement(Markdown, { text, plugins: [hideActionSigns] }));
+  expect(drawn.replace(/>\n/g, '>')).toBe(
+    '<blockquote><p><span data-sign="△"></span>门<strong>开</strong>了△。\n<span data-sign="▲ "></span>灯灭。</p></blockquote><p>△是三角。</p>',
+  );
 });
 
 test('a long text is cut between blocks only, and loses nothing', () => {
