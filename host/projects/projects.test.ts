@@ -2,9 +2,11 @@ import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { writeDocuments } from '../../e2e/sampleWorks';
 import { desktop } from '../desktop/port';
 import { awaitDamagedRecords } from '../disk/damagedFiles';
 import { ensureUserWorkspace, installDriveFolder, workspaceFolder } from './dataRoots';
+import { detectFolderScene } from './folderScene';
 import { createProject, ensureBookDeconProject } from './newProject';
 import { answerFolderQuestion, openProjectFolder, readFolderQuestion } from './openFolder';
 import { sanitizeProjectId } from './projectId';
@@ -83,6 +85,20 @@ test('changes made at one time lose nothing, and a gone project stays gone', asy
   expect((await listProjects()).map(({ id }) => id)).toEqual([a.id]);
   expect(existsSync(b.folderPath)).toBe(false);
   await expect(renameProject(b.id, '乙稿')).rejects.toThrow(`Project not found: ${b.id}`);
+});
+
+test.each([
+  [['00-创作总表.md'], 'short-drama'],
+  [['05-剧本/EP001.md'], 'short-drama'],
+  [['正文/第一章.md'], 'novel'],
+  [['章節/第一章.md', '05-剧本/EP001.md'], 'novel'],
+  [['正文/第一章.md', '.inkloom/drama.json'], 'short-drama'],
+  [[], 'novel'],
+])('a folder with %j is a %s', async (paths, scene) => {
+  const folder = join(elsewhere(), 'work');
+  await mkdir(folder, { recursive: true });
+  await writeDocuments(folder, Object.fromEntries(paths.map((path) => [path, ''])));
+  expect(await detectFolderScene(folder)).toBe(scene);
 });
 
 test('a folder of the author becomes one project, whatever the way to it, and outlives it', async () => {

@@ -49,12 +49,12 @@ export function dialogKindOf(title: string): string | undefined {
 
 interface Answer {
   readonly text: string;
-  readonly scene: ProjectScene;
+  readonly scene?: ProjectScene;
 }
 
 const initialAnswer = (request: DialogRequest): Answer => ({
   text: request.kind === 'prompt' ? request.value : request.kind === 'confirm' ? '' : request.name,
-  scene: request.kind === 'project-create' ? request.scene : 'novel',
+  scene: request.kind === 'project-create' ? request.scene : undefined,
 });
 
 /** What the request's action waits for; nothing while the answer is not complete. */
@@ -231,7 +231,7 @@ function ProjectForm({
     <div className="project-form">
       <ProjectTypeCards value={answer.scene} onChange={(scene) => onChange({ ...answer, scene })} />
       {request.mode === 'existing' ? (
-        <p className="faint">选好类型后点「选择文件夹」；已存在的项目会直接打开。</p>
+        <p className="faint">不选类型，就由文件夹里的文稿决定。</p>
       ) : (
         <div className="form-row">
           <label className="form-label" htmlFor={id}>

@@ -32,19 +32,20 @@ const projectTypeCards: readonly TypeCard[] = [
   { id: 'comic', icon: PanelsTopLeft, label: '漫画', note: '分镜与画面生成' },
 ];
 
-/** The kinds of work, of which one is chosen. */
+/** The kinds of work, of which one can be chosen. */
 export function ProjectTypeCards({
   value,
   onChange,
 }: {
-  readonly value: ProjectScene;
+  readonly value: ProjectScene | undefined;
   readonly onChange: (scene: ProjectScene) => void;
 }) {
   return (
     <RadioGroup.Root
       className={styles.cards}
       aria-label="项目类型"
-      value={value}
+      // An empty value is none of them; without a value the cards would keep one of their own.
+      value={value ?? ''}
       onValueChange={(id) => {
         const scene = projectTypeCards.find((card) => card.id === id)?.scene;
         if (scene) onChange(scene);

@@ -72,7 +72,7 @@ export interface SharedActions {
   refreshProjectData(projectId: string): Promise<void>;
   /** Looks again which files the selected work has: those that a message can name. */
   refreshReferenceFiles(): Promise<void>;
-  openFolder(scene: ProjectScene): Promise<void>;
+  openFolder(scene?: ProjectScene): Promise<void>;
   openProject(project: ListedProject): void;
   createConversationForProject(project: ListedProject): void;
   refreshExpertPins(): Promise<void>;

@@ -43,10 +43,11 @@ export interface ProjectCreateRequest extends CommonFields {
   /** An existing folder needs no name. */
   readonly mode: 'existing' | 'new';
   readonly name: string;
-  readonly scene: ProjectScene;
+  /** What is chosen already. Without one, an existing folder tells by its documents. */
+  readonly scene?: ProjectScene;
   readonly onConfirm: (answer: {
     readonly name: string;
-    readonly scene: ProjectScene;
+    readonly scene?: ProjectScene;
   }) => void | Promise<void>;
 }
 

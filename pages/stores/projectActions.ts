@@ -11,6 +11,7 @@ import { errorText } from './errorText';
 import { folderRequest } from './folderRequest';
 import type { MessageRoad } from './messages/messageActions';
 import { selectFirstConversation } from './projectLists';
+import { useProjectSiteStore } from './projectSiteStore';
 import { useSettingsStore } from './settingsStore';
 import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
@@ -102,9 +103,8 @@ export function projectActions(
           kind: 'project-create',
           mode: 'existing',
           title: '打开本地文件夹',
-          description: '先选择项目类型，再选择本地文件夹；已存在的项目会直接打开。',
+          description: '选择本地文件夹；已存在的项目会直接打开。',
           name: '',
-          scene: 'novel',
           confirmText: '选择文件夹',
           onConfirm: ({ scene }) => get().openFolder(scene),
         },
@@ -178,6 +178,9 @@ export function projectActions(
             await flushEdits();
             await bridge.deleteProject(id);
             track('project_deleted', { source: 'workspace' });
+            // Its folder may come back as a work with the same id, and of another kind.
+            const site = useProjectSiteStore.getState();
+            if (site.projectId === id) site.resetProjectSite();
             const projects = get().projects.filter((project) => project.id !== id);
             if (threads.isSelected(id)) {
               workspace().setSelectedFile(null);

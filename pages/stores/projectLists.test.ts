@@ -27,6 +27,7 @@ vi.mock('../bridge/bridge', () => ({
 
 vi.stubGlobal('ResizeObserver', class {});
 const { useConversationStore } = await import('./conversationStore');
+const { useProjectSiteStore } = await import('./projectSiteStore');
 const { useWorkspaceStore } = await import('./workspaceStore');
 
 test('a conversation that begins while lists are read stays in them, and selected', async () => {
@@ -106,4 +107,18 @@ test('a conversation in which a run works says so also after the lists were read
     'running',
     undefined,
   ]);
+});
+
+test('a deleted work leaves no overview behind, where its folder may come back as another kind', async () => {
+  const store = useConversationStore.getState;
+  for (const [deleted, left] of [
+    ['other', 'here'],
+    ['here', null],
+  ] as const) {
+    useProjectSiteStore.setState({ projectId: 'here' });
+    store().deleteProject({ id: deleted, name: '雾渡', location: 'local' } as never);
+    const { dialogRequest } = store();
+    if (dialogRequest?.kind === 'confirm') await dialogRequest.onConfirm();
+    expect(useProjectSiteStore.getState().projectId).toBe(left);
+  }
 });

@@ -138,7 +138,10 @@ function breakLines(page: ParentNode): void {
   }
 }
 
-/** Copies what is selected, with the signs of a script and the space between scenes as an empty paragraph. */
+/**
+ * Copies what is selected, with the signs of a script, and with the space between scenes as an empty
+ * paragraph.
+ */
 function copyShown(event: ClipboardEvent): void {
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return;
