@@ -143,6 +143,13 @@ export class EmbeddedPages {
   async adopt(frameId: string, session: DevToolsSession): Promise<void> {
     session.on('Fetch.requestPaused', (paused) => this.decide(session, paused));
     session.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
+    // A worker would answer in the place of its site, and its pages would not pass here.
+    session.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
+      for (const { isDeleted, scopeURL } of registrations) {
+        if (!isDeleted) session.tell('ServiceWorker.unregister', { scopeURL });
+      }
+    });
+    session.tell('ServiceWorker.enable');
     const page = this.of(frameId);
     if (!page) return;
     page.session = session;
