@@ -36,6 +36,15 @@ export async function requireCloudOwner(): Promise<string> {
   return state.user.id;
 }
 
+export const statusOf = (error: unknown): number | undefined =>
+  (error as { readonly status?: number }).status;
+
+/** The service has said no, and not merely nothing. */
+export const isRefusal = (error: unknown): boolean => {
+  const status = statusOf(error) ?? 0;
+  return status >= 400 && status < 500 && status !== 408;
+};
+
 export async function cloudRequest<Answer>(
   path: string,
   method = 'GET',
@@ -48,7 +57,7 @@ export async function cloudRequest<Answer>(
     useCloudErrorStore.setState({ error: null });
     return answer;
   } catch (error) {
-    useCloudErrorStore.setState({ error: messageOf(error) });
+    useCloudErrorStore.setState({ error: messageOf(error), isRefusal: isRefusal(error) });
     throw error;
   }
 }

@@ -9,7 +9,7 @@ import type {
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { cloudId, parseCloudId } from './cloudIds';
 import { cloudRunContent, cloudRunEvents, repliedAt, withReferences } from './cloudMessages';
-import { cloudRequest } from './cloudRequests';
+import { cloudRequest, isRefusal, statusOf } from './cloudRequests';
 import { CloudRunError, publishCloudRunEvent } from './cloudRunState';
 import { readSnapshot, resolveCloudId } from './cloudSnapshots';
 import {
@@ -32,15 +32,6 @@ const answeredHere = new Set<string>();
 const stopsToSend = new Set<string>();
 
 const now = () => new Date().toISOString();
-
-const statusOf = (error: unknown): number | undefined =>
-  (error as { readonly status?: number }).status;
-
-/** The service has said no, and not merely nothing. */
-const isRefusal = (error: unknown): boolean => {
-  const status = statusOf(error) ?? 0;
-  return status >= 400 && status < 500 && status !== 408;
-};
 
 const runPath = (id: string, action: string) =>
   `/api/writing/runs/${encodeURIComponent(id)}/${action}`;

@@ -122,7 +122,7 @@ function BetaGroup() {
 /** Where the work lies: a folder to open, or the cloud and how it is. */
 function ProjectPlace({ project }: { readonly project: ListedProject }) {
   const openProjectDirectory = useConversationStore((store) => store.openProjectDirectory);
-  const error = useCloudErrorStore((cloud) => cloud.error);
+  const { error, isRefusal } = useCloudErrorStore();
   if (projectCapabilities(project.id).localDirectory) {
     return (
       <Button tone="quiet" isSmall onClick={() => void openProjectDirectory(project)}>
@@ -133,7 +133,7 @@ function ProjectPlace({ project }: { readonly project: ListedProject }) {
   }
   return error ? (
     <span className="head-note" role="status" title={error}>
-      云端连接异常，正在重试读取
+      {isRefusal ? error : '云端连接异常，正在重试读取'}
     </span>
   ) : (
     <span className="head-note">云端项目</span>

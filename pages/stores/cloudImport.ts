@@ -20,11 +20,11 @@ export async function bringCloudWorks(
     if (!triggered) return;
     await get().refreshProjects();
     const cloud = get().projects.filter(({ id }) => isCloudId(id));
-    const named = (ids: readonly string[]) =>
-      cloud
-        .filter(({ id }) => ids.includes(parseCloudId(id).id))
-        .map(({ name }) => `《${name}》`)
-        .join('、');
+    const named = (ids: readonly string[]) => {
+      const known = cloud.filter(({ id }) => ids.includes(parseCloudId(id).id));
+      if (known.length < ids.length) return `${ids.length} 部作品`;
+      return known.map(({ name }) => `《${name}》`).join('、');
+    };
     const sentences = [
       synced.length > 0 &&
         `${named(synced)}已复制到这台电脑。它们是副本，原作仍在云端；在副本里写的内容不会传回去。`,

@@ -15,6 +15,7 @@ import {
 } from './conversationModes';
 import { offerLeftWords } from './documents/openDocument';
 import { errorText } from './errorText';
+import { currentPlace, leaveCloudWork, returnToCloudWork } from './leftCloudWork';
 import type { MessageRoad } from './messages/messageActions';
 import { loadModelGateway } from './modelGatewayStore';
 import { useProjectSiteStore } from './projectSiteStore';
@@ -33,8 +34,7 @@ export function startWorkspace(road: MessageRoad): void {
   const { get, set, queue } = road;
   const refreshQueue = () => void queue.refreshMessageQueue().catch(ignored);
   // One after the other: whoever is found to be signed in while the works are read adds to them.
-  const refreshProjects = () =>
-    void inTurn('projects', () => get().refreshProjects()).catch(ignored);
+  const refreshProjects = () => inTurn('projects', () => get().refreshProjects()).catch(ignored);
 
   bridge.onConversationQueueChange(refreshQueue);
   bridge.onAgentRunEvent(road.onRunEvent);
@@ -44,11 +44,11 @@ export function startWorkspace(road: MessageRoad): void {
   followSettings(road);
   // Another program may have changed the works while the window was away.
   onWindowReturn(() => {
-    if (signedInUserId()) refreshProjects();
+    if (signedInUserId()) void refreshProjects();
   }, PROJECT_REFRESH_SPACING);
 
   refreshQueue();
-  refreshProjects();
+  void refreshProjects();
   void loadExperts(road).catch(ignored);
   void loadModelGateway().catch(ignored);
   const reloadSkills = () => get().reloadSelectedProjectSkills().catch(ignored);
@@ -71,7 +71,7 @@ export function startWorkspace(road: MessageRoad): void {
 function followAccount(
   road: MessageRoad,
   refreshQueue: () => void,
-  refreshProjects: () => void,
+  refreshProjects: () => Promise<void>,
 ): void {
   const { get, pauseReasons } = road;
   let userId = signedInUserId();
@@ -80,8 +80,11 @@ function followAccount(
     if (signedInUserId() !== userId) {
       userId = signedInUserId();
       pauseReasons.clear();
+      const place = currentPlace();
       forgetCloudWorks(road);
-      refreshProjects();
+      const listed = refreshProjects();
+      if (isCloudId(place.projectId ?? '')) leaveCloudWork(place, listed);
+      else void listed.then(() => returnToCloudWork(get().projects));
     }
     if (before.state.status !== 'signed-in' && state.status === 'signed-in') {
       // Whoever was signed in at the start has chosen where to work: only what was cut off comes then.
