@@ -12,6 +12,8 @@ import {
 export interface CloudMessage extends ConversationMessage {
   readonly expertName?: string;
   readonly presentationPhase?: 'processing' | 'completed' | 'failed';
+  /** What the run has said so far, for whoever looks on from another window. */
+  readonly pendingAnswerText?: string;
 }
 
 function traceItem({ sequence, ...event }: CloudRunEvent): ModelTraceItem | undefined {
@@ -125,6 +127,9 @@ export const cloudConversationMessages = (
   snapshot.runs.flatMap((run): CloudMessage[] => {
     const id = cloudId(owner, run.id);
     const common = { type: 'message' } as const;
+    const pendingAnswerText = isTerminalCloudRunStatus(run.status)
+      ? ''
+      : spokenText(snapshot, run.id);
     return [
       {
         ...common,
@@ -142,6 +147,7 @@ export const cloudConversationMessages = (
         content: cloudRunContent(snapshot, run),
         ...(run.expert_name && { expertName: run.expert_name }),
         presentationPhase: phaseOf(run),
+        ...(pendingAnswerText && { pendingAnswerText }),
         events: cloudRunEvents(snapshot, run),
       },
     ];
