@@ -41,3 +41,12 @@ test('what stands in a composer outlasts a crash, until it is sent or its projec
   workspace().openNewSheet();
   expect(workspace().instruction).toBe('');
 });
+
+test('a work that is listed only later gets no words twice', async () => {
+  const { workspace, keepComposers, recallComposers } = await load();
+  workspace().setSelection('新作', null);
+  workspace().setInstruction('写开头');
+  await keepComposers();
+  await recallComposers(['新作']);
+  expect(workspace().instruction).toBe('写开头');
+});

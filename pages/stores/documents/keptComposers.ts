@@ -26,7 +26,10 @@ export async function keepComposers(): Promise<void> {
 
 /** Puts back what stood in the composers of a project when the page or the host ended. */
 async function recall(projectId: string): Promise<void> {
-  const drafts = await bridge.readDrafts(projectId, 'composer');
+  // Of a work that was listed late, or anew, this page has handed over some words itself.
+  const own = new Set(kept.keys());
+  const read = await bridge.readDrafts(projectId, 'composer');
+  const drafts = read.filter(({ name }) => !own.has(name));
   for (const { name, text } of drafts) kept.set(name, text);
   useWorkspaceStore.getState().recallInstructions(drafts);
 }
