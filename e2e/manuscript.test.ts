@@ -171,6 +171,8 @@ test('a selected passage goes to the message, with its place in the file', async
 test('a chapter that is copied from its page is the text that stands there, with its scenes', async () => {
   const { page } = workbench;
   agentWrites('# 第二章\n\n　　**雾**起\\~。\n船来。\n\n\n三天以后。\n', OTHER);
+  // It may still stand in its editor.
+  await open(CHAPTER);
   await open(OTHER);
   await page.locator('article').getByText('三天以后').waitFor();
   const copied = await page.evaluate(() => {
@@ -240,6 +242,22 @@ test('words from the middle of one of three thousand chapters are found, and the
   await button('显示文件列表').click();
   await filter.fill('');
   rmSync(join(folder, '终稿'), { recursive: true });
+});
+
+test('a passage stays where it is when its reader begins to write, and on the way back', async () => {
+  const { page } = workbench;
+  const nights = Array.from({ length: 60 }, (_, night) => `第${night}夜，雾来了。`);
+  agentWrites(`# 渡口\n\n- 桥\n  - 灯\n\n${nights.join('\n\n')}`, OTHER);
+  await open(OTHER);
+  const line = page.locator('.file-scroll p', { hasText: '第30夜' });
+  await line.click();
+  await button('显示文件列表').waitFor();
+  const top = () => line.evaluate((element) => element.getBoundingClientRect().top);
+  const before = await top();
+  for (const name of ['退出阅读视图', '阅读视图']) {
+    await button(name).click();
+    await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(2);
+  }
 });
 
 test('what stands beside a passage hides no letter of it, and lies inside the panel', async () => {
