@@ -82,7 +82,14 @@ test('an author checks in, earns, reads the account book and invites friends', a
   await until('page 3', async () => (await rows.count()) > 80 || undefined);
   await close(page);
 
-  await choose(page, '邀请好友');
+  await page.reload();
+  const reminder = page.getByRole('button', { name: '邀请好友赚算力' });
+  const [above, composer] = await Promise.all(
+    [reminder, page.locator('.composer')].map((it) => it.boundingBox()),
+  );
+  expect((above?.y ?? 0) + (above?.height ?? 0)).toBeLessThan(composer?.y ?? 0);
+  await page.getByRole('button', { name: '自动化' }).first().click();
+  await reminder.click();
   await page.getByRole('button', { name: '复制邀请文案' }).click();
   await page.getByRole('button', { name: '已复制，去发给好友' }).waitFor();
   await page.getByRole('button', { name: '二维码' }).click();
