@@ -40,6 +40,14 @@ test('the first message goes along to another work, unless one waits there', () 
   expect(text()).toEqual(['b', '等着']);
 });
 
+test('another work begins with all of its files', () => {
+  workspace().setSearchQuery('第一夜');
+  workspace().setSelection('book', 'b');
+  expect(workspace().searchQuery).toBe('第一夜');
+  workspace().setSelection('b', null);
+  expect(workspace().searchQuery).toBe('');
+});
+
 test('a suggestion is added to what stands in the composer', () => {
   workspace().setInstruction('');
   workspace().addToInstruction('接着写');
