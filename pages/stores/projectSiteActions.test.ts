@@ -1,11 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 
-const host = vi.hoisted(() => ({ recounts: [] as string[] }));
+const host = vi.hoisted(() => ({ recounts: [] as string[], reads: 0, onRecount: () => {} }));
 vi.mock('../bridge/bridge', () => ({
   bridge: new Proxy(
     {
       async recountProject(_id: string, scope = 'full') {
         host.recounts.push(scope);
+        host.onRecount();
+      },
+      async getProjectFacts() {
+        host.reads += 1;
       },
       getProjectScene: async () => ({ scene: 'novel', pages: [{ id: 'overview' }] }),
       getProjectDomain: async () => ({ domain: null }),
@@ -52,6 +56,26 @@ test('a work is counted when it is first shown, and again only when it has chang
   await site.openProjectSite('w');
   await site.openProjectSite('w');
   expect(host.recounts).toHaveLength(5);
+});
+
+test('what changes while a work is counted is counted as well', async () => {
+  host.onRecount = () => {
+    if (host.recounts.length < 3) useProjectSiteStore.getState().noteChange('w');
+  };
+  await site.openProjectSite('w');
+  expect(host.recounts).toHaveLength(3);
+  host.onRecount = () => {};
+});
+
+test('a work in the cloud is read anew when it has changed', async () => {
+  const id = 'cloud:w';
+  host.reads = 0;
+  await site.openProjectSite(id);
+  useProjectSiteStore.getState().noteChange(id);
+  await site.openProjectSite(id);
+  await site.openProjectSite(id);
+  expect(host.reads).toBe(2);
+  expect(host.recounts).toEqual([]);
 });
 
 test('coming back to the window refreshes what is five minutes old', async () => {

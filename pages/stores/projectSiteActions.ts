@@ -50,10 +50,15 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
   /** What was counted last stands at once; what has changed since then follows. */
   const load = async (projectId: string) => {
     const isShown = () => site().projectId === projectId;
-    const isNeeded = !isShown() || site().isOutdated;
+    const isNew = !isShown();
+    const isNeeded = isNew || site().isOutdated;
     const beganAt = Date.now();
     await site().loadProjectSite(projectId);
-    if (!isNeeded || !isShown() || isCloudId(projectId)) return;
+    if (!isNeeded || !isShown()) return;
+    if (isCloudId(projectId)) {
+      if (!isNew) await refreshProjectSite();
+      return;
+    }
     useProjectSiteStore.setState({ isOutdated: false });
     // Its author may have brought it along from elsewhere, or have written without the agent.
     const followDocuments = isShortDrama()
@@ -65,6 +70,13 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
     // A work that was never counted has been by now.
     const isFresh = Date.parse(site().refreshedAt ?? '') >= beganAt;
     if (isShown() && !isFresh) await refreshProjectSite();
+  };
+
+  /** What has changed while it was counted may be missing in the count. */
+  const follow = async (projectId: string) => {
+    await load(projectId);
+    const { projectId: shown, isOutdated } = site();
+    if (shown === projectId && isOutdated && isOverviewVisible()) await follow(projectId);
   };
 
   const refreshProjectSite: ProjectSiteActions['refreshProjectSite'] = async (scope) => {
@@ -82,7 +94,7 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
     openProjectSite(projectId) {
       const running = loads.get(projectId);
       if (running) return running;
-      const loading = load(projectId).finally(() => loads.delete(projectId));
+      const loading = follow(projectId).finally(() => loads.delete(projectId));
       loads.set(projectId, loading);
       return loading;
     },
