@@ -21,6 +21,8 @@ const host = vi.hoisted(() => ({
   scheduled: [] as ScheduledRun[],
   log: [] as { role: string; content: string }[],
   stopped: [] as string[],
+  /** A disk that takes its time. */
+  reading: Promise.resolve(),
   isDiskFull: false,
 }));
 
@@ -78,7 +80,10 @@ vi.mock('../../bridge/bridge', () => {
     },
     listProjects: async () => [project],
     listConversations: async () => host.conversations,
-    readConversation: async () => host.log.map((message, id) => ({ id: `${id}`, ...message })),
+    async readConversation() {
+      await host.reading;
+      return host.log.map((message, id) => ({ id: `${id}`, ...message }));
+    },
   };
   return {
     bridge: new Proxy(operations, {
@@ -257,4 +262,16 @@ test('a rule’s run shows in its conversation, and the next message waits until
   expect(host.stopped.at(-1)).toBe('second');
   host.scheduled = [];
   await refresh();
+});
+
+test('a rule’s run that is over before its conversation was read leaves nothing at work', async () => {
+  const refresh = () => store().updateMessageQueue({ type: 'list' });
+  host.reading = new Promise((read) => setTimeout(read, 100));
+  host.scheduled = [{ projectId: 'w', conversationId: 'elsewhere', runId: 'short' }];
+  await refresh();
+  host.scheduled = [];
+  await refresh();
+  await host.reading;
+  await new Promise((settled) => setTimeout(settled));
+  expect(store().runningRunTokens).not.toHaveProperty('w:elsewhere');
 });

@@ -17,13 +17,15 @@ const isAsking = (events: readonly RunEvent[]) =>
 export function takingUpRuns(flow: RunFlow) {
   const { threads, presentation } = flow;
   const taken = new Set<string>();
+  /** A run may end while its conversation is still being read. */
+  const over = new Set<string>();
 
   const show = async (run: ScheduledRun, expertName?: string) => {
     const { projectId, conversationId, runId } = run;
     const key = conversationKey(projectId, conversationId);
     const messages =
       threads.messagesOf(key) ?? (await bridge.readConversation(projectId, conversationId));
-    if (threads.runTokenOf(key) !== undefined) return;
+    if (over.has(runId) || threads.runTokenOf(key) !== undefined) return;
     threads.setMessages(key, [...messages, placeholderOf(runId, [], expertName)]);
     threads.rememberRun(runId, key, { isNew: true });
     threads.setRunToken(key, runId);
@@ -51,6 +53,7 @@ export function takingUpRuns(flow: RunFlow) {
     },
     /** The run is over: the thread waits for nothing more of it. */
     letGo(key: string, runId: string): void {
+      over.add(runId);
       if (!taken.has(runId) || threads.runTokenOf(key) !== runId) return;
       threads.setRunToken(key);
       const { projectId, conversationId = '' } = conversationOfKey(key);
