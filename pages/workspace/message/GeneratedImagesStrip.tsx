@@ -1,11 +1,11 @@
 import { Image } from 'lucide-react';
 import { use, useEffect, useMemo, useState } from 'react';
 import type { GeneratedImageFile, RunEvent } from '../../../shared/records/runEvent';
-import { bridge } from '../../bridge/bridge';
 import { Icon } from '../../kit/Icon';
 import { resolveProjectLink } from '../../reading/fileLinks';
 import { FileLinksContext } from '../../reading/fileLinksContext';
 import style from '../../reading/images.module.css';
+import { readPicture } from '../../reading/readPicture';
 import { formatByteSize } from './imagePaths';
 import { collectImages } from './replyImages';
 
@@ -18,7 +18,7 @@ function useImages(projectId: string, files: readonly GeneratedImageFile[]) {
     for (const path of paths.split('\n').filter(Boolean)) {
       const settle = (image: string | null) =>
         isWanted && setImages((others) => ({ ...others, [path]: image }));
-      bridge.readImageDataUrl(projectId, path).then(settle, () => settle(null));
+      readPicture(projectId, path).then(settle, () => settle(null));
     }
     return () => {
       isWanted = false;
