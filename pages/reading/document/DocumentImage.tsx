@@ -18,9 +18,10 @@ export function DocumentImage({
   const projectId = useWorkspaceStore(({ selectedProjectId }) => selectedProjectId) ?? '';
   const path = resolveHtmlAssetPath(documentPath, reference);
   const { url, hasFailed } = useProjectImage(projectId, path);
-  const [isUnreachable, setIsUnreachable] = useState(false);
+  const [unreachable, setUnreachable] = useState<string>();
+  const isUnreachable = unreachable === reference;
   if (isExternalUrl(reference) && !isUnreachable) {
-    return <img src={reference} alt={alt} onError={() => setIsUnreachable(true)} />;
+    return <img src={reference} alt={alt} onError={() => setUnreachable(reference)} />;
   }
   if (url) return <img src={url} alt={alt} />;
   if (!hasFailed && !isUnreachable) return null;
