@@ -1,6 +1,8 @@
-import type { ReactNode } from 'react';
-import { Dialog } from './Dialog';
+import { type ReactNode, Suspense } from 'react';
+import { laterPart } from './laterPart';
 import { Net } from './Net';
+
+const UndrawnDialog = laterPart(async () => (await import('./UndrawnDialog')).UndrawnDialog);
 
 /** Where a dialog cannot be drawn at all, another one says so. The next opening tries again. */
 export function DialogNet({
@@ -12,13 +14,13 @@ export function DialogNet({
   readonly onClose: () => void;
   readonly children: ReactNode;
 }) {
+  // What kept the dialog from being read may keep this one from it as well.
   const instead = (
-    <Dialog
-      open={isOpen}
-      onOpenChange={onClose}
-      title="暂时打不开"
-      description="这里的内容暂时显示不出来，重新打开会再试一次。"
-    />
+    <Net subject={isOpen} instead={null}>
+      <Suspense>
+        <UndrawnDialog isOpen={isOpen} onClose={onClose} />
+      </Suspense>
+    </Net>
   );
   return (
     <Net subject={isOpen} instead={instead}>

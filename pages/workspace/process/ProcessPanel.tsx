@@ -1,11 +1,16 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import { memo, useMemo, useState } from 'react';
+import { memo, Suspense, useMemo, useState } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Icon } from '../../kit/Icon';
+import { laterPart } from '../../kit/laterPart';
 import { MessageContent } from '../message/MessageContent';
-import { ProcessTimeline } from './ProcessTimeline';
 import { buildProcessTimeline, summarizeRunActivity } from './timeline';
 import { useClock } from './useClock';
+
+// A reply that stands keeps its steps folded.
+export const ProcessTimeline = laterPart(
+  async () => (await import('./ProcessTimeline')).ProcessTimeline,
+);
 
 export interface ProcessPanelProps {
   readonly events: readonly RunEvent[];
@@ -76,7 +81,9 @@ export const ProcessPanel = memo(function ProcessPanel({
           </span>
         </button>
         {isOpen && hasSteps && (
-          <ProcessTimeline entries={timeline} events={events} isRunning={isRunning} />
+          <Suspense>
+            <ProcessTimeline entries={timeline} events={events} isRunning={isRunning} />
+          </Suspense>
         )}
       </section>
       {hasAnswer && <MessageContent text={answer} isStreaming={isTyping} />}

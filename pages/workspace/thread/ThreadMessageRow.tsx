@@ -2,6 +2,7 @@ import { lazy, memo, Suspense } from 'react';
 import { BrandAvatar } from '../../kit/BrandMark';
 import { classes } from '../../kit/classes';
 import { Spinner } from '../../kit/Icon';
+import { laterPart } from '../../kit/laterPart';
 import { Net } from '../../kit/Net';
 import { useAuthStore } from '../../stores/authStore';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -14,11 +15,9 @@ import {
 } from '../../stores/messages/threadMessage';
 import { openProjectFile } from '../../stores/openProjectFile';
 import { AnswerActions } from '../cards/AnswerActions';
-import { FilesTouchedCard } from '../cards/FilesTouchedCard';
 import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
 import { RunFailureActions } from '../cards/RunFailureActions';
 import { AuthorText, copyWithTokens } from '../message/AuthorText';
-import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
 import { MessageContent } from '../message/MessageContent';
 import { ProcessPanel } from '../process/ProcessPanel';
 import { AttachmentChips } from './AttachmentChips';
@@ -27,6 +26,14 @@ import { AttachmentChips } from './AttachmentChips';
 const SkillCreationResultCard = lazy(async () => ({
   default: (await import('../cards/SkillCreationResultCard')).SkillCreationResultCard,
 }));
+
+// What a reply has left is compared and read after its text, which waits for its parser as well.
+export const FilesTouchedCard = laterPart(
+  async () => (await import('../cards/FilesTouchedCard')).FilesTouchedCard,
+);
+export const GeneratedImagesStrip = laterPart(
+  async () => (await import('../message/GeneratedImagesStrip')).GeneratedImagesStrip,
+);
 
 const noEvents = [] as const;
 
@@ -91,15 +98,17 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
             <SkillCreationResultCard result={message.skillCreation} />
           </Suspense>
         )}
-        {!isRunning && (
-          <GeneratedImagesStrip
-            text={text}
-            events={events}
-            projectId={projectId}
-            onOpenFile={openProjectFile}
-          />
-        )}
-        <FilesTouchedCard events={events} />
+        <Suspense>
+          {!isRunning && (
+            <GeneratedImagesStrip
+              text={text}
+              events={events}
+              projectId={projectId}
+              onOpenFile={openProjectFile}
+            />
+          )}
+          <FilesTouchedCard events={events} />
+        </Suspense>
         <RunFailureActions message={message} />
         {!isRunning && <AnswerActions message={message} chargedPoints={chargedPoints} />}
         {isLast && isFinished && message.runId && (
