@@ -163,7 +163,12 @@ test('a short drama shows what is planned and what is made of each episode', asy
   const work = await page.evaluate(() =>
     window.quenda?.createProject({ name: '夜班电梯', scene: 'short-drama' }),
   );
-  await writeDocuments(work?.folderPath ?? '', dramaDocuments);
+  const script =
+    '1-1 夜 内 电梯\n\n△ 电梯停在十三层半。\n△门**没**开。\n\n> 时长：80 秒\n\n林晚：谁？';
+  await writeDocuments(work?.folderPath ?? '', {
+    ...dramaDocuments,
+    '05-剧本/EP001.md': `# 第1集\n${script}\n`,
+  });
   await page.reload();
   await page.locator('.side-project', { hasText: '夜班电梯' }).locator('.side-row').first().click();
   await page.getByRole('tab', { name: '项目总控' }).click();
@@ -173,6 +178,15 @@ test('a short drama shows what is planned and what is made of each episode', asy
   await expect.poll(() => composer().innerText()).toContain('补齐 EP001 的镜头意图表');
   await button('看剧本 ›').click();
   await page.getByText('电梯停在十三层半。').waitFor();
+  expect(await page.locator('article').innerText()).not.toContain('△');
+  await page
+    .locator('article > section')
+    .evaluate((text) => getSelection()?.selectAllChildren(text));
+  await page.keyboard.press('Control+c');
+  await composer().fill('');
+  await page.keyboard.press('Control+v');
+  expect(await composer().innerText()).toBe(script.replace('**没**', '没').replace('> ', ''));
+  await composer().fill('');
   await page.getByRole('tab', { name: '镜头意图' }).click();
   await page.getByText('先有剧本，再让 Agent 拆 12-13 镜。').waitFor();
 
