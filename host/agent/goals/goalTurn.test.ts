@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createProject } from '../../projects/newProject';
@@ -79,6 +79,14 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
     else expect(turn.directive).toBeUndefined();
   },
 );
+
+test('a goal hears its author though the clock has been set back', async () => {
+  await goalThatIs('awaiting_confirmation');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 8 * 60 * 60 * 1000 });
+  const { goal } = await resolveGoalTurn(project, conversationId, '不死');
+  vi.useRealTimers();
+  expect(goal?.status).toBe('executing');
+});
 
 test('a stuck goal has all its rounds again once its script is repaired, and hears before what is wrong', async () => {
   const { id } = await goalThatIs('blocked', {

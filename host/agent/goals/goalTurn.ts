@@ -129,6 +129,10 @@ function turnOf({ goal, notices }: Step, directive?: string): GoalTurn {
   return { goal, notices, directive: texts.join('\n\n') || undefined };
 }
 
+/** Where the clock has been set back since then, whatever its author sends is news. */
+const isNews = (sentAt: string | null, { updated_at }: GoalRecord): boolean =>
+  sentAt !== null && (sentAt > updated_at || updated_at > new Date().toISOString());
+
 const COMMAND = /^\/goal(?!\S)([\s\S]*)$/;
 
 /**
@@ -151,7 +155,7 @@ export async function resolveGoalTurn(
       ? await updateGoal(found, { status: 'paused', completion_pending: false })
       : found;
 
-  if (goal && WAITING.includes(goal.status) && (sentAt ?? '') <= goal.updated_at) {
+  if (goal && WAITING.includes(goal.status) && !isNews(sentAt, goal)) {
     const label = goalStatusLabel(goal.status);
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
     return turnOf({ goal, notices: objective === undefined ? [] : ignored });
