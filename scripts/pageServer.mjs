@@ -28,6 +28,9 @@ function findFile(folder, address) {
   }
 }
 
+/** Where the windows look for their pages; the browser is told which port stands behind it. */
+export const PAGES_HOST = '127.0.0.1:5178';
+
 /**
  * Serves the built pages on a free port of this machine.
  * @param {string} folder
@@ -36,7 +39,9 @@ function findFile(folder, address) {
 export const servePages = (folder) =>
   new Promise((done) => {
     const server = createServer((request, response) => {
-      const file = findFile(folder, request.url ?? '/');
+      // Whoever finds the port by themselves, such as a site in the browser tab, gets no workbench.
+      const isWindow = request.headers.host === PAGES_HOST;
+      const file = isWindow && findFile(folder, request.url ?? '/');
       if (!file) {
         response.writeHead(404).end();
         return;

@@ -10,6 +10,7 @@ import { askToEnd } from './askToEnd.mjs';
 import { build } from './build.mjs';
 import { findDesktopShell } from './desktopShell.mjs';
 import { ensurePackages } from './packages.mjs';
+import { PAGES_HOST } from './pageServer.mjs';
 import { startService } from './service.mjs';
 import { addressesAt } from './serviceAddresses.mjs';
 
@@ -93,7 +94,7 @@ async function launch({ parts, servePages }) {
     const port = portOf(await servePages(root));
     // A development launch trusts one origin: the window finds it at whatever port was free. Behind
     // a link Electron takes no switch, so this one comes first.
-    process.argv.splice(2, 0, `--host-resolver-rules=MAP 127.0.0.1:5178 127.0.0.1:${port}`);
+    process.argv.splice(2, 0, `--host-resolver-rules=MAP ${PAGES_HOST} 127.0.0.1:${port}`);
   }
   if (shell.kind === 'electron') {
     opened();
