@@ -2,7 +2,6 @@ import { AccountMenuItems } from '../account/AccountCorner';
 import { laterPart } from '../kit/laterPart';
 import { MentionPopup } from '../workspace/composer/Composer';
 import { ProcessTimeline } from '../workspace/process/ProcessPanel';
-import { FilesTouchedCard, GeneratedImagesStrip } from '../workspace/thread/ThreadMessageRow';
 
 // The workspace opens without these; they are there by the time that someone asks for them.
 export const RightPanel = laterPart(async () => (await import('./RightPanel')).RightPanel);
@@ -44,15 +43,9 @@ export const DevAnalyticsPanel = import.meta.env.DEV
   ? laterPart(async () => (await import('./devAnalytics/DevAnalyticsPanel')).DevAnalyticsPanel)
   : undefined;
 
-function loadAhead(parts: readonly { readonly load: () => Promise<unknown> }[]): void {
-  for (const { load } of parts) load().catch(() => {});
-}
-
 export function loadLaterParts(): void {
-  // The conversation that the window opens with has them below its replies.
-  loadAhead([FilesTouchedCard, GeneratedImagesStrip]);
-  requestIdleCallback(() =>
-    loadAhead([
+  requestIdleCallback(() => {
+    for (const { load } of [
       ProcessTimeline,
       RightPanel,
       MentionPopup,
@@ -64,6 +57,8 @@ export function loadLaterParts(): void {
       CreditCenterDialog,
       InvitationDialog,
       NewProjectScreen,
-    ]),
-  );
+    ]) {
+      load().catch(() => {});
+    }
+  });
 }

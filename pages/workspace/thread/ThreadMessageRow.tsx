@@ -1,11 +1,10 @@
-import { lazy, memo, Suspense } from 'react';
+import { memo, Suspense } from 'react';
 import { BrandAvatar } from '../../kit/BrandMark';
 import { classes } from '../../kit/classes';
 import { Spinner } from '../../kit/Icon';
 import { laterPart } from '../../kit/laterPart';
 import { Net } from '../../kit/Net';
 import { useAuthStore } from '../../stores/authStore';
-import { useConversationStore } from '../../stores/conversationStore';
 import {
   isMessageSettled,
   isPlaceholder,
@@ -13,27 +12,14 @@ import {
   PLACEHOLDER_TEXT,
   type ThreadMessage,
 } from '../../stores/messages/threadMessage';
-import { openProjectFile } from '../../stores/openProjectFile';
-import { AnswerActions } from '../cards/AnswerActions';
-import { FollowUpSuggestions } from '../cards/FollowUpSuggestions';
-import { RunFailureActions } from '../cards/RunFailureActions';
 import { AuthorText, copyWithTokens } from '../message/AuthorText';
 import { MessageContent } from '../message/MessageContent';
 import { ProcessPanel } from '../process/ProcessPanel';
 import { AttachmentChips } from './AttachmentChips';
 
-// Few conversations ever write a skill.
-const SkillCreationResultCard = lazy(async () => ({
-  default: (await import('../cards/SkillCreationResultCard')).SkillCreationResultCard,
-}));
-
-// What a reply has left is compared and read after its text, which waits for its parser as well.
-export const FilesTouchedCard = laterPart(
-  async () => (await import('../cards/FilesTouchedCard')).FilesTouchedCard,
-);
-export const GeneratedImagesStrip = laterPart(
-  async () => (await import('../message/GeneratedImagesStrip')).GeneratedImagesStrip,
-);
+// The window opens without it, and has it by the time that the messages are read.
+const ReplyFoot = laterPart(async () => (await import('./ReplyFoot')).ReplyFoot);
+ReplyFoot.load().catch(() => {});
 
 const noEvents = [] as const;
 
@@ -63,7 +49,6 @@ interface ReplyProps {
 }
 
 function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps) {
-  const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id ?? '');
   const events = message.events ?? noEvents;
   const phase = messagePhase(message);
   const isRunning = isPlaceholder(message);
@@ -71,7 +56,6 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
   const isSettled = isMessageSettled(message);
   const text = isSettled && message.content !== PLACEHOLDER_TEXT ? message.content : '';
   const hasProcess = events.length > 0 || isRunning;
-  const isFinished = !isRunning && text.trim() !== '' && !message.failure;
   return (
     <div className={classes('msg-ai', message.failure && 'is-failed')}>
       <BrandAvatar />
@@ -93,31 +77,15 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
         ) : (
           text && <MessageContent text={text} isStreaming={isTyping} />
         )}
-        {message.skillCreation && (
-          <Suspense>
-            <SkillCreationResultCard result={message.skillCreation} />
-          </Suspense>
-        )}
         <Suspense>
-          {!isRunning && (
-            <GeneratedImagesStrip
-              text={text}
-              events={events}
-              projectId={projectId}
-              onOpenFile={openProjectFile}
-            />
-          )}
-          <FilesTouchedCard events={events} />
-        </Suspense>
-        <RunFailureActions message={message} />
-        {!isRunning && <AnswerActions message={message} chargedPoints={chargedPoints} />}
-        {isLast && isFinished && message.runId && (
-          <FollowUpSuggestions
-            runId={message.runId}
-            prompt={question?.content ?? ''}
-            answer={message.content}
+          <ReplyFoot
+            message={message}
+            text={text}
+            question={question}
+            isLast={isLast}
+            chargedPoints={chargedPoints}
           />
-        )}
+        </Suspense>
       </div>
     </div>
   );
