@@ -346,6 +346,17 @@ test('words with stars from an input method keep their backslashes to themselves
   expect(await text()).toBe('一。\n\n[叮！任务完成]\n\n他\\*喊\\*了$5\n\na@b.cn\n');
 });
 
+test('two prices from an input method are no formula', async () => {
+  await open('一。\n');
+  await placeCaret('last');
+  await compose('cong', '从$5涨到$');
+  // The kit looks at a word a moment after it was chosen.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 30)));
+  await page.keyboard.type('10');
+  expect(await text()).toBe('一从$5涨到$10。\n');
+  expect(await page.textContent('.ProseMirror > p')).toBe('一从$5涨到$10。');
+});
+
 test('text without keys stands behind a selected scene rule', async () => {
   await open('一。\n\n---\n\n二。\n');
   await placeBefore('二');

@@ -2,6 +2,7 @@ import { strikethroughSchema } from '@milkdown/kit/preset/gfm';
 import { customInputRulesKey, markRule } from '@milkdown/kit/prose';
 import { closeHistory } from '@milkdown/kit/prose/history';
 import { undoInputRule } from '@milkdown/kit/prose/inputrules';
+import type { ResolvedPos } from '@milkdown/kit/prose/model';
 import type { Transaction } from '@milkdown/kit/prose/state';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { $inputRule } from '@milkdown/kit/utils';
@@ -15,11 +16,17 @@ export const strikeWithTwoTildes = $inputRule((ctx) =>
 const readShorthand = (view: EditorView, place: number) =>
   view.someProp('handleTextInput', (read) => read(view, place, place, '', () => view.state.tr));
 
+const isBehindDollar = ({ nodeBefore }: ResolvedPos) => nodeBefore?.text?.endsWith('$') === true;
+
+let isReadingFormula = false;
+
 /** A price is no formula: behind a dollar sign only the next letter tells. */
 export function readFormula(view: EditorView, place: number, next: string): boolean {
-  const { nodeBefore } = view.state.doc.resolve(place);
-  const isDecided = nodeBefore?.text?.endsWith('$') && !/^\d/.test(next);
-  return isDecided === true && readShorthand(view, place) === true;
+  if (!isBehindDollar(view.state.doc.resolve(place)) || /^\d/.test(next)) return false;
+  isReadingFormula = true;
+  const isRead = readShorthand(view, place) === true;
+  isReadingFormula = false;
+  return isRead;
 }
 
 /** Looks for shorthand in text that now stands behind this place. A wide blank is a letter like others. */
@@ -37,6 +44,8 @@ export function takeBackStrike({ state, dispatch }: EditorView): boolean {
 /** What shorthand did is a step of its own, so that undo takes that back and not the sentence. */
 export function inStepsOfShorthand(this: EditorView, tr: Transaction): void {
   const isShorthand = tr.getMeta(customInputRulesKey) !== undefined;
+  // The kit looks for shorthand behind each word of an input method, before the next letter is known.
+  if (isShorthand && !isReadingFormula && isBehindDollar(this.state.selection.$from)) return;
   this.updateState(this.state.apply(isShorthand ? closeHistory(tr) : tr));
   if (isShorthand) this.updateState(this.state.apply(closeHistory(this.state.tr)));
 }
