@@ -260,6 +260,31 @@ test('a passage stays where it is when its reader begins to write, and on the wa
   }
 });
 
+test('a line that was found is there for whoever begins to write, though the tree goes', async () => {
+  const { page } = workbench;
+  const much = '雾从河面上漫过来，桥那头有人喊他的名字，他没有回头。\n\n'.repeat(80);
+  agentWrites(`# 渡口\n\n${much}铜钥匙沉了。\n\n${'船来了。\n\n'.repeat(80)}`, OTHER);
+  await open(CHAPTER);
+  const filter = page.getByRole('textbox', { name: '筛选文件' });
+  await filter.fill('铜钥匙');
+  await filter.press('Enter');
+  await page.locator('.tree-row', { hasText: '第二章.md' }).click();
+  const line = page.locator('.file-scroll p', { hasText: '铜钥匙' });
+  const fromMiddle = () =>
+    line.evaluate((element) => {
+      const view = element.closest('.file-scroll')?.getBoundingClientRect();
+      const { top } = element.getBoundingClientRect();
+      return view ? Math.abs(top - view.top - view.height / 2) : Number.NaN;
+    });
+  await expect.poll(fromMiddle).toBeLessThan(60);
+  await button('退出阅读视图').click();
+  await page.locator('.ProseMirror').waitFor();
+  await expect.poll(fromMiddle).toBeLessThan(60);
+  await button('显示文件列表').click();
+  await filter.fill('');
+  await open(CHAPTER);
+});
+
 test('what stands beside a passage hides no letter of it, and lies inside the panel', async () => {
   const { page } = workbench;
   agentWrites('雾从河面上漫过来。\n\n'.repeat(60), OTHER);

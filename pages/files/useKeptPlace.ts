@@ -11,12 +11,19 @@ const scrollerIn = (viewer: HTMLElement) =>
 
 const roomOf = (scroller: HTMLElement) => scroller.scrollHeight - scroller.clientHeight;
 
+/** What is read or written on in the middle of the view. */
+interface Passage {
+  readonly index: number;
+  readonly text: string;
+  /** How much of it stands above the middle, as a share of its height. */
+  readonly above: number;
+}
+
 interface Place {
-  readonly mode: ViewMode;
   /** How far down it was, as a share of its height. */
   readonly share: number;
-  /** How far below the upper edge of the view the text began. */
-  readonly textTop?: number;
+  /** A page has one, and the plain text has none. */
+  readonly passage?: Passage;
 }
 
 /** Where each document was when it was last looked at. */
@@ -26,18 +33,50 @@ const places = new Map<string, Place>();
 const TEXT_START =
   '.prose > section > *, .ProseMirror > :not(h1:first-of-type, [data-type="frontmatter"])';
 
-function textTopIn(scroller: HTMLElement): number | undefined {
+/** The page that is written on may have this many empty paragraphs more, which are typed scene gaps. */
+const NEAR = 100;
+
+function paragraphsIn(scroller: HTMLElement): readonly Element[] {
   const start = scroller.querySelector(TEXT_START);
-  return start
-    ? start.getBoundingClientRect().top - scroller.getBoundingClientRect().top
-    : undefined;
+  const all = [...(start?.parentElement?.children ?? [])];
+  return start ? all.slice(all.indexOf(start)) : [];
 }
 
-/** A page has the same lines whether it is read or written on; the plain text has others. */
-function scrollTo(scroller: HTMLElement, { share, textTop, mode }: Place, shown: ViewMode): void {
-  const now = mode === shown ? undefined : textTopIn(scroller);
-  if (now === undefined || textTop === undefined) scroller.scrollTop = share * roomOf(scroller);
-  else scroller.scrollTop += now - textTop;
+function middleOf(scroller: HTMLElement): number {
+  const { top, height } = scroller.getBoundingClientRect();
+  return top + height / 2;
+}
+
+function passageIn(scroller: HTMLElement): Passage | undefined {
+  const paragraphs = paragraphsIn(scroller);
+  const middle = middleOf(scroller);
+  let [index, end] = [0, paragraphs.length - 1];
+  while (index < end) {
+    const half = (index + end) >> 1;
+    if ((paragraphs[half]?.getBoundingClientRect().bottom ?? 0) < middle) index = half + 1;
+    else end = half;
+  }
+  const paragraph = paragraphs[index];
+  if (!paragraph) return undefined;
+  const { top, height } = paragraph.getBoundingClientRect();
+  return { index, text: paragraph.textContent, above: (middle - top) / Math.max(1, height) };
+}
+
+function findPassage(scroller: HTMLElement, { index, text }: Passage): Element | undefined {
+  const paragraphs = paragraphsIn(scroller);
+  for (let away = 0; away < NEAR; away += 1) {
+    const near = [paragraphs[index - away], paragraphs[index + away]];
+    const same = near.find((paragraph) => paragraph?.textContent === text);
+    if (same) return same;
+  }
+  return paragraphs[index];
+}
+
+/** A page breaks its lines anew where it gets another width, as when the tree goes. */
+function scrollTo(scroller: HTMLElement, { share, passage }: Place): void {
+  const box = passage && findPassage(scroller, passage)?.getBoundingClientRect();
+  if (box) scroller.scrollTop += box.top + passage.above * box.height - middleOf(scroller);
+  else scroller.scrollTop = share * roomOf(scroller);
 }
 
 /**
@@ -50,25 +89,25 @@ export function useKeptPlace(
   mode: ViewMode,
   found?: FoundLine,
 ): void {
-  const shown = useRef({ document, mode });
+  const shown = useRef(document);
   const lastFound = useRef(found);
 
   useEffect(() => {
     const element = viewer.current;
     const note = ({ target }: Event) => {
       if (!element || target !== scrollerIn(element) || !(target instanceof HTMLElement)) return;
-      const { document: path, mode: view } = shown.current;
       const share = target.scrollTop / Math.max(1, roomOf(target));
-      places.set(path, { mode: view, share, textTop: textTopIn(target) });
+      places.set(shown.current, { share, passage: passageIn(target) });
     };
     element?.addEventListener('scroll', note, { capture: true, passive: true });
     return () => element?.removeEventListener('scroll', note, { capture: true });
   }, [viewer]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each mode is another page to scroll.
   useEffect(() => {
     const element = viewer.current;
-    shown.current = { document, mode };
-    const place = places.get(document) ?? { mode, share: 0 };
+    shown.current = document;
+    const place = places.get(document) ?? { share: 0 };
     const line = found === lastFound.current ? undefined : found;
     lastFound.current = found;
     if (!element || !(line || place.share > 0)) return;
@@ -78,7 +117,7 @@ export function useKeptPlace(
     let isShown = !line;
     const show = (scroller: HTMLElement) => {
       room = roomOf(scroller);
-      if (!line) scrollTo(scroller, place, mode);
+      if (!line) scrollTo(scroller, place);
       else if (showFound(scroller, line)) {
         isShown = true;
         end = performance.now() + SETTLING_MS;
