@@ -20,6 +20,7 @@ afterAll(() => workbench?.stop());
 
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 const field = () => page.getByRole('textbox', { name: '任务指令' });
+const hasFocus = () => field().evaluate((element) => element === document.activeElement);
 const lastReply = () => page.locator('.msg-ai').last();
 const chapter = () => readFileSync(join(folder, '正文/第1章.md'), 'utf8');
 
@@ -33,6 +34,8 @@ async function confirm(name: '撤销' | '重新应用') {
   await lastReply().getByRole('button', { name }).click();
   await page.getByRole('dialog').getByRole('button', { name }).click();
   await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
+  // Whoever works by keyboard goes on beside the button.
+  await lastReply().locator(':focus').waitFor();
 }
 
 /** Types as with an input method: the letters first, then the word that they stand for. */
@@ -65,6 +68,7 @@ test('a new work begins with a sentence', async () => {
   );
   expect(chapter()).toBe('雾很大。\n');
   expect(await field().innerText()).toBe('');
+  expect(await hasFocus()).toBe(true);
 });
 
 test('a message names a file, is asked about, and its changes can be taken back', async () => {
@@ -138,6 +142,7 @@ test('a reply that broke off keeps what it had said and the way back, and the ne
   await lastReply().getByText('雾从河心起来，雾从').waitFor();
   await button('停止任务').click();
   await lastReply().getByText('已结束本次对话。').waitFor();
+  expect(await hasFocus()).toBe(true);
   expect(chapter()).toBe('写坏了');
   await confirm('撤销');
   await until('the old text', () => chapter() === before);

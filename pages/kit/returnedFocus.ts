@@ -22,13 +22,17 @@ function elementsAround(element: Element | null): readonly Element[] {
 }
 
 let latest: Place | undefined;
+/** Those that have got the focus back. */
+const returned = new WeakSet<Place>();
 
 function currentPlace(): Place {
   const selection = getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
   const element = document.activeElement;
-  // A button that is busy lets go of the focus.
-  const hasNone = element === document.body && document.querySelector(DIALOG) !== null;
+  // A button that is busy lets go of the focus, and a dialog that has just closed is about to return it.
+  const isOnItsWay = latest !== undefined && !returned.has(latest);
+  const hasNone =
+    element === document.body && (isOnItsWay || document.querySelector(DIALOG) !== null);
   const outer = hasNone || element?.closest(DIALOG) ? latest : undefined;
   latest = { element, around: elementsAround(element), outer, range };
   return latest;
@@ -71,6 +75,8 @@ export function useReturnedFocus(isOpen: boolean): (event: Event) => void {
   }
   return (event) => {
     event.preventDefault();
-    if (before.current) returnTo(before.current);
+    if (!before.current) return;
+    returned.add(before.current);
+    returnTo(before.current);
   };
 }

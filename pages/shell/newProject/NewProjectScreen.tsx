@@ -69,6 +69,8 @@ export function NewProjectScreen() {
     try {
       const description = NEW_WORK_DESCRIPTIONS[scene];
       await useConversationStore.getState().createProject({ name, scene, location, description });
+      // Whoever has begun a work writes on in its first conversation.
+      useWorkspaceStore.getState().incrementComposerFocusSignal();
       onCreated();
     } catch (failure) {
       setError(errorText(failure, '创建项目失败'));

@@ -47,6 +47,11 @@ function SendButtons({ canQueue }: { readonly canQueue: boolean }) {
   const cancelGeneration = useConversationStore((store) => store.cancelGeneration);
   const hasText = useWorkspaceStore(({ instruction }) => instruction.trim() !== '');
   const stop = withShortcutHint('停止任务', 'cancelGeneration');
+  const stopAndWriteOn = () => {
+    cancelGeneration();
+    // The focus would go with the button.
+    useWorkspaceStore.getState().incrementComposerFocusSignal();
+  };
   const send = isGenerating ? '加入等待队列' : '发送';
   return (
     <>
@@ -56,7 +61,7 @@ function SendButtons({ canQueue }: { readonly canQueue: boolean }) {
             type="button"
             className="composer-stop"
             aria-label="停止任务"
-            onClick={cancelGeneration}
+            onClick={stopAndWriteOn}
           >
             <Icon of={Square} size={14} />
           </button>
