@@ -86,7 +86,10 @@ export async function startWorkbench(options: StartOptions = {}): Promise<Workbe
     if (!options.hasTour) await page.evaluate(skipTour);
     const stop = async () => {
       await browser.close().catch(() => {});
-      await end(() => expectNoWordsIn(userData));
+      await end(() => {
+        expectNoWordsIn(userData);
+        expectNoFaultsIn(userData);
+      });
     };
     return { page, browser, userData, output, process: child, stop };
   } catch (error) {
@@ -111,6 +114,19 @@ function expectNoWordsIn(userData: string): void {
   if (telling.length > 0) throw new Error(`Events with words: ${JSON.stringify(telling)}`);
 }
 
+const logFolder = (userData: string) => join(userData, 'logs', 'dev-debug');
+
+/** The host outlives what no task has caught, and only its log tells of it. */
+function expectNoFaultsIn(userData: string): void {
+  const folder = logFolder(userData);
+  const logs = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+  const faults = logs
+    .flatMap((log) => log.split('\n'))
+    // Whatever waits for an answer when the windows close gets none.
+    .filter((line) => line.includes('app.fault') && !line.includes('The browser has closed.'));
+  if (faults.length > 0) throw new Error(`Nobody has caught:\n${faults.join('\n')}`);
+}
+
 /** As if the tour had been closed today. */
 function skipTour(): void {
   const day = new Date(Date.now() + 8 * 3_600_000).toISOString().slice(0, 10);
@@ -119,7 +135,7 @@ function skipTour(): void {
 
 /** Ends the host as a crash would; its process stands in the log of the day. */
 export function killHost(userData: string): void {
-  const folder = join(userData, 'logs', 'dev-debug');
+  const folder = logFolder(userData);
   const lines = readFileSync(join(folder, readdirSync(folder)[0] ?? ''), 'utf8').split('\n');
   const ready = lines.find((line) => line.includes('"app.ready"')) ?? '{}';
   process.kill(JSON.parse(ready).pid, 'SIGKILL');
