@@ -116,7 +116,9 @@ class BrowserWindow extends ChromiumWindow {
       focused = this;
     });
     this.webContents.on('did-finish-load', async () => {
-      workArea = (await this.webContents.executeJavaScript(SCREEN)) as typeof workArea;
+      // None from a window that closes meanwhile.
+      const seen = await this.webContents.executeJavaScript(SCREEN).catch(() => undefined);
+      if (seen) workArea = seen as typeof workArea;
     });
     this.on('closed', () => {
       windows.delete(this);

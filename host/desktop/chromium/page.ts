@@ -265,7 +265,7 @@ export class ChromiumPage extends EventEmitter implements Page {
         this.emit('focus', {});
         break;
       case 'drop':
-        void this.#namePaths(message.id, message.count);
+        void this.#namePaths(message.id, message.count).catch(() => {});
         break;
       case 'attach-view':
         void this.#attachView(message.id, message.src).catch(() => {});

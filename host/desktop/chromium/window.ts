@@ -41,7 +41,9 @@ export class ChromiumWindow extends EventEmitter implements Window {
     const { width = 0, height = 0 } = options;
     this.#bounds = { x: 0, y: 0, width, height };
     this.#wantsFrame = options.frame !== false;
-    if (!this.#wantsFrame) this.webContents.on('did-finish-load', () => void this.#settle());
+    if (!this.#wantsFrame) {
+      this.webContents.on('did-finish-load', () => void this.#settle().catch(() => {}));
+    }
     if (width && height && options.show !== false) void this.#resize({ width, height });
   }
 
