@@ -79,3 +79,19 @@ test('what the service failed to answer is asked for again, with all that belong
   await button('重试').click();
   await page.locator('iframe').contentFrame().getByText('今天的难题').waitFor();
 });
+
+test('a dialog whose code could not be read says so, and the next opening reads it again', async () => {
+  const { page } = workbench;
+  const code = /SettingsDialogs-.*\.js/;
+  await page.route(code, (route) => route.abort());
+  await page.reload();
+  await page.locator('.side-account').waitFor();
+  const openSettings = () => page.keyboard.press('ControlOrMeta+,');
+  await openSettings();
+  await page.getByRole('dialog', { name: '暂时打不开' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.unroute(code);
+  await page.waitForTimeout(1000);
+  await openSettings();
+  await page.getByRole('dialog', { name: '设置' }).waitFor();
+});
