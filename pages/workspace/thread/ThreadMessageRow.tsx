@@ -77,15 +77,17 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
         ) : (
           text && <MessageContent text={text} isStreaming={isTyping} />
         )}
-        <Suspense>
-          <ReplyFoot
-            message={message}
-            text={text}
-            question={question}
-            isLast={isLast}
-            chargedPoints={chargedPoints}
-          />
-        </Suspense>
+        <Net subject={message}>
+          <Suspense>
+            <ReplyFoot
+              message={message}
+              text={text}
+              question={question}
+              isLast={isLast}
+              chargedPoints={chargedPoints}
+            />
+          </Suspense>
+        </Net>
       </div>
     </div>
   );
