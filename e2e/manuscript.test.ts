@@ -280,6 +280,15 @@ test('a line that was found is there for whoever begins to write, though the tre
   await button('退出阅读视图').click();
   await page.locator('.ProseMirror').waitFor();
   await expect.poll(fromMiddle).toBeLessThan(60);
+  // Nor does a menu that gives the focus back to the text on the way to its dialog.
+  await line.click();
+  await sidebarRow('雾渡').hover();
+  await sidebarRow('雾渡').getByRole('button', { name: '项目操作' }).click();
+  await page.getByRole('menuitem', { name: '重命名' }).click();
+  await page.getByRole('dialog').getByRole('textbox').waitFor();
+  await page.keyboard.press('Escape');
+  await page.locator('.ProseMirror:focus').waitFor();
+  expect(await fromMiddle()).toBeLessThan(60);
   await button('显示文件列表').click();
   await filter.fill('');
   await open(CHAPTER);

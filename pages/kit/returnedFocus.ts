@@ -55,7 +55,8 @@ function returnTo({ element, around, outer, range }: Place): void {
   if (isGone) return;
   if (element instanceof SVGElement) element.focus();
   if (!(element instanceof HTMLElement)) return;
-  element.focus();
+  // A document is taller than its view, which would go to where it begins.
+  element.focus({ preventScroll: true });
   if (!range || !element.isContentEditable) return;
   // Another text may stand there by now.
   if (!element.contains(range.commonAncestorContainer)) return;

@@ -109,7 +109,7 @@ export function SelectionToolbar({
     event.preventDefault();
     event.stopPropagation();
     onDone();
-    if (writing instanceof HTMLElement) writing.focus();
+    if (writing instanceof HTMLElement) writing.focus({ preventScroll: true });
   };
 
   return (
