@@ -262,7 +262,8 @@ test('a passage stays where it is when its reader begins to write, and on the wa
 
 test('a line that was found is there for whoever begins to write, though the tree goes', async () => {
   const { page } = workbench;
-  const much = '雾从河面上漫过来，桥那头有人喊他的名字，他没有回头。\n\n'.repeat(80);
+  // The page that is read has so long a text in several sections.
+  const much = '雾从河面上漫过来，桥那头有人喊他的名字，他没有回头。\n\n灯灭了。\n\n'.repeat(600);
   agentWrites(`# 渡口\n\n${much}铜钥匙沉了。\n\n${'船来了。\n\n'.repeat(80)}`, OTHER);
   await open(CHAPTER);
   const filter = page.getByRole('textbox', { name: '筛选文件' });

@@ -29,18 +29,12 @@ interface Place {
 /** Where each document was when it was last looked at. */
 const places = new Map<string, Place>();
 
-/** What stands below the title. Only the page that is read has figures of the document above that. */
-const TEXT_START =
+/** What stands below the title. The page that is read has a long text in several sections. */
+const PARAGRAPHS =
   '.prose > section > *, .ProseMirror > :not(h1:first-of-type, [data-type="frontmatter"])';
 
 /** The page that is written on may have this many empty paragraphs more, which are typed scene gaps. */
 const NEAR = 100;
-
-function paragraphsIn(scroller: HTMLElement): readonly Element[] {
-  const start = scroller.querySelector(TEXT_START);
-  const all = [...(start?.parentElement?.children ?? [])];
-  return start ? all.slice(all.indexOf(start)) : [];
-}
 
 function middleOf(scroller: HTMLElement): number {
   const { top, height } = scroller.getBoundingClientRect();
@@ -48,7 +42,7 @@ function middleOf(scroller: HTMLElement): number {
 }
 
 function passageIn(scroller: HTMLElement): Passage | undefined {
-  const paragraphs = paragraphsIn(scroller);
+  const paragraphs = scroller.querySelectorAll(PARAGRAPHS);
   const middle = middleOf(scroller);
   let [index, end] = [0, paragraphs.length - 1];
   while (index < end) {
@@ -63,7 +57,7 @@ function passageIn(scroller: HTMLElement): Passage | undefined {
 }
 
 function findPassage(scroller: HTMLElement, { index, text }: Passage): Element | undefined {
-  const paragraphs = paragraphsIn(scroller);
+  const paragraphs = scroller.querySelectorAll(PARAGRAPHS);
   for (let away = 0; away < NEAR; away += 1) {
     const near = [paragraphs[index - away], paragraphs[index + away]];
     const same = near.find((paragraph) => paragraph?.textContent === text);
