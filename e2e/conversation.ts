@@ -1,6 +1,6 @@
 import type { ModelStep } from '../service/testModel';
 import type { ProjectRecord } from '../shared/records/project';
-import type { Workbench } from './workbench';
+import { until, type Workbench } from './workbench';
 
 /** Says what the test model does when a message holds the given words. */
 export async function teachModel(
@@ -31,11 +31,17 @@ export async function openConversation(workbench: Workbench, name: string) {
 
 /** A conversation with the queue and the runs behind it, reached as the pages reach them. */
 export function conversationIn(
-  { page }: Workbench,
+  workbench: Workbench,
   project: ProjectRecord,
   conversationId: string,
 ) {
+  const { page } = workbench;
   const place = { projectId: project.id, conversationId };
+  const messages = () =>
+    page.evaluate(
+      ({ projectId, conversationId: id }) => window.quenda?.readConversation(projectId, id) ?? [],
+      place,
+    );
   return {
     project,
     conversationId,
@@ -59,15 +65,24 @@ export function conversationIn(
         { ...place, instruction },
       ),
     /** Answers the reply, or what went wrong. */
-    run: (id: string) =>
-      page.evaluate(
+    run: async (id: string) => {
+      const answer = await page.evaluate(
         (messageId) =>
           window.quenda?.runQueuedMessage(messageId).then(
             ({ content }) => content,
             (error: Error) => error.message,
           ),
         id,
-      ),
+      );
+      if (!answer?.includes('消息已被处理')) return answer;
+      // On a busy machine the pages may hear of the work in time, and start its message themselves.
+      const isThere = async (status?: string) =>
+        (await readQueue(workbench)).messages.some(
+          (message) => message.id === id && message.status === (status ?? message.status),
+        );
+      await until('the end of the run', async () => !(await isThere('running')));
+      return (await isThere()) ? answer : (await messages()).at(-1)?.content;
+    },
     stop: (id: string) => page.evaluate((runId) => window.quenda?.cancelAgentRun(runId), id),
     /** Settles the interrupted message, if there is one, and lets the conversation go on. */
     resume: (interrupted?: { readonly type: 'retry' | 'remove'; readonly id: string }) =>
@@ -78,11 +93,7 @@ export function conversationIn(
         },
         [place, interrupted] as const,
       ),
-    messages: () =>
-      page.evaluate(
-        ({ projectId, conversationId: id }) => window.quenda?.readConversation(projectId, id) ?? [],
-        place,
-      ),
+    messages,
   };
 }
 
