@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rm, utimes } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -135,3 +135,21 @@ test.each(['projects.json', 'projects.copy.json'])(
     expect(await readAll(old)).toEqual(before);
   },
 );
+
+test('a work is found again by the copy of a damaged list, though a host ended before that was written', async () => {
+  const home = join(root, '新');
+  const [list, copy] = ['projects.json', 'projects.copy.json'].map((name) =>
+    join(home, '.quenda', name),
+  ) as [string, string];
+  const first = await startIn(home);
+  await first.createProject({ name: '雾渡' });
+  const before = await readFile(copy);
+  const folderPath = join(home, '文稿', '长夜');
+  const { id } = await first.createProject({ name: '长夜', folderPath });
+  await writeFile(copy, before);
+
+  await (await startIn(home)).listProjects();
+  await writeFile(list, '[{');
+  const found = await (await startIn(home)).listProjects();
+  expect(found.find((project) => project.id === id)).toMatchObject({ folderPath });
+});

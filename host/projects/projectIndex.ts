@@ -79,7 +79,8 @@ async function startIndex(): Promise<void> {
   const entries = await settleIn(before);
   const isWritten = hasSameEntries(before, entries) && (await fileExists(indexPath()));
   if (!isWritten) await writeJsonFileAtomically(indexPath(), entries);
-  await keepCopy(before, entries);
+  // The last host may have ended between the two files, and an older version writes only the first.
+  await keepCopy(await readCopy().catch(() => []), entries);
   seedProjectStateRoots(entries);
 }
 
