@@ -65,6 +65,28 @@ test('an author sets a goal, agrees to it, and says when it is reached', async (
   expect(await card('目标已判定完成').count()).toBe(0);
 });
 
+test('whoever ends a goal after a stop is not told that it is unfinished', async () => {
+  const { page } = workbench;
+  await openConversation(workbench, '半途');
+  await page.reload();
+  await teachModel(workbench, '只写一章', [
+    { tools: [runCommand(PLAN)] },
+    { text: endOf('规格书和验收脚本写好了。', 'spec') },
+  ]);
+  await page.locator('.side-row', { hasText: '半途' }).hover();
+  await page.getByRole('button', { name: '在半途中新建对话' }).click();
+  await page.getByRole('textbox', { name: '任务指令' }).fill('/goal 只写一章');
+  await page.keyboard.press('Enter');
+  await teachModel(workbench, '目标模式（执行阶段）', [{ tools: [runCommand('sleep 60')] }]);
+  await page.getByRole('button', { name: '开始执行' }).click();
+  await page.getByRole('button', { name: '停止任务' }).click();
+  const queue = page.getByRole('region', { name: '待发消息队列' });
+  await queue.getByText('未完成').waitFor();
+  await page.getByRole('button', { name: '终止目标' }).click();
+  await page.getByRole('button', { name: '确认终止' }).click();
+  await queue.waitFor({ state: 'hidden' });
+});
+
 const askHelper = (instruction: string) => ({
   name: 'mcp__inkloom__quenda_subagent_run',
   arguments: {

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus, GoalSummary } from '../../../shared/records/goal';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
@@ -63,6 +64,17 @@ function useGoal(projectId: string, conversationId: string) {
   return [goal, setGoal] as const;
 }
 
+/** With its goal, the word that was to let it go on has nothing left to do. */
+async function forgetGoOn(projectId: string, conversationId: string): Promise<void> {
+  const { messageQueue, updateMessageQueue } = useConversationStore.getState();
+  for (const { id, status, input } of messageQueue.messages) {
+    const isHere = input.projectId === projectId && input.conversationId === conversationId;
+    if (isHere && status === 'interrupted' && isGoOn(input.instruction)) {
+      await updateMessageQueue({ type: 'remove', id });
+    }
+  }
+}
+
 /** Where the goal of a resting conversation stands, and what its author can do about it. */
 export function GoalStatusCard({
   projectId,
@@ -91,6 +103,7 @@ export function GoalStatusCard({
       if (!(await bridge[operation](projectId, conversationId))) throw new Error(CHANGED);
       after();
       setGoal(null);
+      await forgetGoOn(projectId, conversationId);
     } catch (reason) {
       setError(errorText(reason, failure));
     } finally {
