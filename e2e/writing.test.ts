@@ -61,14 +61,19 @@ test('a new work begins with a sentence', async () => {
   await page.getByRole('menuitem', { name: '新建空白项目' }).click();
   await page.getByRole('textbox').fill('写一个渡口的故事');
   await page.keyboard.press('Control+Enter');
+  // Whoever goes on at once is still on the page that is about to close.
+  await page.keyboard.insertText('灯要旧');
   await lastReply().getByText('第一章起好了。').waitFor();
   await lastReply().getByText('已编辑 1 个文件').waitFor();
   folder = await page.evaluate(
     async () => (await window.quenda?.listProjects())?.[0]?.folderPath ?? '',
   );
   expect(chapter()).toBe('雾很大。\n');
-  expect(await field().innerText()).toBe('');
+  expect(await page.locator('.msg-user').innerText()).toContain('写一个渡口的故事');
+  expect(await field().innerText()).toBe('灯要旧');
   expect(await hasFocus()).toBe(true);
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.press('Delete');
 });
 
 test('a message names a file, is asked about, and its changes can be taken back', async () => {

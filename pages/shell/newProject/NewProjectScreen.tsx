@@ -49,12 +49,21 @@ function scrollByKeys(event: KeyboardEvent<HTMLElement>): void {
   page.scrollTo({ top, behavior: 'instant' });
 }
 
+/** Sends what stands in the composer. Whoever has typed on meanwhile finds those words there. */
+async function sendFirst(typedSince: string): Promise<void> {
+  const isSent = await useConversationStore.getState().handleSubmit();
+  const { instruction, setInstruction } = useWorkspaceStore.getState();
+  if (typedSince) setInstruction(isSent ? typedSince + instruction : instruction + typedSince);
+}
+
 /** Where a new work begins: with a sentence about it, or with an empty folder. */
 export function NewProjectScreen() {
   const close = () => useSettingsStore.getState().setCreationPageOpen(false);
   const [scene, setScene] = useState<ProjectScene>('novel');
   const [location, setLocation] = useState(readLocation);
   const [prompt, setPrompt] = useState('');
+  const latestPrompt = useRef('');
+  latestPrompt.current = prompt;
   const [example, setExample] = useState('');
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
@@ -93,8 +102,9 @@ export function NewProjectScreen() {
     void create(projectNameFrom(text), () => {
       // In this order a sign-in that is refused finds the text in the composer.
       useWorkspaceStore.getState().setInstruction(text);
+      const typedSince = latestPrompt.current.slice(prompt.length);
       close();
-      void useConversationStore.getState().handleSubmit();
+      void sendFirst(typedSince);
     });
   };
 
