@@ -25,7 +25,9 @@ export async function readThought(
     for (const { delta, finish_reason } of listOf(choices).filter(isRecord)) {
       const { content, tool_calls } = isRecord(delta) ? delta : {};
       text += rawTextOf(content);
-      if (content) tell(text);
+      // Many models begin a call of a tool with an empty line: that is nothing said.
+      const said = text.trim();
+      if (content && said) tell(said);
       for (const { index, id, function: called } of listOf(tool_calls).filter(isRecord)) {
         const piece = isRecord(called) ? called : {};
         const call = calls[Number(index)] ?? { id: rawTextOf(id), name: '', input: '' };
@@ -38,7 +40,7 @@ export async function readThought(
   }
   if (!isWhole) throw new Error(CUT_OFF);
   return {
-    text,
+    text: text.trim(),
     calls: calls.map(({ input, ...call }) => {
       const parsed = parseJson(input);
       return { ...call, input: isRecord(parsed) ? parsed : {} };

@@ -75,7 +75,7 @@ export interface StoredRun {
 
 /** What a run has said in the end, or as far as it came. */
 export const replyOf = ({ run, events }: StoredRun): string =>
-  run.final_answer ??
+  run.final_answer ||
   events
     .flatMap(({ type, payload }) => (type === 'message' ? rawTextOf(payload.text) : []))
     .join('\n\n');
