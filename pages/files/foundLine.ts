@@ -78,6 +78,8 @@ export const unmarkFound = (): unknown => CSS.highlights.delete(HIGHLIGHT);
 export function showFound(scroller: HTMLElement, found: FoundLine): boolean {
   const source = editableText(found.source);
   const place = placeInSource({ ...found, source });
+  // The words are gone since the search: the reader stays where the document has opened.
+  if (place < 0) return true;
   const middle = scroller.clientHeight / 2;
   if (scroller instanceof HTMLTextAreaElement) {
     scroller.scrollTop += measureTextareaCaret(scroller, place, scroller).top - middle;

@@ -30,10 +30,14 @@ export function keepSource(opened: OpenedText, blocks: readonly Node[], kit: Mar
   const page = withoutSpace(blocks);
   const edits = editsBetween(opened, page);
   const references = edits.length > 0 ? referencesOf(opened) : '';
-  const written = [
-    ...gapsBetween(opened, page).flatMap((gap) => writeSpace(opened, page, gap)),
-    ...edits.map((edit) => writeEdit(opened, edit, references, kit)),
-  ].sort((one, other) => one.from - other.from);
+  const spaces = gapsBetween(opened, page).flatMap((gap) => writeSpace(opened, page, gap));
+  const changes = edits.map((edit) => writeEdit(opened, edit, references, kit));
+  // What is put in at the very top stands above the gap that begins at the same place.
+  const isOnTop = edits[0]?.previous === undefined && edits[0]?.before.length === 0;
+  const first = changes.slice(0, isOnTop ? 1 : 0);
+  const written = [...first, ...spaces, ...changes.slice(first.length)].sort(
+    (one, other) => one.from - other.from,
+  );
   let text = '';
   let at = 0;
   for (const { from, to, text: own } of written) {
