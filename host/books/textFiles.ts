@@ -1,9 +1,12 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { mapWithConcurrency } from '../../shared/concurrency';
 import { type WalkedEntry, walkDir } from './walkDir';
 
 /** Nobody writes so many bytes of blanks. */
 const SURELY_TEXT = 4096;
+/** Enough to keep the disk busy. Without a limit, a file that could not be opened would count as empty. */
+const FILES_AT_ONCE = 16;
 
 export async function holdsText(path: string): Promise<boolean> {
   try {
@@ -20,8 +23,10 @@ export async function walkFilled(
   skipped: ReadonlySet<string>,
 ): Promise<WalkedEntry[]> {
   const entries = await walkDir(root, skipped);
-  const areFilled = await Promise.all(
-    entries.map(({ path, isFolder }) => isFolder || holdsText(join(root, path))),
+  const areFilled = await mapWithConcurrency(
+    entries,
+    FILES_AT_ONCE,
+    async ({ path, isFolder }) => isFolder || holdsText(join(root, path)),
   );
   return entries.filter((_, index) => areFilled[index]);
 }

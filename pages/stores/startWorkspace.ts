@@ -134,7 +134,7 @@ async function loadExperts({ get, set }: MessageRoad): Promise<void> {
   const experts = await readExperts();
   set({ experts });
   void get().refreshExpertPins();
-  leaveDeletedExpert(useWorkspaceStore.getState(), experts);
+  leaveDeletedExpert(experts);
   const { conversationMode: mode, setConversationMode } = useWorkspaceStore.getState();
   const enabled = experts.filter((expert) => expert.enabled);
   const isKnown =
@@ -143,8 +143,9 @@ async function loadExperts({ get, set }: MessageRoad): Promise<void> {
 }
 
 /** A conversation that has begun asks for another expert; a new one simply begins without the old. */
-function leaveDeletedExpert(sheet: WorkspaceStore, experts: readonly ExpertRecord[]): void {
-  const { selectedConversationId, conversationMode, setConversationMode } = sheet;
+function leaveDeletedExpert(experts: readonly ExpertRecord[]): void {
+  const { selectedConversationId, conversationMode, setConversationMode } =
+    useWorkspaceStore.getState();
   if (selectedConversationId === null && isDeletedExpert(conversationMode, experts)) {
     setConversationMode(DEFAULT_CONVERSATION_MODE);
   }
@@ -203,7 +204,7 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
       // The service does not know the author's own experts.
       selection.setConversationMode(FREE_MODE);
     }
-    leaveDeletedExpert(selection, get().experts);
+    leaveDeletedExpert(get().experts);
     if (projectId && hasOtherProject) void offerLeftWords(projectId).catch(ignored);
     // Whatever shows the tree anew may have brought files or taken them away.
     if (selection.fileTreeRefreshToken !== before.fileTreeRefreshToken) refreshReferenceFiles();

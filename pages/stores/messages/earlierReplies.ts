@@ -8,17 +8,17 @@ import { isPlaceholder, type ThreadMessage } from './threadMessage';
 export const isAsked = (messages: readonly ThreadMessage[] = [], runId: string): boolean =>
   messages.some((message) => message.role === 'user' && message.runId === runId);
 
-/** What a run at work has stored already takes its place before the reply in progress. */
+/** What a run at work has stored already takes its place before the reply in progress. Answers whether it did. */
 export async function showStoredMessages(
   { threads }: RunFlow,
   key: string,
   runId: string,
-): Promise<void> {
+): Promise<boolean> {
   const { projectId, conversationId } = conversationOfKey(key);
-  if (!conversationId) return;
+  if (!conversationId) return false;
   try {
     const stored = await bridge.readConversation(projectId, conversationId);
-    if (threads.runTokenOf(key) !== runId) return;
+    if (threads.runTokenOf(key) !== runId) return false;
     threads.updateMessages(key, (messages) => {
       const known = new Set(messages.map(({ id }) => id));
       const isNew = ({ id, role }: ThreadMessage) =>
@@ -28,8 +28,10 @@ export async function showStoredMessages(
         isPlaceholder(message) ? [...found, message] : message,
       );
     });
+    return true;
   } catch (error) {
     noteWarning('conversation.replies.failed', error, { projectId });
+    return false;
   }
 }
 
@@ -38,6 +40,5 @@ export async function showStoredMessages(
  * progress begins anew behind them.
  */
 export async function showEarlierReplies(flow: RunFlow, key: string, runId: string): Promise<void> {
-  await showStoredMessages(flow, key, runId);
-  if (flow.threads.runTokenOf(key) === runId) flow.presentation.applyAssistantSnapshot(key, '');
+  if (await showStoredMessages(flow, key, runId)) flow.presentation.applyAssistantSnapshot(key, '');
 }
