@@ -4,7 +4,7 @@ import { newestFirst } from '../../shared/sorting';
 import { ensureUserWorkspace } from './dataRoots';
 import { createProjectInTurn } from './newProject';
 import { AUTO_CREATED_PROJECT_DESCRIPTION, UNNAMED_PROJECT } from './placeholders';
-import { changingProjects, initializeProjectIndex, readProjectIndex } from './projectIndex';
+import { changingProjects, readProjectIndex } from './projectIndex';
 import { readProjectOf } from './projectRecord';
 
 async function readAllProjects(): Promise<ProjectRecord[]> {
@@ -22,7 +22,6 @@ async function readAllProjects(): Promise<ProjectRecord[]> {
 
 /** Newest first, and never empty: an author always has a place to begin. */
 export async function listProjects(): Promise<ProjectRecord[]> {
-  await initializeProjectIndex();
   const projects = await readAllProjects();
   if (projects.length > 0) return projects;
   return changingProjects(async () => {

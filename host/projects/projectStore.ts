@@ -10,12 +10,7 @@ import { followProjectName } from './archive/projectName';
 import { ensureUserWorkspace } from './dataRoots';
 import { findFolderMark, renewMarks } from './folderMark';
 import { isPathSegment } from './projectId';
-import {
-  changeProjectIndex,
-  changingProjects,
-  initializeProjectIndex,
-  readProjectIndex,
-} from './projectIndex';
+import { changeProjectIndex, changingProjects, readProjectIndex } from './projectIndex';
 import { readProjectOf, recordPath, writeProjectRecord } from './projectRecord';
 import { BOOK_DECON_CONTAINER_ID, forgetProjectStateRoot, projectStateRoot } from './stateRoots';
 
@@ -25,7 +20,6 @@ const projectNotFound = (id: string): Error => new Error(`Project not found: ${i
 
 export async function readProject(id: string): Promise<ProjectRecord | null> {
   if (!isPathSegment(id)) return null;
-  await initializeProjectIndex();
   return readProjectOf(id, await readProjectIndex());
 }
 

@@ -109,9 +109,10 @@ export async function findOpenGoal(
   projectId: string,
   conversationId: string,
 ): Promise<GoalRecord | null> {
-  const active = await findActiveGoal(projectId, conversationId);
+  const goals = await goalsOf(projectId, conversationId);
+  const active = latestOf(goals.filter(({ status }) => isActiveGoalStatus(status)));
   if (active) return active;
-  const last = latestOf(await goalsOf(projectId, conversationId));
+  const last = latestOf(goals);
   return last?.status === 'blocked' ? last : null;
 }
 

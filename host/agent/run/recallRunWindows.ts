@@ -1,3 +1,4 @@
+import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { fileExists } from '../../disk/jsonFiles';
@@ -11,8 +12,12 @@ import { type RunWindow, recallRunWindow } from './runWindows';
 const momentOf = (at: string): number => Date.parse(at) - performance.timeOrigin;
 
 /** The steps of a run and of those that worked for it, in order. */
-async function readSteps({ id: projectId }: ProjectRecord, runId: string): Promise<RunEvent[]> {
-  const branches = (await readConversations(projectId)).flatMap(({ parentRunId, lastRunId }) =>
+async function readSteps(
+  { id: projectId }: ProjectRecord,
+  runId: string,
+  conversations: readonly ConversationRecord[],
+): Promise<RunEvent[]> {
+  const branches = conversations.flatMap(({ parentRunId, lastRunId }) =>
     parentRunId === runId && lastRunId ? [lastRunId] : [],
   );
   const logs = await Promise.all([runId, ...branches].map((id) => readRunEvents(projectId, id)));
@@ -23,8 +28,9 @@ async function readWindow(
   project: ProjectRecord,
   runId: string,
   wasKilled: boolean,
+  conversations: readonly ConversationRecord[],
 ): Promise<RunWindow | undefined> {
-  const steps = await readSteps(project, runId);
+  const steps = await readSteps(project, runId, conversations);
   const begin = steps.find(({ type }) => type === 'accepted');
   if (!begin) return undefined;
   const written = steps.flatMap((step) =>
@@ -53,16 +59,17 @@ export async function recallRunWindows(project: ProjectRecord): Promise<void> {
   for (const { name, isFolder } of runs) {
     if (isFolder && (await fileExists(filesBefore(project, name)))) killed.add(name);
   }
+  const conversations = await readConversations(project.id);
   let since = Number.POSITIVE_INFINITY;
   for (const runId of killed) {
-    const window = await readWindow(project, runId, true);
+    const window = await readWindow(project, runId, true, conversations);
     if (!window) continue;
     since = Math.min(since, window.startedAt);
     recallRunWindow(runId, window);
   }
   for (const { name, isFolder, modifiedAt } of runs) {
     if (!isFolder || killed.has(name) || modifiedAt - performance.timeOrigin < since) continue;
-    const window = await readWindow(project, name, false);
+    const window = await readWindow(project, name, false, conversations);
     if (window) recallRunWindow(name, window);
   }
 }

@@ -14,7 +14,7 @@ import { PageSite } from './pageSite';
 import { safeStorage } from './safeStorage';
 import { holdInstance, userDataFolder } from './singleInstance.mjs';
 import { systemShell } from './systemShell';
-import { ChromiumWindow } from './window';
+import { ChromiumWindow, WORK_AREA } from './window';
 
 const codeFolder = dirname(fileURLToPath(import.meta.url));
 const root = join(codeFolder, '..', '..');
@@ -117,7 +117,7 @@ class BrowserWindow extends ChromiumWindow {
     });
     this.webContents.on('did-finish-load', async () => {
       // None from a window that closes meanwhile.
-      const seen = await this.webContents.executeJavaScript(SCREEN).catch(() => undefined);
+      const seen = await this.webContents.executeJavaScript(WORK_AREA).catch(() => undefined);
       if (seen) workArea = seen as typeof workArea;
     });
     this.on('closed', () => {
@@ -135,8 +135,6 @@ class BrowserWindow extends ChromiumWindow {
 
 /** The screen of the first window stands for all: only a page knows how large it is. */
 let workArea = { x: 0, y: 0, width: 1360, height: 900 };
-const SCREEN =
-  '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })';
 
 let themeSource: Desktop['nativeTheme']['themeSource'] = 'system';
 

@@ -12,8 +12,9 @@ export interface WindowSurroundings extends PageOptions {
 
 type Bounds = Protocol.Browser.Bounds;
 
-const SCREEN_CORNER =
-  '[screen.availLeft + screen.availWidth, screen.availTop + screen.availHeight]';
+/** The part of the screen that windows may take: only a page can tell. */
+export const WORK_AREA =
+  '({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })';
 
 let lastId = 0;
 
@@ -80,11 +81,12 @@ export class ChromiumWindow extends EventEmitter implements Window {
 
   /** Only its page tells how much of the window is the browser's own, and how large the screen is. */
   async #settle(): Promise<void> {
+    const area = (await this.webContents.executeJavaScript(WORK_AREA)) as Rectangle;
+    // It may have been moved meanwhile.
     const { x, y, width, height } = this.#bounds;
-    const [right, bottom] = (await this.webContents.executeJavaScript(SCREEN_CORNER)) as number[];
     this.setBounds({
-      x: Math.min(x, (right ?? 0) - width),
-      y: Math.min(y, (bottom ?? 0) - height),
+      x: Math.min(x, area.x + area.width - width),
+      y: Math.min(y, area.y + area.height - height),
     });
   }
 

@@ -6,7 +6,7 @@ import { note } from '../../devLog';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { workspaceFolder } from '../dataRoots';
 import { AUTO_CREATED_PROJECT_DESCRIPTION } from '../placeholders';
-import { initializeProjectIndex, readProjectIndex } from '../projectIndex';
+import { readProjectIndex } from '../projectIndex';
 import { readProjectOf } from '../projectRecord';
 import { PackageLimitError } from './cloudPackage';
 import { type CloudProject, importCloudProject } from './importCloudProject';
@@ -16,7 +16,6 @@ const markerPath = () => join(workspaceFolder(), 'project-sync.json');
 
 /** Whether this machine holds a work of the author's own, not only the one that everybody begins with. */
 export async function hasUserProjects(): Promise<boolean> {
-  await initializeProjectIndex();
   const index = await readProjectIndex();
   const projects = await Promise.all(index.map(({ id }) => readProjectOf(id, index)));
   return projects.some(

@@ -21,7 +21,7 @@ export interface ArtifactTreeNode {
   readonly children: readonly ArtifactTreeNode[];
 }
 
-const runOf = (id: string, ledger: BookLedger | null): LedgerRun | undefined =>
+export const runOf = (id: string | null, ledger: BookLedger | null): LedgerRun | undefined =>
   ledger?.deconstruction.runs.find(({ runId }) => runId === id);
 
 /** The folder of a run's results in the folder of its book. */

@@ -3,6 +3,7 @@ import type { BookLedger } from '../../../shared/records/bookLedger';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
 import { countChapters } from './chapters';
 import { rangeListText } from './ledgerView';
+import { sumOf } from './numbers';
 import type { DraftPlan } from './setup';
 
 /** The batches that earlier runs have read: a run takes over those that are the same in its own plan. */
@@ -21,7 +22,7 @@ export function estimateReuse(plan: DraftPlan, ledger: BookLedger | null) {
   const { chapters, scope } = plan;
   const taken = batchesTakenOver(plan, ledger);
   const savedBatches = taken.length;
-  const reusable = taken.reduce((sum, batch) => sum + countChapters(chapters, batch), 0);
+  const reusable = sumOf(taken, (batch) => countChapters(chapters, batch));
   const ranges = rangeListText(mergeRanges(taken));
   const known =
     taken.length > 0

@@ -4,7 +4,7 @@ import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
-import { recordVersionDir } from '../model/artifacts';
+import { recordVersionDir, runOf } from '../model/artifacts';
 import { draftFromRecord, draftOfTask, speedOf } from '../model/deconstructions';
 import { buildImportRecord } from '../model/imports';
 import type { DeconstructionRecord, RunKind } from '../model/records';
@@ -32,9 +32,6 @@ export function restart(): void {
   enterSetup(book);
 }
 
-const ledgerRun = (runId: string | null) =>
-  get().ledger?.deconstruction.runs.find((candidate) => candidate.runId === runId);
-
 /** Sets up what a run was asked for once more: the batches that it has read are taken over. */
 export async function repeatRun(runId: string | null): Promise<void> {
   await readResults();
@@ -43,7 +40,7 @@ export async function repeatRun(runId: string | null): Promise<void> {
     backToSetup();
     return;
   }
-  const run = ledgerRun(runId);
+  const run = runOf(runId, get().ledger);
   const record = get().records.find(({ id }) => id === runId);
   enterSetup(book, run && draftOfTask(run, book, record));
 }
@@ -62,7 +59,8 @@ export function continueRecord(
 ): void {
   const book = get().books.find(({ id }) => id === record.bookId);
   if (!book) return;
-  enterSetup(book, draftFromRecord(record, book, kind, speedOf(ledgerRun(record.id) ?? {})));
+  const speed = speedOf(runOf(record.id, get().ledger) ?? {});
+  enterSetup(book, draftFromRecord(record, book, kind, speed));
 }
 
 export const selectRecord = (selectedRecordId: string | null): void =>

@@ -1,3 +1,4 @@
+import { runOf } from '../model/artifacts';
 import { stopStateOf } from '../model/outcome';
 import { stopTexts } from '../model/stopTexts';
 import { useWorkbench } from '../state/workbench';
@@ -6,7 +7,7 @@ import { useWorkbench } from '../state/workbench';
 export function useStop() {
   const stop = useWorkbench((state) => state.stop) ?? stopStateOf({ phase: 'cancelled' });
   const artifactCount = useWorkbench(({ ledger, draft }) => {
-    const run = ledger?.deconstruction.runs.find(({ runId }) => runId === draft.taskId);
+    const run = runOf(draft.taskId, ledger);
     return run && (run.artifactCount ?? 0);
   });
   return { stop, artifactCount, texts: stopTexts(stop, artifactCount) };

@@ -34,10 +34,9 @@ interface Plain {
 const written = new WeakMap<Node, Plain>();
 
 /** The kit escapes more than it must: 【系统】[获得经验] needs no backslash. */
-function writePlainBlock(block: Node, references: string, kit: MarkdownKit): string {
+function writePlainBlock(block: Node, own: string, references: string, kit: MarkdownKit): string {
   const known = written.get(block);
   if (known?.references === references) return known.text;
-  const own = kit.write([block]);
   const isSaid = (text: string) => text === own || says(`${text}\n\n${references}`, [block], kit);
   let text = withoutEscapes(own);
   if (!isSaid(text)) text = plainLines(own, references, kit);
@@ -56,7 +55,7 @@ export function writePlain(blocks: readonly Node[], references: string, kit: Mar
     const start = all.indexOf(own, at);
     // Beside another list the kit may take another sign.
     if (start < 0) continue;
-    text += all.slice(at, start) + writePlainBlock(block, references, kit);
+    text += all.slice(at, start) + writePlainBlock(block, own, references, kit);
     at = start + own.length;
   }
   return text + all.slice(at);

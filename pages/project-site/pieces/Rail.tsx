@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { clamp } from '../../../shared/numbers';
 import { classes } from '../../kit/classes';
 import { useOneStop } from '../../kit/oneStop';
 import { useVisibleRows } from '../../kit/useVisibleRows';
@@ -82,7 +83,7 @@ export function Rail<Row>({
     if (step === undefined || focused < 0) return;
     event.preventDefault();
     const next = (wanted.current ?? from + focused) + step;
-    wanted.current = Math.min(rows.length - 1, Math.max(0, next));
+    wanted.current = clamp(next, 0, rows.length - 1);
     const top = wanted.current * rowHeight - FOCUS_RING;
     const lowest = top + rowHeight + 2 * FOCUS_RING - element.clientHeight;
     element.scrollTop = Math.min(top, Math.max(lowest, element.scrollTop));

@@ -59,6 +59,10 @@ const ACTION_LABELS = { create: '新增', delete: '删除', modify: '修改' } a
 export const fileActionLabel = (action: ProjectFileChange['action']): string =>
   ACTION_LABELS[action];
 
+/** Whether another run wrote to the file as well, while the reply was at work. */
+export const hasOtherWriter = ({ changes }: Pick<TouchedFile, 'changes'>): boolean =>
+  changes.some((change) => change.hasOtherWriter);
+
 export function changeActionLabel({ changes }: Pick<TouchedFile, 'changes'>): string {
   const has = (action: ProjectFileChange['action']) =>
     changes.some((change) => change.action === action);

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
-import { summarizeFileChanges } from '../../reading/diff/touchedFiles';
+import { hasOtherWriter, summarizeFileChanges } from '../../reading/diff/touchedFiles';
 import { useConversationStore } from '../../stores/conversationStore';
 import { unattributedChangeCount } from '../../stores/fileChanges';
 import { openProjectFile } from '../../stores/openProjectFile';
@@ -42,7 +42,7 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
           reverted={reverted}
           onOpen={(path) => openProjectFile(path)}
         >
-          {file.changes.some(({ hasOtherWriter }) => hasOtherWriter) && (
+          {hasOtherWriter(file) && (
             <UndoButtons changes={file.changes} reverted={reverted} path={file.path} />
           )}
         </TouchedFileRow>

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
 import { PathName } from '../../kit/PathName';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
-import { changeActionLabel, type TouchedFile } from '../../reading/diff/touchedFiles';
-
-const hasOtherWriter = ({ changes }: TouchedFile): boolean =>
-  changes.some((change) => change.hasOtherWriter);
+import {
+  changeActionLabel,
+  hasOtherWriter,
+  type TouchedFile,
+} from '../../reading/diff/touchedFiles';
 
 /** A changed file in one line, with what can be done to it alone. */
 export function TouchedFileRow({
