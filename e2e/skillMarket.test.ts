@@ -114,13 +114,14 @@ test('a deleted expert leaves no pin behind, and new conversations begin without
   const modeOf = () => workbench.page.getByTitle('选择对话模式');
   const beginAnew = async (words: string) => {
     const { page } = workbench;
+    const answer = `照「${words}」写好了。`;
+    await teachModel(workbench, words, [{ text: answer }]);
     await page.keyboard.press('ControlOrMeta+n');
     await expect.poll(() => modeOf().textContent()).toBe('写作专家');
     await page.getByRole('textbox', { name: '任务指令' }).click();
     await page.keyboard.type(words);
     await page.keyboard.press('Enter');
-    await page.locator('.msg-user', { hasText: words }).waitFor();
-    await page.locator('.msg-ai').first().waitFor();
+    await page.locator('.msg-ai').getByText(answer).waitFor();
   };
   await button('skill市场').click();
   await openMyExperts();
