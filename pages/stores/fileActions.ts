@@ -8,14 +8,8 @@ import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { reportedExtension, track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
-import {
-  flushEdits,
-  followDisk,
-  isGone,
-  loadFromDisk,
-  saveDocument,
-  showDocument,
-} from './documents/openDocument';
+import { followDisk, isGone, loadFromDisk, showDocument } from './documents/openDocument';
+import { flushEdits, saveDocument } from './documents/saveDocument';
 import { readOnlyReason } from './documents/saveDraft';
 import { errorText } from './errorText';
 import type { OpenFile } from './rightPanelTabs';

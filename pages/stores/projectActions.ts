@@ -6,7 +6,7 @@ import type { ListedProject, ProjectLocation } from '../bridge/projectOperations
 import { track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { forgetComposers } from './documents/keptComposers';
-import { flushEdits } from './documents/openDocument';
+import { flushEdits } from './documents/saveDocument';
 import { errorText } from './errorText';
 import { folderRequest } from './folderRequest';
 import type { MessageRoad } from './messages/messageActions';

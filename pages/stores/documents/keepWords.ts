@@ -1,6 +1,6 @@
 import { keepComposers } from './keptComposers';
 import { keepRefused } from './keptDrafts';
-import { keepOpenDrafts } from './openDocument';
+import { keepOpenDrafts } from './saveDocument';
 
 /** With the moment that the host takes to write, a crash costs no more than two seconds. */
 const EVERY_MS = 1000;

@@ -50,16 +50,10 @@ vi.mock('../../bridge/bridge', () => {
 });
 
 const { useWorkspaceStore } = await import('../workspaceStore');
-const {
-  flushEdits,
-  followDisk,
-  keepOpenDrafts,
-  loadFromDisk,
-  offerLeftWords,
-  saveDocument,
-  showDocument,
-  whileAgentWorks,
-} = await import('./openDocument');
+const { followDisk, loadFromDisk, offerLeftWords, showDocument, whileAgentWorks } = await import(
+  './openDocument'
+);
+const { flushEdits, keepOpenDrafts, saveDocument } = await import('./saveDocument');
 const { fileChangeActions } = await import('../fileChangeActions');
 const { forgetFiles, keepRefused } = await import('./keptDrafts');
 const { followMoves } = await import('./movedDocuments');

@@ -16,7 +16,7 @@ import {
   isDeletedExpert,
   isLocalExpert,
 } from '../conversationModes';
-import { flushEdits } from '../documents/openDocument';
+import { flushEdits } from '../documents/saveDocument';
 import { asSentence, errorText } from '../errorText';
 import { expandLibraryMentions } from '../libraryBooks';
 import { readExperts } from '../readExperts';

@@ -1,0 +1,103 @@
+import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
+import { useWorkspaceStore } from '../workspaceStore';
+import { beginSave, forgetDraft, keepDraft, keptDrafts } from './keptDrafts';
+import { saveLeftDraft } from './leaveDocument';
+import { drafts, isShown } from './openDocument';
+import { type SaveOutcome, saveDraft } from './saveDraft';
+import { collectTyping } from './typing';
+import { tellUnsaved } from './unsavedNotice';
+
+const workspace = () => useWorkspaceStore.getState();
+
+async function save(
+  projectId: string,
+  draft: Draft,
+  options?: Parameters<typeof saveDraft>[2],
+): Promise<SaveOutcome> {
+  if (!hasUnsavedDraft(draft)) return { kind: 'nothing to save' };
+  const path = draft.selectedFile?.path ?? '';
+  const forgetKept = beginSave(projectId, draft);
+  const outcome = await saveDraft(projectId, draft, options).catch((error) => {
+    saveAgainSoon();
+    throw error;
+  });
+  if (outcome.kind === 'saved') {
+    workspace().followSaves();
+    await forgetKept();
+  }
+  if (outcome.kind !== 'nothing to save' && isShown(projectId, path)) {
+    workspace().setPendingDiskFilePath(outcome.kind === 'saved' ? null : path);
+  }
+  return outcome;
+}
+
+const AGAIN_AFTER_MS = 5000;
+let willSaveAgain = false;
+
+/** The disk may have room again by then, or another program have let go of the file. */
+function saveAgainSoon(): void {
+  if (willSaveAgain) return;
+  willSaveAgain = true;
+  setTimeout(() => {
+    willSaveAgain = false;
+    const projectId = workspace().selectedProjectId;
+    if (projectId) for (const tab of drafts()) save(projectId, tab).catch(() => {});
+  }, AGAIN_AFTER_MS);
+}
+
+/** Saves the open document; with `overwrites` also over the newer text of someone else. */
+export async function saveDocument(options?: {
+  readonly overwrites: boolean;
+}): Promise<SaveOutcome> {
+  collectTyping();
+  const { selectedProjectId, selectedFile, draftFileContent } = workspace();
+  if (!selectedProjectId) return { kind: 'nothing to save' };
+  return save(selectedProjectId, { selectedFile, draftFileContent }, options);
+}
+
+/** What was typed into documents that are no longer open, and could not be saved at the time. */
+async function saveLeftDrafts(projectId: string): Promise<void> {
+  const kept = await keptDrafts(projectId).catch(() => []);
+  const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
+  const left = kept.filter(({ selectedFile }) => !isOpen.has(selectedFile?.path));
+  // The author has been told when it was left, and is asked when the document is opened again.
+  await Promise.all(left.map((draft) => saveLeftDraft(projectId, draft).catch(() => {})));
+}
+
+/** Writes every document that the author has typed into: the agent shall read what the author sees. */
+export async function flushEdits(): Promise<void> {
+  collectTyping();
+  const projectId = workspace().selectedProjectId;
+  if (!projectId) return;
+  await Promise.all([
+    saveLeftDrafts(projectId),
+    ...drafts().map((tab) =>
+      save(projectId, tab).catch((error) => tellUnsaved(tab.selectedFile?.path ?? '', error)),
+    ),
+  ]);
+}
+
+/** The tabs as they were when they were last looked at. */
+const seen = new WeakSet<Draft>();
+/** The documents of which something unsaved was kept. */
+const begun = new WeakSet<OpenFile>();
+
+/** Keeps what stands unsaved in the open documents, however short a time. */
+export async function keepOpenDrafts(): Promise<void> {
+  collectTyping();
+  const projectId = workspace().selectedProjectId;
+  if (!projectId) return;
+  const look = async (tab: Draft) => {
+    const { selectedFile } = tab;
+    if (!selectedFile || seen.has(tab)) return;
+    seen.add(tab);
+    if (hasUnsavedDraft(tab)) {
+      begun.add(selectedFile);
+      await keepDraft(projectId, tab).catch(() => seen.delete(tab));
+    } else if (begun.delete(selectedFile)) {
+      // The author has taken it back.
+      await forgetDraft(projectId, selectedFile.path);
+    }
+  };
+  await Promise.all(drafts().map(look));
+}
