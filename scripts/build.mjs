@@ -119,6 +119,8 @@ export const parts = {
     sources: ['pages', 'bridge', 'shared', 'lib', 'public'],
     result: 'dist/index.html',
     build: async (root) => {
+      // A test runner that starts this has set it to "test": the pages would be made for development.
+      process.env.NODE_ENV = 'production';
       const { build } = await import('vite');
       await build({
         root: join(root, 'pages'),

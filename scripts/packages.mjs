@@ -1,6 +1,5 @@
 // Runs on a machine that has nothing but Node and npm: no package may be imported here.
-import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { run } from './run.mjs';
@@ -18,15 +17,33 @@ function hasDownloadFolder() {
 }
 
 /**
+ * What a lock file says of each package, by the folder that it lies in.
+ * @param {string} file
+ * @returns {Record<string, { integrity?: string, optional?: boolean }>}
+ */
+const packagesIn = (file) =>
+  existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')).packages : {};
+
+/**
+ * Whether npm has installed what the lock file names. Its own record of that is written last, so an
+ * installation that was broken off has none; what only other systems need is missing there.
+ * @param {string} root
+ */
+function areInstalled(root) {
+  const { '': _, ...wanted } = packagesIn(join(root, 'package-lock.json'));
+  const installed = packagesIn(join(root, 'node_modules', '.package-lock.json'));
+  return Object.entries(wanted).every(([folder, { integrity, optional }]) => {
+    const found = installed[folder];
+    return found ? found.integrity === integrity : optional;
+  });
+}
+
+/**
  * Installs the packages when they are missing or were installed for another lock file.
  * @param {string} root
  */
 export async function ensurePackages(root) {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex');
-  const stamp = join(root, 'node_modules', '.inkloom-lock');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  if (areInstalled(root)) return;
   console.log('正在安装依赖…');
   // Without being told, npm leaves out what builds and tests need where NODE_ENV is "production".
   const options = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error'];
@@ -35,5 +52,4 @@ export async function ensurePackages(root) {
   await run('npm', ['ci', '--fetch-retries=5', ...options], { cwd: root, env }).finally(() => {
     if (spare) rmSync(spare, { recursive: true, force: true });
   });
-  writeFileSync(stamp, lock);
 }
