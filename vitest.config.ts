@@ -19,7 +19,8 @@ export default defineConfig({
         },
       },
       {
-        test: { ...patience, name: 'window', include: ['e2e/**/*.test.ts'], maxWorkers: 4 },
+        // A window keeps less than one core busy.
+        test: { ...patience, name: 'window', include: ['e2e/**/*.test.ts'], maxWorkers: '75%' },
       },
     ],
   },

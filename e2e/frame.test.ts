@@ -27,6 +27,11 @@ const focusedName = () =>
 
 /** What someone who cannot see well, or not at all, would stumble over. */
 async function barriers(where: Page): Promise<readonly string[]> {
+  // A colour on its way to another one can be too faint for a moment.
+  await where.emulateMedia({ reducedMotion: 'reduce' });
+  await where.evaluate(() =>
+    Promise.allSettled(document.getAnimations().map(({ finished }) => finished)),
+  );
   await where.evaluate(axe.source);
   const { violations } = await where.evaluate(
     (): Promise<AxeResults> =>
@@ -34,6 +39,7 @@ async function barriers(where: Page): Promise<readonly string[]> {
         runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
       }),
   );
+  await where.emulateMedia({ reducedMotion: null });
   return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
 }
 

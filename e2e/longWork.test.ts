@@ -135,6 +135,8 @@ test('a rule of the author’s sends its instruction at its minute, and the thre
   await page.getByRole('option', { name: '日更' }).click();
   await dialog.getByLabel('你希望 inkloom 做什么').fill('写今天的一章');
   if (process.env.SHOT) await page.screenshot({ path: `${process.env.SHOT}-form.png` });
+  // A minute that is over when the rule is saved means tomorrow.
+  await until('a minute that lasts', () => new Date().getSeconds() < 50);
   const now = new Date();
   const time = [now.getHours(), now.getMinutes()]
     .map((part) => `${part}`.padStart(2, '0'))

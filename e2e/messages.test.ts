@@ -127,7 +127,9 @@ test('a stop at any moment ends the work and leaves the conversation usable', as
   const { messages } = await readQueue(workbench);
   expect(messages).toMatchObject(isStopped ? [{ id, status: 'interrupted' }] : []);
   await conversation.resume(isStopped ? { type: 'remove', id } : undefined);
-  expect(await conversation.run(await conversation.queue('你好'))).toContain('练习章节');
+  // The next prompt repeats what was stopped: the last lesson that fits it has to be its own.
+  await teachModel(workbench, '你好', [{ text: '在。' }]);
+  expect(await conversation.run(await conversation.queue('你好'))).toBe('在。');
 });
 
 test('a work is deleted only after its run has ended', async () => {

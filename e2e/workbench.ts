@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { featureTourStamp } from '../pages/account/news/featureTour';
 
 export interface Workbench {
   readonly page: Page;
@@ -83,7 +84,7 @@ export async function startWorkbench(options: StartOptions = {}): Promise<Workbe
   };
   try {
     const { browser, page } = await Promise.race([ended, attach(portFile)]);
-    if (!options.hasTour) await page.evaluate(skipTour);
+    if (!options.hasTour) await page.evaluate(skipTour, featureTourStamp);
     const stop = async () => {
       await browser.close().catch(() => {});
       await end(() => {
@@ -127,10 +128,9 @@ function expectNoFaultsIn(userData: string): void {
   if (faults.length > 0) throw new Error(`Nobody has caught:\n${faults.join('\n')}`);
 }
 
-/** As if the tour had been closed today. */
-function skipTour(): void {
-  const day = new Date(Date.now() + 8 * 3_600_000).toISOString().slice(0, 10);
-  localStorage.setItem('quenda:featureTourSeen', JSON.stringify({ day }));
+/** As if its author had closed this tour some day. */
+function skipTour(stamp: string): void {
+  localStorage.setItem('quenda:featureTourSeen', JSON.stringify({ stamp }));
 }
 
 /** Ends the host as a crash would; its process stands in the log of the day. */
