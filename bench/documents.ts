@@ -2,9 +2,10 @@ import { chromium, type Page } from 'playwright-core';
 import { startWorkbench } from '../e2e/workbench';
 import type { Figure } from './index';
 import { keyTime } from './keyTime';
-import { medianOf } from './measure';
+import { medianOf, middleOf } from './measure';
 
 const OPENINGS = 5;
+const ROUNDS = 5;
 const PARAGRAPH =
   '雾是从芦苇根上长出来的，起先只没过脚踝，像谁在滩涂上泼了半盆淘米水；等闻苇把灯芯捻到第三遍。';
 
@@ -29,7 +30,7 @@ const open = (page: Page, path: string): Promise<number> =>
   }, path);
 
 /** The same text in a page that holds nothing but a text area. */
-async function bareKeyTime(text: string): Promise<number> {
+async function openBarePage(text: string) {
   const browser = await chromium.launch({
     executablePath: process.env.INKLOOM_BROWSER ?? 'chromium',
     headless: !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY,
@@ -42,9 +43,7 @@ async function bareKeyTime(text: string): Promise<number> {
   await area.evaluate((element, value) => {
     if (element instanceof HTMLTextAreaElement) element.value = value;
   }, text);
-  const time = await keyTime(area);
-  await browser.close();
-  return time;
+  return { area, close: () => browser.close() };
 }
 
 /** Opening a long chapter, and typing into its plain text. */
@@ -74,18 +73,31 @@ export async function documents(): Promise<readonly Figure[]> {
     await page.locator('.crumbs b', { hasText: path }).waitFor();
     await page.getByRole('button', { name: '查看预览' }).click();
     await page.getByRole('button', { name: '查看源码' }).click();
-    return keyTime(page.getByRole('textbox', { name: path }));
+    return page.getByRole('textbox', { name: path });
   };
-  const chapter = await write('长章.md');
-  const long = await write('全书.md');
+  const chapter = await keyTime(await write('长章.md'));
+  const field = await write('全书.md');
+  const bare = await openBarePage(LONG);
+  // In turns, since the machine may be busier at one time than at another.
+  const pairs: { readonly here: number; readonly there: number }[] = [];
+  for (let i = 0; i < ROUNDS; i++) {
+    pairs.push({ here: await keyTime(field), there: await keyTime(bare.area) });
+  }
+  await bare.close();
   await stop();
-  const bare = await bareKeyTime(LONG);
+  const [long, empty] = (['here', 'there'] as const).map((place) =>
+    middleOf(pairs.map((pair) => pair[place])).toFixed(1),
+  );
   console.error(
-    `三十万字：按键 ${long.toFixed(1)} ms，空白页面里 ${bare.toFixed(1)} ms；十万字 ${chapter.toFixed(1)} ms`,
+    `三十万字：按键 ${long} ms，空白页面里 ${empty} ms；十万字 ${chapter.toFixed(1)} ms`,
   );
   return [
     { name: '打开三十万字的章节', figure: opening, goal: 1500, unit: 'ms' },
-    { name: '三十万字里按一个键，相对于空白页面的文本框', figure: long / bare, goal: 1.3 },
+    {
+      name: '三十万字里按一个键，相对于空白页面的文本框',
+      figure: middleOf(pairs.map(({ here, there }) => here / there)),
+      goal: 1.3,
+    },
     { name: '十万字里按一个键', figure: chapter, goal: 16, unit: 'ms' },
   ];
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Desktop, installDesktop } from '../host/desktop/port';
 
-/** The host settles only once where its data lies, so all measurements share one home. */
+/** The host settles only once where its data lies, so all that a process measures shares one home. */
 export const home = mkdtempSync(join(tmpdir(), 'inkloom-bench-'));
 process.once('exit', () => rmSync(home, { recursive: true, force: true }));
 

@@ -1,3 +1,5 @@
+import { fileURLToPath } from 'node:url';
+import { run } from '../scripts/run.mjs';
 import { agentTurn } from './agentTurn';
 import { archive } from './archive';
 import { bookSetup } from './bookSetup';
@@ -30,7 +32,7 @@ export interface Figure {
 }
 
 /** Each measurement stands in a file of its own and answers its figures. */
-const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
+const measurements: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   startup,
   packagedStart,
   turning,
@@ -53,17 +55,31 @@ const measurements: readonly (() => Promise<readonly Figure[]>)[] = [
   archive,
   splitBook,
   foreignDocuments,
-];
+};
 
-const asJson = process.argv.includes('--json');
-for (const measure of measurements) {
-  for (const { name, figure, goal, unit = '' } of await measure()) {
+const args = process.argv.slice(2);
+const options = args.filter((arg) => arg.startsWith('--'));
+const chosen = args.filter((arg) => !arg.startsWith('--'));
+
+async function measure(name: string): Promise<void> {
+  const figures = await measurements[name]?.();
+  if (!figures) throw new Error(`没有名为 ${name} 的测量`);
+  for (const { name: title, figure, goal, unit = '' } of figures) {
     const rounded = Math.round(figure * 100) / 100;
     const holds = figure <= goal;
     console.log(
-      asJson
-        ? JSON.stringify({ name, figure: rounded, goal, holds })
-        : `${holds ? '✓' : '✗'} ${`${rounded} ${unit}`.padStart(10)}  目标 ≤ ${`${goal} ${unit}`.padEnd(8)} ${name}`,
+      options.includes('--json')
+        ? JSON.stringify({ name: title, figure: rounded, goal, holds })
+        : `${holds ? '✓' : '✗'} ${`${rounded} ${unit}`.padStart(10)}  目标 ≤ ${`${goal} ${unit}`.padEnd(8)} ${title}`,
     );
+  }
+}
+
+const [only, ...others] = chosen;
+if (only && others.length === 0) await measure(only);
+else {
+  // Each in a process of its own, as the host has one: what others have left in memory costs time.
+  for (const name of only ? chosen : Object.keys(measurements)) {
+    await run(process.execPath, [fileURLToPath(import.meta.url), name, ...options]);
   }
 }

@@ -1,4 +1,5 @@
-// The project's measurements: `npm run bench`, with `-- --json` one JSON line a figure.
+// The project's measurements: `npm run bench`, with `-- --json` one JSON line a figure, with `-- typing`
+// only those of that file.
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
