@@ -1,13 +1,31 @@
 import { twoDigits } from '../shared/numbers';
 import type { ModelStep } from './testModel';
 
+const SETTINGS = [
+  ['INKLOOM_MODEL_URL', 'https://api.example.com/v1'],
+  ['INKLOOM_MODEL_KEY', '密钥'],
+  ['INKLOOM_MODEL_NAME', '模型名称'],
+] as const;
+
+/** One line for the terminal of this computer, which is also the author's. */
+const START_LINE =
+  process.platform === 'win32'
+    ? `${SETTINGS.map(([name, value]) => `$env:${name}='${value}'; `).join('')}npm.cmd start`
+    : `${SETTINGS.map(([name, value]) => `${name}='${value}' `).join('')}npm start`;
+
 export const HOW_TO_CONNECT = `**现在没有连接语言模型**，刚才是练习模型按固定步骤做的演示，它不会真的写作。
 
-要连接语言模型，请关闭工作台，设置下面三个环境变量，再重新运行 \`npm start\`：
+要连接语言模型，请关闭工作台，设置下面三个环境变量，再重新启动：
 
 - \`INKLOOM_MODEL_URL\`：任何兼容 chat completions 接口的地址，例如 \`https://api.example.com/v1\`
 - \`INKLOOM_MODEL_KEY\`：访问密钥
-- \`INKLOOM_MODEL_NAME\`：模型名称`;
+- \`INKLOOM_MODEL_NAME\`：模型名称
+
+设置和启动可以写在一行里${process.platform === 'win32' ? '（在 PowerShell 里）' : ''}：
+
+\`\`\`sh
+${START_LINE}
+\`\`\``;
 
 /** A name that no earlier practice has taken: the agent would write over a file of the same name. */
 export function chapterPath(now: Date): string {
