@@ -12,6 +12,9 @@ export interface RunFailureDescription {
   readonly traceSummary?: string;
 }
 
+/** What a stop by the author is called in records: no failure, though a run ends with it. */
+export const STOPPED_BY_AUTHOR = 'run_cancelled_by_user';
+
 const LOCAL_PATH = '[local path]';
 
 /** In this order: what one rule leaves, the next may look at again. */

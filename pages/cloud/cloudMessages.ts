@@ -1,5 +1,6 @@
 import type { ConversationMessage } from '../../shared/records/conversation';
 import type { ModelTraceItem, RunEvent } from '../../shared/records/runEvent';
+import { STOPPED_BY_AUTHOR } from '../../shared/runFailure';
 import { cloudId } from './cloudIds';
 import {
   type CloudProjectSnapshot,
@@ -75,7 +76,7 @@ export function cloudRunEvents(snapshot: CloudProjectSnapshot, run: CloudRun): r
             type: 'warning',
             at: endedAt ?? at,
             message: '任务已停止',
-            code: 'run_cancelled_by_user',
+            code: STOPPED_BY_AUTHOR,
           } as const,
         ]
       : []),

@@ -1,7 +1,7 @@
-import { unfinishedReplySection } from '../../../shared/runFailure';
+import { STOPPED_BY_AUTHOR, unfinishedReplySection } from '../../../shared/runFailure';
 
 export interface StoppedReply {
-  readonly errorCode: 'run_stopped_by_guard' | 'run_cancelled_by_user';
+  readonly errorCode: 'run_stopped_by_guard' | typeof STOPPED_BY_AUTHOR;
   readonly reason: string;
   readonly content: string;
 }
@@ -14,7 +14,7 @@ export function buildAbortFailureContent(
 ): StoppedReply {
   const reason = stopLossWarning ?? because;
   return {
-    errorCode: stopLossWarning ? 'run_stopped_by_guard' : 'run_cancelled_by_user',
+    errorCode: stopLossWarning ? 'run_stopped_by_guard' : STOPPED_BY_AUTHOR,
     reason,
     content: [
       stopLossWarning ? '# 已中止本次运行' : '# 已取消本次运行',

@@ -62,8 +62,11 @@ export const SideBySideDiff = memo(function SideBySideDiff({
     [diff, previousContent, nextContent],
   );
   if (rows.length === 0) return <p className={style.none}>diff 中没有可展示的文本行。</p>;
+  const isWithout = (side: 'oldLine' | 'newLine') =>
+    rows.every((row) => row.kind !== 'fold' && row[side] === undefined);
+  const isOneSided = isWithout('oldLine') || isWithout('newLine');
   return (
-    <div className={classes('diff', className, heightClass)}>
+    <div className={classes('diff', isOneSided && 'is-one-sided', className, heightClass)}>
       {rows.map((row, index) => {
         const key = diffRowKey(row, index);
         if (row.kind !== 'fold') return <Compared key={key} row={row} />;

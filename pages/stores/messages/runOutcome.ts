@@ -3,6 +3,7 @@ import {
   conversationFailureFrom,
   describeRunFailure,
   formatFailureContent,
+  STOPPED_BY_AUTHOR,
 } from '../../../shared/runFailure';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -17,7 +18,6 @@ import { isPlaceholder, stoppedMessageId, type ThreadMessage } from './threadMes
 
 const STOPPED_ELSEWHERE = '任务已停止，队列已暂停';
 const FAILED = '执行失败，队列已暂停，请检查结果后继续';
-const STOPPED_BY_AUTHOR = 'run_cancelled_by_user';
 const STOP_CODES: ReadonlySet<string> = new Set([STOPPED_BY_AUTHOR, 'run_stopped_by_guard']);
 
 /** One run, as its steps hand it on. */

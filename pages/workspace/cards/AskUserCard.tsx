@@ -272,6 +272,7 @@ function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProp
               type="button"
               className="ask-option"
               key={option.id}
+              title={option.description}
               aria-pressed={isChosen(option)}
               // biome-ignore lint/a11y/noAutofocus: the question before it had the focus.
               autoFocus={isNext && option === question.options[0]}

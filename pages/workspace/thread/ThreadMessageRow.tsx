@@ -1,4 +1,5 @@
 import { memo, Suspense } from 'react';
+import { STOPPED_BY_AUTHOR } from '../../../shared/runFailure';
 import { BrandAvatar } from '../../kit/BrandMark';
 import { classes } from '../../kit/classes';
 import { Spinner } from '../../kit/Icon';
@@ -55,9 +56,10 @@ function Reply({ message, question, isLast = false, chargedPoints }: ReplyProps)
   const isTyping = phase === 'responding';
   const isSettled = isMessageSettled(message);
   const text = isSettled && message.content !== PLACEHOLDER_TEXT ? message.content : '';
+  const hasFailed = message.failure && message.failure.errorCode !== STOPPED_BY_AUTHOR;
   const hasProcess = events.length > 0 || isRunning;
   return (
-    <div className={classes('msg-ai', message.failure && 'is-failed')}>
+    <div className={classes('msg-ai', hasFailed && 'is-failed')}>
       <BrandAvatar />
       <div>
         <div className="msg-name">
