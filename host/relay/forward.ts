@@ -3,10 +3,11 @@ import { once } from 'node:events';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { withoutTrailingSlashes } from '../../shared/addresses';
-import { isRecord, type JsonRecord } from '../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
 import { readBody } from './loopbackServer';
+import { reduceImages } from './requestImages';
 import { responsesToChat } from './responsesToChat';
 import { toEvent } from './toEvent';
 import type { FetchUpstream } from './upstream';
@@ -34,7 +35,10 @@ export interface BridgeRunContext {
   reasoning?: ReasoningHooks;
 }
 
-const MAX_BODY_BYTES = 20 * 1024 * 1024;
+const MIB = 1024 * 1024;
+const MAX_BODY_BYTES = 20 * MIB;
+/** The agent program sends every picture of its thread in full; the service gets them reduced. */
+const MAX_THREAD_BYTES = 64 * MIB;
 const MAX_UPSTREAM_MS = 30 * 60_000;
 
 const JSON_TYPE = 'application/json';
@@ -162,7 +166,8 @@ async function forwardOnce(
 ): Promise<void> {
   const route = request.url as string;
   const { path, accept } = ROUTES.get(route) as { path: string; accept: string };
-  const received = await readBody(request, MAX_BODY_BYTES);
+  const isTranslated = route === RESPONSES_ROUTE;
+  const received = await readBody(request, isTranslated ? MAX_THREAD_BYTES : MAX_BODY_BYTES);
   if (!received) throw new Refusal(413, 'request_too_large');
   const { registration } = run;
   if (abort.signal.aborted || !registration.isCurrentSession()) {
@@ -170,7 +175,7 @@ async function forwardOnce(
   }
 
   const parsed = parse(received);
-  const isTranslated = route === RESPONSES_ROUTE;
+  if (isTranslated && isRecord(parsed)) await reduceImages(listOf(parsed.input).filter(isRecord));
   const body = isTranslated ? translate(parsed) : received;
   claimOperation(request.headers['x-inkloom-operation-id'], run.operations);
 

@@ -1,6 +1,8 @@
+import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type BridgeRunRegistration, LocalAiBridge } from './localAiBridge';
 
@@ -120,6 +122,27 @@ test('a turn of the agent program is translated both ways', async () => {
     messages: [{ role: 'user', content: '写' }],
   });
   expect(heard).toEqual(['想']);
+});
+
+test('a model sees every picture that it was just given, however large they are', async () => {
+  const [width, height, channels] = [1000, 970, 3] as const;
+  // Noise, which no format can make small.
+  const picture = async () => {
+    const noise = sharp(randomBytes(width * height * channels), {
+      raw: { width, height, channels },
+    });
+    const image_url = `data:image/png;base64,${(await noise.png().toBuffer()).toString('base64')}`;
+    return { type: 'input_image', image_url };
+  };
+  const shown = [await picture(), await picture()];
+  const seen = { type: 'function_call_output', call_id: '1', output: [await picture()] };
+  const input = [{ role: 'user', content: shown }, seen];
+  const run = await register();
+  answer = (response) => stream(response).end();
+  const body = JSON.stringify({ model: 'm', stream: true, input });
+  for (const _ of ['first', 'again']) await (await ask(run, '/responses', { body })).text();
+  expect(asked[0]?.body.match(/"data:image\/jpeg;base64,/g)).toHaveLength(3);
+  expect(asked[1]?.body).toBe(asked[0]?.body);
 });
 
 test.each<[string, number, string, RequestInit & { headers?: Record<string, string> }]>([

@@ -8,11 +8,11 @@ import { IMAGE_EXTENSIONS } from '../../shared/imageTypes';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunReference, StagedImageInput } from '../../shared/records/run';
 import type { Page } from '../channels';
+import { type CheckedImage, checkImage, fitImage } from '../disk/imageBytes';
 import { resolveProjectPath } from '../disk/projectPaths';
 import { isPathSegment } from '../projects/projectId';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
-import { type CheckedImage, checkImage, fitImage } from './imageBytes';
 
 const MAX_IMAGE_COUNT = 5;
 const MAX_PREPARED_BYTES = 5 * 1024 * 1024;
