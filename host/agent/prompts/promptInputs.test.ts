@@ -33,10 +33,16 @@ describe('what an attachment tells the agent', () => {
   });
   const read = (...references: RunReference[]) => readReferenceSummaries({ references }, project);
 
-  test('a text is there, up to a length', async () => {
-    const summary = await read(file('a.md'));
-    expect(summary).toMatch(/^File @a\.md: a\.md\n第一章字/);
-    expect(summary.length).toBe('File @a.md: a.md\n'.length + 12_000);
+  test('a long text is there with its beginning, which says how much it is', async () => {
+    const content = `第一章${'字'.repeat(13_000)}`;
+    const selection: RunReference = { kind: 'selection', label: '段', content };
+    const beginning = `第一章${'字'.repeat(11_997)}\n...(truncated: 12000 of 13003 characters`;
+    expect(await read(file('a.md'), selection)).toBe(
+      [
+        `File @a.md: a.md\n${beginning}; read the rest from a.md)`,
+        `Selection 段\n${beginning})`,
+      ].join('\n\n---\n\n'),
+    );
   });
 
   test.each([

@@ -39,13 +39,21 @@ export function isProbablyTextReferenceFile(filePath: string, content: Uint8Arra
   return sample.length === 0 || controls / sample.length < MAX_CONTROL_SHARE;
 }
 
+/** A text as far as the prompt tells it. The agent must not take a beginning for the whole. */
+function beginningOf(text: string, limit: number, path?: string): string {
+  const clean = stripNullBytes(text);
+  if (clean.length <= limit) return clean;
+  const rest = path ? `; read the rest from ${path}` : '';
+  return `${clean.slice(0, limit)}\n...(truncated: ${limit} of ${clean.length} characters${rest})`;
+}
+
 function summarizeSelection({ label, path, range, comment, content }: RunReference): string {
   const from = path ? ` from ${path}` : '';
   const lines = range ? ` lines ${range.startLine}-${range.endLine}` : '';
   return [
     `Selection ${label}${from}${lines}`,
-    comment && `Comment: ${stripNullBytes(comment).slice(0, COMMENT_CHARS)}`,
-    content && stripNullBytes(content).slice(0, INLINED_CHARS),
+    comment && `Comment: ${beginningOf(comment, COMMENT_CHARS)}`,
+    content && beginningOf(content, INLINED_CHARS, path),
   ]
     .filter(Boolean)
     .join('\n');
@@ -58,10 +66,13 @@ function summarizeImage({ label, width, height }: RunReference): string {
 
 async function summarizeFolder(path: string, label: string, project: ProjectRecord) {
   const entries = await listFiles(project.id, path);
-  return [
-    `Directory @${label}: ${path}`,
-    ...entries.slice(0, LISTED_ENTRIES).map((entry) => `- ${entry.kind}: ${entry.path}`),
-  ].join('\n');
+  const lines = entries.slice(0, LISTED_ENTRIES).map((entry) => `- ${entry.kind}: ${entry.path}`);
+  if (entries.length > LISTED_ENTRIES) {
+    lines.push(
+      `...(truncated: ${LISTED_ENTRIES} of ${entries.length} entries; list the folder for the rest)`,
+    );
+  }
+  return [`Directory @${label}: ${path}`, ...lines].join('\n');
 }
 
 /** One attached file or folder, and how many bytes of the common budget it took. */
@@ -93,7 +104,7 @@ async function summarizePath(
     return refuse('it appears to be a binary file');
   }
   const title = isExternal ? `External file ${label}` : `File @${label}`;
-  const text = stripNullBytes(decodeDocument(content)).slice(0, INLINED_CHARS);
+  const text = beginningOf(decodeDocument(content), INLINED_CHARS, path);
   return { summary: `${title}: ${path}\n${text}`, bytes: entry.size };
 }
 
