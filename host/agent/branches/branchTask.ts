@@ -89,7 +89,8 @@ export function extractStructuredBackgroundTasks(content: string): PlannedBranch
 }
 
 const AGENT = '子\\s*agent|sub[\\s-]*agent';
-const SESSIONS = '独立会话|隐藏会话|支线任务|独立检验|独立检查|独立验证|独立审核|独立评审';
+/** Not 支线任务, though the workbench calls its own so: in many novels that is a quest. */
+const SESSIONS = '独立会话|隐藏会话|独立检验|独立检查|独立验证|独立审核|独立评审';
 const TRIGGER = new RegExp(
   `${AGENT}|${SESSIONS}|background\\s+agent|independent\\s+(?:agent|session|verification|review|check)`,
   'i',

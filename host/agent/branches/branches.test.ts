@@ -43,6 +43,7 @@ test.each([
   ['need an independent  review', true],
   ['不要使用子agent，但做独立检验也行', false],
   ['写第三章', false],
+  ['写一段：系统给林夏发布一个支线任务', false],
 ])('%j asks for somebody else: %s', async (instruction, isAsking) => {
   const reason = await backgroundBranchTriggerReason({ instruction, skillNames: [] }, noSkills);
   expect(reason !== undefined).toBe(isAsking);

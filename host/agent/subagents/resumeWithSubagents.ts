@@ -36,6 +36,7 @@ export function buildHostManagedSubagentResumePrompt({
     '',
     '请基于原始用户任务和子 Agent 结果继续完成最终回复。不要提及内部 result.json 路径，除非用户要求排查内部机制。',
     '如果子 Agent 结果已经足够，请直接给出最终面向用户的回答。',
+    '用户只会看到这次的最终回复：之前已经写给用户的正文要完整保留在其中，不要只说检查结果。',
     '如果仍必须继续执行新的独立子任务，只能再输出一个 quenda-subagent-request 块；否则不要输出任何结构化请求块。',
     '',
     '原始用户任务：',
