@@ -2,7 +2,7 @@ import { text } from 'node:stream/consumers';
 import { isRecord, type JsonRecord, listOf, parseJson } from '../jsonValues';
 import { messageOf } from '../messageOf';
 import { errorTextFromJson } from '../runFailure';
-import { toUsualAnswer } from './usualAnswer';
+import { toUsualAnswer, toUsualChoice } from './usualAnswer';
 
 /** A chat-completions endpoint of the author's own. */
 export interface OwnEndpoint {
@@ -92,7 +92,7 @@ export async function* streamFromEndpoint(
 export async function askEndpoint(endpoint: OwnEndpoint, request: JsonRecord): Promise<JsonRecord> {
   try {
     const answer = parseJson(await text(await ask(endpoint, request)));
-    if (isRecord(answer)) return answer;
+    if (isRecord(answer)) return { ...answer, choices: listOf(answer.choices).map(toUsualChoice) };
     throw new Error('语言模型没有返回内容。');
   } catch (error) {
     throw new Error(withoutKey(error, endpoint));

@@ -42,3 +42,9 @@ export function createThinkingReader(): (piece: string) => { content: string; re
     return { content: '', reasoning: text.slice(0, known) };
   }
 }
+
+/** A whole answer without it. The first mark may be missing: some endpoints put it into the question. */
+export function withoutThinking(answer: string): string {
+  const isOpened = !answer.includes(END) || answer.trimStart().startsWith(BEGIN);
+  return createThinkingReader()(isOpened ? answer : BEGIN + answer).content;
+}

@@ -3,13 +3,13 @@ import { isRecord, type JsonRecord, listOf, parseJson, rawTextOf } from '../json
 import { errorTextFromJson } from '../runFailure';
 import { countUsage } from '../tokenCounts';
 import { createFirstCall } from './firstCall';
-import { createThinkingReader } from './markedThinking';
+import { createThinkingReader, withoutThinking } from './markedThinking';
 
 const CUT_SHORT = '\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）';
 const CUT_OFF = '\n\n（回答被语言模型的内容审核在这里截断。请换个说法，或换一个模型再试。）';
 const FILTERED = '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。';
 /** What endpoints call the end of an answer that may not be given. */
-const FILTERS = ['content_filter', 'sensitive'];
+const FILTERS: readonly unknown[] = ['content_filter', 'sensitive'];
 const SILENT = '语言模型什么也没有回答。请再发一次，或换一个模型再试。';
 const FOREIGN = '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。';
 
@@ -18,6 +18,20 @@ const contentOf = (content: unknown): string =>
   Array.isArray(content)
     ? content.map((part) => (isRecord(part) ? rawTextOf(part.text) : '')).join('')
     : rawTextOf(content);
+
+/** An answer that was asked for in one piece, as the maker's service gives it. */
+export function toUsualChoice(choice: unknown): unknown {
+  const message = isRecord(choice) && choice.message;
+  if (!isRecord(message) || !message.content) return choice;
+  return {
+    ...(choice as JsonRecord),
+    message: { ...message, content: withoutThinking(contentOf(message.content)) },
+  };
+}
+
+/** Whether a model stopped before it had said all, as its endpoint gives the reason. */
+export const isCutShort = (finish: unknown): boolean =>
+  finish === 'length' || FILTERS.includes(finish);
 
 /** The events of an answer, or the whole of one that came in a single piece. */
 async function* readEvents(body: AsyncIterable<Uint8Array>): AsyncGenerator<unknown> {

@@ -163,6 +163,15 @@ test.each<[string, JsonRecord, string, string]>([
   });
 });
 
+test.each(['length', 'content_filter'])(
+  'a chapter that ends for %s is no whole one',
+  async (end) => {
+    answer = { body: { choices: [{ message: { content: '渡口起' }, finish_reason: end }] } };
+    const chapter = await call('inkloom-write-body', { brief: '写' }, withWriting());
+    expect(chapter).toMatch(/^渡口起\n\n（写作模型没有写完/);
+  },
+);
+
 test.each<[JsonRecord, string]>([
   [{ protocolVersion: 2, brief: '写', context: ' ' }, 'context 必填：按段标题装材料后再调用'],
   [{}, 'brief 必须为非空文本，最多 100000 字符'],

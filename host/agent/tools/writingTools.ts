@@ -1,4 +1,5 @@
 import { isFilledText, isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isCutShort } from '../../../shared/ownEndpoint/usualAnswer';
 import type { DesktopAiAccess, WritingTool } from '../../../shared/records/aiAccess';
 import type { AskService } from './serviceRequest';
 import { closedSchema, requiredText, textField } from './toolArguments';
@@ -6,6 +7,8 @@ import type { BusinessTool } from './toolCalls';
 import { writingToolSpecs } from './writingToolDefinitions';
 
 const MAX_CONTEXT = 500_000;
+/** Else half a chapter would pass for a whole one. */
+const UNFINISHED = '\n\n（写作模型没有写完，文字在这里中断。请接着写完，不要把这句话留在文稿里。）';
 
 /** What a call of the newer form asks for when it brings no brief. */
 const MODE_INSTRUCTIONS: Readonly<Record<string, string>> = {
@@ -63,12 +66,12 @@ export function writingToolMessages(args: JsonRecord, systemText: string) {
 }
 
 function writtenText(reply: unknown): string {
-  const [choice] = isRecord(reply) ? listOf(reply.choices) : [];
-  const message = isRecord(choice) && choice.message;
+  const [choice] = (isRecord(reply) ? listOf(reply.choices) : []).filter(isRecord);
+  const { message, finish_reason } = choice ?? {};
   if (!isRecord(message) || typeof message.content !== 'string') {
     throw new Error('写作模型未返回正文');
   }
-  return message.content;
+  return isCutShort(finish_reason) ? message.content + UNFINISHED : message.content;
 }
 
 /** Hands a writing step to a model that does nothing else; one tool for each that was granted. */
