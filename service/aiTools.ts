@@ -9,18 +9,31 @@ import { toMarkdown } from './webPage';
 const PAGE_TIMEOUT_MS = 20_000;
 const MAX_PAGE_LENGTH = 100_000;
 const MAX_PAGE_BYTES = 4 * 1024 * 1024;
+/** So early a page has to name its encoding. */
+const PAGE_HEAD_BYTES = 4096;
+
+/** Older Chinese pages are in GBK, which either the answer's head names or their own. */
+function decoderFor(type: string | null, page: Buffer): TextDecoder {
+  const heads = `${type}\n${page.toString('latin1', 0, PAGE_HEAD_BYTES)}`;
+  const [, name] = /charset\s*=\s*["']?([\w-]+)/i.exec(heads) ?? [];
+  try {
+    return new TextDecoder(name);
+  } catch {
+    return new TextDecoder();
+  }
+}
 
 /** The beginning of an answer, as far as anybody would read it. */
-async function readBeginning({ body }: Response): Promise<string> {
-  const decoder = new TextDecoder();
-  let text = '';
+async function readBeginning({ body, headers }: Response): Promise<string> {
+  const pieces: Uint8Array[] = [];
   let size = 0;
   for await (const bytes of body ?? []) {
-    text += decoder.decode(bytes, { stream: true });
+    pieces.push(bytes);
     size += bytes.length;
     if (size > MAX_PAGE_BYTES) break;
   }
-  return text + decoder.decode();
+  const page = Buffer.concat(pieces);
+  return decoderFor(headers.get('content-type'), page).decode(page);
 }
 
 /** What a page says, for a model that wants to know. */

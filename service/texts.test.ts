@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { readPage } from './aiTools';
 import { mechanicalScore, rateText } from './aiTraces';
 import { toMarkdown } from './webPage';
 
@@ -30,6 +31,18 @@ test('a web page becomes its title and its readable text', () => {
     title: '灯塔 & 雾',
     markdown: '## 第一章\n\n雾散了，[灯塔](https://b.cn/1)还在。\n\n- 一\n- 二',
   });
+});
+
+test.each([
+  ['text/html', '<meta charset="gb2312">'],
+  ['text/html; charset=GBK', ''],
+])('a page in GBK that says so: %s %s', async (type, head) => {
+  const title = Buffer.from('b6c9bfdad6be', 'hex');
+  const page = Buffer.concat([Buffer.from(`${head}<title>`), title, Buffer.from('</title>')]);
+  const answer = new Response(page, { headers: { 'content-type': type } });
+  const fetching = vi.spyOn(globalThis, 'fetch').mockResolvedValue(answer);
+  expect((await readPage('http://a.cn')).title).toBe('渡口志');
+  fetching.mockRestore();
 });
 
 test('a page that was made to be slow is read as quickly as any other', () => {
