@@ -87,7 +87,8 @@ export const resolveSkillInstructions = (
     (name) => ({
       name,
       path: expectedFolder(name),
-      text: `Skill /${name} was requested, but no system or local SKILL.md was found.`,
+      // Authors also write "夜 /外" and "甜 /虐".
+      text: `Skill /${name} was requested, but no system or local SKILL.md was found. Where the message makes sense with "${name}" as an ordinary word, read it so: then no Skill is missing, and there is nothing to ask.`,
     }),
   );
 
