@@ -31,6 +31,9 @@ test('a note stands behind the whole mention, once', () => {
   expect(
     noteLibraryMention('@图书馆/北岭旧案 和 @图书馆/北岭 和 @图书馆/北岭', '北岭', '$& 看这里'),
   ).toBe('@图书馆/北岭旧案 和 @图书馆/北岭（骨架目录：$& 看这里） 和 @图书馆/北岭');
+  expect(noteLibraryMention('@图书馆/北岭，写', '北岭，写', '看', '北岭')).toBe(
+    '@图书馆/北岭（骨架目录：看），写',
+  );
 });
 
 test.each([

@@ -2,11 +2,13 @@
 // the book follows in brackets, which the author never sees.
 const MENTION = /@图书馆\/([^\s（()）]{1,60})(?:（骨架目录：([^）]*)）)?/g;
 
-/** Names a book in a message. Blanks and brackets would end the name: the longest piece finds the book. */
-export function libraryMention(title: string): string {
-  const pieces = title.split(/[\s（()）]+/);
-  return `@图书馆/${pieces.reduce((longest, piece) => (piece.length > longest.length ? piece : longest))}`;
-}
+/** What a message calls a book. Blanks and brackets would end the name: the longest piece finds the book. */
+export const libraryName = (title: string): string =>
+  title
+    .split(/[\s（()）]+/)
+    .reduce((longest, piece) => (piece.length > longest.length ? piece : longest));
+
+export const libraryMention = (title: string): string => `@图书馆/${libraryName(title)}`;
 
 export type LibraryMentionPart =
   | { readonly kind: 'text'; readonly text: string }
@@ -36,12 +38,20 @@ export function splitLibraryMentions(text: string): LibraryMentionPart[] {
   return parts;
 }
 
-/** Puts the note behind the first mention of a book that has none yet. */
-export function noteLibraryMention(text: string, title: string, note: string): string {
+/**
+ * Puts the note behind the first mention of a book that has none yet. The book's name may be only the
+ * beginning of what was taken for it.
+ */
+export function noteLibraryMention(
+  text: string,
+  title: string,
+  note: string,
+  name = title,
+): string {
   let isNoted = false;
   return text.replace(MENTION, (mention, mentioned: string, existing?: string) => {
     if (isNoted || mentioned !== title || existing !== undefined) return mention;
     isNoted = true;
-    return `${mention}（骨架目录：${note}）`;
+    return `@图书馆/${name}（骨架目录：${note}）${title.slice(name.length)}`;
   });
 }

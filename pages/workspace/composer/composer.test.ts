@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { entryDirectoryHint, rankFiles, scoreFileMention, subsequenceSpan } from './fileRanking';
 import { lineRangeLabel, modelCapabilityTags, readerCountLabel } from './labels';
-import { detectMentionTrigger, insertionBehind } from './mentionTrigger';
+import { detectMentionTrigger, insertionBehind, isWrittenOn } from './mentionTrigger';
 import {
   type ComposerSkill,
   draftSkills,
@@ -22,6 +22,17 @@ test.each([
   const trigger = detectMentionTrigger(`${text}。`, text.length);
   expect(trigger && text.slice(trigger.start, trigger.end)).toBe(word);
   expect(trigger?.isWithinText).toBe(isWithinText);
+});
+
+test.each([
+  ['大纲.md，改短一点', true],
+  ['大纲.md改短一点', true],
+  ['图书馆/北岭旧案的开头', true],
+  ['林夏，你好', true],
+  ['大纲', false],
+  ['正文/第九十章', false],
+])('behind the "@" of "%s", the author looks for nothing: %s', (query, expected) => {
+  expect(isWrittenOn(query, [{ path: '大纲.md' }, { path: '正文' }])).toBe(expected);
 });
 
 test.each([

@@ -1,3 +1,5 @@
+import { findMentions } from '../../../shared/mentions';
+
 /** The word before the caret that begins with "@" or "/", for which the popups have offers. */
 export interface MentionTrigger {
   readonly kind: 'file' | 'slash';
@@ -22,6 +24,17 @@ export function detectMentionTrigger(text: string, caret: number): MentionTrigge
     query: word.slice(1),
     isWithinText: /\S/.test(text[start - 1] ?? ''),
   };
+}
+
+/**
+ * Whether the author has gone on writing behind a name, which in Chinese needs no blank: nobody looks
+ * for a file any more in "@大纲.md，改短一点".
+ */
+export function isWrittenOn(query: string, files: readonly { readonly path: string }[]): boolean {
+  if (/[，。；：！？、]/.test(query)) return true;
+  const paths = files.map(({ path }) => path);
+  const [mention] = findMentions(`@${query}`, paths);
+  return mention?.kind === 'library' || (mention !== undefined && mention.end <= query.length);
 }
 
 /** What a choice of the popup puts behind the text before its word. */

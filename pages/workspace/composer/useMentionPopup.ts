@@ -10,7 +10,7 @@ import {
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { useConversationStore } from '../../stores/conversationStore';
 import type { ComposerFieldHandle } from './ComposerField';
-import type { MentionTrigger } from './mentionTrigger';
+import { isWrittenOn, type MentionTrigger } from './mentionTrigger';
 import {
   type ComposerMenuItem,
   mentionItems,
@@ -54,7 +54,10 @@ export function useMentionPopup({
     if (kind === 'file') return mentionItems(files, books, query, scope);
     return kind === 'slash' ? slashItems(skills, query) : [];
   }, [kind, files, books, query, scope, skills]);
-  const isNothingMeant = found.length === 0 && scope === 'all' && state?.isWithinText;
+  const isNothingMeant =
+    found.length === 0 &&
+    scope === 'all' &&
+    (state?.isWithinText || (kind === 'file' && isWrittenOn(query, files)));
   const items =
     found.length === 0 && kind === 'file' && !isNothingMeant ? [noMention(scope)] : found;
   // A mere "/" asks for nothing yet: Enter behind it must not begin a task of many hours.
