@@ -1,3 +1,5 @@
+import { decoded } from '../../shared/addresses';
+
 /** How links name a heading: its words in small letters, joined by hyphens, without their punctuation. */
 const nameOf = (text: string): string =>
   text
@@ -5,14 +7,6 @@ const nameOf = (text: string): string =>
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\p{N}\s_-]/gu, '')
     .replace(/\s/g, '-');
-
-const decoded = (text: string): string => {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-};
 
 /** Of headings that say the same, the second is called "name-1", the third "name-2". */
 function headingNamed(text: Element, name: string): Element | undefined {

@@ -1,13 +1,6 @@
+import { decoded } from '../../../shared/addresses';
 import { pathParts, withSlashes } from '../../../shared/paths';
 import { isExternalUrl } from './addresses';
-
-const decoded = (text: string): string => {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-};
 
 const DRIVE = /^[a-z]:\//i;
 

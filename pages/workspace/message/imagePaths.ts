@@ -1,3 +1,4 @@
+import { decoded } from '../../../shared/addresses';
 import { isImagePath } from '../../../shared/fileKinds';
 import { withSlashes } from '../../../shared/paths';
 
@@ -16,7 +17,10 @@ const CANDIDATE = new RegExp(
   String.raw`[a-z][a-z\d+.-]*:\/\/\S+|(?<!${PART})${PART}*\/${PART}*?${ENDING}`,
   'giu',
 );
-export const MARKDOWN_IMAGE = /!\[[^\]]*\]\(([^)]*)\)/g;
+/** A second download of a file is called "封面(1).png". */
+export const MARKDOWN_IMAGE = /!\[[^\]]*\]\(((?:[^()]|\([^()]*\))*)\)/g;
+/** What a picture is called stands behind its path. */
+const IMAGE_TITLE = /\s+(?:"[^"]*"|'[^']*')\s*$/;
 
 /** A path as written in a text, without what belongs to the sentence around it. */
 export function cleanPathToken(text: string): string {
@@ -37,7 +41,9 @@ const pathsInProse = (text: string): string[] =>
     );
 
 export function extractImagePaths(text: string): string[] {
-  const embedded = [...text.matchAll(MARKDOWN_IMAGE)].map(([, target = '']) => target);
+  const embedded = [...text.matchAll(MARKDOWN_IMAGE)].map(([, target = '']) =>
+    decoded(target.replace(IMAGE_TITLE, '')),
+  );
   const written = pathsInProse(text.replace(MARKDOWN_IMAGE, ' '));
   return [...embedded, ...written].map(cleanPathToken).filter(isImagePath);
 }

@@ -97,6 +97,7 @@ test.each([
 describe('pictures in a reply', () => {
   test.each([
     ['![封面](assets/封 面.png)', ['assets/封 面.png']],
+    ['![灯](设定/灯(1).png) ![渡](设定/%E6%B8%A1.png "渡口")', ['设定/灯(1).png', '设定/渡.png']],
     ['封面放在成品/图片/雾渡.png，请看。', ['成品/图片/雾渡.png']],
     ['存在 `成品/图片/a.png` 与 /home/x/b.JPG。', ['成品/图片/a.png', '/home/x/b.JPG']],
     ['见 https://a.cn/b/c.png 或 封面.png', []],
