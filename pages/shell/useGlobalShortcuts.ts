@@ -12,6 +12,9 @@ interface Shortcut {
   readonly run: () => void;
 }
 
+/** The code of every key that an input method has taken. */
+const TAKEN_BY_INPUT_METHOD = 229;
+
 const settings = () => useSettingsStore.getState();
 const conversations = () => useConversationStore.getState();
 
@@ -67,7 +70,8 @@ const inWorkspace: readonly Shortcut[] = [
     },
   },
   {
-    matches: key('Period'),
+    // With these keys input methods change between Chinese and English punctuation.
+    matches: (event) => event.keyCode !== TAKEN_BY_INPUT_METHOD && matchesShortcut(event, 'Period'),
     run: () => {
       if (conversations().isGenerating) conversations().cancelGeneration();
     },
