@@ -28,6 +28,7 @@ vi.mock('../bridge/bridge', () => ({
 vi.stubGlobal('ResizeObserver', class {});
 const { useConversationStore } = await import('./conversationStore');
 const { useProjectSiteStore } = await import('./projectSiteStore');
+const { useToastStore } = await import('./toastStore');
 const { useWorkspaceStore } = await import('./workspaceStore');
 
 test('a conversation that begins while lists are read stays in them, and selected', async () => {
@@ -55,31 +56,32 @@ test('a conversation that begins while lists are read stays in them, and selecte
   expect(store().projectConversations.b).toBe(before);
 });
 
+/** Answers whatever else is asked until then. */
+const until = (check: () => void) =>
+  vi.waitFor(() => {
+    for (const answer of host.lists) answer([]);
+    check();
+  });
+/** Reads the works up to the point at which the cloud is asked, and answers how to go on. */
+const read = async () => {
+  host.answerCloud = undefined;
+  let isOver = false;
+  void useConversationStore
+    .getState()
+    .refreshProjects()
+    .then(() => {
+      isOver = true;
+    });
+  await until(() => expect(host.answerCloud).toBeDefined());
+  return async (works: readonly object[]) => {
+    host.answerCloud?.(works);
+    await until(() => expect(isOver).toBe(true));
+  };
+};
+
 test('the works on this machine are there while the cloud is silent', async () => {
   const store = useConversationStore.getState;
   useConversationStore.setState({ projects: [], projectConversations: {} });
-  /** Answers whatever else is asked until then. */
-  const until = (check: () => void) =>
-    vi.waitFor(() => {
-      for (const answer of host.lists) answer([]);
-      check();
-    });
-  /** Reads the works up to the point at which the cloud is asked, and answers how to go on. */
-  const read = async () => {
-    host.answerCloud = undefined;
-    let isOver = false;
-    void store()
-      .refreshProjects()
-      .then(() => {
-        isOver = true;
-      });
-    await until(() => expect(host.answerCloud).toBeDefined());
-    return async (works: readonly object[]) => {
-      host.answerCloud?.(works);
-      await until(() => expect(isOver).toBe(true));
-    };
-  };
-
   const answer = await read();
   expect(store()).toMatchObject({ isLoadingProjects: false, projects: [here] });
   await answer([inCloud]);
@@ -91,6 +93,17 @@ test('the works on this machine are there while the cloud is silent', async () =
   useConversationStore.setState({ projects: [begun, here] as never });
   await answerLate([inCloud]);
   expect(store().projects).toEqual([here, begun]);
+});
+
+test('a silent cloud is told of once, until it has answered again', async () => {
+  const told: number[] = [];
+  for (const isSilent of [true, true, false, true]) {
+    useToastStore.getState().clear();
+    const answer = await read();
+    await answer(isSilent ? (Promise.reject(new Error('断网')) as never) : []);
+    told.push(useToastStore.getState().toasts.length);
+  }
+  expect(told).toEqual([1, 0, 0, 1]);
 });
 
 test('a conversation in which a run works says so also after the lists were read anew', async () => {

@@ -48,6 +48,8 @@ export function projectListActions(
 ): ProjectListActions {
   const { get, set, writeState } = access;
   const workspace = () => useWorkspaceStore.getState();
+  /** The service did not answer, and the author has heard so: every return to the window asks again. */
+  let isCloudAway = false;
 
   /** A list that cannot be read stays as it is known. */
   const readConversations = (projectId: string): Promise<Conversations> =>
@@ -129,12 +131,12 @@ export function projectListActions(
       // The service may take its time, or never answer: nobody's own works wait for that.
       const before = knownIn('cloud');
       const answer = await bridge.listCloudProjects().catch((error) => {
-        toast.error(`云项目加载失败：${errorText(error)}`);
-        // The author may be in the middle of one.
-        return knownIn('cloud');
+        if (!isCloudAway) toast.error(`云项目加载失败：${errorText(error)}`);
+        return null;
       });
+      isCloudAway = answer === null;
       const now = knownIn('cloud');
-      const cloud = withChangesSince(before, now, answer);
+      const cloud = answer ? withChangesSince(before, now, answer) : now;
       if (cloud.length > 0 || now.length > 0) {
         await showProjects([...knownIn('local'), ...cloud], cloud);
       }
