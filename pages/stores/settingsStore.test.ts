@@ -64,9 +64,10 @@ test('new models: what is still on offer stays chosen, the rest falls back', asy
   answers.mockResolvedValueOnce({ ...catalog, writingModels: [model('w2')] } as never);
   await settings().refreshChatModels();
   expect([settings().selectedModel, settings().selectedWritingModel]).toEqual(['a', 'w2']);
-  // Only what has changed is written.
-  expect(stored.has('quenda:selectedModel')).toBe(false);
-  expect(stored.get('quenda:selectedWritingModel')).toBe('w2');
+  // It was missing from that one answer alone.
+  answers.mockResolvedValueOnce(catalog as never);
+  await settings().refreshChatModels();
+  expect(settings().selectedWritingModel).toBe('w1');
 });
 
 test('resetting the look leaves the columns where they are', async () => {

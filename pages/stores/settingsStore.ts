@@ -234,7 +234,8 @@ export const useSettingsStore = create<SettingsStore>()((set, get) => {
       const answer = parseModelCatalog(await bridge.getAiChatModels());
       if (!answer) return;
       const before = get();
-      const choices = modelChoices(answer, (role) => before[role]);
+      // What the author chose stays chosen: it may be missing from this one answer.
+      const choices = modelChoices(answer, (role) => readEntry(storageKey(role)) ?? before[role]);
       cacheModelCatalog({
         ...answer,
         defaultAlias: choices.chatModelDefaultAlias,
@@ -242,9 +243,6 @@ export const useSettingsStore = create<SettingsStore>()((set, get) => {
         imageDefaultAlias: choices.imageModelDefaultAlias,
         videoDefaultAlias: choices.videoModelDefaultAlias,
       });
-      for (const role of roleNames) {
-        if (choices[role] !== before[role]) store(role, choices[role]);
-      }
       set({ ...choices, isChatModelCatalogAvailable: true });
     },
   };
