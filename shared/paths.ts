@@ -11,6 +11,9 @@ export const normalizeRelativePath = (path = ''): string => withSlashes(path).re
 export const normalizeRelativeProjectPathForComparison = (path: string): string =>
   normalizeRelativePath(normalizeSlashes(path)).toLowerCase();
 
+/** Whichever system it comes from. */
+export const isAbsolutePath = (path: string): boolean => /^(?:[A-Za-z]:)?[\\/]/.test(path);
+
 export const pathParts = (path: string): readonly string[] => path.split(/[/\\]/).filter(Boolean);
 
 /** The last part of a path; a path without parts is its own name. */

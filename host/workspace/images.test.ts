@@ -16,6 +16,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { workIn } from '../../e2e/sampleWorks';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunReference } from '../../shared/records/run';
+import { draftHandlers } from '../projects/drafts';
+import { createProject } from '../projects/newProject';
 import { projectStateRoot } from '../projects/stateRoots';
 import { generatedImageFiles } from './generatedImages';
 import { imagePathsFromReferences, prepareImageReferences, stageImageAttachment } from './images';
@@ -72,13 +74,17 @@ test('a pasted picture is kept as it is, under its true type', async () => {
   expect((await stageImageAttachment('wudu', jpeg)).label).toBe('封面');
 });
 
-test('staged pictures live for a week', async () => {
+test('staged pictures live for a week, and as long as their message is not sent', async () => {
+  const { id } = await createProject({ name: '雾渡' });
   const bytes = await gif();
-  const stage = () => stageImageAttachment('day', { bytes, label: '', mimeType: 'image/gif' });
+  const stage = () => stageImageAttachment(id, { bytes, label: '', mimeType: 'image/gif' });
   const old = new Date(Date.now() - 8 * 24 * 60 * 60_000);
-  await utimes((await stage()).path as string, old, old);
-  const kept = [await stage(), await stage()].map(({ path }) => path);
-  const staging = join(projectStateRoot('day'), 'media', 'staging');
+  const [sent, unsent] = [await stage(), await stage()];
+  for (const { path } of [sent, unsent]) await utimes(path as string, old, old);
+  const draft = { kind: 'composer', name: `${id}:c`, text: '', references: [unsent] } as const;
+  await draftHandlers.keepDraft(id, draft);
+  const kept = [unsent, await stage(), await stage()].map(({ path }) => path);
+  const staging = join(projectStateRoot(id), 'media', 'staging');
   expect((await readdir(staging)).map((name) => join(staging, name)).sort()).toEqual(kept.sort());
 });
 

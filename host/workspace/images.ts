@@ -10,6 +10,7 @@ import type { RunReference, StagedImageInput } from '../../shared/records/run';
 import type { Page } from '../channels';
 import { type CheckedImage, checkImage, fitImage } from '../disk/imageBytes';
 import { resolveProjectPath } from '../disk/projectPaths';
+import { draftHandlers } from '../projects/drafts';
 import { isPathSegment } from '../projects/projectId';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
@@ -32,12 +33,18 @@ async function saveImage(folder: string, { bytes, mimeType, width, height }: Che
   return { path, mimeType, byteSize: bytes.length, width, height };
 }
 
-async function sweepStaging(folder: string): Promise<void> {
+async function sweepStaging(projectId: string, folder: string): Promise<void> {
   const oldest = Date.now() - STAGING_LIFE_MS;
+  // What lies beside an unsent message waits as long as its words do.
+  const drafts = await draftHandlers.readDrafts(projectId, 'composer');
+  const waiting = new Set(
+    drafts.flatMap(({ references = [] }) => references.map(({ path }) => path)),
+  );
   for (const name of await readdir(folder)) {
     const path = join(folder, name);
     const details = await stat(path).catch(() => undefined);
-    if (details?.isFile() && details.mtimeMs < oldest) await rm(path).catch(() => {});
+    const isOld = details?.isFile() && details.mtimeMs < oldest;
+    if (isOld && !waiting.has(path)) await rm(path).catch(() => {});
   }
 }
 
@@ -56,7 +63,7 @@ export async function stageImageAttachment(
   if (!isPathSegment(projectId)) throw new Error('项目 ID 无效。');
   const folder = join(projectStateRoot(projectId), 'media', 'staging');
   await mkdir(folder, { recursive: true });
-  await sweepStaging(folder).catch(() => {});
+  await sweepStaging(projectId, folder).catch(() => {});
   return {
     id: randomUUID(),
     kind: 'image',

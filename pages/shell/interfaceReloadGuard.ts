@@ -19,7 +19,8 @@ function hasUnsentText(): boolean {
   const texts = Object.entries(projectConversations).flatMap(([projectId, conversations]) =>
     conversations.map(({ id }) => states[conversationKey(projectId, id)]?.instruction ?? ''),
   );
-  return [instruction, ...texts].some((text) => text.trim() !== '');
+  const isSending = Object.values(states).some(({ onItsWay }) => onItsWay !== undefined);
+  return isSending || [instruction, ...texts].some((text) => text.trim() !== '');
 }
 
 /** Loads the pages anew, but only when nothing would be lost. */

@@ -23,20 +23,54 @@ test('each conversation keeps its text and its expert, also one that has not beg
   expect(workspace().instruction).toBe('草稿');
 });
 
+test('what lies beside a message stays with its conversation, and so does the expert', () => {
+  const quote: RunReference = {
+    kind: 'selection',
+    label: '第1章.md',
+    path: '第1章.md',
+    content: '雾',
+  };
+  workspace().setConversationMode('expert-drama');
+  workspace().addExternalReferences([quote]);
+  workspace().setSelection('lamp', 'x');
+  expect(workspace().externalReferences).toEqual([]);
+  workspace().setSelection('book', null);
+  workspace().setConversationMode('free');
+  workspace().setSelection('lamp', 'x');
+  expect(workspace().conversationMode).toBe('expert-drama');
+  workspace().setSelection('book', 'a');
+  expect(workspace()).toMatchObject({
+    conversationMode: 'expert-drama',
+    externalReferences: [quote],
+  });
+  workspace().clearExternalReferences();
+});
+
 test('the first message goes along to another work, unless one waits there', () => {
   const text = () => [workspace().selectedProjectId, workspace().instruction];
   workspace().openNewSheet();
   workspace().setInstruction('开头');
-  workspace().moveNewSheet('b');
+  const [quote, file] = [
+    { kind: 'selection', label: '第1章.md', path: '第1章.md' },
+    { kind: 'external-file', label: '旧案.md', path: '/home/旧案.md' },
+  ] as const;
+  workspace().addExternalReferences([quote, file]);
+  workspace().moveNewSheet('b', '/works/雾渡');
   expect(text()).toEqual(['b', '开头']);
-  workspace().moveNewSheet('book');
+  // There the other work may have a chapter of this name.
+  expect(workspace().externalReferences).toEqual([
+    { ...quote, path: '/works/雾渡/第1章.md' },
+    file,
+  ]);
+  workspace().clearExternalReferences();
+  workspace().moveNewSheet('book', '/works/灯');
   workspace().setInstruction('另一个开头');
   workspace().setSelection('b', null);
   workspace().openNewSheet();
   workspace().setInstruction('等着');
-  workspace().moveNewSheet('book');
+  workspace().moveNewSheet('book', '/works/灯');
   expect(text()).toEqual(['book', '另一个开头']);
-  workspace().moveNewSheet('b');
+  workspace().moveNewSheet('b', '/works/雾渡');
   expect(text()).toEqual(['b', '等着']);
 });
 

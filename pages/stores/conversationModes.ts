@@ -27,6 +27,17 @@ export const isLocalExpert = (mode: string): boolean => mode.startsWith('local-e
 export const isDeletedExpert = (mode: string, experts: readonly ExpertRecord[]): boolean =>
   isLocalExpert(mode) && experts.length > 0 && !experts.some(({ id }) => id === mode);
 
+/**
+ * Who answers in this mode for now. The service may be away, or fail to name an expert once: a
+ * conversation stays theirs, and finds them again.
+ */
+export function expertInForce(mode: string, experts: readonly ExpertRecord[]): string {
+  if (mode === FREE_MODE || isLocalExpert(mode) || experts.length === 0) return mode;
+  const enabled = experts.filter((expert) => expert.enabled);
+  if (enabled.some(({ id }) => id === mode)) return mode;
+  return enabled[0]?.id ?? DEFAULT_CONVERSATION_MODE;
+}
+
 export const byExpertOrder = (a: ExpertRecord, b: ExpertRecord): number =>
   (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || a.name.localeCompare(b.name, 'zh-CN');
 

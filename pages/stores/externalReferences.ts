@@ -1,3 +1,4 @@
+import { isAbsolutePath } from '../../shared/paths';
 import type { RunReference } from '../../shared/records/run';
 
 const ATTACHABLE: ReadonlySet<RunReference['kind']> = new Set([
@@ -32,3 +33,12 @@ export function withReferences(
   }
   return [...byKey.values()];
 }
+
+/** As another work has to name it: there the path of a passage would lead to another document, or to none. */
+export const namedFrom =
+  (folderPath: string) =>
+  (reference: RunReference): RunReference => {
+    const { kind, path = '' } = reference;
+    const isInside = kind === 'selection' && path !== '' && !isAbsolutePath(path);
+    return isInside && folderPath ? { ...reference, path: `${folderPath}/${path}` } : reference;
+  };

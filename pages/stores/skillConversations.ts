@@ -4,7 +4,7 @@ import { bridge } from '../bridge/bridge';
 import { FREE_MODE } from './conversationModes';
 import { useConversationStore } from './conversationStore';
 import { errorText } from './errorText';
-import { useWorkspaceStore } from './workspaceStore';
+import { composerIn, NOTHING_UNSENT, useWorkspaceStore } from './workspaceStore';
 
 export const CREATE_SKILL = 'builtin/create-skill';
 
@@ -16,11 +16,11 @@ let beginning = '';
 
 /** The composer in sight, and that of the new sheet, which waits with whatever was begun there. */
 function hasUnsentWords(): boolean {
-  const { selectedProjectId, instruction, externalReferences } = workspace();
-  const sheet = conversationKey(selectedProjectId ?? '');
-  const waiting = workspace().conversationComposerStateByKey[sheet]?.instruction ?? '';
-  const isOwn = (text: string) => text.trim() !== '' && text.trim() !== beginning.trim();
-  return isOwn(instruction) || isOwn(waiting) || externalReferences.length > 0;
+  const sheet = composerIn(workspace(), conversationKey(workspace().selectedProjectId ?? ''));
+  return [workspace(), sheet].some(
+    ({ instruction, externalReferences }) =>
+      !['', beginning.trim()].includes(instruction.trim()) || externalReferences.length > 0,
+  );
 }
 
 /** For pages that begin a conversation of their own: what the author has typed is not theirs to drop. */
@@ -46,13 +46,11 @@ export function askBeforeNewSheet(
 /** Opens the new sheet in free mode with this text. The conversation left behind keeps its mode alone. */
 function openSheetWith(instruction: string): void {
   beginning = instruction;
-  const { selectedConversationId, conversationMode, clearExternalReferences } = workspace();
+  const { selectedConversationId } = workspace();
   conversations().createConversation();
-  if (selectedConversationId) {
-    const emptied = { conversationMode, instruction: '' };
-    workspace().setConversationComposerState(selectedConversationId, emptied);
+  for (const id of [selectedConversationId, null]) {
+    workspace().setConversationComposerState(id, NOTHING_UNSENT);
   }
-  clearExternalReferences();
   workspace().setConversationMode(FREE_MODE);
   workspace().setInstruction(instruction);
   workspace().incrementComposerFocusSignal();

@@ -135,11 +135,6 @@ async function loadExperts({ get, set }: MessageRoad): Promise<void> {
   set({ experts });
   void get().refreshExpertPins();
   leaveDeletedExpert(experts);
-  const { conversationMode: mode, setConversationMode } = useWorkspaceStore.getState();
-  const enabled = experts.filter((expert) => expert.enabled);
-  const isKnown =
-    mode === FREE_MODE || isLocalExpert(mode) || enabled.some(({ id }) => id === mode);
-  if (!isKnown) setConversationMode(enabled[0]?.id ?? DEFAULT_CONVERSATION_MODE);
 }
 
 /** A conversation that has begun asks for another expert; a new one simply begins without the old. */

@@ -7,7 +7,7 @@ import type { RunReference } from '../../shared/records/run';
 import { DEFAULT_CONVERSATION_MODE } from './conversationModes';
 import { leaveDocument } from './documents/leaveDocument';
 import { OLDER_COMPOSERS } from './documents/olderDrafts';
-import { externalReferenceKey, withReferences } from './externalReferences';
+import { externalReferenceKey, namedFrom, withReferences } from './externalReferences';
 import { readJsonEntry, writeEntry } from './pageStorage';
 import { initialTabs, type TabActions, type TabState, tabActions } from './workspaceTabs';
 
@@ -20,10 +20,28 @@ export type ActivePage =
   | 'detect'
   | 'book-deconstruction';
 
-/** What stands in the composer of one conversation. */
-export interface ComposerState {
-  readonly conversationMode: string;
+/** What an author has written for one message, and laid beside it. */
+export interface Unsent {
   readonly instruction: string;
+  readonly externalReferences: readonly RunReference[];
+}
+
+/** What stands in the composer of one conversation. */
+export interface ComposerState extends Unsent {
+  readonly conversationMode: string;
+  /** The message that was taken from it, until it has arrived. */
+  readonly onItsWay?: Unsent;
+}
+
+export const NOTHING_UNSENT: Unsent = { instruction: '', externalReferences: [] };
+
+/** What a crash or a refusal must leave in a composer: the message on its way, and what was typed since. */
+export function unsentIn({ instruction, externalReferences, onItsWay }: ComposerState): Unsent {
+  if (!onItsWay) return { instruction, externalReferences };
+  return {
+    instruction: onItsWay.instruction + instruction,
+    externalReferences: withReferences(onItsWay.externalReferences, externalReferences),
+  };
 }
 
 interface ViewState extends TabState {
@@ -57,10 +75,17 @@ interface ViewActions extends TabActions {
   setSelectedConversationId(id: string | null): void;
   /** Turns to the new conversation of the selected project, and what has been typed for it. */
   openNewSheet(): void;
-  /** Goes on with the new conversation in another project. Its text comes along, unless one waits there. */
-  moveNewSheet(projectId: string): void;
+  /**
+   * Goes on with the new conversation in another project. All that stands there comes along, unless
+   * something waits in the other one.
+   */
+  moveNewSheet(projectId: string, folderPath: string): void;
+  /** The new conversation has a record now, and takes over all that stands on its sheet. */
+  beginConversation(projectId: string, conversationId: string): void;
   setConversationMode(mode: string): void;
-  setConversationComposerState(conversationId: string | null, state: ComposerState): void;
+  setConversationComposerState(conversationId: string | null, state: Partial<ComposerState>): void;
+  /** Changes the composer of any conversation, named by its key, whether it is in sight or not. */
+  changeComposer(key: string, change: Partial<ComposerState>): void;
   setInstruction(text: string): void;
   /** Puts a text below what stands in the composer. */
   addToInstruction(text: string): void;
@@ -81,6 +106,15 @@ interface ViewActions extends TabActions {
 
 export type WorkspaceStore = ViewState & ViewActions;
 
+/** What stands in the composer of a conversation, named by its key. */
+export const composerIn = (
+  {
+    conversationComposerStateByKey: states,
+    lastConversationMode: conversationMode,
+  }: Pick<WorkspaceStore, 'conversationComposerStateByKey' | 'lastConversationMode'>,
+  key: string,
+): ComposerState => ({ conversationMode, ...NOTHING_UNSENT, ...states[key] });
+
 const STORAGE_KEY = 'quenda:composers';
 const STORAGE_VERSION = 1;
 
@@ -93,33 +127,47 @@ function readPersistedState(): PersistedState {
   const { conversationComposerStateByKey: states, lastConversationMode: mode } = state;
   return {
     conversationComposerStateByKey: isRecord(states)
-      ? withoutTexts(states as Record<string, ComposerState>)
+      ? onlyModes(states as Record<string, ComposerState>)
       : {},
     lastConversationMode: typeof mode === 'string' ? mode : DEFAULT_CONVERSATION_MODE,
   };
 }
 
-/** The texts are the host's to keep: page storage reaches the disk up to a minute later. */
-const withoutTexts = (states: Readonly<Record<string, ComposerState>>) =>
-  Object.fromEntries(
-    Object.entries(states).map(([key, state]) => [key, { ...state, instruction: '' }]),
-  );
+const emptied = (composer: ComposerState): ComposerState => ({
+  ...composer,
+  ...NOTHING_UNSENT,
+  onItsWay: undefined,
+});
+
+/** What is unsent is the host's to keep: page storage reaches the disk up to a minute later. */
+const onlyModes = (states: Readonly<Record<string, ComposerState>>) =>
+  Object.fromEntries(Object.entries(states).map(([key, state]) => [key, emptied(state)]));
+
+/** The fields in which the store holds the composer in sight. */
+const inSight = ({ conversationMode, instruction, externalReferences }: ComposerState) => ({
+  conversationMode,
+  instruction,
+  externalReferences,
+});
 
 /** What the author looks at and is about to say. Only the composers outlast the page. */
 export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
   const persisted = readPersistedState();
   const keyOf = (conversationId: string | null, projectId = get().selectedProjectId) =>
     projectId && conversationKey(projectId, conversationId);
+  const composerOf = (key: string) => composerIn(get(), key);
   /** In one step, so that whoever watches the store hears of each letter once. */
+  const putComposers = (changed: Readonly<Record<string, ComposerState>>) => {
+    const shown = changed[keyOf(get().selectedConversationId) ?? ''];
+    set({
+      conversationComposerStateByKey: { ...get().conversationComposerStateByKey, ...changed },
+      ...(shown && inSight(shown)),
+    });
+  };
   const setComposer = (change: Partial<ComposerState>) => {
-    const { conversationMode, instruction, conversationComposerStateByKey: states } = get();
     const key = keyOf(get().selectedConversationId);
-    if (!key) {
-      set(change);
-      return;
-    }
-    const state = { conversationMode, instruction, ...states[key], ...change };
-    set({ ...change, conversationComposerStateByKey: { ...states, [key]: state } });
+    if (key) get().changeComposer(key, change);
+    else set(change);
   };
 
   return {
@@ -154,29 +202,51 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
         get().setSearchQuery('');
       }
       const key = keyOf(selectedConversationId, selectedProjectId);
-      const state = get().conversationComposerStateByKey[key ?? ''];
-      const mode = state?.conversationMode ?? get().lastConversationMode;
+      const composer = composerOf(key ?? '');
+      const { conversationComposerStateByKey: states } = get();
       set({
         selectedProjectId,
         selectedConversationId,
-        conversationMode: mode,
-        lastConversationMode: mode,
-        instruction: state?.instruction ?? '',
+        lastConversationMode: composer.conversationMode,
+        ...inSight(composer),
+        // From now on it has an expert of its own, whoever is chosen elsewhere.
+        ...(key &&
+          !states[key] && { conversationComposerStateByKey: { ...states, [key]: composer } }),
       });
     },
     setSelectedConversationId: (id) => get().setSelection(get().selectedProjectId, id),
     openNewSheet() {
       get().setSelectedConversationId(null);
       get().setSelectedFile(null);
-      get().clearExternalReferences();
     },
-    moveNewSheet(projectId) {
-      const { selectedProjectId, instruction } = get();
-      const waiting = get().conversationComposerStateByKey[conversationKey(projectId)];
-      const comesAlong = projectId !== selectedProjectId && !waiting?.instruction;
-      if (comesAlong) get().setInstruction('');
+    moveNewSheet(projectId, folderPath) {
+      const from = keyOf(null);
+      const to = conversationKey(projectId);
+      const { instruction, externalReferences } = composerOf(to);
+      if (from && from !== to && !instruction && externalReferences.length === 0) {
+        const { onItsWay, ...sheet } = composerOf(from);
+        putComposers({
+          [from]: { ...emptied(sheet), onItsWay },
+          [to]: {
+            ...composerOf(to),
+            ...sheet,
+            externalReferences: sheet.externalReferences.map(namedFrom(folderPath)),
+          },
+        });
+      }
       get().setSelection(projectId, null);
-      if (comesAlong) get().setInstruction(instruction);
+    },
+    beginConversation(projectId, conversationId) {
+      const from = conversationKey(projectId);
+      const sheet = composerOf(from);
+      const { selectedProjectId, selectedConversationId } = get();
+      putComposers({
+        [from]: emptied(sheet),
+        [conversationKey(projectId, conversationId)]: sheet,
+      });
+      if (selectedProjectId === projectId && selectedConversationId === null) {
+        get().setSelectedConversationId(conversationId);
+      }
     },
     setConversationMode(conversationMode) {
       setComposer({ conversationMode });
@@ -188,37 +258,36 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       setComposer({ instruction: instruction.trim() ? `${instruction.trimEnd()}\n${text}` : text });
     },
     recallInstructions(drafts) {
-      const { conversationComposerStateByKey: states, lastConversationMode } = get();
-      const recalled = drafts.map(({ name, text }) => {
-        const state = { conversationMode: lastConversationMode, instruction: '', ...states[name] };
-        // Whoever was quicker finds the older words above the new ones.
-        const instruction = state.instruction ? `${text}\n${state.instruction}` : text;
-        return [name, { ...state, instruction }] as const;
+      const recalled = drafts.map(({ name, text, references = [] }) => {
+        const { instruction, externalReferences, ...composer } = composerOf(name);
+        return [
+          name,
+          {
+            ...composer,
+            // Whoever was quicker finds the older words above the new ones.
+            instruction: [text, instruction].filter(Boolean).join('\n'),
+            externalReferences: withReferences(references, externalReferences),
+          },
+        ] as const;
       });
-      const all = { ...states, ...Object.fromEntries(recalled) };
-      const shown = keyOf(get().selectedConversationId);
-      set({
-        conversationComposerStateByKey: all,
-        ...(shown && { instruction: all[shown]?.instruction ?? get().instruction }),
-      });
+      putComposers(Object.fromEntries(recalled));
     },
     setConversationComposerState(conversationId, state) {
       const key = keyOf(conversationId);
-      if (!key) return;
-      const states = get().conversationComposerStateByKey;
-      set({ conversationComposerStateByKey: { ...states, [key]: state } });
+      if (key) get().changeComposer(key, state);
     },
+    changeComposer: (key, change) => putComposers({ [key]: { ...composerOf(key), ...change } }),
 
     addExternalReferences: (added) =>
-      set({ externalReferences: withReferences(get().externalReferences, added) }),
+      setComposer({ externalReferences: withReferences(get().externalReferences, added) }),
     removeExternalReference: (keyOrPath) =>
-      set({
+      setComposer({
         externalReferences: get().externalReferences.filter(
           (reference) =>
             externalReferenceKey(reference) !== keyOrPath && reference.path !== keyOrPath,
         ),
       }),
-    clearExternalReferences: () => set({ externalReferences: [] }),
+    clearExternalReferences: () => setComposer({ externalReferences: [] }),
 
     setSearchQuery: (searchQuery) => set({ searchQuery, searchResults: null }),
     setSearchResults: (searchResults) => set({ searchResults }),
@@ -240,7 +309,7 @@ useWorkspaceStore.subscribe((state, before) => {
     return;
   }
   const persisted: PersistedState = {
-    conversationComposerStateByKey: withoutTexts(conversationComposerStateByKey),
+    conversationComposerStateByKey: onlyModes(conversationComposerStateByKey),
     lastConversationMode,
   };
   writeEntry(STORAGE_KEY, JSON.stringify({ state: persisted, version: STORAGE_VERSION }));

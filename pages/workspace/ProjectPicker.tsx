@@ -22,7 +22,7 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
   const best = words ? found[0] : undefined;
   const choose = ({ id }: ListedProject) => {
     setIsOpen(false);
-    useWorkspaceStore.getState().moveNewSheet(id);
+    useWorkspaceStore.getState().moveNewSheet(id, project.folderPath);
   };
   return (
     <Popover

@@ -1,3 +1,5 @@
+import type { RunReference } from './run';
+
 /** What words wait for: their document, their message, or the end of a run that may write over them. */
 export type DraftKind = 'document' | 'composer' | 'saved';
 
@@ -7,6 +9,8 @@ export interface KeptDraft {
   /** The path of the document, or the key of the conversation. */
   readonly name: string;
   readonly text: string;
+  /** What lies beside the words of a message. */
+  readonly references?: readonly RunReference[];
   /** The text that the document had when the author began. */
   readonly startedFrom?: string;
 }

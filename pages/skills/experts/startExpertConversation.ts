@@ -12,7 +12,9 @@ export function startExpertConversation({ id }: ExpertRecord, prompt = ''): void
   }
   askBeforeNewSheet(() => {
     createConversation();
-    const { setConversationMode, setInstruction } = useWorkspaceStore.getState();
+    const { setConversationMode, setInstruction, clearExternalReferences } =
+      useWorkspaceStore.getState();
+    clearExternalReferences();
     setConversationMode(id);
     setInstruction(prompt);
   }, '开始新的对话？');

@@ -28,13 +28,16 @@ test('what stands in a composer outlasts a crash, until it is sent or its projec
   before.workspace().setInstruction('写开头');
   before.workspace().setSelectedConversationId('a');
   before.workspace().setInstruction('接着写');
+  const cover = { kind: 'image', label: '封面.png', path: '/封面.png' } as const;
+  before.workspace().addExternalReferences([cover]);
   await before.keepComposers();
 
   const { workspace, keepComposers, forgetComposers } = await load();
   workspace().setSelection('雾渡', null);
   workspace().setSelectedConversationId('a');
-  expect(workspace().instruction).toBe('接着写');
+  expect(workspace()).toMatchObject({ instruction: '接着写', externalReferences: [cover] });
   workspace().setInstruction('');
+  workspace().clearExternalReferences();
   await keepComposers();
   expect([...kept.keys()]).toEqual(['雾渡:__draft__']);
   forgetComposers('雾渡');

@@ -1,25 +1,34 @@
 import { conversationOfKey, isKeyOfProject } from '../../../shared/conversationKey';
 import { isCloudId } from '../../../shared/isCloudId';
 import { bridge } from '../../bridge/bridge';
-import { useWorkspaceStore } from '../workspaceStore';
+import { NOTHING_UNSENT, type Unsent, unsentIn, useWorkspaceStore } from '../workspaceStore';
 
 /** What the host holds of each composer, by the key of its conversation. */
-const kept = new Map<string, string>();
+const kept = new Map<string, Unsent>();
 const recalled = new Map<string, Promise<void>>();
+
+const isSame = (a: Unsent, b: Unsent) =>
+  a.instruction === b.instruction &&
+  a.externalReferences.length === b.externalReferences.length &&
+  a.externalReferences.every((reference, at) => reference === b.externalReferences[at]);
+
+async function keep(key: string, unsent: Unsent): Promise<void> {
+  const { projectId } = conversationOfKey(key);
+  const { instruction: text, externalReferences: references } = unsent;
+  if (isSame(unsent, NOTHING_UNSENT)) await bridge.forgetDraft(projectId, 'composer', key);
+  else await bridge.keepDraft(projectId, { kind: 'composer', name: key, text, references });
+}
 
 /** Keeps what stands in the composers. What was sent or deleted is let go. */
 export async function keepComposers(): Promise<void> {
   const states = Object.entries(useWorkspaceStore.getState().conversationComposerStateByKey);
-  const changed = states.filter(([key, { instruction }]) => instruction !== (kept.get(key) ?? ''));
   await Promise.all(
-    changed.map(async ([key, { instruction: text }]) => {
-      const { projectId } = conversationOfKey(key);
-      const before = kept.get(key) ?? '';
-      kept.set(key, text);
-      await (text
-        ? bridge.keepDraft(projectId, { kind: 'composer', name: key, text })
-        : bridge.forgetDraft(projectId, 'composer', key)
-      ).catch(() => kept.set(key, before));
+    states.map(async ([key, composer]) => {
+      const unsent = unsentIn(composer);
+      const before = kept.get(key) ?? NOTHING_UNSENT;
+      if (isSame(unsent, before)) return;
+      kept.set(key, unsent);
+      await keep(key, unsent).catch(() => kept.set(key, before));
     }),
   );
 }
@@ -30,7 +39,9 @@ async function recall(projectId: string): Promise<void> {
   const own = new Set(kept.keys());
   const read = await bridge.readDrafts(projectId, 'composer');
   const drafts = read.filter(({ name }) => !own.has(name));
-  for (const { name, text } of drafts) kept.set(name, text);
+  for (const { name, text, references = [] } of drafts) {
+    kept.set(name, { instruction: text, externalReferences: references });
+  }
   useWorkspaceStore.getState().recallInstructions(drafts);
 }
 

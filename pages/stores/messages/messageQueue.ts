@@ -245,11 +245,12 @@ export function messageQueue(
     try {
       const place = insteadOf && { insteadOf };
       await command({ type: 'enqueue', expectedOwnerId: signedInUserId(), input, ...place });
-      if (goesOn) await interrupted.pass(projectId, conversationId);
     } catch (error) {
       removeDirect(runId);
       throw error;
     }
+    // The message has arrived: where this fails it waits in sight, and must not be sent again.
+    if (goesOn) await interrupted.pass(projectId, conversationId).catch(() => {});
   }
 
   return {

@@ -151,6 +151,57 @@ test('messages of one conversation take turns, each once the reply before it sta
   await vi.waitFor(() => expect(waiting()).toEqual([]));
 });
 
+test('a message on its way is gone from its composer, and comes back once where it is refused', async () => {
+  const workspace = useWorkspaceStore.getState;
+  const [begun, other] = [`c${round}`, `d${round}`];
+  const cover = { kind: 'image', label: '封面', path: '/封面.png' } as const;
+  const quote = { kind: 'selection', label: '别处', content: '灯' } as const;
+  const leaveAndReturn = () => {
+    workspace().setSelectedConversationId(other);
+    workspace().setInstruction('别的话');
+    workspace().clearExternalReferences();
+    workspace().addExternalReferences([quote]);
+    workspace().setSelectedConversationId(begun);
+  };
+  const inComposer = () => [workspace().instruction, workspace().externalReferences];
+
+  let answer = (_isSignedIn: boolean) => {};
+  const ensureSignedIn = () =>
+    new Promise<boolean>((settle) => {
+      answer = settle;
+    });
+  const { ensureSignedIn: asBefore } = useAuthStore.getState();
+  useAuthStore.setState({ ensureSignedIn });
+  workspace().setInstruction('写开头');
+  workspace().addExternalReferences([cover]);
+  const refused = store().handleSubmit();
+  leaveAndReturn();
+  expect(workspace().instruction).toBe('');
+  workspace().setInstruction('，要短');
+  workspace().setSelectedConversationId(other);
+  answer(false);
+  expect(await refused).toBe(false);
+  expect(inComposer()).toEqual(['别的话', [quote]]);
+  workspace().setSelectedConversationId(begun);
+  expect(inComposer()).toEqual(['写开头，要短', [cover]]);
+
+  const sent = store().handleSubmit();
+  workspace().setSelectedConversationId(other);
+  answer(true);
+  expect(await sent).toBe(true);
+  expect(host.messages[0]?.input).toMatchObject({
+    conversationId: begun,
+    instruction: '写开头，要短',
+    references: [cover],
+  });
+  expect(inComposer()).toEqual(['别的话', [quote]]);
+  workspace().setSelectedConversationId(begun);
+  expect(inComposer()).toEqual(['', []]);
+  useAuthStore.setState({ ensureSignedIn: asBefore });
+  (await agentFor('写开头，要短')).reply('好。');
+  await shown('好。');
+});
+
 test('a message does not start while its author rewrites it', async () => {
   await say('第一条');
   const first = await agentFor('第一条');

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ExpertRecord } from '../../../shared/records/expert';
-import { buildExpertOptions, FREE_MODE } from '../conversationModes';
+import { buildExpertOptions, expertInForce, FREE_MODE } from '../conversationModes';
 import { buildAgentRunInput } from './runInput';
 
 const expert = (id: string, fields: Partial<ExpertRecord> = {}): ExpertRecord => ({
@@ -60,4 +60,16 @@ test('modes stand in their order, the free one last', () => {
     expert('off', { enabled: false }),
   ];
   expect(buildExpertOptions(experts).map(({ value }) => value)).toEqual(['甲', '乙', 'b', 'free']);
+});
+
+test.each([
+  ['drama', 'drama'],
+  ['away', 'drama'],
+  ['retired', 'drama'],
+  ['local-expert-1', 'local-expert-1'],
+  [FREE_MODE, FREE_MODE],
+])('a conversation with %s is answered by %s', (mode, answering) => {
+  const experts = [expert('retired', { enabled: false }), expert('drama'), expert('editor')];
+  expect(expertInForce(mode, experts)).toBe(answering);
+  expect(expertInForce(mode, [])).toBe(mode);
 });

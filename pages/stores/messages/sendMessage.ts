@@ -2,7 +2,6 @@ import { conversationKey } from '../../../shared/conversationKey';
 import { withoutGoalCommand } from '../../../shared/goalCommand';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import { withoutSkillKeys } from '../../../shared/mentions';
-import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { AgentRunInput, RunReference } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -12,21 +11,23 @@ import { allAttached } from '../attaching';
 import { signedInUserId, useAuthStore } from '../authStore';
 import {
   DEFAULT_CONVERSATION_MODE,
+  expertInForce,
   FREE_MODE,
   isDeletedExpert,
   isLocalExpert,
 } from '../conversationModes';
+import { keepComposers } from '../documents/keptComposers';
 import { flushEdits } from '../documents/saveDocument';
 import { asSentence, errorText } from '../errorText';
 import { expandLibraryMentions } from '../libraryBooks';
 import { readExperts } from '../readExperts';
 import { useSettingsStore } from '../settingsStore';
-import { useWorkspaceStore, type WorkspaceStore } from '../workspaceStore';
+import { composerIn, useWorkspaceStore } from '../workspaceStore';
 import { lostRunId } from './lostMessages';
 import type { MessageQueue } from './messageQueue';
 import type { RunFlow } from './runFlow';
 import { buildAgentRunInput } from './runInput';
-import { takeDraft } from './sentDraft';
+import { giveBack, noteArrival, takeReferences, takeText } from './sentDraft';
 
 const TITLE_LENGTH = 28;
 
@@ -34,8 +35,17 @@ const titleOf = (text: string) =>
   libraryMentionPlainText(withoutSkillKeys(withoutGoalCommand(text))).slice(0, TITLE_LENGTH) ||
   '新对话';
 
-/** Where a message goes, and who is to answer it there. */
-type Sheet = Pick<WorkspaceStore, 'selectedConversationId' | 'conversationMode'>;
+/** Where a message was written, and for whom: its author may turn to another one before it has gone out. */
+interface Sheet {
+  readonly project: ListedProject;
+  /** Null until the first message has begun the conversation. */
+  readonly conversationId: string | null;
+  readonly conversationMode: string;
+  /** The files that it can name. */
+  readonly projectPaths: readonly string[];
+}
+
+const keyOf = ({ project, conversationId }: Sheet) => conversationKey(project.id, conversationId);
 
 /** Why a message did not go out, as a title and a text. */
 function noticeOf(error: unknown): [string, string] {
@@ -53,28 +63,29 @@ function noticeOf(error: unknown): [string, string] {
  * there the run starts at once.
  */
 export function messageSending(
-  { get, threads, currentKey }: RunFlow,
+  { get, threads }: RunFlow,
   queue: MessageQueue,
   startCloudRun: (input: AgentRunInput) => Promise<void>,
 ) {
-  /** By conversation, the message that is on its way; it answers whether it has arrived. */
-  const sending = new Map<string, Promise<boolean>>();
+  /** By conversation, the message that is on its way; it answers where it has arrived, if it has. */
+  const sending = new Map<string, Promise<Sheet | undefined>>();
   const workspace = () => useWorkspaceStore.getState();
 
-  const createConversation = async (project: ListedProject, text: string) => {
+  /** The conversation takes over the sheet, with what the author has written since. */
+  const beginConversation = async (sheet: Sheet, text: string): Promise<Sheet> => {
+    const { project } = sheet;
     const conversation = await bridge.createConversation(project.id, { title: titleOf(text) });
+    // A picture that is still being read belongs there as well.
+    await allAttached(keyOf(sheet));
     threads.changeConversations(project.id, (others) => [conversation, ...others]);
     threads.setMessages(conversationKey(project.id, conversation.id), []);
-    return conversation;
-  };
-
-  /** The new conversation takes over the sheet, with what the author has typed since. */
-  const moveInto = ({ projectId, id }: ConversationRecord) => {
-    if (!threads.isSelected(projectId, null)) return;
-    const { conversationMode, instruction } = workspace();
-    workspace().setInstruction('');
-    workspace().setConversationComposerState(id, { conversationMode, instruction });
-    workspace().setSelectedConversationId(id);
+    workspace().beginConversation(project.id, conversation.id);
+    const begun = { ...sheet, conversationId: conversation.id };
+    // Whoever begins another one meanwhile waits for nothing.
+    const submission = sending.get(keyOf(sheet));
+    if (submission) sending.set(keyOf(begun), submission);
+    sending.delete(keyOf(sheet));
+    return begun;
   };
 
   /** Whoever writes at once after the start may have chosen an expert whom the service has yet to name. */
@@ -84,104 +95,76 @@ export function messageSending(
     return experts.length > 0 || isKnown ? experts : readExperts().catch(() => experts);
   };
 
-  /** Answers the conversation, where the message begins one. */
-  const send = async (
-    project: ListedProject,
-    { selectedConversationId, conversationMode }: Sheet,
-    text: string,
-    references: readonly RunReference[],
+  const deliver = async (
+    { project, conversationId, conversationMode, projectPaths }: Sheet,
+    instruction: string,
+    externalReferences: readonly RunReference[],
   ) => {
     const settings = useSettingsStore.getState();
-    const instruction = await expandLibraryMentions(text);
     const experts = await expertsFor(conversationMode);
-    const conversation =
-      selectedConversationId === null ? await createConversation(project, text) : undefined;
     // The agent shall read the documents as the author sees them.
     await flushEdits();
     const { messageQueue: isQueued } = projectCapabilities(project.id);
-    const deliver = isQueued ? queue.enqueue : startCloudRun;
-    const conversationId = conversation?.id ?? selectedConversationId ?? '';
     const newRunId = crypto.randomUUID();
     const cloudRunId = () =>
       lostRunId(conversationKey(project.id, conversationId), instruction) ??
       cloudId(signedInUserId() ?? '', newRunId);
-    await deliver(
+    await (isQueued ? queue.enqueue : startCloudRun)(
       buildAgentRunInput({
         projectId: project.id,
-        conversationId,
+        conversationId: conversationId ?? '',
         clientRunId: isQueued ? newRunId : cloudRunId(),
         instruction,
-        conversationMode,
+        conversationMode: expertInForce(conversationMode, experts),
         experts,
-        externalReferences: references,
-        projectPaths: get().referenceFiles.map(({ path }) => path),
+        externalReferences,
+        projectPaths,
         model: settings.selectedModel,
         writingModel: settings.selectedWritingModel,
         imageModel: settings.selectedImageModel,
         imageGenerationEnabled: settings.imageGenerationEnabled,
       }),
     );
-    return conversation;
   };
 
-  const sendDraft = async (project: ListedProject, sheet: Sheet): Promise<boolean> => {
-    const draft = takeDraft(project.id, sheet.selectedConversationId);
-    let references: readonly RunReference[] = [];
-    try {
-      if (!(await allAttached())) {
-        draft.giveBack();
-        return false;
-      }
-      references = workspace().externalReferences;
-      workspace().clearExternalReferences();
-      const conversation = await send(project, sheet, draft.text.trim(), references);
-      draft.arrived();
-      if (conversation) moveInto(conversation);
-      return true;
-    } catch (error) {
-      draft.giveBack();
-      workspace().addExternalReferences(references);
-      throw error;
-    }
-  };
-
-  /** What is sent again must find the conversation in which its answer was lost. */
-  const openCloudSheet = async (project: ListedProject, sheet: Sheet, text: string) => {
-    if (threads.runTokenOf(conversationKey(project.id, sheet.selectedConversationId))) {
-      throw new Error('当前对话有未结束的云任务');
-    }
-    if (sheet.selectedConversationId !== null) return sheet;
-    const conversation = await createConversation(project, text);
-    moveInto(conversation);
-    return { ...sheet, selectedConversationId: conversation.id };
-  };
-
-  const submit = async (project: ListedProject, givenText?: string): Promise<boolean> => {
+  /** Answers where the message has arrived; nothing when it did not go out. */
+  const submit = async (sheet: Sheet, givenText?: string): Promise<Sheet | undefined> => {
     const askedAt = Date.now();
-    let sheet: Sheet = workspace();
-    const { conversationMode: mode } = sheet;
-    if (isDeletedExpert(mode, get().experts)) {
+    if (isDeletedExpert(sheet.conversationMode, get().experts)) {
       get().showNotice('专家已删除', '请重新选择专家后发送。');
-      return false;
+      return undefined;
     }
+    const isDraft = givenText === undefined;
+    const text = givenText ?? takeText(keyOf(sheet));
+    let place = sheet;
     try {
-      if (!(await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。'))) return false;
-      if (!projectCapabilities(project.id).messageQueue) {
-        const text = givenText ?? workspace().instruction.trim();
-        sheet = await openCloudSheet(project, sheet, text);
+      const isReady =
+        (await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。')) &&
+        (!isDraft || (await allAttached(keyOf(place))));
+      if (!isReady) {
+        if (isDraft) giveBack(keyOf(place));
+        return undefined;
       }
-      if (givenText === undefined) {
-        if (!(await sendDraft(project, sheet))) return false;
-      } else {
-        const conversation = await send(project, sheet, givenText, []);
-        if (conversation) moveInto(conversation);
+      const { messageQueue: isQueued } = projectCapabilities(sheet.project.id);
+      if (!isQueued && threads.runTokenOf(keyOf(place))) {
+        throw new Error('当前对话有未结束的云任务');
       }
-      await queue.refreshMessageQueue();
-      return true;
+      const references = isDraft ? takeReferences(keyOf(place)) : [];
+      const instruction = await expandLibraryMentions(text);
+      // What is sent again finds the conversation in which it did not arrive.
+      if (place.conversationId === null) place = await beginConversation(place, text);
+      await deliver(place, instruction, references);
     } catch (error) {
+      if (isDraft) giveBack(keyOf(place));
       get().showNotice(...noticeOf(error), askedAt);
-      return false;
+      return undefined;
     }
+    if (isDraft) noteArrival(keyOf(place));
+    // At once: after a crash the message would stand in the composer again.
+    void keepComposers();
+    // The host tells of the queue again; the message has arrived all the same.
+    await queue.refreshMessageQueue().catch(() => {});
+    return place;
   };
 
   return async function handleSubmit(
@@ -189,18 +172,24 @@ export function messageSending(
     givenText?: string,
   ): Promise<boolean> {
     event?.preventDefault();
-    const textNow = () => (givenText ?? workspace().instruction).trim();
+    const { selectedProject: project, referenceFiles } = get();
+    if (!project) return false;
+    const { selectedConversationId: conversationId, conversationMode } = workspace();
+    const projectPaths = referenceFiles.map(({ path }) => path);
+    let sheet: Sheet = { project, conversationId, conversationMode, projectPaths };
+    const textNow = () => (givenText ?? composerIn(workspace(), keyOf(sheet)).instruction).trim();
     const text = textNow();
-    const before = () => sending.get(currentKey() ?? '');
     // A quick author sends the second message before the first one has its conversation.
-    while (before()) if (givenText !== undefined || !(await before())) return false;
-    const project = get().selectedProject;
-    const key = currentKey();
-    if (!project || !key || !text || !textNow().startsWith(text)) return false;
-    const submission = submit(project, givenText?.trim());
-    sending.set(key, submission);
-    const isSent = await submission;
-    sending.delete(key);
-    return isSent;
+    for (let before = sending.get(keyOf(sheet)); before; before = sending.get(keyOf(sheet))) {
+      const arrival = givenText === undefined ? await before : undefined;
+      if (!arrival) return false;
+      sheet = { ...sheet, conversationId: arrival.conversationId };
+    }
+    if (!text || !textNow().startsWith(text)) return false;
+    const submission = submit(sheet, givenText?.trim());
+    sending.set(keyOf(sheet), submission);
+    const arrival = await submission;
+    for (const [key, other] of sending) if (other === submission) sending.delete(key);
+    return arrival !== undefined;
   };
 }

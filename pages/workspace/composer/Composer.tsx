@@ -8,7 +8,7 @@ import { laterPart } from '../../kit/laterPart';
 import { withShortcutHint } from '../../kit/shortcuts';
 import { Tooltip } from '../../kit/Tooltip';
 import { track } from '../../stores/analytics';
-import { expertSkillNames } from '../../stores/conversationModes';
+import { expertInForce, expertSkillNames } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
 import { isGuided } from '../../stores/guidePrompt';
 import { useHasOwnModel } from '../../stores/modelGatewayStore';
@@ -36,7 +36,7 @@ function useSkills() {
   const experts = useConversationStore((store) => store.experts);
   const mode = useWorkspaceStore(({ conversationMode }) => conversationMode);
   return useMemo(() => {
-    const allowed = expertSkillNames(mode, experts);
+    const allowed = expertSkillNames(expertInForce(mode, experts), experts);
     const usable = skills.filter((skill) => isSkillUsable(skill, allowed));
     return { usable, inDraft: draftSkills(skills, usable) };
   }, [skills, experts, mode]);

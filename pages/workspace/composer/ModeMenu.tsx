@@ -2,7 +2,12 @@ import { ChevronDown } from 'lucide-react';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuChoice, MenuItem, MenuSeparator } from '../../kit/Menu';
-import { buildExpertOptions, FREE_MODE, isLocalExpert } from '../../stores/conversationModes';
+import {
+  buildExpertOptions,
+  expertInForce,
+  FREE_MODE,
+  isLocalExpert,
+} from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -13,7 +18,8 @@ export function ModeMenu({ projectId }: { readonly projectId: string }) {
   const experts = useConversationStore((store) => store.experts);
   const pinned = useConversationStore(({ pinnedExpertIds }) => pinnedExpertIds);
   const openSkillsPage = useConversationStore((store) => store.openSkillsPage);
-  const mode = useWorkspaceStore(({ conversationMode }) => conversationMode);
+  const chosen = useWorkspaceStore(({ conversationMode }) => conversationMode);
+  const mode = expertInForce(chosen, experts);
   const setMode = useWorkspaceStore(({ setConversationMode }) => setConversationMode);
   const { localSkills } = projectCapabilities(projectId);
   const options = buildExpertOptions(experts).filter(

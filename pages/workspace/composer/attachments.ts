@@ -1,3 +1,4 @@
+import { conversationKey } from '../../../shared/conversationKey';
 import { baseName } from '../../../shared/paths';
 import type { RunReference } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
@@ -5,13 +6,23 @@ import { projectCapabilities } from '../../cloud/cloudIds';
 import { attaching } from '../../stores/attaching';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
-import { useWorkspaceStore } from '../../stores/workspaceStore';
+import { withReferences } from '../../stores/externalReferences';
+import { composerIn, useWorkspaceStore } from '../../stores/workspaceStore';
 
 const isImage = ({ type, name }: File) =>
   type.startsWith('image/') || /\.(?:gif|jpe?g|png|webp)$/i.test(name);
 
-const attach = (references: readonly RunReference[]) =>
-  useWorkspaceStore.getState().addExternalReferences(references);
+/** The conversation in sight; its author may have turned to another one by the time that a picture is read. */
+const placeIn = (projectId: string) =>
+  conversationKey(projectId, useWorkspaceStore.getState().selectedConversationId);
+
+function attach(key: string, references: readonly RunReference[]): void {
+  const workspace = useWorkspaceStore.getState();
+  const { externalReferences } = composerIn(workspace, key);
+  workspace.changeComposer(key, {
+    externalReferences: withReferences(externalReferences, references),
+  });
+}
 
 /** Pictures are kept by the project; of other files only the place is noted. */
 async function referenceOf(projectId: string, file: File): Promise<RunReference[]> {
@@ -21,11 +32,13 @@ async function referenceOf(projectId: string, file: File): Promise<RunReference[
 }
 
 /** Adds files that were dropped or pasted to the next message. */
-export const attachFiles = (projectId: string, files: readonly File[]): Promise<void> =>
-  attaching(attachAll(projectId, files));
+export function attachFiles(projectId: string, files: readonly File[]): Promise<void> {
+  const key = placeIn(projectId);
+  return attaching(key, attachAll(projectId, key, files));
+}
 
 /** Answers whether anything was added. */
-async function attachAll(projectId: string, files: readonly File[]): Promise<boolean> {
+async function attachAll(projectId: string, key: string, files: readonly File[]): Promise<boolean> {
   const { showNotice } = useConversationStore.getState();
   if (!projectCapabilities(projectId).attachLocalFiles) {
     showNotice('云项目附件', '暂不支持上传本机附件');
@@ -34,7 +47,7 @@ async function attachAll(projectId: string, files: readonly File[]): Promise<boo
   try {
     const references = await Promise.all(files.map((file) => referenceOf(projectId, file)));
     if (references.flat().length > 0) {
-      attach(references.flat());
+      attach(key, references.flat());
       return true;
     }
     showNotice(
@@ -49,8 +62,9 @@ async function attachAll(projectId: string, files: readonly File[]): Promise<boo
 
 /** Lets the author pick files in the system's own dialog. */
 export async function chooseAttachments(projectId: string): Promise<void> {
+  const key = placeIn(projectId);
   try {
-    attach(await bridge.chooseExternalFiles(projectId));
+    attach(key, await bridge.chooseExternalFiles(projectId));
     useWorkspaceStore.getState().incrementComposerFocusSignal();
   } catch (error) {
     useConversationStore

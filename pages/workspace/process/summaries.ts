@@ -1,3 +1,5 @@
+import { isAbsolutePath } from '../../../shared/paths';
+
 const LISTED_ITEMS = 3;
 const LONGEST_ITEM = 160;
 const LONGEST_TOOL_TEXT = 4000;
@@ -9,12 +11,11 @@ export function summarizeList(items: readonly string[]): string {
   return items.length > LISTED_ITEMS ? `${listed} 等 ${items.length} 项` : listed;
 }
 
-const isAbsolute = (path: string) => /^(?:[A-Za-z]:)?[\\/]/.test(path);
 const lastPart = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
 /** Where on the author's disk a file lies says nothing to the author. */
 export const summarizePaths = (paths: readonly string[]): string =>
-  summarizeList(paths.map((path) => (isAbsolute(path) ? lastPart(path) : path)));
+  summarizeList(paths.map((path) => (isAbsolutePath(path) ? lastPart(path) : path)));
 
 export const truncateToolText = (text: string): string =>
   text.length > LONGEST_TOOL_TEXT ? `${text.slice(0, LONGEST_TOOL_TEXT - 1)}…` : text;
