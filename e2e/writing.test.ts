@@ -57,9 +57,16 @@ test('a new work begins with a sentence', async () => {
     { text: '我来起个头。', tools: [patch('*** Add File: 正文/第1章.md\n+雾很大。')] },
     { text: '第一章起好了。', delayMs: 20 },
   ]);
-  await button('新建项目').first().click();
-  await page.getByRole('menuitem', { name: '新建空白项目' }).click();
+  const open = async () => {
+    await button('新建项目').first().click();
+    await page.getByRole('menuitem', { name: '新建空白项目' }).click();
+  };
+  await open();
   await page.getByRole('textbox').fill('写一个渡口的故事');
+  // Whoever looks up something in another work finds the words again.
+  await button('返回工作区').click();
+  await page.reload();
+  await open();
   await page.keyboard.press('Control+Enter');
   // Whoever goes on at once is still on the page that is about to close.
   await page.keyboard.insertText('灯要旧');

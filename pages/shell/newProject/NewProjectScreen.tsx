@@ -14,6 +14,7 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { WindowsAppMenu } from '../WindowsAppMenu';
 import { EmptyProjectForm } from './EmptyProjectForm';
 import { Examples } from './Examples';
+import { giveBackIdea, leaveIdea, takeIdea, useIdeaStore, writeIdea } from './ideaStore';
 import styles from './NewProjectScreen.module.css';
 import { PromptCard } from './PromptCard';
 import { projectNameFrom, projectTypePrompts } from './projectTypes';
@@ -49,11 +50,12 @@ function scrollByKeys(event: KeyboardEvent<HTMLElement>): void {
   page.scrollTo({ top, behavior: 'instant' });
 }
 
-/** Sends what stands in the composer. Whoever has typed on meanwhile finds those words there. */
-async function sendFirst(typedSince: string): Promise<void> {
-  const isSent = await useConversationStore.getState().handleSubmit();
-  const { instruction, setInstruction } = useWorkspaceStore.getState();
-  if (typedSince) setInstruction(isSent ? typedSince + instruction : instruction + typedSince);
+/** Sends the first message. Whoever has typed on meanwhile finds those words in the composer. */
+function sendFirst(text: string, typedSince: string): void {
+  const workspace = () => useWorkspaceStore.getState();
+  workspace().setInstruction(text);
+  void useConversationStore.getState().handleSubmit();
+  workspace().setInstruction(workspace().instruction + typedSince);
 }
 
 /** Where a new work begins: with a sentence about it, or with an empty folder. */
@@ -61,17 +63,14 @@ export function NewProjectScreen() {
   const close = () => useSettingsStore.getState().setCreationPageOpen(false);
   const [scene, setScene] = useState<ProjectScene>('novel');
   const [location, setLocation] = useState(readLocation);
-  const [prompt, setPrompt] = useState('');
-  const latestPrompt = useRef('');
-  latestPrompt.current = prompt;
+  const idea = useIdeaStore(({ text }) => text);
   const [example, setExample] = useState('');
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
   const isCreating = useRef(false);
 
-  /** Creates the project and then does what is to follow; the page stays when that fails. */
-  const create = async (name: string, onCreated: () => void) => {
-    if (!name || isCreating.current) return;
+  /** Answers whether there is a new project now; the page stays when there is none. */
+  const create = async (name: string): Promise<boolean> => {
     isCreating.current = true;
     setIsBusy(true);
     setError('');
@@ -80,9 +79,10 @@ export function NewProjectScreen() {
       await useConversationStore.getState().createProject({ name, scene, location, description });
       // Whoever has begun a work writes on in its first conversation.
       useWorkspaceStore.getState().incrementComposerFocusSignal();
-      onCreated();
+      return true;
     } catch (failure) {
       setError(errorText(failure, '创建项目失败'));
+      return false;
     } finally {
       isCreating.current = false;
       setIsBusy(false);
@@ -91,21 +91,24 @@ export function NewProjectScreen() {
 
   /** An example takes the place of the one before it, and never that of the author's own words. */
   const chooseExample = (next: string) => {
-    const isLast = example !== '' && prompt.endsWith(example);
-    const own = (isLast ? prompt.slice(0, -example.length) : prompt).trimEnd();
-    setPrompt(own ? `${own}\n${next}` : next);
+    const isLast = example !== '' && idea.endsWith(example);
+    const own = (isLast ? idea.slice(0, -example.length) : idea).trimEnd();
+    writeIdea(own ? `${own}\n${next}` : next);
     setExample(next);
   };
 
-  const start = () => {
-    const text = prompt.trim();
-    void create(projectNameFrom(text), () => {
-      // In this order a sign-in that is refused finds the text in the composer.
-      useWorkspaceStore.getState().setInstruction(text);
-      const typedSince = latestPrompt.current.slice(prompt.length);
-      close();
-      void sendFirst(typedSince);
-    });
+  const start = async () => {
+    if (isCreating.current || idea.trim() === '') return;
+    const text = takeIdea();
+    if (!(await create(projectNameFrom(text)))) {
+      giveBackIdea();
+      return;
+    }
+    sendFirst(text, leaveIdea());
+    close();
+  };
+  const createEmpty = async (name: string) => {
+    if (name && !isCreating.current && (await create(name))) close();
   };
 
   return (
@@ -141,8 +144,8 @@ export function NewProjectScreen() {
             <Segmented label="作品类型" value={scene} onChange={setScene} options={kinds} />
           </div>
           <PromptCard
-            text={prompt}
-            onChange={setPrompt}
+            text={idea}
+            onChange={writeIdea}
             placeholder={projectTypePrompts[scene].placeholder}
             hint={
               location === 'cloud'
@@ -150,7 +153,7 @@ export function NewProjectScreen() {
                 : '项目保存在当前电脑。'
             }
             isBusy={isBusy}
-            onSubmit={start}
+            onSubmit={() => void start()}
           />
           {error && (
             <p className="form-error" role="alert">
@@ -159,7 +162,7 @@ export function NewProjectScreen() {
           )}
           <p className={styles.cost}>发送后创建项目并开始 AI 创作，将按所选模型消耗算力。</p>
           <Examples scene={scene} onChoose={chooseExample} />
-          <EmptyProjectForm isBusy={isBusy} onCreate={(name) => void create(name, close)} />
+          <EmptyProjectForm isBusy={isBusy} onCreate={(name) => void createEmpty(name)} />
         </div>
       </main>
     </div>

@@ -43,7 +43,6 @@ export function PromptCard({
         className={`composer-field ${styles.prompt}`}
         aria-label="作品想法"
         value={text}
-        maxLength={2000}
         placeholder={placeholder}
         // biome-ignore lint/a11y/noAutofocus: the one thing to do on this page.
         autoFocus
@@ -77,8 +76,10 @@ const pick = (label: string) => (
 
 function ExpertMenu() {
   const experts = useConversationStore((store) => store.experts);
-  const mode = useWorkspaceStore((workspace) => workspace.conversationMode);
-  const setMode = useWorkspaceStore((workspace) => workspace.setConversationMode);
+  // With this one the new work begins; the conversation behind this page keeps its own.
+  const mode = useWorkspaceStore((workspace) => workspace.lastConversationMode);
+  const setMode = (lastConversationMode: string) =>
+    useWorkspaceStore.setState({ lastConversationMode });
   const options = useMemo(() => buildExpertOptions(experts), [experts]);
   const chosen = options.find(({ value }) => value === mode);
   return (

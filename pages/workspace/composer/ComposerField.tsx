@@ -192,8 +192,14 @@ export function ComposerField({
   useEffect(() => {
     if (focusSignal === followedSignal) return;
     followedSignal = focusSignal;
-    // The menu or dialog that called for it first gives the focus back to where it was.
-    requestAnimationFrame(() => placeCaret(useWorkspaceStore.getState().instruction.length));
+    const follow = () => placeCaret(useWorkspaceStore.getState().instruction.length);
+    // The page that called for it is gone: letters that come before the next frame would be lost.
+    const isFree = document.activeElement === document.body;
+    if (isFree) follow();
+    // A menu or dialog that called for it first gives the focus back to where it was.
+    requestAnimationFrame(() => {
+      if (!isFree || document.activeElement !== element.current) follow();
+    });
   }, [focusSignal, placeCaret]);
 
   const takeBackSign = (start: number) => {
