@@ -7,12 +7,16 @@ export interface FencedBlock {
   readonly to: number;
 }
 
-const FENCED = /```([^`\n]*)\n([\s\S]*?)```/g;
+/**
+ * Models forget the closing fence. Then the next block's own fence ends a block, or in the last one the
+ * JSON that it holds.
+ */
+const FENCED = /```([^`\n]*)\n(?:([\s\S]*?)(?:```(?![a-z])|(?=```[a-z]))|([\s\S]*\}|[\s\S]*))/gi;
 
 export const fencedBlocks = (reply: string): FencedBlock[] =>
-  [...reply.matchAll(FENCED)].map(({ index, 0: whole, 1: info = '', 2: body = '' }) => ({
+  [...reply.matchAll(FENCED)].map(({ index, 0: whole, 1: info = '', 2: body, 3: open = '' }) => ({
     info: info.trim().toLowerCase(),
-    body,
+    body: body ?? open,
     from: index,
     to: index + whole.length,
   }));

@@ -3,6 +3,7 @@ import type { GoalRecord } from './goalRecord';
 import {
   type GoalRoundBlock,
   judgeGoalRound,
+  keepGoalRoundBlock,
   takeGoalRoundBlock,
   type VerifierOutcome,
 } from './goalRound';
@@ -20,6 +21,36 @@ test.each([
   ],
 ])('the end of the round %j', (reply, content, action) => {
   expect(takeGoalRoundBlock(reply)).toMatchObject({ content, block: { action } });
+});
+
+test.each([
+  ['without its last fence', '```inkloom-goal-round\n{"action":"confirm","reason":"生还是死？"}\n'],
+  [
+    'behind a block without one',
+    '```md\n诗\n```inkloom-goal-round\n{"action":"confirm","reason":"生还是死？"}\n```',
+    '```md\n诗',
+  ],
+  ['as mere JSON', '```json\n{ "action": "confirm", "reason": "生还是死？" }\n```'],
+  ['without any fence', 'inkloom-goal-round\n{"action":"confirm","reason":"生还是死？"}'],
+  [
+    'with quotation marks in it',
+    fenced('inkloom-goal-round', '{"action":"confirm","reason":"让她"生"\n还是"死"？"}'),
+    '',
+    '让她"生"\n还是"死"？',
+  ],
+])('a question stops the round %s', (_how, block, rest = '', reason = '生还是死？') => {
+  expect(takeGoalRoundBlock(`写好了。\n\n${block}`)).toEqual({
+    block: { action: 'confirm', reason },
+    content: `写好了。\n\n${rest}`.trimEnd(),
+  });
+});
+
+test('a reply that goes on from another one ends its round as that did', () => {
+  const spec = fenced('inkloom-goal-round', '{"action":"spec"}');
+  const advance = fenced('inkloom-goal-round', '{"action":"advance"}');
+  expect(keepGoalRoundBlock('查过了。', `好。\n${spec}\n`)).toBe(`查过了。\n\n${spec}`);
+  expect(keepGoalRoundBlock(advance, spec)).toBe(advance);
+  expect(keepGoalRoundBlock('查过了。', '好。')).toBe('查过了。');
 });
 
 test('only the first mark of a round is taken out', () => {
@@ -49,6 +80,7 @@ const goal = {
 interface Round {
   readonly goal?: Partial<GoalRecord>;
   readonly action?: GoalRoundBlock['action'];
+  readonly reason?: string;
   readonly verifier?: Partial<VerifierOutcome>;
   readonly fingerprint?: string;
 }
@@ -67,6 +99,21 @@ test.each<[string, Round, object]>([
       reason: '本轮产出需要用户拍板。',
       goal: { completion_pending: false, idle_rounds: 2 },
     },
+  ],
+  [
+    'asking, though the script has something to say',
+    { action: 'confirm', reason: '生还是死？', verifier: { reason: '13 章' } },
+    { kind: 'awaiting_confirmation', reason: '生还是死？', goal: { idle_rounds: 2 } },
+  ],
+  [
+    'asking, though the script takes the work for done',
+    { action: 'confirm', reason: '生还是死？', verifier: { done: true, reason: '13 章' } },
+    { reason: '生还是死？', goal: { completion_pending: true } },
+  ],
+  [
+    'asking, though the script fails',
+    { action: 'confirm', verifier: { failed: true } },
+    { kind: 'awaiting_confirmation' },
   ],
   [
     'answering, though the script fails',
@@ -111,7 +158,7 @@ test.each<[string, Round, object]>([
 ])('a round %s', (_what, round, expected) => {
   const verdict = judgeGoalRound({
     goal: { ...goal, ...round.goal },
-    block: { action: round.action ?? 'advance', reason: '' },
+    block: { action: round.action ?? 'advance', reason: round.reason ?? '' },
     verifier: { ...clean, ...round.verifier },
     artifactFingerprint: round.fingerprint ?? 'a',
     tokensUsed: 0,

@@ -1,6 +1,6 @@
-import { isRecord, parseJson } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
 import { compactFailureText } from '../../../shared/runFailure';
-import { fencedBlocks, withoutBlocks } from '../fencedBlocks';
+import { type FencedBlock, fencedBlocks, withoutBlocks } from '../fencedBlocks';
 import type { GoalMetrics, GoalRecord } from './goalRecord';
 
 const ACTIONS = ['ask', 'spec', 'advance', 'respond', 'pause', 'confirm'] as const;
@@ -14,14 +14,41 @@ export interface GoalRoundBlock {
 export const GOAL_ROUND_INFO = 'inkloom-goal-round';
 const INVALID: GoalRoundBlock = { action: 'none', reason: '' };
 
-function parseBlock(body: string): GoalRoundBlock {
+/** Quotation marks and line breaks within the reason make no JSON, and mean what they say. */
+const LOOSE = /"action"\s*:\s*"([^"]*)"(?:\s*,\s*"reason"\s*:\s*"([\s\S]*)")?/;
+
+function readFields(body: string): JsonRecord {
   const value = parseJson(body);
-  if (!isRecord(value)) return INVALID;
-  const named = String(value.action).trim().toLowerCase();
-  const action = ACTIONS.find((known) => known === named);
-  return action
-    ? { action, reason: typeof value.reason === 'string' ? value.reason : '' }
-    : INVALID;
+  if (isRecord(value)) return value;
+  const [, action, reason] = LOOSE.exec(body) ?? [];
+  return { action, reason };
+}
+
+function parseBlock(body: string): GoalRoundBlock {
+  const { action: named, reason } = readFields(body);
+  const action = ACTIONS.find((known) => known === String(named).trim().toLowerCase());
+  return action ? { action, reason: typeof reason === 'string' ? reason : '' } : INVALID;
+}
+
+/** The same at the end of a reply, where the agent has called it JSON or forgotten its fences. */
+const UNNAMED = new RegExp(
+  `(?:\`{3}[^\`\\n]*\\n|${GOAL_ROUND_INFO})?\\s*(\\{\\s*"action"\\s*:\\s*"(?:${ACTIONS.join('|')})"[^{}]*\\})[\\s\`]*$`,
+);
+
+function findRoundBlock(reply: string): FencedBlock | undefined {
+  const named = fencedBlocks(reply).find(({ info }) => info.includes(GOAL_ROUND_INFO));
+  if (named) return named;
+  const found = UNNAMED.exec(reply);
+  return found
+    ? { info: '', body: found[1] ?? '', from: found.index, to: reply.length }
+    : undefined;
+}
+
+/** A reply that goes on from an earlier one ends its round as that did, unless it says otherwise. */
+export function keepGoalRoundBlock(reply: string, earlier: string): string {
+  const block = findRoundBlock(earlier);
+  if (!block || findRoundBlock(reply)) return reply;
+  return `${reply}\n\n${earlier.slice(block.from, block.to)}`;
 }
 
 /** The block that ends a round, and the reply without it. */
@@ -29,7 +56,7 @@ export function takeGoalRoundBlock(reply: string): {
   readonly block: GoalRoundBlock;
   readonly content: string;
 } {
-  const found = fencedBlocks(reply).find(({ info }) => info.includes(GOAL_ROUND_INFO));
+  const found = findRoundBlock(reply);
   if (!found) return { block: INVALID, content: reply };
   return { block: parseBlock(found.body), content: withoutBlocks(reply, [found]) };
 }
@@ -112,12 +139,15 @@ export function judgeGoalRound({
     reason,
   });
 
+  const isAsking = block.action === 'confirm';
+  // The agent's question stands nowhere else, and the script always has something to say.
+  const told = (isAsking && block.reason) || verifier.reason;
   if (ranCleanly && verifier.done) {
-    const reason = verifier.reason || '验收脚本判定完成，等你确认。';
+    const reason = told || '验收脚本判定完成，等你确认。';
     return waits(reason, { completion_pending: true, idle_rounds: 0 });
   }
-  if (ranCleanly && (block.action === 'confirm' || verifier.stop)) {
-    return waits(verifier.reason || block.reason || '本轮产出需要用户拍板。');
+  if (isAsking || (ranCleanly && verifier.stop)) {
+    return waits(told || block.reason || '本轮产出需要用户拍板。');
   }
   if (block.action === 'respond') {
     return waits(block.reason || '本轮在回答你的问题，已停下等你下一步。', { idle_rounds: 0 });

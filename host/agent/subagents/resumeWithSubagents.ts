@@ -4,6 +4,7 @@ import { collectSkills } from '../../skills/skillSources';
 import { planBackgroundBranchTasks } from '../branches/branchTask';
 import { appendBackgroundBranchSummary } from '../branches/branchTexts';
 import { type BackgroundBranchResult, runBackgroundBranchTasks } from '../branches/runBranches';
+import { keepGoalRoundBlock } from '../goals/goalRound';
 import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
 
@@ -90,7 +91,7 @@ export async function resumeWithSubagents(
       inputSummary: `resumeDepth=${count + 1}`,
       outputSummary: '已将宿主托管子 Agent 结果回灌给主 Codex Agent，继续生成最终回复。',
     });
-    turn = await takeTurn(
+    const next = await takeTurn(
       buildHostManagedSubagentResumePrompt({
         originalInstruction: run.input.instruction,
         mainContent: visibleContent,
@@ -98,6 +99,8 @@ export async function resumeWithSubagents(
         resumeIndex: count + 1,
       }),
     );
+    // Asked for no more blocks, the agent leaves out what its round was to the goal.
+    turn = { ...next, content: keepGoalRoundBlock(next.content, visibleContent) };
   }
   return turn;
 }
