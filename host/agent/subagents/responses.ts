@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/jsonValues';
 import { readJsonFile } from '../../disk/jsonFiles';
+import type { BackgroundBranchTask } from '../branches/branchTask';
 import { collapsedSummary } from '../branches/branchTexts';
 import type { BackgroundBranchResult } from '../branches/runBranches';
 import type { SubagentLedgerEntry } from './ledger';
@@ -18,8 +19,27 @@ export const pendingResponse = (
   message = STILL_RUNNING,
 ) => ({ status: 'pending', requestId, ...(resultPath && { resultPath }), message });
 
+/** A new job under an old key would otherwise pass for done. */
+const NOT_REPEATED =
+  '这是同一 idempotencyKey 先前的结果，没有重新执行。如果这是新的任务，请换一个 idempotencyKey 再派发。';
+
+const told = (...sentences: readonly string[]) => {
+  const message = sentences.filter(Boolean).join('');
+  return message ? { message } : {};
+};
+
+/** Jobs that nobody names would pass for done beside the others. */
+const undoneText = (undone: readonly BackgroundBranchTask[]) =>
+  undone.length > 0
+    ? `以下任务没有完成，需要的话请再派发：${undone.map(({ title }) => title).join('、')}。`
+    : '';
+
 /** What the waiting tool hands the agent when the jobs have ended. */
-export function resultResponse(requestId: string, results: readonly BackgroundBranchResult[]) {
+export function resultResponse(
+  requestId: string,
+  results: readonly BackgroundBranchResult[],
+  undone: readonly BackgroundBranchTask[],
+) {
   const described = results.map(({ task, content, resultPath, runId }) => ({
     title: task.title,
     purpose: task.purpose,
@@ -29,10 +49,10 @@ export function resultResponse(requestId: string, results: readonly BackgroundBr
     runId,
   }));
   const [only] = described;
-  if (described.length === 1) return { status: 'ok', requestId, ...only };
+  const head = { status: 'ok', requestId, ...told(undoneText(undone)) };
+  if (described.length === 1) return { ...head, ...only };
   return {
-    status: 'ok',
-    requestId,
+    ...head,
     mode: 'batch',
     count: described.length,
     summary: results
@@ -45,7 +65,11 @@ export function resultResponse(requestId: string, results: readonly BackgroundBr
 const textIn = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The same for jobs that were done before; what is no longer there is still to come. */
-export async function storedResponse(requestId: string, entries: readonly SubagentLedgerEntry[]) {
+export async function storedResponse(
+  requestId: string,
+  entries: readonly SubagentLedgerEntry[],
+  undone: readonly BackgroundBranchTask[],
+) {
   const stored = await Promise.all(
     entries.map(async ({ title, purpose, resultPath = '', runId }) => {
       const result = await readJsonFile(resultPath);
@@ -57,7 +81,8 @@ export async function storedResponse(requestId: string, entries: readonly Subage
   const results = stored.flat().map((result, index) => ({ index, ...result }));
   const [only] = results;
   if (!only) return pendingResponse(requestId);
+  const head = { status: 'ok', requestId, ...told(NOT_REPEATED, undoneText(undone)) };
   return results.length === 1
-    ? { status: 'ok', requestId, ...only }
-    : { status: 'ok', requestId, mode: 'batch', count: results.length, results };
+    ? { ...head, ...only }
+    : { ...head, mode: 'batch', count: results.length, results };
 }

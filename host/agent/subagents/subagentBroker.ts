@@ -19,10 +19,19 @@ const MOST_AT_ONCE = 2;
 const OUT_OF_CREDITS = 'insufficient_credits';
 const KNOWN_JOB = '该幂等键对应的子 Agent 已在执行或已提交，禁止重复派发。';
 
-function tasksOf(request: JsonRecord): BackgroundBranchTask[] {
+interface AskedTasks {
+  readonly tasks: readonly BackgroundBranchTask[];
+  /** Those beyond what one request may hold. */
+  readonly leftOut: readonly BackgroundBranchTask[];
+}
+
+function tasksOf(request: JsonRecord): AskedTasks {
   const listed = listOf(request.tasks);
   const asked = listed.length > 0 ? listed : [request];
-  return coerceTasks(asked.slice(0, MOST_TASKS), { resumeParent: true });
+  return {
+    tasks: coerceTasks(asked.slice(0, MOST_TASKS), { resumeParent: true }),
+    leftOut: coerceTasks(asked.slice(MOST_TASKS)),
+  };
 }
 
 function announcement(tasks: readonly BackgroundBranchTask[], requestId: string) {
@@ -52,14 +61,19 @@ export function startHostManagedSubagentToolBroker(
   const ending = new AbortController();
   let isOutOfCredits = false;
 
-  async function carryOut(requestId: string, tasks: readonly BackgroundBranchTask[]) {
+  async function carryOut(requestId: string, { tasks, leftOut }: AskedTasks): Promise<object> {
     const ledger = await readLedger(run);
     const known = tasks
       .flatMap((task) => ledger[taskKey(task)] ?? [])
       .filter(({ status }) => status !== 'failed');
+    const without = (done: readonly string[]) => [
+      ...tasks.filter((task) => !done.includes(taskKey(task))),
+      ...leftOut,
+    ];
     if (known.length > 0) {
+      const done = known.map(({ key }) => key);
       return known.every(({ status }) => status === 'completed')
-        ? storedResponse(requestId, known)
+        ? storedResponse(requestId, known, without(done))
         : pendingResponse(requestId, known[0]?.resultPath, KNOWN_JOB);
     }
     const begun = begunEntries(tasks, requestId);
@@ -78,15 +92,18 @@ export function startHostManagedSubagentToolBroker(
       },
     });
     await writeLedger(run, { ...ledger, ...endedEntries(begun, results) });
-    if (results.length > 0) return resultResponse(requestId, results);
+    if (results.length > 0) {
+      const done = results.map(({ task }) => taskKey(task));
+      return resultResponse(requestId, results, without(done));
+    }
     return errorResponse(requestId, isOutOfCredits ? OUT_OF_CREDITS : undefined);
   }
 
   async function answer(requestId: string, request: JsonRecord): Promise<object> {
     if (isOutOfCredits) return errorResponse(requestId, OUT_OF_CREDITS);
-    const tasks = tasksOf(request);
-    if (tasks.length === 0) return errorResponse(requestId, 'invalid_subagent_request');
-    return carryOut(requestId, tasks);
+    const asked = tasksOf(request);
+    if (asked.tasks.length === 0) return errorResponse(requestId, 'invalid_subagent_request');
+    return carryOut(requestId, asked);
   }
 
   async function handle(name: string): Promise<void> {
