@@ -11,14 +11,19 @@ const INTERRUPTED = '（这个任务中途断开过。先看看作品里已经�
 /** What takes the place of the author's words when the next round of a goal begins. */
 export const NEXT_ROUND = '继续推进当前目标，直接动手，不要提问。';
 
-/** Everything that the model is told before it begins with a run. */
+/**
+ * Everything that the model is told before it begins with a run. What its service has refused once it
+ * refuses in every later briefing too: that stands in a run without an answer.
+ */
 export function briefing(
   { revision, runs }: CloudWork,
   conversation: CloudConversation,
   { run, resumedAfter }: StoredRun,
+  { isAnsweredOnly = false } = {},
 ): JsonRecord[] {
   const earlier = runs
     .filter((other) => other.run !== run && other.conversationId === conversation.id)
+    .filter((other) => !isAnsweredOnly || other.run.status === 'succeeded')
     .flatMap((other) => [
       { role: 'user', content: other.run.prompt },
       { role: 'assistant', content: replyOf(other) },

@@ -95,10 +95,17 @@ export function createRunner(
     };
     const { files: filesBefore } = work.revision;
     let roundBegan = work.revision;
-    const messages = briefing(work, conversation, stored);
+    let messages = briefing(work, conversation, stored);
+    const thinkOn = () => readThought(think(messages, signal), speak());
+    const thinkAgain = (error: unknown) => {
+      const fewer = briefing(work, conversation, stored, { isAnsweredOnly: true });
+      if (events.length > 0 || fewer.length === messages.length) throw error;
+      messages = fewer;
+      return thinkOn();
+    };
     try {
       for (let round = 0; round < MAX_ROUNDS; round += 1) {
-        const thought = await readThought(think(messages, signal), speak());
+        const thought = await thinkOn().catch(thinkAgain);
         const { text, calls } = thought;
         signal.throwIfAborted();
         usage.tokens += countTokens(JSON.stringify(messages)) + countTokens(text);

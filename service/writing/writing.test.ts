@@ -148,6 +148,27 @@ test('a language model reads what it needs, and is told what became of each step
   ]);
 });
 
+test('words that a model’s service refuses stop their own message, and none after it', async () => {
+  const url = await listen(async (request, response) => {
+    const asked = await new Response(Readable.toWeb(request) as ReadableStream).text();
+    response.statusCode = asked.includes('血祭') ? 400 : 200;
+    const message = { content: asked.includes('写开头') ? '记得。' : '好。' };
+    response.setHeader('Content-Type', 'application/json');
+    response.end(JSON.stringify({ choices: [{ message, finish_reason: 'stop' }] }));
+  });
+  await startService({ model: { url, key: '', name: '写手', seesImages: false } });
+  const work = await openWork(await signIn());
+  for (const [prompt, status] of [
+    ['写开头', 'succeeded'],
+    ['写血祭', 'failed'],
+    ['写渡口', 'succeeded'],
+  ] as const) {
+    await work.send(prompt);
+    expect(await work.ended()).toMatchObject({ prompt, status });
+  }
+  expect(await work.ended()).toMatchObject({ final_answer: '记得。' });
+});
+
 test('a text shows while it is written, and what stood there at its end is where the next goes on', async () => {
   const asked: { readonly content: string }[][] = [];
   const url = await listen(async (request, response) => {

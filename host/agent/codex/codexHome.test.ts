@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { appendFile, chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -9,6 +9,7 @@ import { modelCatalogue } from './codexConfig';
 import {
   codexHome,
   deleteThreads,
+  holdThread,
   isThreadLost,
   nodeShim,
   readSavedThread,
@@ -53,6 +54,23 @@ test('a thread is gone on with only when its session was written and its version
   expect(await readSavedThread(folder)).toBe('t1');
   await writeFile(join(folder, 'thread.json'), '{"version":"0.154.0","threadId":"t1"}');
   expect(await readSavedThread(folder)).toBeUndefined();
+});
+
+test('a thread can be made again what it was before a turn', async () => {
+  const home = join(folder, 'held');
+  const session = join(home, 'sessions', 'rollout-t1.jsonl');
+  await mkdir(join(home, 'sessions'), { recursive: true });
+  const beforeFirst = await holdThread(home);
+  await writeFile(session, '雾\n');
+  await saveThread(home, 't1');
+  const { threadId, putBack } = await holdThread(home);
+  await appendFile(session, '血祭\n');
+  await saveThread(home, 't2');
+  await putBack();
+  expect([threadId, await readSavedThread(home)]).toEqual(['t1', 't1']);
+  expect(await readFile(session, 'utf8')).toBe('雾\n');
+  await beforeFirst.putBack();
+  expect(await readSavedThread(home)).toBeUndefined();
 });
 
 test('the node command passes its arguments on, wherever the program lies', async () => {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
@@ -41,16 +41,41 @@ const threadFile = (home: string) => join(home, 'thread.json');
 export const saveThread = (home: string, threadId: string): Promise<void> =>
   writeJsonFileAtomically(threadFile(home), { version: CODEX_VERSION, threadId });
 
+interface SavedThread {
+  readonly threadId: string;
+  /** All that the model is told of it, line after line. */
+  readonly session: string;
+}
+
 /**
  * The thread that the next turn of the conversation can go on with. A turn that was stopped early
  * has told its thread's id but not yet written its session, and such a thread is lost.
  */
-export async function readSavedThread(home: string): Promise<string | undefined> {
+async function findSavedThread(home: string): Promise<SavedThread | undefined> {
   const saved = await readJsonFile(threadFile(home));
   const threadId = isRecord(saved) && saved.version === CODEX_VERSION && textOf(saved.threadId);
   if (!threadId) return undefined;
-  const files = await readdir(join(home, 'sessions'), { recursive: true }).catch(() => []);
-  return files.some((file) => file.endsWith(`-${threadId}.jsonl`)) ? threadId : undefined;
+  const sessions = join(home, 'sessions');
+  const files = await readdir(sessions, { recursive: true }).catch(() => []);
+  const file = files.find((name) => name.endsWith(`-${threadId}.jsonl`));
+  return file === undefined ? undefined : { threadId, session: join(sessions, file) };
+}
+
+export const readSavedThread = async (home: string): Promise<string | undefined> =>
+  (await findSavedThread(home))?.threadId;
+
+/** The thread as it is now, and how to make it so again: without what a turn has added in vain. */
+export async function holdThread(home: string) {
+  const thread = await findSavedThread(home);
+  const size = thread && (await stat(thread.session)).size;
+  return {
+    threadId: thread?.threadId,
+    putBack: async (): Promise<void> => {
+      if (!thread) return rm(threadFile(home), { force: true });
+      await truncate(thread.session, size);
+      await saveThread(home, thread.threadId);
+    },
+  };
 }
 
 /** How services refuse a request for what is in it. Every request holds the whole thread. */

@@ -34,6 +34,20 @@ export const messagesSinceGoodReply = (
     messages.findLastIndex(({ role, failure }) => role === 'assistant' && !failure) + 1,
   );
 
+/** How much of a conversation the agent is told. A service may refuse what was said in it earlier. */
+export type Recollection = 'everything' | 'what was answered' | 'nothing';
+
+/** Refused words stand in a run that failed: in its message, or in the reply as far as it came. */
+export function recollect(
+  messages: readonly ConversationMessage[],
+  recollection: Recollection,
+): readonly ConversationMessage[] {
+  if (recollection === 'everything') return messages;
+  if (recollection === 'nothing') return [];
+  const failed = new Set(messages.flatMap(({ failure }) => failure?.runId ?? []));
+  return messages.filter(({ runId = '' }) => !failed.has(runId));
+}
+
 /** The newest messages of a conversation that fit the budget, for an agent that does not know them. */
 export function conversationHistoryBlock(
   messages: readonly ConversationMessage[],

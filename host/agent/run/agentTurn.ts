@@ -21,14 +21,9 @@ import { imagePathsFromReferences } from '../../workspace/images';
 import { throwIfCancelled } from '../activeRuns';
 import { codexBinaryPath } from '../codex/binaryPath';
 import type { ModelConfig } from '../codex/codexConfig';
-import {
-  CODEX_VERSION,
-  codexHome,
-  isThreadLost,
-  readSavedThread,
-  saveThread,
-} from '../codex/codexHome';
+import { CODEX_VERSION, codexHome, holdThread, isThreadLost, saveThread } from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
+import type { Recollection } from '../prompts/history';
 import { toolServer } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';
@@ -101,20 +96,19 @@ interface OpenTurn {
   readonly signal: AbortSignal;
 }
 
-/** Starts the agent program on a thread, or on a new one, and answers what it said last. */
+interface Question {
+  readonly prompt: string;
+  /** The thread that the agent goes on with; else it begins a new one. */
+  readonly threadId?: string;
+}
+
+/** Starts the agent program, and answers what it said last. */
 async function askAgent(
   run: AgentRun,
   input: AgentRunInput,
-  { home, appConfig, goalDirective, tools, model, signal }: OpenTurn,
-  threadId?: string,
+  { home, tools, model, signal }: OpenTurn,
+  { prompt, threadId }: Question,
 ): Promise<string> {
-  const prompt = await writeTurnPrompt(run, input, {
-    appConfig,
-    tools: tools.names,
-    parentRunToken: tools.parentRunToken,
-    isResumed: threadId !== undefined,
-    goalDirective,
-  });
   // Later turns of a run have instructions of the host's; the record keeps the author's.
   if (!run.events.some(({ type }) => type === 'generate')) {
     const record = { input, prompt, harness: 'codex', version: CODEX_VERSION };
@@ -154,6 +148,52 @@ async function askAgent(
   return content;
 }
 
+/** What the agent may still know of the conversation when its service refuses to hear all of it. */
+const MEMORIES: readonly { readonly isResumed: boolean; readonly recollection: Recollection }[] = [
+  { isResumed: true, recollection: 'everything' },
+  { isResumed: true, recollection: 'what was answered' },
+  { isResumed: false, recollection: 'everything' },
+  { isResumed: false, recollection: 'what was answered' },
+  { isResumed: false, recollection: 'nothing' },
+];
+
+/**
+ * Asks the agent with as much of the conversation as its service takes. Whatever was refused leaves the
+ * thread as it was, since it would be refused with every later message too.
+ */
+async function askWithMemory(run: AgentRun, input: AgentRunInput, turn: OpenTurn): Promise<string> {
+  const { home, appConfig, goalDirective, tools } = turn;
+  const { threadId, putBack } = await holdThread(home);
+  const refused = new Set<string>();
+  let refusal: unknown;
+  for (const { isResumed, recollection } of MEMORIES) {
+    if (isResumed && !threadId) continue;
+    const prompt = await writeTurnPrompt(run, input, {
+      appConfig,
+      tools: tools.names,
+      parentRunToken: tools.parentRunToken,
+      isResumed,
+      recollection,
+      goalDirective,
+    });
+    const question = { prompt, ...(isResumed && { threadId }) };
+    const words = JSON.stringify(question);
+    if (refused.has(words)) continue;
+    refused.add(words);
+    const { length: begin } = run.events;
+    try {
+      return await askAgent(run, input, turn, question);
+    } catch (error) {
+      // What the agent has done in this turn it would do again.
+      const hasWorked = run.events.slice(begin).some(({ type }) => type === 'model-trace');
+      if (hasWorked || !isThreadLost(error)) throw error;
+      await putBack();
+      refusal = error;
+    }
+  }
+  throw refusal;
+}
+
 /** Lets the agent work on the run once, from a prompt to its answer. */
 export async function runCodex(
   run: AgentRun,
@@ -182,14 +222,7 @@ export async function runCodex(
     closings.push(model.close);
 
     const turn = { home, appConfig, goalDirective, tools, model, signal };
-    const threadId = await readSavedThread(home);
-    const { length: begin } = run.events;
-    const content = await askAgent(run, input, turn, threadId).catch((error) => {
-      // What the agent has done in this turn it would do again.
-      const hasWorked = run.events.slice(begin).some(({ type }) => type === 'model-trace');
-      if (!threadId || hasWorked || !isThreadLost(error)) throw error;
-      return askAgent(run, input, turn);
-    });
+    const content = await askWithMemory(run, input, turn);
     await writeFile(join(runDir(run.project, run.id), 'response.md'), content);
     await run.record({ type: 'generate', summary: `Codex 返回 ${content.length} 字符。` });
     return {

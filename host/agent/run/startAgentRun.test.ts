@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -200,6 +200,47 @@ describe('a run that ends well', () => {
       throw new Error("This model's maximum context length is 65536 tokens.");
     };
     await expect(start('写完')).rejects.toThrow('maximum context length');
+  });
+
+  describe('after a message that the service refused', () => {
+    let refuses: (words: string) => boolean;
+    beforeEach(() => {
+      refuses = (words) => words.includes('血祭');
+      // As the agent program does, it sends all of its thread with each message.
+      work = async ({ home, threadId = randomUUID(), prompt: [text], onEvent }) => {
+        const session = join(home, 'sessions', `rollout-${threadId}.jsonl`);
+        await mkdir(dirname(session), { recursive: true });
+        await appendFile(session, text?.type === 'text' ? `${text.text}\n` : '');
+        await onEvent({ type: 'thread.started', thread_id: threadId });
+        const words = await readFile(session, 'utf8');
+        if (refuses(words)) throw new Error('unexpected status 400 Bad Request: data_inspection');
+        return `${threadId} ${words.includes('雾渡的开头')}`;
+      };
+    });
+
+    test('the next one is answered, by an agent that knows what was said before', async () => {
+      const { content: before } = await start('写雾渡的开头');
+      await expect(start('写一段魔教血祭的场面')).rejects.toThrow('400');
+      expect((await start('写渡口')).content).toBe(before);
+      expect((await start('再写')).content).toBe(before);
+    });
+
+    test('also where it was the first, or the refused words stand in a reply', async () => {
+      await expect(start('写血祭')).rejects.toThrow('400');
+      const { content: before } = await start('写雾渡的开头');
+      const { home = '' } = vi.mocked(executeCodex).mock.lastCall?.[0] ?? {};
+      const [threadId] = before.split(' ');
+      await appendFile(join(home, 'sessions', `rollout-${threadId}.jsonl`), '血祭');
+      expect((await start('写渡口')).content).toMatch(/ true$/);
+    });
+
+    test('nothing is forgotten for a bill that was not paid', async () => {
+      const { content: before } = await start('写雾渡的开头');
+      refuses = () => true;
+      await expect(start('写渡口')).rejects.toThrow('400');
+      refuses = () => false;
+      expect((await start('写渡口')).content).toBe(before);
+    });
   });
 
   test('a model of the author’s own gets no pictures, nor those of earlier messages', async () => {

@@ -13,7 +13,12 @@ import {
 } from '../../skills/resolveSkills';
 import { collectSkills } from '../../skills/skillSources';
 import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
-import { conversationHistoryBlock, messagesSinceGoodReply } from '../prompts/history';
+import {
+  conversationHistoryBlock,
+  messagesSinceGoodReply,
+  type Recollection,
+  recollect,
+} from '../prompts/history';
 import { buildOpenClawPrompt } from '../prompts/openClawPrompt';
 import { readReferenceSummaries } from '../prompts/references';
 import { optionalSkillNamesForExpertScope, withSkillScope } from '../prompts/skillScope';
@@ -32,6 +37,7 @@ interface TurnFacts {
   readonly parentRunToken: string;
   /** A thread that goes on knows the conversation already. */
   readonly isResumed: boolean;
+  readonly recollection: Recollection;
   readonly goalDirective?: string;
 }
 
@@ -58,13 +64,13 @@ const withDraft = (input: AgentRunInput, { skillDraft }: AgentRun): AgentRunInpu
 export async function writeTurnPrompt(
   run: AgentRun,
   message: AgentRunInput,
-  { appConfig, tools, parentRunToken, isResumed, goalDirective }: TurnFacts,
+  { appConfig, tools, parentRunToken, isResumed, recollection, goalDirective }: TurnFacts,
 ): Promise<string> {
   const { project, conversationId } = run;
   const input = withSkillScope(message, project.scene);
   const hasNoArchive = isHiddenBranch(input) || isBookContainer(project);
   const archive = readProjectDomain(project.id);
-  const [skills, referenceDetails, history, sitemap, auditHint, ...instructions] =
+  const [skills, referenceDetails, messages, sitemap, auditHint, ...instructions] =
     await Promise.all([
       readSkills(input, run),
       readReferenceSummaries(input, project),
@@ -80,6 +86,7 @@ export async function writeTurnPrompt(
       readCodexInstructions(),
       readProjectInstructions(project),
     ]);
+  const history = recollect(messages, recollection);
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
   const prompt = buildOpenClawPrompt(withDraft(input, run), {
     ...skills,
