@@ -21,6 +21,14 @@ test.each([
   expect(fileReferencesFromInstruction(text, PATHS).map(({ path }) => path)).toEqual(expected);
 });
 
+test('only what the work does not hold may be something else than a file', () => {
+  const text = '@人物.md 里 @林夏/@陈默 同时被点名';
+  expect(fileReferencesFromInstruction(text, PATHS).map(({ isGuess }) => isGuess)).toEqual([
+    undefined,
+    true,
+  ]);
+});
+
 test('a message can be put together again from its mentions', () => {
   const text = '/builtin/outline 看 @图书馆/某书 和 @正文/第 1 章.md。';
   expect(findMentions(text, PATHS).map(({ start, end }) => text.slice(start, end))).toEqual([

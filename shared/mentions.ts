@@ -91,6 +91,7 @@ export function fileReferencesFromInstruction(
       kind: 'file',
       label: value,
       path: value,
+      ...(!projectPaths.includes(value) && { isGuess: true }),
     }));
 }
 

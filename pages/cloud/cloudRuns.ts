@@ -5,6 +5,7 @@ import type {
   AnswerReception,
   RunArtifact,
   RunCancellation,
+  RunReference,
 } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { cloudId, parseCloudId } from './cloudIds';
@@ -42,9 +43,13 @@ async function promptOf({ projectId, conversationId, instruction, references }: 
   if (references.length === 0) return instruction;
   const revision = currentRevision(await readSnapshot(projectId, conversationId));
   const known = new Set(revision?.artifacts.map(({ path }) => path));
-  const paths = references.map(({ path = '' }) => path);
-  if (!paths.every((path) => known.has(path))) throw new Error('引用必须是当前云项目内的文件');
-  return withReferences(instruction, paths);
+  const isKnown = ({ path = '' }: RunReference) => known.has(path);
+  const meant = references.filter((reference) => isKnown(reference) || !reference.isGuess);
+  if (!meant.every(isKnown)) throw new Error('引用必须是当前云项目内的文件');
+  return withReferences(
+    instruction,
+    meant.map(({ path = '' }) => path),
+  );
 }
 
 async function submissionOf(input: AgentRunInput): Promise<CloudRunSubmission> {

@@ -50,6 +50,8 @@ export interface RunReference {
   readonly label: string;
   /** Relative to the project, or absolute for images and files from outside. */
   readonly path?: string;
+  /** The work had no such file when the message was sent: the words after the "@" may name a person. */
+  readonly isGuess?: true;
   readonly range?: { readonly startLine: number; readonly endLine: number };
   readonly comment?: string;
   readonly content?: string;

@@ -83,24 +83,36 @@ async function conversationQueueCommand(
 
 const ON_DISK: readonly RunReference['kind'][] = ['file', 'directory', 'image', 'external-file'];
 
-async function checkReferences(references: readonly RunReference[], project: ProjectRecord) {
-  if (references.length > 0) await reachFolder(project.folderPath);
-  for (const { kind, path, label } of references) {
-    if (!path || !ON_DISK.includes(kind)) continue;
-    await access(resolve(project.folderPath, path)).catch(() => {
-      throw new Error(`引用文件已不存在：${label}`);
-    });
+/** Answers those that are there. What only looked like a file may be missing. */
+async function presentReferences(
+  references: readonly RunReference[],
+  { folderPath }: ProjectRecord,
+): Promise<RunReference[]> {
+  if (references.length > 0) await reachFolder(folderPath);
+  const present: RunReference[] = [];
+  for (const reference of references) {
+    const { kind, path, label, isGuess } = reference;
+    const isMissing =
+      path !== undefined &&
+      ON_DISK.includes(kind) &&
+      (await access(resolve(folderPath, path)).then(
+        () => false,
+        () => true,
+      ));
+    if (!isMissing) present.push(reference);
+    else if (!isGuess) throw new Error(`引用文件已不存在：${label}`);
   }
+  return present;
 }
 
-/** Much may have happened since the message was sent. */
-async function checkMessage(owner: string, input: AgentRunInput): Promise<void> {
+/** Much may have happened since the message was sent. Answers it as it can be carried out now. */
+async function checkMessage(owner: string, input: AgentRunInput): Promise<AgentRunInput> {
   if ((await currentOwner()) !== owner) throw new Error('登录账号已变化，队列已暂停');
   const project = await readProject(input.projectId);
   if (!project || !(await hasConversation(project.id, input.conversationId))) {
     throw new Error('目标项目或对话已不存在');
   }
-  await checkReferences(input.references, project);
+  return { ...input, references: await presentReferences(input.references, project) };
 }
 
 /** Also a message that never became a run stands in its conversation, with the reason. */
@@ -119,8 +131,7 @@ export const conversationQueueHandlers: Served<typeof conversationQueueChannels,
     const owner = await currentOwner();
     return conversationQueue.run(owner, id, async (input, sentAt) => {
       try {
-        await checkMessage(owner, input);
-        return await startAgentRun(input, page, {
+        return await startAgentRun(await checkMessage(owner, input), page, {
           isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
           expectedOwnerId: owner,
           sentAt,
