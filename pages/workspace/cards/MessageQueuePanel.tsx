@@ -8,8 +8,6 @@ import { useConversationStore } from '../../stores/conversationStore';
 import { messageKey, waitingQueueMessages } from '../../stores/messages/messageQueue';
 import { AuthorText } from '../message/AuthorText';
 
-const LISTED = 2;
-
 interface QueueControls {
   readonly isBusy: boolean;
   /** Why the conversation starts no message by itself, if it does not. */
@@ -145,12 +143,18 @@ export function MessageQueuePanel({
   const directRunIds = useConversationStore(({ directMessageRunIds }) => directMessageRunIds);
   const updateMessageQueue = useConversationStore((store) => store.updateMessageQueue);
   const skipInterruptedMessage = useConversationStore((store) => store.skipInterruptedMessage);
+  const edits = useConversationStore(({ queuedEdits }) => queuedEdits);
   const [isExpanded, setIsExpanded] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
 
   const waiting = waitingQueueMessages(queue, directRunIds, projectId, conversationId);
   const [first] = waiting;
   if (!first) return null;
+  // Whoever has just sent a message looks for it, and who edits one shall not lose it from sight.
+  const listed = waiting.filter(
+    (message) => message === first || message === waiting.at(-1) || message.id in edits,
+  );
+  const hidden = waiting.length - listed.length;
 
   const whileBusy = async <T,>(action: () => Promise<T>): Promise<T> => {
     setIsBusy(true);
@@ -187,7 +191,7 @@ export function MessageQueuePanel({
           </Button>
         </div>
       )}
-      {waiting.slice(0, isExpanded ? undefined : LISTED).map((message) => (
+      {(isExpanded ? waiting : listed).map((message) => (
         <QueueRow
           key={message.id}
           message={message}
@@ -195,9 +199,9 @@ export function MessageQueuePanel({
           controls={controls}
         />
       ))}
-      {waiting.length > LISTED && (
+      {hidden > 0 && (
         <button type="button" className="queue-more" onClick={() => setIsExpanded(!isExpanded)}>
-          {isExpanded ? '收起' : `展开其余 ${waiting.length - LISTED} 条`}
+          {isExpanded ? '收起' : `展开其余 ${hidden} 条`}
         </button>
       )}
     </section>
