@@ -121,6 +121,31 @@ test('a message names a file, is asked about, and its changes can be taken back'
   await page.getByRole('tab', { name: '审查', selected: true }).waitFor();
 });
 
+test('an answer outlasts the pages, and also the run that has asked for it', async () => {
+  const question = { id: 'q', question: '船上还有谁？', type: 'text' };
+  await teachModel(workbench, '上船', [
+    { tools: [{ name: 'mcp__inkloom__inkloom_ask_user', arguments: { questions: [question] } }] },
+  ]);
+  await field().fill('写上船');
+  await page.keyboard.press('Enter');
+  const answer = page.getByPlaceholder('请输入');
+  await answer.fill('一个不说话的孩子');
+  await until('the kept answer', () =>
+    page.evaluate(async () => {
+      const [project] = (await window.quenda?.listProjects()) ?? [];
+      return (await window.quenda?.readDrafts(project?.id ?? '', 'answers'))?.length === 1;
+    }),
+  );
+  await page.reload();
+  await until('the answer', async () => (await answer.inputValue()) === '一个不说话的孩子');
+  await page.evaluate(async () => {
+    const queue = await window.quenda?.conversationQueueCommand({ type: 'list' });
+    await window.quenda?.cancelAgentRun(queue?.messages[0]?.input.clientRunId ?? '');
+  });
+  await field().getByText('船上还有谁？ 一个不说话的孩子').waitFor();
+  await field().fill('');
+});
+
 test('a chapter that the agent writes anew gives the author’s words of the meantime back', async () => {
   const anew =
     "until grep -q 船来了 正文/第1章.md; do sleep 0.1; done; printf '全新的一章。' > 正文/第1章.md";

@@ -86,8 +86,10 @@ const handlers = {
     await discardConversationQueue(projectId, conversationId);
     await deleteThreads(desktop.app.getPath('userData'), projectId, conversationId);
     await projectHandlers.deleteConversation(projectId, conversationId);
-    const composer = conversationKey(projectId, conversationId);
-    await draftHandlers.forgetDraft(projectId, 'composer', composer);
+    const key = conversationKey(projectId, conversationId);
+    for (const kind of ['composer', 'answers'] as const) {
+      await draftHandlers.forgetDraft(projectId, kind, key);
+    }
   },
   ...fileHandlers,
   ...petHandlers,

@@ -14,6 +14,7 @@ import { projectStateRoot } from './stateRoots';
 const FOLDERS: Readonly<Record<DraftKind, string>> = {
   document: 'documents',
   composer: 'composers',
+  answers: 'answers',
   saved: 'saved',
 };
 

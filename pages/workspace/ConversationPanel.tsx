@@ -92,7 +92,7 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
             <ProjectPicker project={project} />
           </>
         )}
-        <ComposerSlot projectId={project.id} isNewSheet={conversationId === null} />
+        <ComposerSlot projectId={project.id} conversationId={conversationId} />
       </div>
     </DropZone>
   );
@@ -115,10 +115,10 @@ function Greeting({ project }: { readonly project: ListedProject }) {
  */
 function ComposerSlot({
   projectId,
-  isNewSheet,
+  conversationId,
 }: {
   readonly projectId: string;
-  readonly isNewSheet: boolean;
+  readonly conversationId: string | null;
 }) {
   const asking = useConversationStore(({ isGenerating, messages }) => {
     const reply = isGenerating ? messages.findLast(isPlaceholder) : undefined;
@@ -136,12 +136,13 @@ function ComposerSlot({
     };
   }, [isAsking]);
   if (!asking || !isAsking) {
-    return <Composer projectId={projectId} formId={isNewSheet ? composerFormId : undefined} />;
+    return <Composer projectId={projectId} formId={conversationId ? undefined : composerFormId} />;
   }
   return (
     <div className={style.asking}>
       <Suspense>
         <AskUserCard
+          conversation={conversationKey(projectId, conversationId)}
           events={asking.events ?? []}
           onAnswer={(requestId, answers) => answerAskUser(asking.runId, requestId, answers)}
         />

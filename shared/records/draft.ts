@@ -1,7 +1,10 @@
 import type { RunReference } from './run';
 
-/** What words wait for: their document, their message, or the end of a run that may write over them. */
-export type DraftKind = 'document' | 'composer' | 'saved';
+/**
+ * What words wait for: their document, their message, the question that they answer, or the end of a run
+ * that may write over them.
+ */
+export type DraftKind = 'document' | 'composer' | 'answers' | 'saved';
 
 /** Words of the author's that stand nowhere else yet, or may soon stand nowhere else. */
 export interface KeptDraft {

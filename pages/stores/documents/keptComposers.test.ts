@@ -1,13 +1,21 @@
 import { expect, test, vi } from 'vitest';
-import type { KeptDraft } from '../../../shared/records/draft';
+import type { DraftKind, KeptDraft } from '../../../shared/records/draft';
 
-const kept = vi.hoisted(() => new Map<string, KeptDraft>());
+const { kept, running } = vi.hoisted(() => ({
+  kept: new Map<string, KeptDraft>(),
+  running: [] as object[],
+}));
 vi.mock('../../bridge/bridge', () => ({
   bridge: {
-    readDrafts: async (projectId: string) =>
-      [...kept.values()].filter(({ name }) => name.startsWith(`${projectId}:`)),
-    keepDraft: async (_projectId: string, draft: KeptDraft) => void kept.set(draft.name, draft),
-    forgetDraft: async (_projectId: string, _kind: string, name: string) => void kept.delete(name),
+    readDrafts: async (projectId: string, kind: DraftKind) =>
+      [...kept.values()].filter(
+        (draft) => draft.kind === kind && draft.name.startsWith(`${projectId}:`),
+      ),
+    keepDraft: async (_projectId: string, draft: KeptDraft) =>
+      void kept.set(`${draft.kind} ${draft.name}`, draft),
+    forgetDraft: async (_projectId: string, kind: DraftKind, name: string) =>
+      void kept.delete(`${kind} ${name}`),
+    conversationQueueCommand: async () => ({ messages: running }),
   },
 }));
 
@@ -16,9 +24,10 @@ async function load() {
   vi.resetModules();
   const composers = await import('./keptComposers');
   const { useWorkspaceStore } = await import('../workspaceStore');
+  const answers = await import('../questionAnswers');
   void composers.recallComposers(['雾渡']);
   await composers.recallComposers(['雾渡', '灯']);
-  return { ...composers, workspace: useWorkspaceStore.getState };
+  return { ...composers, ...answers, workspace: useWorkspaceStore.getState };
 }
 
 test('what stands in a composer outlasts a crash, until it is sent or its project goes', async () => {
@@ -39,7 +48,7 @@ test('what stands in a composer outlasts a crash, until it is sent or its projec
   workspace().setInstruction('');
   workspace().clearExternalReferences();
   await keepComposers();
-  expect([...kept.keys()]).toEqual(['雾渡:__draft__']);
+  expect([...kept.keys()]).toEqual(['composer 雾渡:__draft__']);
   forgetComposers('雾渡');
   workspace().openNewSheet();
   expect(workspace().instruction).toBe('');
@@ -52,4 +61,26 @@ test('a work that is listed only later gets no words twice', async () => {
   await keepComposers();
   await recallComposers(['新作']);
   expect(workspace().instruction).toBe('写开头');
+});
+
+test('answers outlast the page while their question waits, and else stand in the composer', async () => {
+  const key = '雾渡:a';
+  const answering = { requestId: 'r', index: 0, drafts: {}, words: '谁是主角？ 周浔' };
+  const first = await load();
+  first.keepAnswering(key, answering);
+  await first.keepComposers();
+
+  running.push({ status: 'running', input: { projectId: '雾渡', conversationId: 'a' } });
+  const reloaded = await load();
+  expect(reloaded.useAnswerStore.getState()[key]).toEqual(answering);
+
+  running.pop();
+  const { workspace, keepComposers, useAnswerStore } = await load();
+  workspace().setSelection('雾渡', 'a');
+  expect([useAnswerStore.getState()[key], workspace().instruction]).toEqual([
+    undefined,
+    answering.words,
+  ]);
+  await keepComposers();
+  expect([...kept.keys()].filter((name) => name.endsWith(key))).toEqual([`composer ${key}`]);
 });

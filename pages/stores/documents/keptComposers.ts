@@ -1,48 +1,118 @@
-import { conversationOfKey, isKeyOfProject } from '../../../shared/conversationKey';
+import {
+  conversationKey,
+  conversationOfKey,
+  isKeyOfProject,
+} from '../../../shared/conversationKey';
 import { isCloudId } from '../../../shared/isCloudId';
+import { parseJson } from '../../../shared/jsonValues';
+import type { KeptDraft } from '../../../shared/records/draft';
 import { bridge } from '../../bridge/bridge';
-import { NOTHING_UNSENT, type Unsent, unsentIn, useWorkspaceStore } from '../workspaceStore';
+import { type Answering, keepAnswering, recallAnswering, useAnswerStore } from '../questionAnswers';
+import { unsentIn, useWorkspaceStore } from '../workspaceStore';
 
-/** What the host holds of each composer, by the key of its conversation. */
-const kept = new Map<string, Unsent>();
-const recalled = new Map<string, Promise<void>>();
+type Words = Pick<KeptDraft, 'text' | 'references'>;
 
-const isSame = (a: Unsent, b: Unsent) =>
-  a.instruction === b.instruction &&
-  a.externalReferences.length === b.externalReferences.length &&
-  a.externalReferences.every((reference, at) => reference === b.externalReferences[at]);
+const NO_WORDS: Words = { text: '' };
 
-async function keep(key: string, unsent: Unsent): Promise<void> {
-  const { projectId } = conversationOfKey(key);
-  const { instruction: text, externalReferences: references } = unsent;
-  if (isSame(unsent, NOTHING_UNSENT)) await bridge.forgetDraft(projectId, 'composer', key);
-  else await bridge.keepDraft(projectId, { kind: 'composer', name: key, text, references });
+function isSame(a: Words, b: Words): boolean {
+  const [one = [], other = []] = [a.references, b.references];
+  return (
+    a.text === b.text &&
+    one.length === other.length &&
+    one.every((reference, at) => reference === other[at])
+  );
 }
 
-/** Keeps what stands in the composers. What was sent or deleted is let go. */
+/** Lets the host keep the words of a kind, by the key of their conversation. */
+function keeping(
+  kind: 'composer' | 'answers',
+  wordsNow: () => readonly (readonly [key: string, words: Words])[],
+) {
+  /** What the host holds. */
+  const kept = new Map<string, Words>();
+  const forget = (key: string) => bridge.forgetDraft(conversationOfKey(key).projectId, kind, key);
+  return {
+    /** What was sent or deleted is let go. */
+    async keep(): Promise<void> {
+      await Promise.all(
+        wordsNow().map(async ([key, words]) => {
+          const before = kept.get(key) ?? NO_WORDS;
+          if (isSame(words, before)) return;
+          kept.set(key, words);
+          const { projectId } = conversationOfKey(key);
+          await (isSame(words, NO_WORDS)
+            ? forget(key)
+            : bridge.keepDraft(projectId, { kind, name: key, ...words })
+          ).catch(() => kept.set(key, before));
+        }),
+      );
+    },
+    /** What the page or the host left when it ended. */
+    async recall(projectId: string): Promise<readonly KeptDraft[]> {
+      // Of a work that was listed late, or anew, this page has handed over some words itself.
+      const own = new Set(kept.keys());
+      const read = await bridge.readDrafts(projectId, kind);
+      const drafts = read.filter(({ name }) => !own.has(name));
+      for (const { name, text, references } of drafts) kept.set(name, { text, references });
+      return drafts;
+    },
+    forgetProject(projectId: string): void {
+      for (const key of kept.keys()) {
+        if (!isKeyOfProject(key, projectId)) continue;
+        kept.delete(key);
+        // A work in the cloud leaves nothing behind that would go with it.
+        if (isCloudId(projectId)) void forget(key).catch(() => {});
+      }
+    },
+  };
+}
+
+const composers = keeping('composer', () =>
+  Object.entries(useWorkspaceStore.getState().conversationComposerStateByKey).map(
+    ([key, composer]) => {
+      const { instruction: text, externalReferences: references } = unsentIn(composer);
+      return [key, { text, references }];
+    },
+  ),
+);
+const answers = keeping('answers', () =>
+  Object.entries(useAnswerStore.getState()).map(([key, answering]) => [
+    key,
+    { text: answering ? JSON.stringify(answering) : '' },
+  ]),
+);
+const recalled = new Map<string, Promise<void>>();
+
+/** Keeps what stands in the composers, and in the questions that take their place. */
 export async function keepComposers(): Promise<void> {
-  const states = Object.entries(useWorkspaceStore.getState().conversationComposerStateByKey);
-  await Promise.all(
-    states.map(async ([key, composer]) => {
-      const unsent = unsentIn(composer);
-      const before = kept.get(key) ?? NOTHING_UNSENT;
-      if (isSame(unsent, before)) return;
-      kept.set(key, unsent);
-      await keep(key, unsent).catch(() => kept.set(key, before));
-    }),
+  await Promise.all([composers.keep(), answers.keep()]);
+}
+
+/** The conversations in which a run goes on that may still wait for answers. */
+async function conversationsAtWork(): Promise<ReadonlySet<string>> {
+  const { messages, scheduled = [] } = await bridge.conversationQueueCommand({ type: 'list' });
+  const running = messages.flatMap(({ status, input }) => (status === 'running' ? input : []));
+  return new Set(
+    [...running, ...scheduled].map((run) => conversationKey(run.projectId, run.conversationId)),
   );
+}
+
+async function recallAnswers(projectId: string): Promise<void> {
+  const drafts = await answers.recall(projectId);
+  if (drafts.length === 0) return;
+  const atWork = await conversationsAtWork().catch(() => new Set());
+  for (const { name, text } of drafts) {
+    if (useAnswerStore.getState()[name]) continue;
+    keepAnswering(name, parseJson(text) as Answering);
+    // The cloud tells when the conversation is opened.
+    if (!atWork.has(name) && !isCloudId(projectId)) recallAnswering(name);
+  }
 }
 
 /** Puts back what stood in the composers of a project when the page or the host ended. */
 async function recall(projectId: string): Promise<void> {
-  // Of a work that was listed late, or anew, this page has handed over some words itself.
-  const own = new Set(kept.keys());
-  const read = await bridge.readDrafts(projectId, 'composer');
-  const drafts = read.filter(({ name }) => !own.has(name));
-  for (const { name, text, references = [] } of drafts) {
-    kept.set(name, { instruction: text, externalReferences: references });
-  }
-  useWorkspaceStore.getState().recallInstructions(drafts);
+  useWorkspaceStore.getState().recallInstructions(await composers.recall(projectId));
+  await recallAnswers(projectId);
 }
 
 /** Does so once for each project; whoever asks meanwhile waits as well. */
@@ -55,16 +125,14 @@ export async function recallComposers(projectIds: readonly string[]): Promise<vo
   await Promise.all(recalls);
 }
 
+const withoutProject = <T>(words: Readonly<Record<string, T>>, projectId: string) =>
+  Object.fromEntries(Object.entries(words).filter(([key]) => !isKeyOfProject(key, projectId)));
+
 /** With a project go the composers of its conversations: another one may get its id. */
 export function forgetComposers(projectId: string): void {
-  const isLeft = (key: string) => !isKeyOfProject(key, projectId);
-  for (const key of kept.keys()) {
-    if (isLeft(key)) continue;
-    kept.delete(key);
-    // A work in the cloud leaves nothing behind that would go with it.
-    if (isCloudId(projectId)) void bridge.forgetDraft(projectId, 'composer', key).catch(() => {});
-  }
+  composers.forgetProject(projectId);
+  answers.forgetProject(projectId);
   const { conversationComposerStateByKey: states } = useWorkspaceStore.getState();
-  const left = Object.entries(states).filter(([key]) => isLeft(key));
-  useWorkspaceStore.setState({ conversationComposerStateByKey: Object.fromEntries(left) });
+  useWorkspaceStore.setState({ conversationComposerStateByKey: withoutProject(states, projectId) });
+  useAnswerStore.setState(withoutProject(useAnswerStore.getState(), projectId), true);
 }

@@ -3,6 +3,7 @@ import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { RunFailureRecord } from '../../../shared/records/run';
 import { withMember } from '../../../shared/withMember';
 import type { ConversationStoreAccess } from '../conversationState';
+import { recallAnswering, takeAnswering } from '../questionAnswers';
 import { useWorkspaceStore } from '../workspaceStore';
 import type { ThreadMessage } from './threadMessage';
 
@@ -103,6 +104,7 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
             }
           : { runningRunTokens: { ...runningRunTokens, [key]: runId } },
       );
+      if (runId === undefined) recallAnswering(key);
     },
 
     /** Remembers where the steps of a run belong; a new run takes the place of the old ones. */
@@ -134,8 +136,10 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
       if (key !== currentKey) mark('unreadCompletedRunKeys', key, true);
     },
     markRead: (key: string) => mark('unreadCompletedRunKeys', key, false),
-    setAskUserPending: (key: string, isPending: boolean) =>
-      mark('askUserPendingRunKeys', key, isPending),
+    setAskUserPending(key: string, isPending: boolean) {
+      mark('askUserPendingRunKeys', key, isPending);
+      if (!isPending) recallAnswering(key);
+    },
 
     /** The same failure may stand in several threads. */
     setFeedbackStatus(
@@ -164,6 +168,7 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
     forget(key: string) {
       forgetRuns(key);
       shown.delete(key);
+      takeAnswering(key);
       const state = get();
       writeState({
         conversationMessagesByKey: without(state.conversationMessagesByKey, key),

@@ -39,7 +39,7 @@ export function takingUpRuns(flow: RunFlow) {
           : reply,
       ),
     );
-    if (isAsking(stored)) threads.setAskUserPending(key, true);
+    threads.setAskUserPending(key, isAsking(stored));
     // A thread that was read before the run began lacks what it was asked.
     await showStoredMessages(flow, key, runId);
   };

@@ -8,101 +8,108 @@ import type {
   RunEvent,
 } from '../../../shared/records/runEvent';
 import { Button, IconButton } from '../../kit/Button';
+import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
+import {
+  type AnswerDraft,
+  type Answering,
+  keepAnswering,
+  recallAnswering,
+  takeAnswering,
+  useAnswerStore,
+} from '../../stores/questionAnswers';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './AskUserCard.module.css';
 import { OptionCarousel } from './OptionCarousel';
 import {
-  type AnswerDraft,
   type AskUserRequest,
   answerSummary,
+  answersInWords,
   askUserFreeformLimit,
   askUserTextLimit,
   buildAskUserAnswer,
   dismissedAnswer,
-  draftOf,
+  emptyDraft,
   latestAskUserRequest,
 } from './questions';
 import { usePendingQuestionVisible } from './usePendingQuestionVisible';
 
 export interface AskUserCardProps {
+  /** The key of the conversation that waits. */
+  readonly conversation: string;
   readonly events: readonly RunEvent[];
   /** Answers whether the run took the answers. */
   readonly onAnswer: (requestId: string, answers: readonly QuestionAnswer[]) => Promise<boolean>;
 }
 
 /** The agent's questions, in the composer's place while the run waits for them. */
-export function AskUserCard({ events, onAnswer }: AskUserCardProps) {
+export function AskUserCard({ events, ...props }: AskUserCardProps) {
   const request = latestAskUserRequest(events);
   const isVisible = usePendingQuestionVisible(events);
   if (!request || !isVisible) return null;
-  return <QuestionCard key={request.requestId} request={request} onAnswer={onAnswer} />;
+  return <QuestionCard key={request.requestId} request={request} {...props} />;
 }
 
 const toggle = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id];
 
-const everyAnswer = (
-  drafts: ReadonlyMap<string, AskUserAnswer>,
-  questions: readonly AskUserQuestion[],
-) => questions.map(({ id }) => ({ questionId: id, answer: drafts.get(id) ?? dismissedAnswer }));
-
-/** How far the author has come with the questions of a request. */
-interface Answering {
-  readonly index: number;
-  readonly answers: ReadonlyMap<string, AskUserAnswer>;
-  readonly draft: AnswerDraft;
-}
-
-/** By request: whoever looks into another conversation finds half an answer again. */
-const unfinished = new Map<string, Answering>();
-
-function useAnswering(requestId: string) {
-  const [answering, setAnswering] = useState<Answering>(
-    unfinished.get(requestId) ?? { index: 0, answers: new Map(), draft: draftOf(undefined) },
-  );
-  const change = (next: Partial<Answering>) => {
-    const changed = { ...answering, ...next };
-    unfinished.set(requestId, changed);
-    setAnswering(changed);
-  };
-  return [answering, change] as const;
+interface QuestionCardProps extends Omit<AskUserCardProps, 'events'> {
+  readonly request: AskUserRequest;
 }
 
 function QuestionCard({
+  conversation,
   request: { requestId, questions },
   onAnswer,
-}: {
-  readonly request: AskUserRequest;
-  readonly onAnswer: AskUserCardProps['onAnswer'];
-}) {
-  const [{ index, answers, draft }, change] = useAnswering(requestId);
+}: QuestionCardProps) {
+  const kept = useAnswerStore((answers) => answers[conversation]);
   const [submitted, setSubmitted] = useState<readonly QuestionAnswer[]>();
-  const [isRefused, setIsRefused] = useState(false);
+  /** What came too late: it stands in the composer, and here until that is back. */
+  const [refused, setRefused] = useState<Answering>();
+  const begun = refused ?? kept;
+  const answering =
+    begun?.requestId === requestId ? begun : { requestId, index: 0, drafts: {}, words: '' };
+  const { index, drafts } = answering;
   const question = questions[index];
   const isLast = index === questions.length - 1;
-  const isActive = !submitted && !isRefused;
+  const isActive = !submitted && !refused;
+  const draft = drafts[question?.id ?? ''] ?? emptyDraft;
   const current = question && buildAskUserAnswer(question, draft);
 
   const send = async (list: readonly QuestionAnswer[]) => {
     setSubmitted(list);
-    if (await onAnswer(requestId, list).catch(() => false)) {
-      unfinished.delete(requestId);
-      return;
-    }
+    const sent = takeAnswering(conversation);
+    if (await onAnswer(requestId, list).catch(() => false)) return;
     setSubmitted(undefined);
-    setIsRefused(true);
+    setRefused(answering);
+    recallAnswering(conversation, sent);
   };
-  const skipAll = () => send(everyAnswer(new Map(), questions));
-  const goTo = (next: number, kept: ReadonlyMap<string, AskUserAnswer>) =>
-    change({ index: next, answers: kept, draft: draftOf(kept.get(questions[next]?.id ?? '')) });
-  const withCurrent = (fallback?: AskUserAnswer) => {
-    const answer = current ?? fallback;
-    return question && answer ? new Map(answers).set(question.id, answer) : answers;
+  const answerAll = (answerTo: (asked: AskUserQuestion) => AskUserAnswer | undefined) =>
+    send(
+      questions.map((asked) => ({
+        questionId: asked.id,
+        answer: answerTo(asked) ?? dismissedAnswer,
+      })),
+    );
+  const skipAll = () => {
+    // Escape is soon pressed, and a text not soon written again.
+    const isWritten = ({ mode, text }: AnswerDraft) => mode === 'freeform' && text.trim() !== '';
+    if (Object.values(drafts).some(isWritten)) recallAnswering(conversation);
+    return answerAll(() => dismissedAnswer);
+  };
+  const change = (next: Partial<Answering>) => {
+    const changed = { ...answering, ...next };
+    keepAnswering(conversation, { ...changed, words: answersInWords(questions, changed.drafts) });
+  };
+  const withDraft = (typed: Partial<AnswerDraft>) =>
+    question ? { ...drafts, [question.id]: { ...draft, ...typed } } : drafts;
+  const goOn = () => {
+    const isAnswered = current && current.via !== 'dismissed';
+    change({ index: index + 1, drafts: isAnswered ? drafts : withDraft({ mode: 'skipped' }) });
   };
   const proceed = () => {
-    if (isLast) void send(everyAnswer(withCurrent(), questions));
-    else goTo(index + 1, withCurrent(dismissedAnswer));
+    if (!isLast) goOn();
+    else void answerAll((asked) => buildAskUserAnswer(asked, drafts[asked.id] ?? emptyDraft));
   };
 
   useEffect(() => {
@@ -133,7 +140,7 @@ function QuestionCard({
               icon={ChevronLeft}
               title="上一题"
               disabled={!isActive || index === 0}
-              onClick={() => goTo(index - 1, withCurrent())}
+              onClick={() => change({ index: index - 1 })}
             />
             <span className="num">
               {index + 1} / {questions.length}
@@ -143,7 +150,7 @@ function QuestionCard({
               icon={ChevronRight}
               title="下一题"
               disabled={!isActive || isLast}
-              onClick={() => goTo(index + 1, withCurrent(dismissedAnswer))}
+              onClick={goOn}
             />
           </span>
         )}
@@ -155,12 +162,12 @@ function QuestionCard({
           question={question}
           draft={draft}
           isNext={index > 0}
-          onChange={(typed) => change({ draft: { ...draft, ...typed } })}
+          onChange={(typed) => change({ drafts: withDraft(typed) })}
           onProceed={() => current && proceed()}
         />
       </fieldset>
       {draft.mode === 'skipped' && <p className={style.note}>这一题跳过了，点「下一步」继续。</p>}
-      {isRefused && (
+      {refused && (
         <p className={`form-error ${style.note}`} role="alert">
           这次回答没有被接收，可能已经超时或该次运行已结束。
         </p>
@@ -302,14 +309,17 @@ function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProp
 }
 
 function OwnWords({ draft, onChange, onProceed }: Omit<BodyProps, 'question' | 'isNext'>) {
+  const isUnused = draft.mode !== 'freeform' && draft.text !== '';
   return (
     <label className="ask-other">
       其他
       <input
-        className="input"
+        className={classes('input', isUnused && style.unused)}
         placeholder="请输入"
         maxLength={askUserFreeformLimit}
         value={draft.text}
+        // Not with the focus: a Tab on the way to the next button would choose these words as well.
+        onClick={() => isUnused && onChange({ mode: 'freeform' })}
         onChange={({ target }) => onChange({ mode: 'freeform', text: target.value })}
         onKeyDown={onEnter(onProceed)}
       />

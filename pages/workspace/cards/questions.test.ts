@@ -3,6 +3,7 @@ import type { AskUserQuestion, RunEvent } from '../../../shared/records/runEvent
 import {
   answerLabels,
   answerSummary,
+  answersInWords,
   askUserAnswersFor,
   buildAskUserAnswer,
   emptyDraft,
@@ -63,6 +64,20 @@ describe('the answer to one question', () => {
     ['text', { mode: 'skipped', text: '父亲' }, { via: 'dismissed' }],
   ] as const)('%s %o', (type, draft, expected) => {
     expect(buildAskUserAnswer(question(type), { ...emptyDraft, ...draft })).toEqual(expected);
+  });
+
+  test('reads as a message would tell it, with those before it', () => {
+    const asked = ['甲？', '乙？', '丙？'].map((text) => ({
+      ...question('single'),
+      id: text,
+      question: text,
+    }));
+    const drafts = {
+      '甲？': { ...emptyDraft, selectedIds: ['b'], text: '父亲' },
+      '乙？': { ...emptyDraft, mode: 'skipped' },
+      '丙？': { ...emptyDraft, mode: 'freeform', text: '父亲刻' },
+    } as const;
+    expect(answersInWords(asked, drafts)).toBe('甲？ 乙\n丙？ 父亲刻');
   });
 
   test('reads in one line', () => {

@@ -5,6 +5,7 @@ import type {
   RunEvent,
   RunEventOf,
 } from '../../../shared/records/runEvent';
+import type { AnswerDraft } from '../../stores/questionAnswers';
 
 export const askUserFreeformLimit = 500;
 export const askUserTextLimit = 1000;
@@ -91,13 +92,6 @@ export function answerSummary(
   return answer.via === 'dismissed' ? '已跳过' : answerLabels(question, answer).join('、');
 }
 
-/** How far the author has come with one question. */
-export interface AnswerDraft {
-  readonly mode: 'option' | 'freeform' | 'skipped';
-  readonly selectedIds: readonly string[];
-  readonly text: string;
-}
-
 export const emptyDraft: AnswerDraft = { mode: 'option', selectedIds: [], text: '' };
 
 export function buildAskUserAnswer(
@@ -122,9 +116,15 @@ export function buildAskUserAnswer(
   return { via: 'option', optionId, ...(label && { label }) };
 }
 
-export function draftOf(answer: AskUserAnswer | undefined): AnswerDraft {
-  if (answer?.via === 'dismissed') return { ...emptyDraft, mode: 'skipped' };
-  if (answer?.via === 'freeform') return { ...emptyDraft, mode: 'freeform', text: answer.text };
-  const { optionId, optionIds = optionId ? [optionId] : [] } = answer ?? {};
-  return { ...emptyDraft, selectedIds: optionIds };
-}
+/** What the author has answered so far, for a reader who does not see the questions. */
+export const answersInWords = (
+  questions: readonly AskUserQuestion[],
+  drafts: Readonly<Record<string, AnswerDraft>>,
+): string =>
+  questions
+    .flatMap((question) => {
+      const answer = buildAskUserAnswer(question, drafts[question.id] ?? emptyDraft);
+      const isSaid = answer && answer.via !== 'dismissed';
+      return isSaid ? `${question.question} ${answerSummary(question, answer)}` : [];
+    })
+    .join('\n');
