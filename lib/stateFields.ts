@@ -1,11 +1,17 @@
 import { escapePattern } from '../shared/escapePattern';
 
-const SCAFFOLDING = '[\\s*_`"\'“”‘’]';
+const SCAFFOLDING = '[\\s*_`]';
 // Where a run of marks does not end the text, none of its parts does.
 const ENDS = new RegExp(`^${SCAFFOLDING}+|(?<!${SCAFFOLDING})${SCAFFOLDING}+$`, 'g');
 
-/** A value without the marks that dress it up in Markdown. */
-export const stripFieldScaffolding = (raw: string): string => raw.replace(ENDS, '');
+/** One pair of quotation marks around it all. Those of single words are part of the value. */
+const QUOTED = /^(?:“[^“”]*”|‘[^‘’]*’|"[^"]*"|'[^']*')$/;
+
+/** A value without the marks that dress it up. */
+export function stripFieldScaffolding(raw: string): string {
+  const value = raw.replace(ENDS, '');
+  return QUOTED.test(value) ? value.slice(1, -1).replace(ENDS, '') : value;
+}
 
 /** The marks of quotes and lists, and the one that some editors put before the first line. */
 const LINE_START = '^[ \\t\\uFEFF>*-]*';

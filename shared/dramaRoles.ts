@@ -1,6 +1,7 @@
 import { baseName, normalizeRelativePath } from './paths';
 import { simplified } from './simplified';
 import { inNameOrder } from './sorting';
+import { REFERENCE_FOLDER } from './wordCounts';
 
 /** What a text file of a short drama is for. The order decides every tie. */
 export const DRAMA_ROLE_ORDER = [
@@ -62,7 +63,7 @@ const mayHaveRole = (path: string) => isDramaTextPath(path) && !path.startsWith(
 export function detectDramaRole(filePath: string): DramaRole | undefined {
   const path = simplified(normalizeRelativePath(filePath));
   if (!mayHaveRole(path)) return undefined;
-  if (/(?:^|\/)资料\//.test(path)) return 'source';
+  if (/(?:^|\/)资料\//.test(path) || path.startsWith(`${REFERENCE_FOLDER}/`)) return 'source';
   return DRAMA_ROLE_ORDER.find((role) => ROLE_PATTERNS[role].test(path));
 }
 

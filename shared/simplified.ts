@@ -1,7 +1,7 @@
 /** The letters of the folders and documents that the program knows by name, as traditional writing has them. */
 const LETTERS = new Map(
   `綱纲 細细 設设 觀观 計计 庫库 劇剧 節节 線线 結结 構构 風风 體体 項项 緒绪 黃黄 開开 寫写 規规 則则 審审 鏡镜 頭头
- 對对 標标 資资 場场 調调 脈脉 絡络 發发 視视 覺觉 競竞 點点`
+ 對对 標标 資资 場场 調调 脈脉 絡络 發发 視视 覺觉 競竞 點点 終终 聲声 後后 記记`
     .split(/\s+/)
     .map(([traditional = '', simplified = '']) => [traditional, simplified]),
 );
@@ -10,3 +10,9 @@ const TRADITIONAL = new RegExp(`[${[...LETTERS.keys()].join('')}]`, 'g');
 /** 大綱 and 世界觀 are what 大纲 and 世界观 are. */
 export const simplified = (name: string): string =>
   name.replace(TRADITIONAL, (letter) => LETTERS.get(letter) ?? letter);
+
+/** 02-人物设定 and 设定集 are what 人物设定 and 设定 are: authors number their folders, and collect in them. */
+export const plainName = (name: string): string =>
+  simplified(name)
+    .replace(/^[0-9]+[\s._、-]*/, '')
+    .replace(/集$/, '');

@@ -1,5 +1,5 @@
 import { pathParts } from './paths';
-import { simplified } from './simplified';
+import { plainName, simplified } from './simplified';
 
 /**
  * What counts as a written word, as the platforms of web novels count: every character but blanks,
@@ -40,6 +40,9 @@ export type ProjectFileKind = 'state' | 'manuscript' | 'settings' | 'other';
 const STATE_FOLDER = '.inkloom';
 /** Where the agent drafts skills: they lie in the work's folder, and are no part of the work. */
 export const SKILL_DRAFTS_FOLDER = 'skill-drafts';
+/** Where results of reference books are copied to: they tell of other works than this one. */
+export const REFERENCE_FOLDER = '拆书参考';
+const BESIDE_THE_WORK = [SKILL_DRAFTS_FOLDER, REFERENCE_FOLDER];
 const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
   ...['正文', '章节', '稿件'].map((folder) => [folder, 'manuscript'] as const),
   // An outline of a chapter bears its number too.
@@ -63,8 +66,9 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   const name = segments.at(-1) ?? '';
   if (segments[0] === STATE_FOLDER) return 'state';
   const isLeftover = OPENED_MARK.test(name) || CONFLICT_COPY.test(name);
-  if (segments[0] === SKILL_DRAFTS_FOLDER || isLeftover) return 'other';
-  const folder = segments.slice(0, -1).findLast((part) => KNOWN_FOLDERS.has(part)) ?? '';
+  if (BESIDE_THE_WORK.includes(segments[0] ?? '') || isLeftover) return 'other';
+  const folders = segments.slice(0, -1).map(plainName);
+  const folder = folders.findLast((part) => KNOWN_FOLDERS.has(part)) ?? '';
   const kind = KNOWN_FOLDERS.get(folder);
   const isOutline = OUTLINE_NAME.test(name);
   if (kind && !(isOutline && kind === 'manuscript')) return kind;

@@ -1,6 +1,11 @@
-import { beijingDateOf } from '../../shared/calendar';
+import { beijingDateOf, developmentDays } from '../../shared/calendar';
 import { baseName } from '../../shared/paths';
-import { classifyProjectFile, type ProjectFileKind } from '../../shared/wordCounts';
+import type { DevelopmentDaysAlternate } from '../../shared/records/facts';
+import {
+  classifyProjectFile,
+  type ProjectFileKind,
+  REFERENCE_FOLDER,
+} from '../../shared/wordCounts';
 
 /** So many files are read at once, however many there are. */
 export const MAX_READ_CONCURRENCY = 8;
@@ -28,7 +33,8 @@ export type ReadText = (path: string, maxBytes?: number) => Promise<string | nul
 export function isCounted(path: string): boolean {
   const name = baseName(path);
   const [, extension = ''] = /\.([^.]*)$/.exec(name) ?? [];
-  return !name.startsWith('.') && !BINARY_EXTENSIONS.has(extension.toLowerCase());
+  const isOwn = !path.startsWith(`${REFERENCE_FOLDER}/`);
+  return isOwn && !name.startsWith('.') && !BINARY_EXTENSIONS.has(extension.toLowerCase());
 }
 
 export const toCountedFile = (relativePath: string, modifiedAt: number): CountedFile => ({
@@ -38,3 +44,16 @@ export const toCountedFile = (relativePath: string, modifiedAt: number): Counted
   modifiedAt,
   date: beijingDateOf(modifiedAt),
 });
+
+/** A file from a package without times bears the first one that its disk can tell. */
+const FIRST_TIME = Date.UTC(1990);
+
+/** For how many days a work has been growing, by the oldest of its files. */
+export function daysByOldestFile(
+  files: readonly Pick<CountedFile, 'modifiedAt'>[],
+  today: string,
+): DevelopmentDaysAlternate[] {
+  const times = files.map(({ modifiedAt }) => modifiedAt).filter((time) => time >= FIRST_TIME);
+  const oldest = times.reduce((time, other) => Math.min(time, other), Infinity);
+  return times.length > 0 ? [{ source: '最早文件时间', days: developmentDays(oldest, today) }] : [];
+}

@@ -9,6 +9,7 @@ import {
 } from '../../shared/dramaRoles';
 import type { DramaFacts, ProjectFacts } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
+import { REFERENCE_FOLDER } from '../../shared/wordCounts';
 import { readDramaRoleConfig } from '../archive/skeleton';
 import { countShotRows, parseReviewVerdict } from '../script';
 import { withoutBoundTwice } from './boundScripts';
@@ -22,7 +23,7 @@ import type { RunLedger } from './runActivity';
 /** What a complete delivery holds: notes, pitch, characters, line statistics, self-check. */
 const DELIVERY_TOTAL = 5;
 const RECENT_FILES = 5;
-const SKIPPED_FOLDERS = /^(?:\.inkloom|node_modules|generated-images)\//;
+const SKIPPED_FOLDERS = ['.inkloom', 'node_modules', 'generated-images', REFERENCE_FOLDER];
 
 const PAGE_OF_ROLE: Partial<Record<DramaRole, string>> = {
   beats: 'episodes',
@@ -53,7 +54,7 @@ export async function countDrama(
   const today = beijingDateOf(now);
   const config = await readDramaRoleConfig(async (path) => (await read(path)) ?? '');
   const considered = [...times.keys()].filter(
-    (path) => isDramaTextPath(path) && !SKIPPED_FOLDERS.test(path),
+    (path) => isDramaTextPath(path) && !SKIPPED_FOLDERS.includes(path.split('/', 1)[0] ?? ''),
   );
   const groups = resolveDramaRoles(
     considered.map((path) => ({ path })),

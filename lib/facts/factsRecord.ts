@@ -26,6 +26,13 @@ function buildChanges({ recentRuns, recent }: ProjectOverview): FactsChange[] {
   return [...runs, ...milestones].sort((a, b) => newestFirst(a.at, b.at)).slice(0, CHANGES_LIMIT);
 }
 
+/** What the agent has written of late, the newest at the end, as documents keep such a list. */
+function outputsOf(changes: readonly FactsChange[]): readonly string[] | undefined {
+  const written = changes.filter(({ kind }) => kind === 'ai').toReversed();
+  const lines = written.map(({ text, at }) => `${text} | ${beijingDateOf(at)}`);
+  return lines.length > 0 ? lines : undefined;
+}
+
 /** The words of the day on which the work was counted. */
 function todaysWords({ heatmap, countedAt }: ProjectOverview): number {
   const today = beijingDateOf(countedAt);
@@ -45,6 +52,7 @@ export const dailyEntryOf = (overview: ProjectOverview, changedFiles: number): D
 export function buildProjectFacts(overview: ProjectOverview, template: string): ProjectFacts {
   const { progress, recent, stats, phase, cycle, readiness, recentOutputs } = overview;
   const { lastActiveAt, daysSinceLastWrite } = recent;
+  const changes = buildChanges(overview);
   const month = listBeijingMonthDates(beijingDateOf(overview.countedAt));
   const facts: ProjectFacts = {
     schemaVersion: FACTS_SCHEMA_VERSION,
@@ -86,13 +94,13 @@ export function buildProjectFacts(overview: ProjectOverview, template: string): 
     phase,
     cycle,
     readiness,
-    recentOutputs,
+    recentOutputs: recentOutputs ?? outputsOf(changes),
     files: { total: stats.files, counted: stats.counted, truncated: stats.truncated },
     developmentDays: {
       days: overview.developmentDays,
       alternates: overview.developmentDaysAlternates,
     },
-    changes: buildChanges(overview),
+    changes,
     gaps: overview.gaps.map(({ id, label, missing }) => ({ id, label, missing })),
   };
   // The overview stays in memory and is refreshed in part: a record keeps what it was made of.

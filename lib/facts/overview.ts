@@ -21,7 +21,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { SceneDefinition } from '../../shared/scenes';
 import { type OverviewBook, resolveBookName } from './bookName';
 import { buildCategorySections, type CategorySection } from './categories';
-import type { CountedFile, ReadText } from './countedFiles';
+import { type CountedFile, daysByOldestFile, type ReadText } from './countedFiles';
 import { buildDayTable, countManuscriptFiles, type DailyEntry, toHeatmap } from './dayTable';
 import { latestOf, type RecordedActivity, type RunLedger } from './runActivity';
 import { buildStages } from './stages';
@@ -96,12 +96,11 @@ function readAlternates(
   state: StateFileFields,
   today: string,
 ): DevelopmentDaysAlternate[] {
-  const oldest = files.reduce((time, file) => Math.min(time, file.modifiedAt), Infinity);
   return [
     ...(state.startedAt
       ? [{ source: '状态.md 自记日期', days: developmentDays(state.startedAt, today) }]
       : []),
-    ...(files.length > 0 ? [{ source: '最早文件时间', days: developmentDays(oldest, today) }] : []),
+    ...daysByOldestFile(files, today),
   ];
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { classifyProjectFile } from '../../shared/wordCounts';
 import { readStateField } from '../stateFields';
+import { daysByOldestFile, isCounted } from './countedFiles';
 import { countManuscriptFiles } from './dayTable';
 import { countDrama } from './dramaFacts';
 import { countStorylineEvents, estimateDialogueChars } from './dramaTexts';
@@ -13,7 +14,8 @@ test.each([
   ['| genre |  |\n- genre：都市', 'genre', '都市'],
   ['**genre**: 都市', 'genre', undefined],
   ['\uFEFFgenre: 都市', 'genre', '都市'],
-  ['Genre: “都市”', 'genre', '都市'],
+  ['Genre: **“都市”**', 'genre', '都市'],
+  ['| one_line | “废柴”只求一句“你回来了” |', 'one_line', '“废柴”只求一句“你回来了”'],
   ['genre:   \ngenre: 都市', 'genre', undefined],
   ['genre:\ngenre: 都市', 'genre', '都市'],
 ])('in %j the field %s is %j', (text, key, value) => {
@@ -109,6 +111,13 @@ test.each([
     new Date(),
   );
   expect(words.total).toBe(total);
+});
+
+test('copies of reference books and files without a time tell nothing of a work', () => {
+  expect(['拆书参考/河/人物.md', '正文/第1章.md'].map(isCounted)).toEqual([false, true]);
+  const files = [Date.UTC(1980), Date.UTC(2026, 4, 1)].map((modifiedAt) => ({ modifiedAt }));
+  expect(daysByOldestFile(files, '2026-05-03')).toEqual([{ source: '最早文件时间', days: 3 }]);
+  expect(daysByOldestFile(files.slice(0, 1), '2026-05-03')).toEqual([]);
 });
 
 test('a long instruction becomes one short line', () => {

@@ -7,7 +7,7 @@ const PROMPT_MAX_LENGTH = 200;
 
 /** What the runs of a work tell about it. */
 export interface RunLedger {
-  /** The last few runs, newest first. */
+  /** The last few runs that changed files, newest first: questions would soon push them out. */
   readonly recentRuns: readonly RecentRun[];
   readonly today: TodayOverview;
   readonly hourBuckets: readonly HourBucket[];

@@ -73,8 +73,9 @@ export function buildStages(
   files: readonly CountedFile[],
   chapterCount: number,
 ): { readonly stages: OverviewStage[]; readonly todos: OverviewTodo[] } {
+  // The title of a chapter may hold any of these texts.
   const documents = files
-    .filter(({ kind }) => kind !== 'state')
+    .filter(({ kind }) => kind !== 'state' && kind !== 'manuscript')
     .map(({ relativePath }) => simplified(relativePath));
   const counted = STAGES.map((stage) => ({
     stage,

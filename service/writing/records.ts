@@ -21,6 +21,7 @@ function ledgerOf(runs: readonly StoredRun[], today: string): RunLedger {
   const ofToday = runs.filter(({ run }) => beijingDateOf(run.created_at) === today);
   return {
     recentRuns: runs
+      .filter(({ summary }) => summary?.changedFiles)
       .slice(-RECENT_RUNS_LIMIT)
       .reverse()
       .map(({ run, summary }) => ({

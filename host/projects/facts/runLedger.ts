@@ -148,7 +148,9 @@ export async function readRunLedger(
     MAX_READ_CONCURRENCY,
     async (folder): Promise<Run> => ({ folder, summary: await readSummary(folder) }),
   );
-  const newest = runs.toSorted((a, b) => b.folder.modifiedAt - a.folder.modifiedAt);
+  const newest = runs
+    .filter(({ summary }) => summary?.changedFiles !== 0)
+    .sort((a, b) => b.folder.modifiedAt - a.folder.modifiedAt);
   const ofToday = runs.filter(({ folder }) => beijingDateOf(folder.modifiedAt) === today);
   const inputs = await mapWithConcurrency(ofToday, MAX_READ_CONCURRENCY, ({ folder }) =>
     readInput(folder),

@@ -1,3 +1,4 @@
+import { REFERENCE_FOLDER } from '../../../shared/wordCounts';
 import type { DeconstructionRecord, ReferenceImportRecord } from './records';
 import { SAMPLE_PAGES } from './samplePages';
 
@@ -41,7 +42,7 @@ export function buildImportRecord(
     bookId,
     recordId,
     filePaths,
-    folder: `拆书参考/${safeTitle(bookTitle)}/${id}`,
+    folder: `${REFERENCE_FOLDER}/${safeTitle(bookTitle)}/${id}`,
     importedAt,
     replacesImportId: null,
   };
