@@ -1,6 +1,6 @@
 import { groupBy } from '../shared/groupBy';
 import type { ChapterIndexEntry } from '../shared/records/archive';
-import { inOrderOfNumerals } from '../shared/sorting';
+import { BEHIND_ALL_NUMBERS, inOrderOfNumerals } from '../shared/sorting';
 import { classifyProjectFile } from '../shared/wordCounts';
 import {
   byChapterPlace,
@@ -42,15 +42,11 @@ export function readChapterName<T extends ChapterFile>(file: T): NamedChapter<T>
   return { ...file, place: chapterPlaceOf(file.name), entry: { number: number ?? 0, title } };
 }
 
-const IS_NUMBERED = /[0-9]|[卷第]\s*[零一二三四五六七八九十百]/;
-
-/** Volume by volume. Folders without a number, such as 番外, come first: the last chapter is the current one. */
+/** Volume by volume. A 后记 beside the volumes ends the work, like one among its chapters. */
 export function chapterOrder<T extends NamedChapter>(files: readonly T[]): T[] {
-  const byVolume = groupBy(files, ({ volume = '' }) => volume);
-  const volumes = inOrderOfNumerals([...byVolume.keys()].map(String));
-  const isNumbered = (volume: string) => IS_NUMBERED.test(volume);
-  const inOrder = [...volumes.filter((name) => !isNumbered(name)), ...volumes.filter(isNumbered)];
-  return inOrder.flatMap((volume) => {
+  const isEnding = ({ place }: T) => place.number >= BEHIND_ALL_NUMBERS;
+  const byVolume = groupBy(files, (file) => file.volume || (isEnding(file) ? file.name : ''));
+  return inOrderOfNumerals([...byVolume.keys()].map(String)).flatMap((volume) => {
     const chapters = byVolume.get(volume)?.filter(({ name }) => isTextChapterFileName(name)) ?? [];
     return chapters.sort((a, b) => byChapterPlace(a.place, b.place));
   });

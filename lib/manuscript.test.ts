@@ -22,21 +22,12 @@ test.each([
   expect(parseChapterName(name)).toMatchObject({ number, title, displayName });
 });
 
-test('chapters stand in order, numbered ones first', () => {
-  const names = ['第10章.md', '第2章.md', '序章.md', '第2章 b.md', '后记.md'];
-  const sorted = sortChapterEntries(names.map((name) => ({ name })));
-  expect(sorted.map(({ name }) => name)).toEqual([
-    '第2章 b.md',
-    '第2章.md',
-    '第10章.md',
-    '后记.md',
-    '序章.md',
-  ]);
-});
-
-test('chapters with Chinese numerals stand in their order too', () => {
-  const numerals = ['九', '十', '十二', '二十', '一百零三', '一二〇', '两百', '２０１', '一千'];
-  const names = ['序章.md', ...numerals.map((numeral) => `第${numeral}章 雾.md`)];
+test.each([
+  ['序章.md', '第2章 b.md', '第2章.md', '第十章.md', '第11章.md', '尾声.md', '后记.md'],
+  ['番外一.md', '番外二.md', '番外十.md', '1 雨.md', '第2章.md', '大結局（上）.md', '終章.md'],
+  ['序章.md', '卷一 序.md', '卷一 第9章.md', '卷二 番外.md', '第二卷 第1章.md', '后记.md'],
+  ['序章.md', '第九章.md', '第二十章.md', '第一百零三章.md', '第两百章.md', '第２０１章.md'],
+])('chapters stand in the order in which they are read: %s, %s, %s …', (...names) => {
   const shuffled = names.toSorted().map((name) => ({ name }));
   expect(sortChapterEntries(shuffled).map(({ name }) => name)).toEqual(names);
 });

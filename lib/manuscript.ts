@@ -1,7 +1,7 @@
 import { numberOf, withComparableNumbers } from '../shared/numerals';
 import { withSlashes } from '../shared/paths';
 import type { SceneDefinition } from '../shared/scenes';
-import { byCodeUnits } from '../shared/sorting';
+import { byCodeUnits, NUMERALS, placeWithoutNumber } from '../shared/sorting';
 
 export { countWords as countChapterWords } from '../shared/wordCounts';
 
@@ -51,7 +51,7 @@ export function parseChapterName(fileName: string): ParsedChapterName {
 }
 
 /** Numbers that are only compared: such a name shows as its author wrote it. */
-const CHINESE_NUMERALS = /(?<=第\s*)[零〇一二两三四五六七八九十百千０-９]+(?=\s*[章回节])/g;
+const CHINESE_NUMERAL = /(?<=第\s*)[零〇一二两三四五六七八九十百千０-９]+(?=\s*[章回节])/;
 
 const VOLUME =
   /卷\s*([0-9零〇一二两三四五六七八九十百]+)|第\s*([0-9零〇一二两三四五六七八九十百]+)\s*卷(?!轴)/;
@@ -72,20 +72,20 @@ export interface ChapterPlace {
   readonly name: string;
 }
 
+/** A chapter without a number opens the work or its volume, unless it ends it. */
 export function chapterPlaceOf(fileName: string): ChapterPlace {
-  const number = Number(findNumber(stripFileExtension(fileName))?.[1] ?? Infinity);
-  const isNumbered = number !== Infinity;
+  const base = stripFileExtension(fileName);
+  const numeral = findNumber(base)?.[1] ?? CHINESE_NUMERAL.exec(base)?.[0];
+  const number = numeral === undefined ? placeWithoutNumber(base) : numberOf(numeral);
+  const volume = numeral === undefined ? Math.max(0, number) : 0;
   return {
     number,
-    volume: volumeNumberIn(fileName) ?? (isNumbered ? 0 : Infinity),
-    name: isNumbered ? fileName : withComparableNumbers(fileName, CHINESE_NUMERALS),
+    volume: volumeNumberIn(fileName) ?? volume,
+    name: numeral === undefined ? withComparableNumbers(fileName, NUMERALS) : fileName,
   };
 }
 
-/**
- * Numbered chapters by number, then the others; file names decide a tie, the same in every locale.
- * Infinity less itself is no number, so that two without one are a tie too.
- */
+/** File names decide a tie, the same in every locale. */
 export const byChapterPlace = (a: ChapterPlace, b: ChapterPlace): number =>
   a.volume - b.volume || a.number - b.number || byCodeUnits(a.name, b.name);
 

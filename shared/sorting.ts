@@ -1,4 +1,5 @@
 import { withComparableNumbers } from './numerals';
+import { simplified } from './simplified';
 
 const byName = new Intl.Collator('zh-CN', { numeric: true }).compare;
 
@@ -18,12 +19,33 @@ export const inNameOrder = <T>(entries: readonly T[], nameOf: (entry: T) => stri
 export const byCodeUnits = (left: string, right: string): number =>
   Number(left > right) - Number(left < right);
 
-const PATH_NUMERALS = /[0-9]+|(?<=[卷幕第])[零一二三四五六七八九十百]+/g;
+/** How a work ends. Whatever else has no number, such as 序章 or 番外, comes before the first. */
+const ENDINGS = ['大结局', '终章', '尾声', '后记'];
+export const BEHIND_ALL_NUMBERS = 1e9;
 
-/** By their names, with 卷2 before 卷10 and 卷二 before 卷三. */
+/** Where a chapter, a volume or an outline stands that has no number. */
+export function placeWithoutNumber(name: string): number {
+  const plain = simplified(name);
+  const ending = ENDINGS.findIndex((word) => plain.startsWith(word));
+  return ending < 0 ? -1 : BEHIND_ALL_NUMBERS + ending;
+}
+
+export const NUMERALS = /[0-9]+|[零〇一二两三四五六七八九十百千]+/g;
+/** 第三卷 is 卷三. */
+const VOLUME = /第\s*([0-9零〇一二两三四五六七八九十百]+)\s*卷/g;
+/** Numbers elsewhere are those of a version or a date: 总纲2.0. */
+const NUMBERED = /[卷幕第]\s*[0-9零〇一二两三四五六七八九十百]|^[a-z\s._-]*[0-9]/i;
+
+function comparableName(name: string): string {
+  const place = NUMBERED.test(name) ? 0 : placeWithoutNumber(name);
+  const told = withComparableNumbers(name.replace(VOLUME, '卷$1'), NUMERALS);
+  return String(place + 1).padStart(10, '0') + told;
+}
+
+/** By their names, folder by folder: first what has no number, then 卷2 before 第三卷 and 卷10. */
 export const inOrderOfNumerals = (paths: readonly string[]): string[] =>
   paths
-    .map((path) => ({ path, key: withComparableNumbers(path, PATH_NUMERALS) }))
+    .map((path) => ({ path, key: path.split('/').map(comparableName).join('\0') }))
     .sort((a, b) => byCodeUnits(a.key, b.key))
     .map(({ path }) => path);
 

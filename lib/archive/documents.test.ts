@@ -8,6 +8,7 @@ import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
 import { parseCharacters, parseDramaCharacters } from './people';
 import { keepVolumeIds, toPlotVolumes } from './plotVolumes';
+import { buildDomain } from './skeleton';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
 const lines = (...texts: string[]) => texts.join('\n');
@@ -75,6 +76,28 @@ test('a page finds its folder in traditional writing too', () => {
   ]);
 });
 
+test('a small or numbered work fills its pages too', async () => {
+  const texts = new Map([
+    ['02-世界观设定/河.md', '# 河'],
+    ['人物.md', '# 人物\n## 洛恩\n'],
+    ['大纲.txt', '# 卷1 · 卷纲'],
+    ['04_正文集/序章.md', '雾。'],
+    ['第一卷/第1章.md', '雾。'],
+    ['草稿/第9章.md', '雾。'],
+  ]);
+  const read = async (path: string) => texts.get(path) ?? '';
+  const { archive } = await buildDomain(
+    { name: '雾', scene: 'novel' },
+    { paths: [...texts.keys()], read },
+  );
+  expect(archive).toMatchObject({
+    settings: { rules: [{ title: '河' }] },
+    characters: { roles: [{ name: '洛恩' }] },
+    plot: { volumes: [{ title: '卷1' }] },
+    manuscript: { chapterIndex: [{ title: '序章' }, { id: '第一卷/1' }] },
+  });
+});
+
 test('documents of one volume come together, whatever number an act gives itself', () => {
   const titles = [
     '总纲',
@@ -105,8 +128,9 @@ test('documents of one volume come together, whatever number an act gives itself
 });
 
 test('a new volume comes at its place and takes nothing from the others', () => {
-  const names = ['卷10', '卷2', '卷二十一', '卷三', '卷十', '前传'];
-  expect(inOrderOfNumerals(names)).toEqual(['前传', '卷2', '卷三', '卷10', '卷十', '卷二十一']);
+  const names = ['前传', '总纲2.0', '卷2', '第三卷 灯', '卷四', '卷10', '卷二十一', '尾声', '后记'];
+  const paths = names.map((name) => `02-剧情/${name}/a.md`);
+  expect(inOrderOfNumerals(paths.toSorted())).toEqual(paths);
   const volumesOf = (...titles: string[]) =>
     toPlotVolumes(titles.flatMap((title) => parseByHeading(`# ${title}\n`, 'a.md')));
   const known = volumesOf('卷1 · 幕1', '卷2 · 幕1');
@@ -303,7 +327,7 @@ test.each([
   expect(cards[0]?.source?.heading).toBe(heading);
 });
 
-test('the chapter written last is the one without a number, if there is one', () => {
+test('the last chapter is the one being written', () => {
   const files = ['第2章 重逢.md', 'ch001-开端.md', '后记.md', '封面.png'].map((name) => ({ name }));
   expect(parseByFile(chapterOrder(files.map(readChapterName)), '两 字')).toEqual({
     chapter: { number: 0, title: '后记', wordCount: 2 },

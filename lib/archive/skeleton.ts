@@ -18,9 +18,9 @@ import {
 } from '../../shared/scenes';
 import { inOrderOfNumerals } from '../../shared/sorting';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
-import { manuscriptSourcePath } from '../manuscript';
+import { isVolumeName, manuscriptSourcePath } from '../manuscript';
 import { readStateField } from '../stateFields';
-import { buildProjectBinding, pageFolder } from './bindings';
+import { buildProjectBinding, pageFolder, topDocuments } from './bindings';
 import { withoutTitleMarks } from './bookTitle';
 import { parseByFile } from './chapters';
 import { parseByHeading } from './headings';
@@ -85,8 +85,16 @@ function boundScene({ paths }: WorkDocuments): SceneDefinition {
 
 function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
   const page = findScenePage(scene, pageId);
-  const folder = page && pageFolder(page);
-  return paths.filter((path) => path.startsWith(`${folder}/`) && isTextDocument(path));
+  if (!page) return [];
+  const texts = paths.filter(isTextDocument);
+  const inFolder = texts.filter((path) => path.startsWith(`${pageFolder(page)}/`));
+  return inFolder.length > 0 ? inFolder : topDocuments(page, texts);
+}
+
+/** Chapters lie in the manuscript's folder, or at the top: many authors keep their volumes there. */
+function mayBeChapter(path: string, folder: string): boolean {
+  const top = path.slice(0, Math.max(0, path.indexOf('/')));
+  return path.startsWith(`${folder}/`) || !top || isVolumeName(top);
 }
 
 /** The chapters alone, which change with nearly every run. */
@@ -96,7 +104,10 @@ export async function buildManuscript(
 ): Promise<ProjectArchive['manuscript']> {
   await letOthersIn();
   const folder = manuscriptSourcePath(scene);
-  const named = await mapInPieces(pathsOfPage(documents, scene, 'manuscript'), (path) =>
+  const texts = documents.paths.filter(
+    (path) => isTextDocument(path) && mayBeChapter(path, folder),
+  );
+  const named = await mapInPieces(texts, (path) =>
     chapterFiles([path], folder).map(readChapterName),
   );
   await letOthersIn();

@@ -46,13 +46,13 @@ test('what the archive knows of a chapter stands beside it, and beside no other 
   });
   expect(chapters.map((chapter) => summarize(chapter, notes))).toEqual([
     { heading: '第 1 章', status: 'done', note: '卷一 · 接桨 · 已定稿' },
-    { heading: '第 1 章', status: 'writing', note: '卷二 · 还伞 · 进行中 · 3 条待审' },
     { heading: '番外.md', status: undefined, note: '' },
+    { heading: '第 1 章', status: 'writing', note: '卷二 · 还伞 · 进行中 · 3 条待审' },
   ]);
   expect([...chapters, undefined].map((chapter) => deskTitle(chapter, notes))).toEqual([
     '第 1 章 · 接桨',
-    '第 1 章 · 还伞',
     '番外',
+    '第 1 章 · 还伞',
     '正文',
   ]);
 });
