@@ -1,6 +1,8 @@
 /** The author's own words begin here. */
 const TASK = /^## Task Context$/m;
 const UNCHANGED = '[与上一条用户消息相同，已省略]';
+const OTHERS_UNCHANGED = '[与上一条用户消息相同的行已省略]';
+const GONE = '[上一条用户消息里的这些行已经没有]';
 /** Tokens are new in every turn, in rules that stay the same. */
 const TOKEN = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/g;
 
@@ -51,12 +53,34 @@ const shorten = (title: string, text: string, before?: string): string => {
   return tokens === undefined ? text : `${title}${UNCHANGED}\n${tokens}`;
 };
 
+/** Whether every line can be understood by itself. */
+const isList = (lines: readonly string[]) => lines.every((line) => /^(?:- | {2}|$)/.test(line));
+
+/** Of a list that has changed, such as the map of a work, what is new in it and what is gone. */
+function shortenList(text: string, before: string): string {
+  const [heading, ...lines] = text.split('\n');
+  const [, ...oldLines] = before.split('\n');
+  if (!isList(lines)) return text;
+  const [present, known] = [new Set(lines), new Set(oldLines)];
+  const fresh = lines.filter((line) => !known.has(line));
+  const gone = oldLines.filter((line) => !present.has(line));
+  const told = [`${heading} ${OTHERS_UNCHANGED}`, ...fresh];
+  if (gone.length > 0) told.push(GONE, ...gone);
+  const shorter = `${told.join('\n')}\n`;
+  return shorter.length < text.length ? shorter : text;
+}
+
+function shortenPiece(heading: string, piece: string, before?: string): string {
+  const shorter = shorten(`${heading} `, piece, before);
+  return shorter === piece && before !== undefined ? shortenList(piece, before) : shorter;
+}
+
 /**
  * Every message of an author comes with all the rules of the workbench, and every request replays the
  * whole thread. Takes the author's messages in their order, and leaves out of each what the one before
- * it said word for word: all the rules, or the pieces whose heading last stood over the same text.
- * Nothing depends on what comes later, so that a request begins as the one before it and its service
- * need not read that anew.
+ * it said word for word: all the rules, the pieces whose heading last stood over the same text, or the
+ * lines of a list. Nothing depends on what comes later, so that a request begins as the one before it
+ * and its service need not read that anew.
  */
 export function createRuleShortener(): (message: string) => string {
   const lastSaid = new Map<string, readonly string[]>();
@@ -66,13 +90,13 @@ export function createRuleShortener(): (message: string) => string {
     if (end === -1) return message;
     const rules = message.slice(0, end);
     const said = new Map<string, string[]>();
-    const pieces = rules.split(/^(?=## )/m).map((piece) => {
+    const pieces = rules.split(/^(?=###? )/m).map((piece) => {
       const [heading = ''] = piece.split('\n', 1);
       // Two skills may both bring a piece with this heading.
       const siblings = said.get(heading) ?? [];
       said.set(heading, siblings);
       const place = siblings.push(piece) - 1;
-      return shorten(`${heading} `, piece, lastSaid.get(heading)?.[place]);
+      return shortenPiece(heading, piece, lastSaid.get(heading)?.[place]);
     });
     const whole = shorten('', rules, lastRules);
     for (const [heading, texts] of said) lastSaid.set(heading, texts);

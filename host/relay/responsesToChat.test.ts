@@ -147,6 +147,23 @@ test('rules that a thread has heard already are not told again', () => {
     // Not what it said before the last one: expert 乙 would answer.
     `## Expert\n\n甲\n\n## Agents ${same}${task('四')}`,
   ]);
+
+  // The map of a work: one person more, one told of, one gone.
+  const map = (...people: readonly string[]) =>
+    `### 人物\n- roles ${people.length} 行\n${people.map((one) => `  ${one}\n`).join('')}\n## Task Context\n`;
+  const cast = Array.from({ length: 30 }, (_, index) => `/roles[甲${index}]`);
+  expect(
+    heard([map(...cast), map('/roles[甲0] 已填 arc', ...cast.slice(2), '/roles[乙]')])[1],
+  ).toBe(
+    `### 人物 [与上一条用户消息相同的行已省略]
+  /roles[甲0] 已填 arc
+  /roles[乙]
+[上一条用户消息里的这些行已经没有]
+  /roles[甲0]
+  /roles[甲1]
+## Task Context
+`,
+  );
   expect(heard(thread.slice(0, 3))).toEqual(heard(thread).slice(0, 3));
   expect(heard(thread.slice(1))[0]).toBe(thread[1]);
 });

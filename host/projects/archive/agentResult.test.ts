@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { normalizeDomainView } from '../../../shared/pageViews';
-import { parseDomainAgentResult } from './agentResult';
+import { parseProjectSitePayload, readDomainAgentResult } from './agentResult';
 import { mergeDramaDomain, normalizeDramaDomain } from './dramaSection';
 import { buildProjectSiteUpdateGuidance } from './updateGuidance';
 
-const parse = (payload: unknown) => parseDomainAgentResult(JSON.stringify(payload));
+const parseText = (text: string) => readDomainAgentResult(parseProjectSitePayload(text) ?? {});
+const parse = (payload: unknown) => parseText(JSON.stringify(payload));
 
 test.each([
   ['nothing known', { answer: 1 }, null],
@@ -61,10 +62,10 @@ test.each([
 test('a report may stand in a fence, and its texts may quote one', () => {
   const report = { profile: { name: '```js\n{}\n```' } };
   expect(parse(report)).toEqual(report);
-  expect(parseDomainAgentResult('见下：\n```json\n{"cover":"a.png"}\n```')).toEqual({
+  expect(parseText('见下：\n```json\n{"cover":"a.png"}\n```')).toEqual({
     cover: 'a.png',
   });
-  expect(parseDomainAgentResult('没有')).toBeNull();
+  expect(parseText('没有')).toBeNull();
 });
 
 test('the example that the agent is shown survives whole', () => {

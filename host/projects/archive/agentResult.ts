@@ -174,8 +174,3 @@ export function readDomainAgentResult(payload: JsonRecord): DomainAgentResult | 
   };
   return Object.keys(result).length > 0 ? result : null;
 }
-
-export function parseDomainAgentResult(text: string): DomainAgentResult | null {
-  const payload = parseProjectSitePayload(text);
-  return payload ? readDomainAgentResult(payload) : null;
-}

@@ -224,6 +224,11 @@ test('a block in the reply counts where the tool said nothing, and always goes',
   expect((await read())?.archive.profile?.name).toBe('甲');
   await applyProjectSiteUpdateFromRun(project.id, block('乙'));
   expect((await read())?.archive.profile?.name).toBe('乙');
+  // It names one person, and no other goes.
+  const people = (await read())?.archive.characters?.roles?.length;
+  const said = '{"characters":{"roles":[{"name":"薇拉","arc":"过河"}]}}';
+  await applyProjectSiteUpdateFromRun(project.id, said);
+  expect((await read())?.archive.characters?.roles).toHaveLength(people ?? 0);
   expect(await applyProjectSiteUpdateFromRun('gone', block('丙'))).toEqual({
     content: '写好了。',
     updated: false,

@@ -176,6 +176,15 @@ test('the sitemap shows paths and what is filled, and alike chapters in one line
   ]);
 });
 
+test('what has a name of its own is called by it, since positions move', () => {
+  const foreshadows = [{ title: '渡船' }, { title: '红灯' }, { title: '红灯' }, { title: '0' }];
+  const lines = projectSiteSitemapText({ archive: { plot: { foreshadows } } }).split('\n');
+  const list = '/archive/plot/foreshadows';
+  expect(lines.flatMap((line) => line.split('  ').filter((part) => part.startsWith(list)))).toEqual(
+    ['渡船', '红灯', '2', '0'].map((selector) => `${list}[${selector}]`),
+  );
+});
+
 test('chapters that share a number are called by their volume, others without one by their title', () => {
   const chapterIndex = [
     { id: '卷一/1', number: 1, title: '甲' },

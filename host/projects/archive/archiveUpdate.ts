@@ -23,11 +23,10 @@ export interface ArchiveUpdate {
   readonly result: DomainAgentResult | null;
   readonly drama?: DramaDomainSection;
   readonly edits: readonly unknown[];
-  /** Whether only an edit drops rows: those that a list of people, rules or volumes leaves out stay. */
-  readonly keepLeftOut: boolean;
 }
 
-function readReport(payload: JsonRecord): Omit<ArchiveUpdate, 'keepLeftOut'> {
+/** What a call of the update tool wants, or a block in the reply. */
+export function readSiteCall(payload: JsonRecord): ArchiveUpdate {
   const drama = normalizeDramaDomain(payload.drama);
   return {
     result: readDomainAgentResult(payload),
@@ -36,22 +35,15 @@ function readReport(payload: JsonRecord): Omit<ArchiveUpdate, 'keepLeftOut'> {
   };
 }
 
-/** What a call of the update tool wants. */
-export const readSiteCall = (call: JsonRecord): ArchiveUpdate => ({
-  ...readReport(call),
-  keepLeftOut: true,
-});
-
 /** What a round reports, call by call. A block in the reply has its say where the tool was silent. */
 export function readReports(calls: readonly JsonRecord[], block: string | null): ArchiveUpdate[] {
   const updates = calls.map(readSiteCall);
-  const { result, drama, edits } = readReport(parseProjectSitePayload(block ?? '') ?? {});
+  const { result, drama, edits } = readSiteCall(parseProjectSitePayload(block ?? '') ?? {});
   const isSilent = (says: (update: ArchiveUpdate) => unknown) => !updates.some(says);
   const inReply: ArchiveUpdate = {
     result: isSilent((update) => update.result) ? result : null,
     ...(drama && isSilent((update) => update.drama) && { drama }),
     edits: isSilent((update) => update.edits.length > 0) ? edits : [],
-    keepLeftOut: false,
   };
   return [...updates, inReply].filter(
     (update) => update.result || update.drama || update.edits.length > 0,
@@ -64,13 +56,13 @@ const isGone = (domain: ProjectDomain, edit: unknown): boolean =>
   resolveProjectSitePath(domain, String(edit.path)) === undefined;
 
 /**
- * What is left to do of a call that was tried out and accepted: another run, or a look at the
- * documents, may have dropped the same rows meanwhile.
+ * What is left to do of a report: another run, or a look at the documents, may have dropped the same
+ * rows meanwhile.
  */
-export const withoutDoneEdits = (domain: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate =>
-  update.keepLeftOut
-    ? { ...update, edits: update.edits.filter((edit) => !isGone(domain, edit)) }
-    : update;
+export const withoutDoneEdits = (domain: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate => ({
+  ...update,
+  edits: update.edits.filter((edit) => !isGone(domain, edit)),
+});
 
 /** Where an edit writes, in the form by which the allowed words are known; none outside the pages. */
 export function wordPathOf({ path, op }: JsonRecord): string | undefined {
@@ -106,10 +98,10 @@ function findNewFaults(before: ProjectDomain, after: unknown): readonly ProjectS
 
 /** First what the report says as a whole, then its single edits. */
 export function applyArchiveUpdate(domain: ProjectDomain, update: ArchiveUpdate): UpdatedArchive {
-  const { result, edits, keepLeftOut } = update;
+  const { result, edits } = update;
   const drama = mergeDramaDomain(domain.drama, update.drama);
   const merged: ProjectDomain = {
-    ...mergeDomainAgentResult(domain, result, { keepLeftOut }),
+    ...mergeDomainAgentResult(domain, result),
     ...(drama && { drama }),
     ...(result?.cover && { cover: result.cover }),
   };

@@ -30,7 +30,7 @@ test('an empty text can be kept', () => {
 
 const source = (file: string) => ({ file, heading: '' });
 
-test('of rules, people and volumes the agent decides which there are', () => {
+test('the agent arranges rules, people and volumes, and what it leaves out stays', () => {
   const base = {
     settings: {
       rules: [{ title: '甲', note: '注', source: source('a.md') }],
@@ -55,13 +55,19 @@ test('of rules, people and volumes the agent decides which there are', () => {
       rules: [{ id: 'r1', title: '甲', note: '注', source: source('a.md') }],
       map: { summary: '图', state: 'has' },
     },
-    plot: { volumes: [{ id: 'vol1', subtitle: '灯灭', title: '卷1', acts: [{ id: 'a' }] }] },
+    plot: {
+      volumes: [
+        { id: 'vol1', subtitle: '灯灭', title: '卷1', acts: [{ id: 'a' }] },
+        { id: 'vol2' },
+      ],
+    },
   });
   expect(merged.characters?.roles).toEqual([
     { name: '卡恩' },
     { name: '洛恩', kind: 'lead', title: '剑客' },
+    { name: '薇拉' },
   ]);
-  expect(merged.characters?.graph?.radial.nodes).toHaveLength(2);
+  expect(merged.characters?.graph?.radial.nodes).toHaveLength(3);
 });
 
 test('the graph stays until the agent has spoken of people', () => {

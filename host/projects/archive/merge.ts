@@ -80,7 +80,7 @@ export const findLeftOut = (
   return base.filter((row) => !matched.has(row));
 };
 
-/** The agent's rows, as it orders, splits and drops them, with the members that it left out. */
+/** The agent's rows, as it orders and splits them, with the members that it left out. */
 const mergeAgentFirstArray = (base: readonly unknown[], incoming: readonly unknown[]): unknown[] =>
   incoming.map((item) => {
     const known = findSkeletonMatch(base, item);
@@ -104,15 +104,10 @@ export function withCharacterVisuals(archive: ProjectArchive): ProjectArchive {
   return { ...archive, characters: { ...characters, ...visuals } };
 }
 
-interface ReportOptions {
-  /** Whether rows stay that a reported list leaves out. */
-  readonly keepLeftOut?: boolean;
-}
-
+/** A row that a reported list leaves out stays: only an edit deletes one. */
 export function mergeDomainArchive(
   base: ProjectArchive,
   incoming: ArchivePages | undefined,
-  { keepLeftOut = false }: ReportOptions = {},
 ): ProjectArchive {
   if (!incoming) return base;
   const pages = ARCHIVE_PAGE_KEYS.flatMap((page) => {
@@ -125,8 +120,7 @@ export function mergeDomainArchive(
     const rows = key ? listOf(given[key]) : [];
     if (!key || rows.length === 0) return [[page, merged] as const];
     const known = listOf(stored[key]);
-    const others = keepLeftOut ? findLeftOut(known, rows) : [];
-    const arranged = [...mergeAgentFirstArray(known, rows), ...others];
+    const arranged = [...mergeAgentFirstArray(known, rows), ...findLeftOut(known, rows)];
     return [[page, { ...merged, [key]: arranged }] as const];
   });
   const archive: ProjectArchive = { ...base, ...Object.fromEntries(pages) };
@@ -142,14 +136,13 @@ export function mergeDomainArchive(
 export function mergeDomainAgentResult(
   domain: ProjectDomain,
   result: DomainAgentResult | null,
-  options: ReportOptions = {},
 ): ProjectDomain {
   if (!result) return domain;
   const { profile, archive, view, todos } = result;
   const described = profile && { profile: { ...domain.archive.profile, ...profile } };
   return {
     ...domain,
-    archive: mergeDomainArchive({ ...domain.archive, ...described }, archive, options),
+    archive: mergeDomainArchive({ ...domain.archive, ...described }, archive),
     ...(view && { view }),
     ...(todos && { todos }),
   };

@@ -26,6 +26,12 @@ test.each([
   ['a bare object behind a block', `${block(named('甲'))}${named('乙')}`, '', named('乙')],
   ['JSON that is the answer itself', '前\n{"answer": 1}', undefined, null],
   ['an answer about the people', '人物如下：\n{"characters": ["洛恩"]}', undefined, null],
+  [
+    'an answer of the author’s own form',
+    '{"characters":{"主角":{"姓名":"洛恩"}}}',
+    undefined,
+    null,
+  ],
   ['a lone brace before the object', `前 }\n${named('甲')}`, undefined, null],
 ])('%s', (_what, reply, content, payload) => {
   const found = extractProjectSiteBlock(reply);

@@ -1,5 +1,11 @@
-import { isRecord, parseJson } from '../../../shared/jsonValues';
-import { ARCHIVE_PAGE_KEYS, parseDomainAgentResult } from './agentResult';
+import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
+import {
+  ARCHIVE_PAGE_KEYS,
+  parseProjectSitePayload,
+  readDomainAgentResult,
+  reportedPages,
+} from './agentResult';
+import { ARCHIVE_BLOCKS, fieldsOf } from './archiveBlocks';
 
 /** What marks the fenced block in which the agent reports on the archive. */
 export const PROJECT_SITE_BLOCK_INFO = 'inkloom-project-site';
@@ -95,15 +101,33 @@ function outerObjects(text: string): { readonly start: number; readonly end?: nu
   return objects;
 }
 
+/** What the archive has a place for, on one of its pages or in its profile. */
+const membersOf = (page: string): readonly string[] =>
+  ARCHIVE_BLOCKS.flatMap(({ path, entry }) => {
+    const [, , owner, member] = path.split('/');
+    if (owner !== page) return [];
+    return member ? [member] : fieldsOf(entry).map(({ name }) => name);
+  });
+
+/** Whether a text tells the archive something, and nothing that this could not keep. */
+function isReport(text: string): boolean {
+  const payload = parseProjectSitePayload(text);
+  if (!payload || !readDomainAgentResult(payload)) return false;
+  const said: JsonRecord = { ...reportedPages(payload), profile: payload.profile };
+  return [...ARCHIVE_PAGE_KEYS, 'profile'].every((page) =>
+    Object.keys(said[page] ?? {}).every((member) => membersOf(page).includes(member)),
+  );
+}
+
 /**
- * An object that ends the reply without any fence around it. JSON that tells the archive nothing is the
- * author's to read: "characters" may also be the answer to a question.
+ * An object that ends the reply without any fence around it. Other JSON is the author's to read:
+ * "characters" may also be the answer to a question.
  */
 function takeBareObject(reply: string): Found | undefined {
   const text = reply.trimEnd();
   const last = text.endsWith('}') ? outerObjects(text).at(-1) : undefined;
   const payload = text.slice(last?.start);
-  if (last?.end !== text.length - 1 || !parseDomainAgentResult(payload)) return undefined;
+  if (last?.end !== text.length - 1 || !isReport(payload)) return undefined;
   return { rest: text.slice(0, last.start).trimEnd(), payload };
 }
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import { DOMAIN_VIEW_PAGE_LABELS } from '../../../shared/pageViews';
 import {
   ARCHIVE_BLOCKS,
@@ -7,7 +7,7 @@ import {
   type CatalogField,
   fieldsOf,
 } from './archiveBlocks';
-import { resolveProjectSitePath } from './archivePaths';
+import { ARRAY_IDENTITY, resolveProjectSitePath } from './archivePaths';
 
 /** The name by which the update guidance sends the agent here. */
 export const SITEMAP_TITLE = '项目总控 sitemap';
@@ -18,6 +18,8 @@ const PAGE_LABELS: ReadonlyMap<string, string> = new Map([
 ]);
 
 const MAX_CHILD_PATHS = 12;
+/** Beyond it a title is a whole sentence, and no name. */
+const MAX_NAME = 100;
 
 function isFilled(value: unknown): boolean {
   if (typeof value === 'string') return value.trim() !== '';
@@ -43,13 +45,24 @@ function rowPath(list: string, item: unknown, index: number, identity?: string):
   return `${list}[${String(named || index).replaceAll(']', '）')}]`;
 }
 
+/**
+ * What names a row in a list that goes by positions: an earlier call of the same run may have moved
+ * these. Nothing where the name leads to another row.
+ */
+function ownName(domain: unknown, list: string, item: unknown): string | undefined {
+  const member = ARRAY_IDENTITY.get(list.slice(list.lastIndexOf('/') + 1)) ?? '';
+  const name = isRecord(item) ? textOf(item[member]) : undefined;
+  if (!name || name.includes(']') || name.length > MAX_NAME) return undefined;
+  return resolveProjectSitePath(domain, `${list}[${name}]`) === item ? member : undefined;
+}
+
 function childLines(row: string, item: unknown, { children = [] }: CatalogEntry): string[] {
   return children.flatMap(({ key, identity }) => {
     const items = isRecord(item) ? listOf(item[key]) : [];
     if (items.length === 0) return [];
     const paths = items
       .slice(0, MAX_CHILD_PATHS)
-      .map((child, index) => rowPath(`${row}/${key}`, child, index, identity));
+      .map((child, index) => rowPath(index ? '' : `${row}/${key}`, child, index, identity));
     const more = items.length > MAX_CHILD_PATHS ? ' …' : '';
     return [`    ${key} ${items.length} 条：${paths.join(' ')}${more}`];
   });
@@ -96,7 +109,7 @@ function blockLines(domain: unknown, { id, path, entry, kind, identity }: Archiv
   if (kind === 'object') return [head, `  ${path}  ${describe(value, fields)}`];
   if (items.length === 0) return [head, '  （空）'];
   const rows = items.map((item, index): Row => {
-    const row = rowPath(path, item, index, identity);
+    const row = rowPath(path, item, index, identity ?? ownName(domain, path, item));
     const isNumbered = identity === 'number' && isRecord(item);
     return {
       path: row,
