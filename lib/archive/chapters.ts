@@ -2,7 +2,8 @@ import { groupBy } from '../../shared/groupBy';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import type { ChapterIndexEntry, ProjectArchive } from '../../shared/records/archive';
 import { indexEntries, type NamedChapter, shortName } from '../chapterFiles';
-import { countChapterWords } from '../manuscript';
+import { chapterPlaceOf, countChapterWords } from '../manuscript';
+import { pairRenamed } from './pairRenamed';
 
 type Manuscript = NonNullable<ProjectArchive['manuscript']>;
 
@@ -20,25 +21,43 @@ export function parseByFile(
 const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolean =>
   (one.id ?? other.id) === (other.id ?? one.id) && shortName(one) === shortName(other);
 
+/** A chapter keeps its number when it, or the folder of its volume, gets another name. */
+const numberIn = ({ number, title }: ChapterIndexEntry) =>
+  String(number || chapterPlaceOf(title).number);
+const numberInVolume = (entry: ChapterIndexEntry) =>
+  `${chapterPlaceOf(entry.id ?? '').volume} ${numberIn(entry)}`;
+
 /**
- * Finds what was known of each chapter. Mostly it stands at the same place; else it is looked for, and
- * a number that several have leads to nobody.
+ * What was known of each chapter. Mostly it stands at the same place; else it is looked for, and a
+ * number that several have leads to nobody.
  */
 function knownChapters(
   present: readonly ChapterIndexEntry[],
   known: readonly ChapterIndexEntry[],
-): (entry: ChapterIndexEntry, place: number) => ChapterIndexEntry | undefined {
+  isComplete: boolean,
+): ReadonlyMap<ChapterIndexEntry, ChapterIndexEntry> {
+  const rows = new Map<ChapterIndexEntry, ChapterIndexEntry>();
   let groups: ReturnType<typeof groupBy<ChapterIndexEntry>>[] | undefined;
-  return (entry, place) => {
+  for (const [place, entry] of present.entries()) {
     const neighbour = known[place];
-    if (neighbour && isSameChapter(entry, neighbour)) return neighbour;
+    if (neighbour && isSameChapter(entry, neighbour)) {
+      rows.set(entry, neighbour);
+      continue;
+    }
     groups ??= [groupBy(present, shortName), groupBy(known, shortName)];
-    const [rivals = [], rows = []] = groups.map((group) => group.get(shortName(entry)));
-    const isAlone = rivals.length === 1 && rows.length === 1;
-    return rows.find((row) =>
+    const [rivals = [], alike = []] = groups.map((group) => group.get(shortName(entry)));
+    const isAlone = rivals.length === 1 && alike.length === 1;
+    const row = alike.find((row) =>
       isAlone || row.id !== undefined ? isSameChapter(entry, row) : row.title === entry.title,
     );
-  };
+    if (row) rows.set(entry, row);
+  }
+  // What could not be read has not gone.
+  if (!isComplete || rows.size === present.length) return rows;
+  const found = new Set(rows.values());
+  const came = present.filter((entry) => !rows.has(entry));
+  const gone = known.filter((row) => !found.has(row));
+  return new Map([...rows, ...pairRenamed(came, gone, [numberInVolume, numberIn])]);
 }
 
 /**
@@ -52,19 +71,22 @@ export function followFiles(
   isComplete = true,
 ): Manuscript {
   const { chapterIndex: known = [], chapter: former } = stored;
-  const findRow = knownChapters(chapterIndex, known);
+  const knownRows = knownChapters(chapterIndex, known, isComplete);
   const current = chapterIndex.at(-1);
-  const formerOne = former && chapterIndex.findLast((entry) => isSameChapter(entry, former));
-  const found = new Set<ChapterIndexEntry>();
-  const followed = chapterIndex.map((entry, place): ChapterIndexEntry => {
-    const row = findRow(entry, place);
-    if (row) found.add(row);
+  const isFormer = (entry: ChapterIndexEntry) => former && isSameChapter(entry, former);
+  const formerRow = known.findLast(isFormer);
+  const formerOne = formerRow
+    ? chapterIndex.findLast((entry) => knownRows.get(entry) === formerRow)
+    : chapterIndex.findLast(isFormer);
+  const followed = chapterIndex.map((entry): ChapterIndexEntry => {
+    const row = knownRows.get(entry);
     const said = entry === formerOne ? former : undefined;
     const title = entry.title || row?.title || said?.title || '';
     // What was said of the current chapter goes into its row once another one is written.
     const status = row?.status ?? (entry === current ? undefined : said?.status);
     return status ? { ...entry, title, status } : { ...entry, title };
   });
+  const found = new Set(knownRows.values());
   const missed = isComplete ? [] : known.filter((row) => !found.has(row));
   const rows = { ...stored, chapterIndex: [...missed, ...followed] };
   const last = followed.at(-1);

@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValu
 import { numberOf } from '../../shared/numerals';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
+import { pairRenamed } from './pairRenamed';
 
 /** 卷一 and 第一卷 mark the same volume. */
 const VOLUME_MARKER =
@@ -81,7 +82,7 @@ export function toPlotVolumes(nodes: readonly HeadingNode[]): PlotVolume[] {
     }
     const number = volume.acts.length + 1;
     const title = volume.marker ? `幕${volume.marker}-${number}` : `幕 ${act}`;
-    volume.acts.push({ id: `${volume.id}-act${number}`, title });
+    volume.acts.push({ id: `${volume.id}-act${number}`, title, source: node.source });
   }
   return volumes.map(({ id, title, foreshadows, acts, docs }) => ({
     id,
@@ -92,10 +93,10 @@ export function toPlotVolumes(nodes: readonly HeadingNode[]): PlotVolume[] {
   }));
 }
 
-const sourcesOf = (volume: unknown): JsonRecord[] =>
+export const sourcesOf = (volume: unknown): JsonRecord[] =>
   isRecord(volume)
-    ? listOf(volume.docs).flatMap((doc) =>
-        isRecord(doc) && isRecord(doc.source) ? [doc.source] : [],
+    ? [...listOf(volume.docs), ...listOf(volume.acts)].flatMap((told) =>
+        isRecord(told) && isRecord(told.source) ? [told.source] : [],
       )
     : [];
 
@@ -138,6 +139,48 @@ function pairVolumes(
   return pairs;
 }
 
+/** Gives out ids by place that nobody in the archive has had. */
+function freeIds(rows: readonly JsonRecord[], prefix: string): (place: number) => string {
+  const taken = new Set(rows.map(({ id }) => id));
+  return (place) => {
+    let number = place;
+    while (taken.has(`${prefix}${number}`)) number += 1;
+    taken.add(`${prefix}${number}`);
+    return `${prefix}${number}`;
+  };
+}
+
+const sourceOf = ({ source }: PlotAct | JsonRecord): JsonRecord => (isRecord(source) ? source : {});
+
+/** What an act is called behind its number, which changes with every one that comes before it. */
+function actName(act: PlotAct | JsonRecord): string | undefined {
+  const heading = textOf(sourceOf(act).heading);
+  const { subtitle = '' } = splitTitle(heading ?? '');
+  const name = subtitle.replace(ACT_MARKER, '').replace(/^[\s·•|｜:：\-—–]+/, '');
+  return name || heading;
+}
+
+/** As for volumes. Rows without a document are known by their place alone. */
+function keepActIds(
+  acts: readonly PlotAct[],
+  known: readonly JsonRecord[],
+  volumeId: string,
+): PlotAct[] {
+  const prefix = `${volumeId}-act`;
+  const told = known.filter(({ source }) => isRecord(source));
+  const placed = known.filter((row) => !told.includes(row));
+  const pairs = pairRenamed<PlotAct, JsonRecord>(acts, told, [
+    actName,
+    (act) => textOf(sourceOf(act).file),
+    () => '',
+  ]);
+  const freeId = freeIds(known, prefix);
+  return acts.map((act, index) => {
+    const row = pairs.get(act) ?? placed.find(({ id }) => id === `${prefix}${index + 1}`);
+    return { ...act, id: textOf(row?.id) ?? freeId(index + 1) };
+  });
+}
+
 /**
  * A volume is numbered by its place, which changes when the author adds or drops another one. What
  * the archive knows of it hangs on its number, so a volume that was there keeps the one it had, and a
@@ -146,14 +189,30 @@ function pairVolumes(
 export function keepVolumeIds(volumes: readonly PlotVolume[], known: unknown): PlotVolume[] {
   const rows = listOf(known).filter(isRecord);
   const pairs = pairVolumes(volumes, rows);
-  const taken = new Set(rows.map(({ id }) => id));
-  const freeId = (place: number): string =>
-    taken.has(`vol${place}`) ? freeId(place + 1) : `vol${place}`;
+  const freeId = freeIds(rows, 'vol');
   return volumes.map((volume, index) => {
-    const id = textOf(pairs.get(volume)?.id) ?? freeId(index + 1);
-    taken.add(id);
-    const acts = volume.acts?.map((act) => ({ ...act, id: act.id.replace(volume.id, id) }));
+    const row = pairs.get(volume);
+    const id = textOf(row?.id) ?? freeId(index + 1);
+    const acts = volume.acts && keepActIds(volume.acts, listOf(row?.acts).filter(isRecord), id);
     return { ...volume, id, ...(acts && { acts }) };
+  });
+}
+
+/** The acts that the documents have, and behind them those that only the agent has told. */
+export function withToldActs(
+  volumes: readonly PlotVolume[],
+  read: readonly PlotVolume[],
+  known: readonly PlotVolume[],
+): PlotVolume[] {
+  const actsOf = (list: readonly PlotVolume[], { id }: PlotVolume) =>
+    list.find((volume) => volume.id === id)?.acts ?? [];
+  return volumes.map((volume) => {
+    const present = new Set(actsOf(read, volume).map(({ id }) => id));
+    const written = (volume.acts ?? []).filter(({ id }) => present.has(id));
+    const told = actsOf(known, volume).filter(({ id, source }) => !source && !present.has(id));
+    const { acts: _, ...others } = volume;
+    const acts = [...written, ...told];
+    return { ...others, ...(acts.length > 0 && { acts }) };
   });
 }
 

@@ -110,6 +110,7 @@ export interface RoleFaction {
 
 export interface PlotAct {
   readonly id: string;
+  readonly source?: ArchiveSource;
   readonly title?: string;
   readonly note?: string;
   readonly chapters?: readonly string[];

@@ -71,6 +71,19 @@ test('a novel’s documents fill every page of its archive', async () => {
   });
 });
 
+test('documents that a run writes fill the pages that were empty', async () => {
+  const { id, folderPath } = await createProject({ name: '新河' });
+  await refreshProjectDomain(id);
+  await writeDocuments(folderPath, novelDocuments(1));
+  await refreshProjectDomain(id);
+  expect((await readProjectDomain(id)).domain?.archive).toMatchObject({
+    settings: { rules: { length: 1 } },
+    characters: { roles: { length: 4 } },
+    plot: { volumes: { length: 2 } },
+  });
+  await deleteProject(id);
+});
+
 test('a work whose disk is away leaves no empty archive behind', async () => {
   const { folderPath } = project;
   await rename(folderPath, `${folderPath}.away`);

@@ -15,12 +15,12 @@ import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpda
 import { resolveCoverSource } from './cover';
 import {
   extendFromSkeleton,
+  followDocuments,
   rebuildFromSkeleton,
   settleWithDocuments,
-  withChapters,
 } from './merge';
 import { extractProjectSiteBlock } from './replyBlocks';
-import { buildProjectSiteBase, readChapters, type Skeleton } from './skeleton';
+import { buildProjectSiteBase, type Skeleton } from './skeleton';
 
 export const notifyDomainUpdated = (projectId: string): void =>
   pushToAll(projectSiteChannels.onProjectDomainUpdated, { projectId });
@@ -104,22 +104,20 @@ async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainUpdated(project.id);
 }
 
-/** Null when the archive has the chapters already. */
-async function followChapters(
+/** Null when the archive has all of it already. */
+async function followRun(
   stored: ProjectDomain,
-  { folderPath }: ProjectRecord,
+  project: ProjectRecord,
 ): Promise<ProjectDomain | null> {
-  const scan = await readChapters(folderPath);
-  await letOthersIn();
-  const archive = withChapters(stored.archive, scan);
-  const isSame = isDeepStrictEqual(archive.manuscript, stored.archive.manuscript);
-  return isSame ? null : { ...stored, archive };
+  const followed = followDocuments(stored, await buildSkeleton(project));
+  const { updatedAt } = stored;
+  return isDeepStrictEqual({ ...followed, updatedAt }, stored) ? null : followed;
 }
 
 async function buildOrFollow(project: ProjectRecord): Promise<void> {
   let isBuilding = false;
   await changeProjectDomain(project.id, async (stored) => {
-    if (stored) return followChapters(stored, project);
+    if (stored) return followRun(stored, project);
     isBuilding = true;
     notifyDomainRefreshing(project.id, true);
     const { domain, isComplete } = await buildProjectSiteBase(project);
@@ -141,8 +139,8 @@ export async function rescanProjectDomain(projectId: string): Promise<void> {
 }
 
 /**
- * After a run: makes the archive of a novel where there is none, else brings its chapters up to date,
- * and follows a drama's documents.
+ * After a run: makes the archive of a novel where there is none, else adds what it lacks, and follows a
+ * drama's documents.
  */
 export async function refreshProjectDomain(projectId: string): Promise<void> {
   await quietly(projectId, 'refresh', async () => {

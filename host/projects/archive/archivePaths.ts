@@ -217,7 +217,7 @@ const peopleIn = (domain: unknown): readonly unknown[] =>
   listOf(resolveProjectSitePath(domain, '/archive/characters/roles'));
 
 /** Calls a person by another name wherever the archive names this one beside the person's own row. */
-function renameForOthers(domain: unknown, from: unknown, to: string): void {
+export function renameForOthers(domain: unknown, from: unknown, to: string): void {
   const relations = peopleIn(domain).flatMap((row) => (isRecord(row) ? listOf(row.relations) : []));
   for (const relation of relations) {
     if (isRecord(relation) && relation.target === from) relation.target = to;

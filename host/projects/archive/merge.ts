@@ -1,12 +1,17 @@
 import { addressChapters, followFiles } from '../../../lib/archive/chapters';
-import { keepVolumeIds, withNewVolumes } from '../../../lib/archive/plotVolumes';
+import {
+  keepVolumeIds,
+  sourcesOf,
+  withNewVolumes,
+  withToldActs,
+} from '../../../lib/archive/plotVolumes';
 import { isMapOrHistoryRule } from '../../../lib/archive/worldRules';
 import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
-import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { ArchiveRole, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
-import { ARRAY_IDENTITY } from './archivePaths';
-import { callAsStored } from './pairPeople';
+import { ARRAY_IDENTITY, renameForOthers } from './archivePaths';
+import { callAsStored, findRenamed, pairPeople } from './pairPeople';
 import type { ChapterScan, Skeleton } from './skeleton';
 
 /** By which members two versions of a row know each other, the earlier ones first. */
@@ -201,7 +206,42 @@ export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): P
   };
 }
 
-const hasDocument = ({ source, docs }: JsonRecord) => Boolean(source) || listOf(docs).length > 0;
+/**
+ * The people as the documents call them now, and where these tell of them. It is not for reports: one
+ * that gives somebody the same new name would look for the old one, and add a person.
+ */
+function withNewNames(stored: ProjectDomain, { domain, isComplete }: Skeleton): ProjectDomain {
+  const people = domain.archive.characters?.roles ?? [];
+  const { characters } = stored.archive;
+  const known = listOf(characters?.roles).filter(isRecord);
+  if (!isComplete || people.length === 0 || known.length === 0) return stored;
+  const renamed = findRenamed(people, known);
+  const rows = new Map<unknown, ArchiveRole>();
+  for (const [person, row] of pairPeople(people, known)) {
+    const { name, source } = person;
+    const called = renamed.has(person) ? name : String(row.name);
+    if (!rows.has(row)) rows.set(row, { ...row, name: called, source });
+  }
+  const roles = characters?.roles?.map((row) => rows.get(row) ?? row);
+  const archive = { ...stored.archive, characters: { ...characters, roles } };
+  if (renamed.size === 0) return { ...stored, archive };
+  const named = structuredClone({ ...stored, archive });
+  for (const [{ name }, row] of renamed) renameForOthers(named, row.name, name);
+  return named;
+}
+
+/** The people of the graph are those of the list, once there is one. */
+const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
+  archive.characters?.graph ? withCharacterVisuals(archive) : archive;
+
+/** What an archive becomes after a run that has reported nothing. */
+export function followDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  const followed = extendFromSkeleton(withNewNames(stored, skeleton), skeleton);
+  return { ...followed, archive: withDrawnPeople(followed.archive) };
+}
+
+const hasDocument = (row: JsonRecord) =>
+  Boolean(row.source) || listOf(row.docs).length > 0 || sourcesOf(row).length > 0;
 
 /** The rows that only the agent has told: no document can say that they are gone. */
 function findToldRows(
@@ -244,17 +284,22 @@ function withToldRows(
  * The documents as they are now, with what the stored archive knew about each of their rows. A row of
  * theirs that they no longer name goes, unless that may only be because they could not all be read.
  */
-export function rebuildFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  if (!skeleton.isComplete) return extendFromSkeleton(stored, skeleton);
+export function rebuildFromSkeleton(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  if (!skeleton.isComplete) return extendFromSkeleton(before, skeleton);
+  const stored = withNewNames(before, skeleton);
   const read = readAsStored(skeleton, stored);
   const merged = mergeSkeleton(read, stored.archive, { fillEmpty: false });
   const archive = withToldRows(merged, stored.archive, read);
-  const { leftOut: _, ...plot } = archive.plot ?? {};
+  const { leftOut: _, ...told } = archive.plot ?? {};
+  const volumes =
+    read.plot?.volumes &&
+    withToldActs(told.volumes ?? [], read.plot.volumes, stored.archive.plot?.volumes ?? []);
+  const plot = { ...told, ...(volumes && { volumes }) };
   const rebuilt = withChapters({ ...archive, ...(archive.plot && { plot }) }, chaptersOf(skeleton));
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
-    archive: archive.characters?.graph ? withCharacterVisuals(rebuilt) : rebuilt,
+    archive: withDrawnPeople(rebuilt),
   };
 }
 

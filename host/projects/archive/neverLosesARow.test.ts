@@ -32,13 +32,8 @@ vi.mock('../../disk/replaceFile', () => ({
 vi.mock('./skeleton', async (load) => {
   const skeleton = await load<typeof import('./skeleton')>();
   let built: ReturnType<typeof skeleton.buildProjectSiteBase> | undefined;
-  let chapters: ReturnType<typeof skeleton.readChapters> | undefined;
   return {
     ...skeleton,
-    readChapters: (root: string) => {
-      chapters ??= skeleton.readChapters(root);
-      return chapters;
-    },
     buildProjectSiteBase: (project: ProjectRecord) => {
       built ??= skeleton.buildProjectSiteBase(project);
       return built;

@@ -1,3 +1,4 @@
+import { pairRenamed } from '../../../lib/archive/pairRenamed';
 import { uniteRoles } from '../../../lib/archive/people';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { ArchiveRole } from '../../../shared/records/archive';
@@ -9,10 +10,10 @@ const isSamePlace = (source: unknown, other: unknown) =>
   source.heading === other.heading;
 
 /**
- * Which row of the archive each person of the documents is. Whoever got another name there is known by
- * the name in the place of the position, or by the heading that tells of this person.
+ * Whoever is called otherwise in the archive is known by the name in the place of the position, or by
+ * the heading that tells of this person.
  */
-export function pairPeople<T extends JsonRecord>(
+function pairByName<T extends JsonRecord>(
   people: readonly ArchiveRole[],
   known: readonly T[],
 ): ReadonlyMap<ArchiveRole, T> {
@@ -40,6 +41,40 @@ export function pairPeople<T extends JsonRecord>(
     pairs.set(person, row);
   }
   return pairs;
+}
+
+type Person = ArchiveRole | JsonRecord;
+
+const fileOf = ({ source }: Person) => (isRecord(source) ? textOf(source.file) : undefined);
+/** A person's own document mostly bears the name, and gets the new one too. */
+const fileBesideName = (one: Person) => fileOf(one)?.replaceAll(String(one.name), '');
+const withTitle = (placeOf: typeof fileOf) => (one: Person) =>
+  one.title ? `${placeOf(one)} ${one.title}` : undefined;
+
+/** The people who have got another name in the documents, with the rows that still have the old one. */
+export function findRenamed<T extends JsonRecord>(
+  people: readonly ArchiveRole[],
+  known: readonly T[],
+  pairs = pairByName(people, known),
+): ReadonlyMap<ArchiveRole, T> {
+  const found = new Set(pairs.values());
+  const renamed = pairRenamed<ArchiveRole, T>(
+    people.filter((person) => !pairs.has(person)),
+    known.filter((row) => !found.has(row) && fileOf(row)),
+    [withTitle(fileOf), withTitle(fileBesideName), fileOf, fileBesideName],
+  );
+  const isSame = ([{ title }, row]: readonly [ArchiveRole, T]) =>
+    !title || !row.title || title === row.title;
+  return new Map([...renamed].filter(isSame));
+}
+
+/** Which row of the archive each person of the documents is. */
+export function pairPeople<T extends JsonRecord>(
+  people: readonly ArchiveRole[],
+  known: readonly T[],
+): ReadonlyMap<ArchiveRole, T> {
+  const pairs = pairByName(people, known);
+  return new Map([...pairs, ...findRenamed(people, known, pairs)]);
 }
 
 /** The people of the documents, each by the name that the archive has for this one. */

@@ -1,0 +1,140 @@
+import { rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { writeDocuments } from '../../../e2e/sampleWorks';
+import type { JsonRecord } from '../../../shared/jsonValues';
+import type { ProjectRecord } from '../../../shared/records/project';
+import { createProject } from '../newProject';
+import { deleteProject } from '../projectStore';
+import {
+  applyProjectSiteUpdateFromRun,
+  refreshProjectDomain,
+  rescanProjectDomain,
+} from './archive';
+import { readProjectDomain } from './archiveFile';
+
+let project: ProjectRecord;
+beforeEach(async () => {
+  project = await createProject({ name: '雾渡长河' });
+});
+afterEach(() => deleteProject(project.id));
+
+const write = (documents: Record<string, string>) => writeDocuments(project.folderPath, documents);
+const move = (from: string, to: string) =>
+  rename(join(project.folderPath, from), join(project.folderPath, to));
+const remove = (path: string) => rm(join(project.folderPath, path), { recursive: true });
+const archive = async () => (await readProjectDomain(project.id)).domain?.archive;
+const edit = (...edits: readonly JsonRecord[]) =>
+  applyProjectSiteUpdateFromRun(project.id, '', [{ edits }]);
+
+/** What follows a new name: a run that reports nothing, or the author's own look at the documents. */
+const looks = [
+  ['a run', refreshProjectDomain],
+  ['a rescan', rescanProjectDomain],
+] as const;
+
+test.each(looks)('%s knows people by their new names', async (_, look) => {
+  const index = (...people: readonly string[]) => `# 角色库\n## ${people.join('\n## ')}\n`;
+  await write({
+    '人物库/索引.md': index('陆川\n身份：船工', '薇拉\n身份：斥候', '卡恩'),
+    '人物库/沈砚.md': '# 沈砚\n## 童年\n苦。\n',
+  });
+  await refreshProjectDomain(project.id);
+  const role = (name: string) => `/archive/characters/roles[${name}]`;
+  await edit(
+    { path: role('沈砚'), value: { arc: '守桥', relations: [{ target: '薇拉' }] } },
+    { path: role('薇拉'), value: { arc: '还债', relations: [{ target: '沈砚' }] } },
+    { path: '/archive/characters/factions[桥]/members', value: ['沈砚', '陆川'] },
+  );
+  const people = async () => {
+    const { roles = [], factions, graph } = (await archive())?.characters ?? {};
+    const names = roles.map(({ name }) => name).sort();
+    expect(graph?.radial.nodes.map(({ id }) => id).sort()).toEqual(names);
+    const arcs = roles.map(({ name, arc, relations }) => [name, [arc, relations?.[0]?.target]]);
+    return { ...Object.fromEntries(arcs), members: factions?.[0]?.members };
+  };
+  const nobody = [undefined, undefined];
+
+  await move('人物库/沈砚.md', '人物库/沈檀.md');
+  await write({
+    '人物库/索引.md': index('陆舟\n身份：船工', '薇薇\n身份：斥候', '卡恩'),
+    '人物库/沈檀.md': '# 沈檀\n## 童年\n苦。\n',
+  });
+  await look(project.id);
+  expect(await people()).toEqual({
+    沈檀: ['守桥', '薇薇'],
+    薇薇: ['还债', '沈檀'],
+    陆舟: nobody,
+    卡恩: nobody,
+    members: ['沈檀', '陆舟'],
+  });
+
+  // The agent gives a name too, in the document and in the archive; then the author does it again.
+  await move('人物库/沈檀.md', '人物库/沈月.md');
+  await write({ '人物库/沈月.md': '# 沈月\n## 童年\n苦。\n' });
+  await edit({ path: role('沈檀'), value: { name: '沈月' } });
+  await look(project.id);
+  await move('人物库/沈月.md', '人物库/沈雪.md');
+  // Somebody of another position is somebody else.
+  await write({
+    '人物库/索引.md': index('顾三\n身份：郎中', '薇薇\n身份：斥候', '卡恩'),
+    '人物库/沈雪.md': '# 沈雪\n## 童年\n苦。\n',
+  });
+  await look(project.id);
+  await rescanProjectDomain(project.id);
+  expect(await people()).toEqual({
+    沈雪: ['守桥', '薇薇'],
+    薇薇: ['还债', '沈雪'],
+    顾三: nobody,
+    卡恩: nobody,
+    members: ['沈雪', '陆舟'],
+  });
+});
+
+test.each(looks)('%s leaves the marks of chapters and acts where they belong', async (_, look) => {
+  const outline = (name: string) => ({ [`剧情库/卷1-${name}.md`]: `# 卷1 · ${name}\n` });
+  const chapters = ['第一卷/第1章.md', '第一卷/第2章.md', '第二卷/第1章.md', '第二卷/第2章.md'];
+  await write(Object.fromEntries(chapters.map((path) => [`正文/${path}`, '雾。'])));
+  await write({ ...outline('卷纲'), ...outline('幕1 开局'), ...outline('幕2 反击') });
+  await refreshProjectDomain(project.id);
+  const act = (id: string) => `/archive/plot/volumes[vol1]/acts[vol1-act${id}]`;
+  await edit(
+    { path: '/archive/manuscript/chapterIndex[第一卷/1]/status', value: 'done' },
+    { path: '/archive/manuscript/chapterIndex[第二卷/1]/status', value: 'writing' },
+    { path: '/archive/manuscript/chapter/pending', value: [{ label: '对白' }] },
+    { path: `${act('1')}/note`, value: '出事' },
+    { path: `${act('2')}/note`, value: '还手' },
+    { path: '/archive/plot/volumes[vol1]/acts', op: 'append', value: { id: 'x', note: '收网' } },
+  );
+
+  // All volumes get a name, and the acts a new one in their middle.
+  await move('正文/第一卷', '正文/第一卷 边关月');
+  await move('正文/第二卷', '正文/第二卷 雪夜渡');
+  await move('剧情库/卷1-幕2 反击.md', '剧情库/卷1-幕3 反击.md');
+  await write({ ...outline('幕2 伏击'), ...outline('幕3 反击') });
+  await look(project.id);
+  await rescanProjectDomain(project.id);
+  const { manuscript, plot } = (await archive()) ?? {};
+  expect(manuscript?.chapterIndex?.map(({ id, status }) => [id, status])).toEqual([
+    ['第一卷 边关月/1', 'done'],
+    ['第一卷 边关月/2', undefined],
+    ['第二卷 雪夜渡/1', 'writing'],
+    ['第二卷 雪夜渡/2', undefined],
+  ]);
+  expect(manuscript?.chapter).toMatchObject({ pending: [{ label: '对白' }] });
+  expect(plot?.volumes?.[0]?.acts?.map(({ title, note }) => [title, note])).toEqual([
+    ['幕1-1', '出事'],
+    ['幕1-2', undefined],
+    ['幕1-3', '还手'],
+    [undefined, '收网'],
+  ]);
+
+  await remove('剧情库/卷1-幕1 开局.md');
+  await rescanProjectDomain(project.id);
+  await remove('剧情库/卷1-幕3 反击.md');
+  await write(outline('幕2 回击'));
+  await look(project.id);
+  await rescanProjectDomain(project.id);
+  const acts = (await archive())?.plot?.volumes?.[0]?.acts;
+  expect(acts?.map(({ note }) => note)).toEqual([undefined, '还手', '收网']);
+});
