@@ -23,6 +23,22 @@ function coveredBy(value: unknown): ChapterRange | undefined {
   return from !== undefined && to !== undefined && from <= to ? { from, to } : undefined;
 }
 
+/** The chapters that a batch was given stand in its name, as in "B2_ch031-060". */
+function givenTo(batchId: string): ChapterRange | undefined {
+  const [, from, to] = /^B\d+_ch(\d+)-(\d+)$/.exec(batchId) ?? [];
+  return from && to ? { from: Number(from), to: Number(to) } : undefined;
+}
+
+/** A model may note any numbers: a batch has read no more than it was given, and less where they say so. */
+function weigh(status: string, given?: ChapterRange, noted?: ChapterRange) {
+  const isShort = given && noted && (noted.from > given.from || noted.to < given.to);
+  const chaptersCovered = given ?? noted;
+  return {
+    status: isShort && status === 'passed' ? 'partial' : status,
+    ...(chaptersCovered && { chaptersCovered }),
+  };
+}
+
 /** The finished batches of a run, from the folder of its results. */
 export async function readBatchFlags(versionDir: string): Promise<BatchCompletionFlag[]> {
   const folder = join(versionDir, BATCHES);
@@ -32,8 +48,8 @@ export async function readBatchFlags(versionDir: string): Promise<BatchCompletio
   return paths.flatMap((path, index) => {
     const flag = flags[index];
     if (!isRecord(flag) || typeof flag.status !== 'string') return [];
-    const chaptersCovered = coveredBy(flag.chaptersCovered);
     const batchId = rawTextOf(flag.batchId);
-    return [{ path, batchId, status: flag.status, ...(chaptersCovered && { chaptersCovered }) }];
+    const found = weigh(flag.status, givenTo(batchId), coveredBy(flag.chaptersCovered));
+    return [{ path, batchId, ...found }];
   });
 }

@@ -13,7 +13,7 @@ const CHAPTERS = 223;
 const BATCH = 30;
 const MODULES = ['剧情库', '角色与势力库', '力量与战斗', '世界观', '赛道特色', '文风DNA'];
 const ALL = [...MODULES.map((name) => `${name}/索引.md`), '立项/a.md', '爽点.md', '索引.md'];
-const FLAGS = { p: 'passed', f: 'failed', h: 'partial' } as const;
+const FLAGS = { p: 'passed', f: 'failed', h: 'partial', m: 'passed', l: 'passed' } as const;
 
 let count = 0;
 let bookRoot: string;
@@ -24,7 +24,12 @@ async function write(path: string, content: string | object): Promise<void> {
   await writeFile(file, typeof content === 'string' ? content : JSON.stringify(content));
 }
 
-/** A book of eight batches and what a run has left in it: a letter for each batch, "-" for no flag. */
+const chapterNo = (number: number) => String(number).padStart(3, '0');
+
+/**
+ * A book of eight batches and what a run has left in it: a letter for each batch, "-" for no flag. Some
+ * passed ones note more chapters than they had, or less.
+ */
 async function leave(
   batches: string,
   files: readonly string[],
@@ -36,10 +41,12 @@ async function leave(
   for (const [index, letter] of [...batches].entries()) {
     if (letter === '-') continue;
     const from = index * BATCH + 1;
+    const to = Math.min(CHAPTERS, from + BATCH - 1);
+    const noted = { m: [1, CHAPTERS], l: [from, to - 1] }[letter];
     await write(`${folder}/_temp/batches/${index}.批次完成标志.json`, {
-      batchId: `${index}`,
+      batchId: `B${index + 1}_ch${chapterNo(from)}-${chapterNo(to)}`,
       status: FLAGS[letter as keyof typeof FLAGS],
-      chaptersCovered: [from, Math.min(CHAPTERS, from + BATCH - 1)],
+      chaptersCovered: noted ?? [from, to],
     });
   }
   for (const file of files) await write(`${folder}/${file}`, text);
@@ -87,6 +94,22 @@ test.each<
     ['ppppppph', ALL],
     { phase: 'completed' },
     [[211, 223]],
+    ['部分完成', 'part'],
+    100,
+  ],
+  [
+    'says too much',
+    ['m-------', ALL],
+    { phase: 'completed' },
+    [[31, 223]],
+    ['部分完成', 'part'],
+    100,
+  ],
+  [
+    'read less than it was given',
+    ['plpppppp', ALL],
+    { phase: 'completed' },
+    [[31, 60]],
     ['部分完成', 'part'],
     100,
   ],
