@@ -29,6 +29,17 @@ test('the splitter’s plan is cut to the scope and numbered anew', async () => 
     { batchId: 'B1_ch045-060', from: 45, to: 60, chapterCount: 16, volumeNo: 2 },
     { batchId: 'B2_ch061-070', from: 61, to: 70, chapterCount: 10, volumeNo: 2 },
   ]);
+  const known = (from: number, to: number, processingProfile: 'standard' | 'deep') => ({
+    ...{ from, to, processingProfile },
+  });
+  // The book once ended with chapter 70, and whoever read to its end need not do so again.
+  const read = [known(61, 70, 'standard'), known(31, 40, 'deep'), known(1, 60, 'standard')];
+  const around = await planBatches(bookRoot, { from: 31, to: 90 }, 'standard', read);
+  expect(around.map(({ batchId }) => batchId)).toEqual([
+    'B1_ch031-060',
+    'B2_ch061-070',
+    'B3_ch071-090',
+  ]);
   // It has none for this profile.
   const deep = await planBatches(bookRoot, { from: 11, to: 75 }, 'deep');
   expect(deep.map(({ chapterCount }) => chapterCount)).toEqual([20, 20, 20, 5]);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
-import { BATCH_SIZES } from '../../shared/bookBatches';
+import { BATCH_SIZES, cutAroundRead } from '../../shared/bookBatches';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
+import type { ReadBatch } from '../../shared/records/bookLedger';
 import type {
   ChapterRange,
   ProcessingProfile,
@@ -54,7 +55,11 @@ export async function estimateTokens(
   };
 }
 
-const planned = (index: number, range: ChapterRange, volumeNo: unknown): PlannedBatch => ({
+interface Slice extends ChapterRange {
+  readonly volumeNo: unknown;
+}
+
+const planned = ({ volumeNo, ...range }: Slice, index: number): PlannedBatch => ({
   batchId: `B${index + 1}_${chapterRangeSuffix(range).slice(1)}`,
   volumeNo: finiteOr0(volumeNo),
   ...range,
@@ -66,7 +71,7 @@ async function readScriptBatchPlan(
   bookRoot: string,
   profile: ProcessingProfile,
   scope: ChapterRange,
-): Promise<readonly PlannedBatch[]> {
+): Promise<readonly Slice[]> {
   const { tiers } = await readPackageFile(bookRoot, BATCH_PLAN_FILE);
   const tier = isRecord(tiers) ? tiers[profile] : undefined;
   const batches = listOf(isRecord(tier) ? tier.batches : undefined).filter(isRecord);
@@ -80,24 +85,29 @@ async function readScriptBatchPlan(
         volumeNo: listOf(volumeNos)[0],
       };
     })
-    .filter(({ from, to }) => from <= to)
-    .map(({ from, to, volumeNo }, index) => planned(index, { from, to }, volumeNo));
+    .filter(({ from, to }) => from <= to);
 }
 
-/** The batches of a run, in order. */
+function sliceChapters(chapters: readonly JsonRecord[], size: number): readonly Slice[] {
+  return Array.from({ length: Math.ceil(chapters.length / size) }, (_, index) => {
+    const slice = chapters.slice(index * size, (index + 1) * size);
+    const [first = {}, last = first] = [slice[0], slice.at(-1)];
+    return { from: chapterNo(first), to: chapterNo(last), volumeNo: first.volumeNo };
+  });
+}
+
+/** The batches of a run, in order. Those that were read before stay as they were. */
 export async function planBatches(
   bookRoot: string,
   scope: ChapterRange,
   profile: ProcessingProfile,
+  read: readonly ReadBatch[] = [],
 ): Promise<readonly PlannedBatch[]> {
   const chapters = await chaptersIn(bookRoot, scope);
   const made = await readScriptBatchPlan(bookRoot, profile, scope);
-  if (made.length > 0) return made;
-  const size = batchSizeForProfile(profile);
-  return Array.from({ length: Math.ceil(chapters.length / size) }, (_, index) => {
-    const slice = chapters.slice(index * size, (index + 1) * size);
-    const [first = {}, last = first] = [slice[0], slice.at(-1)];
-    const range = { from: chapterNo(first), to: chapterNo(last) };
-    return { ...planned(index, range, first.volumeNo), chapterCount: slice.length };
-  });
+  const slices = made.length > 0 ? made : sliceChapters(chapters, batchSizeForProfile(profile));
+  const known = read.filter(({ processingProfile }) => processingProfile === profile);
+  return slices
+    .flatMap((slice) => cutAroundRead(slice, known).map((part) => ({ ...slice, ...part })))
+    .map(planned);
 }

@@ -1,11 +1,21 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import {
+  cp,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { BookImportJob, BookImportProgress } from '../../shared/records/book';
+import { type BookImportJob, type BookImportProgress, hasEnded } from '../../shared/records/book';
 import type { Page } from '../channels';
 import { bookHandlers as books } from './handlers';
-import { failInterruptedImports, hasEnded, writeImportJob } from './importJobs';
+import { failInterruptedImports, writeImportJob } from './importJobs';
 
 let folder: string;
 beforeAll(async () => {
@@ -120,7 +130,12 @@ test('cleaning changes the copies and the chapters, never the file of the author
     cleaning: { applied: false, removedByRule: { 'site-notice': 1 } },
     reasons: [],
   });
+  // What was read of the chapters before is not outdated by it.
+  const chapter = join(await books.bookLibraryRoot(), '脏', 'chapters', 'ch001.txt');
+  await utimes(chapter, 1000, 1000);
   expect(await books.cleanBookSource('脏')).toMatchObject({ cleaning: { applied: true } });
+  expect((await stat(chapter)).mtimeMs).toBe(1_000_000);
+  expect(await readFile(chapter, 'utf8')).not.toContain('请收藏');
   expect((await books.readBookLedger('脏'))?.source.mergeCount).toBe(1);
   const copy = await readFile(join(await sourceFolder('脏'), '脏.txt'), 'utf8');
   expect(copy).toBe('第1章 雾\n　　雾散了。\n第2章 灯\n　　灯灭了。\n');

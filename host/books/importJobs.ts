@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isFilledText, isRecord } from '../../shared/jsonValues';
-import type { BookImportJob } from '../../shared/records/book';
+import { type BookImportJob, hasEnded } from '../../shared/records/book';
 import { readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { bookLibraryRoot, inBookTurn, isSafeBookName } from './library';
 
@@ -24,9 +24,6 @@ export async function listImportJobs(): Promise<BookImportJob[]> {
     .map((job) => job as unknown as BookImportJob)
     .sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1));
 }
-
-export const hasEnded = ({ stage }: Pick<BookImportJob, 'stage'>): boolean =>
-  stage === 'done' || stage === 'failed';
 
 const now = () => new Date().toISOString();
 

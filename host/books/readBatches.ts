@@ -1,12 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { ReadBatch } from '../../shared/records/bookLedger';
-import type { ProcessingProfile } from '../../shared/records/deconstruction';
+import type { ChapterRange, ProcessingProfile } from '../../shared/records/deconstruction';
 import { BATCHES, FLAG_ENDING, readBatchFlags } from './batchFlags';
 import type { PlannedBatch } from './batchPlan';
 import { INDEX_FILE } from './library';
 import type { StoredRun } from './runFiles';
 import { holdsText } from './textFiles';
+import { chapterNo } from './versionDirs';
 import { ensureLibraryDirectory, toDocument, writeLibraryFile } from './writeFailures';
 
 /** A batch that a run has read well, and where it lies. */
@@ -22,7 +23,20 @@ const changedAt = (path: string): Promise<number> =>
     () => Number.NaN,
   );
 
-/** What the runs of a book have read well since it was split last: before, chapters had other numbers. */
+/** A new split leaves the chapters that it finds as they were their time. */
+async function areAsRead(
+  bookRoot: string,
+  { from, to }: ChapterRange,
+  readAt: number,
+): Promise<boolean> {
+  const chapters = Array.from({ length: to - from + 1 }, (_, index) => from + index);
+  const times = await Promise.all(
+    chapters.map((number) => changedAt(join(bookRoot, 'chapters', `ch${chapterNo(number)}.txt`))),
+  );
+  return times.every((time) => time <= readAt);
+}
+
+/** What the runs of a book have read well, as long as the same chapters stand there now. */
 export async function findReadBatches(
   bookRoot: string,
   runs: readonly StoredRun[],
@@ -36,7 +50,9 @@ export async function findReadBatches(
       const { status, chaptersCovered, batchId, path } = flag;
       if (status !== 'passed' || !chaptersCovered) continue;
       const archive = join(dirname(path), `${basename(path, FLAG_ENDING)}.md`);
-      if (!((await changedAt(path)) >= splitAt && (await holdsText(archive)))) continue;
+      const readAt = await changedAt(path);
+      const isValid = readAt >= splitAt || (await areAsRead(bookRoot, chaptersCovered, readAt));
+      if (!isValid || !(await holdsText(archive))) continue;
       // A run that took it over has it as well.
       const key = [chaptersCovered.from, chaptersCovered.to, processingProfile].join();
       found.set(key, { ...chaptersCovered, processingProfile, batchId, archive });

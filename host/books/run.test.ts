@@ -295,10 +295,12 @@ test('a run takes over the batches that others have read, as long as the chapter
   expect(await taken(await stop(await start(31, 120, { speed: 'detailed' })))).toEqual([]);
   expect(await taken(await stop(await start(40, 90)))).toEqual(['B2_ch061-090.md']);
 
-  await importBook(BOOK, ['一.txt', '二.txt', '三.txt']);
-  const anew = await stop(await start(1, 120));
-  expect(await taken(anew)).toEqual([]);
-  expect((await books.readBookLedger(BOOK))?.deconstruction.readBatches).toEqual([]);
+  // A new split moves nothing but the chapters behind a change.
+  await writeFile(join(folder, '四.txt'), '第121章 灯\n雾散了121。\n第122章 灯\n雾散了122。');
+  const second = await readFile(join(folder, '二.txt'), 'utf8');
+  await writeFile(join(folder, '二.txt'), second.replace('雾散了70', '雾又散了70'));
+  await importBook(BOOK, ['一.txt', '二.txt', '三.txt', '四.txt']);
+  expect(await taken(await stop(await start(1, 122)))).toEqual(['B2_ch031-060.md']);
   for (const { runId, taskId = '' } of await books.listDeconstructions(BOOK)) {
     if (Number(taskId.slice(1)) >= 10) await books.deleteDeconstruction(BOOK, runId);
   }

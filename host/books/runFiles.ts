@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isFilledText, isRecord, rawTextOf } from '../../shared/jsonValues';
 import type {
+  ChapterRange,
   DeconstructionRunInput,
   DeconstructionStatus,
   DeconstructionTask,
@@ -22,6 +23,8 @@ export interface DeconstructionConfig extends DeconstructionTask {
   readonly skillVersions: Readonly<Record<string, string>>;
   /** The folder of the book, below which the run makes its own. */
   readonly outputRoot: string;
+  /** What the agent reads in one go, in order. Runs of older versions have planned that themselves. */
+  readonly batches?: readonly (ChapterRange & { readonly batchId: string })[];
 }
 
 /** A run as its records tell of it. */

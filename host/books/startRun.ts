@@ -99,8 +99,14 @@ export async function startBookDeconstruction({
   const configPath = join(runDir, CONFIG_FILE);
 
   const { config, totalBatches, conversationId } = await inBookTurn(bookName, async () => {
-    const config = await normalizeConfig(bookName, request, filePaths);
-    const batches = await planBatches(bookRoot, config.scope, config.processingProfile);
+    const task = await normalizeConfig(bookName, request, filePaths);
+    const { scope, processingProfile } = task;
+    const read = await findReadBatches(bookRoot, await readRuns(bookRoot));
+    const batches = await planBatches(bookRoot, scope, processingProfile, read);
+    const config = {
+      ...task,
+      batches: batches.map(({ batchId, from, to }) => ({ batchId, from, to })),
+    };
     await ensureLibraryDirectory(runDir, '创建拆解目录');
     for (const path of [configPath, latestPath]) {
       await writeLibraryFile(path, toDocument(config), '写入拆解配置');
@@ -112,8 +118,7 @@ export async function startBookDeconstruction({
       branchPurpose: 'research',
     });
     const versionDir = join(bookRoot, versionDirOf(config));
-    const read = await findReadBatches(bookRoot, await readRuns(bookRoot));
-    await takeOverBatches(versionDir, batches, config.processingProfile, read);
+    await takeOverBatches(versionDir, batches, processingProfile, read);
     // The last step that can fail: whatever has a record has an agent, too.
     const totalBatches = batches.length;
     await createRun(runId, { indexPath, batchPlanPath, configPath, totalBatches }, 'running');

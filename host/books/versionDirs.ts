@@ -7,7 +7,8 @@ const VERSION_DIR = /^V(\d+)(?:$|-)/;
 /** Runs of older versions were named after the moment in which they began. */
 const LEGACY_VERSION_DIR_PATTERN = /^task-\d+-[a-z0-9]+(?:$|-)/;
 
-const chapterNo = (number: number) => String(number).padStart(3, '0');
+/** As folders and files name a chapter. */
+export const chapterNo = (number: number) => String(number).padStart(3, '0');
 
 export const chapterRangeSuffix = ({ from, to }: ChapterRange): string =>
   `-ch${chapterNo(from)}-${chapterNo(to)}`;

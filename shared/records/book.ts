@@ -75,6 +75,9 @@ export interface BookImportProgress {
   readonly error?: string;
 }
 
+export const hasEnded = ({ stage }: Pick<BookImportProgress, 'stage'>): boolean =>
+  stage === 'done' || stage === 'failed';
+
 export interface BookImportJob extends BookImportProgress {
   readonly filePaths: readonly string[];
   readonly createdAt: string;

@@ -84,7 +84,7 @@ test('chapters keep the numbers of the last split, wherever the author moves the
   const plan = planDraft(
     { ...ready, assetIds: ['三', '一'], range: 'first', firstCount: 130 },
     moved,
-    files,
+    { source: { files }, deconstruction: {} } as unknown as BookLedger,
   );
   expect(plan.scope).toEqual({ start: 1, end: 226, chapterCount: 130 });
   expect(volumeSelectionLabels(moved, ['三', '新'])).toEqual(['第 1 卷', '第 3 卷']);

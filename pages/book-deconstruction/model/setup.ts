@@ -1,7 +1,7 @@
-import { BATCH_SIZES, cutIntoBatches } from '../../../shared/bookBatches';
+import { BATCH_SIZES, cutAroundRead, cutIntoBatches } from '../../../shared/bookBatches';
 import { listOf } from '../../../shared/jsonValues';
 import { clamp } from '../../../shared/numbers';
-import type { LedgerSourceFile } from '../../../shared/records/bookLedger';
+import type { BookLedger } from '../../../shared/records/bookLedger';
 import {
   type ChapterRange,
   type DeconstructionRequestConfig,
@@ -99,14 +99,18 @@ function resolveDraftScope(
 export function planDraft(
   draft: ChapterChoice,
   book: ReferenceBook | null,
-  files?: readonly LedgerSourceFile[],
+  ledger?: BookLedger | null,
 ): DraftPlan {
-  const chapters = chosenChapters(buildChapterList(book, files), draft.assetIds);
+  const chapters = chosenChapters(buildChapterList(book, ledger?.source.files), draft.assetIds);
   const total = countChapters(chapters);
   const scope = resolveDraftScope(draft, chapters);
   const profile = draft.speed === 'detailed' ? 'deep' : 'standard';
   const range = { from: scope.start, to: scope.end };
-  const parts = scope.chapterCount > 0 ? cutIntoBatches(range, BATCH_SIZES[profile]) : [];
+  const batches = scope.chapterCount > 0 ? cutIntoBatches(range, BATCH_SIZES[profile]) : [];
+  const read = ledger?.deconstruction.readBatches?.filter(
+    ({ processingProfile }) => processingProfile === profile,
+  );
+  const parts = batches.flatMap((batch) => cutAroundRead(batch, read ?? []));
   return {
     chapters,
     total,

@@ -110,7 +110,7 @@ export const shownBook = ({ books, draft }: Workbench): ReferenceBook | null =>
   books.find(({ id }) => id === draft.bookId) ?? null;
 
 export const currentPlan = (state = useWorkbench.getState()): DraftPlan =>
-  planDraft(state.draft, shownBook(state), state.ledger?.source.files);
+  planDraft(state.draft, shownBook(state), state.ledger);
 
 function pick<T, K extends keyof T>(from: T, keys: readonly K[]): Pick<T, K> {
   return Object.fromEntries(keys.map((key) => [key, from[key]])) as Pick<T, K>;
@@ -126,9 +126,9 @@ export const useDraft = <K extends keyof DeconstructionDraft>(...keys: readonly 
 
 export function usePlan(): DraftPlan {
   const choice = useDraft(...CHOICE);
-  const files = useWorkbench(({ ledger }) => ledger?.source.files);
+  const ledger = useWorkbench((state) => state.ledger);
   const book = useWorkbench(shownBook);
-  return useMemo(() => planDraft(choice, book, files), [choice, book, files]);
+  return useMemo(() => planDraft(choice, book, ledger), [choice, book, ledger]);
 }
 
 export const changeDraft = (change: Partial<DeconstructionDraft>): void =>

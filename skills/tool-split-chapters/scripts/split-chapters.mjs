@@ -3,7 +3,16 @@
 // Standard output holds one JSON object and nothing else; messages go to standard error.
 import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { brotliDecompressSync } from 'node:zlib';
 
@@ -560,13 +569,14 @@ function splitText({ lines, stem }, isCleaned, cleaning) {
   };
   const chapters = [];
   let volume = stem;
-  const add = (heading, text) => {
-    const chars = text.reduce((sum, line) => sum + inkOf(line), 0);
-    const body = text
+  const bodyOf = (text) =>
+    text
       .join('\n')
       .trimEnd()
       .replace(/^\s*\n/, '');
-    chapters.push({ ...heading, volume, chars, body });
+  const add = (heading, text, found = text) => {
+    const chars = text.reduce((sum, line) => sum + inkOf(line), 0);
+    chapters.push({ ...heading, volume, chars, body: bodyOf(text), found: bodyOf(found) });
   };
   const opening = between(0, headings[0]?.line ?? 0, true);
   if (opening.join('').length > LONG_OPENING) {
@@ -576,9 +586,10 @@ function splitText({ lines, stem }, isCleaned, cleaning) {
     if (heading.kind === 'volume') volume = heading.title;
     else {
       if (heading.volume) volume = titleOf(heading.volume);
-      const { name, number, title } = heading;
-      const end = headings[index + 1]?.line ?? lines.length;
-      add({ number, title, heading: name }, between(heading.line + 1, end));
+      const { name, number, lastNumber, title } = heading;
+      const [from, end] = [heading.line + 1, headings[index + 1]?.line ?? lines.length];
+      const named = { number, lastNumber, title, heading: name };
+      add(named, between(from, end), between(from, end, false));
     }
   }
   return { chapters, text: () => between(0, lines.length).join('\n') };
@@ -823,6 +834,22 @@ function toDocument(value) {
 
 const SCRATCH = '.split-';
 
+/**
+ * A chapter that stays as it was, but for what cleaning takes out, keeps its time as well: what was noted
+ * of it since still holds.
+ */
+function writeChapter(path, former, { heading, body, found }) {
+  const [text, asFound] = [body, found].map((part) => `${heading}\n\n${part}\n`);
+  writeFileSync(path, text);
+  try {
+    if (![text, asFound].includes(readFileSync(former, 'utf8'))) return;
+    const { atime, mtime } = statSync(former);
+    utimesSync(path, atime, mtime);
+  } catch {
+    // The book had no such chapter.
+  }
+}
+
 /** The new package is written beside the old one, and takes its place when it is whole. */
 function writePackage(out, book, documents) {
   mkdirSync(out, { recursive: true });
@@ -833,8 +860,8 @@ function writePackage(out, book, documents) {
   const clear = () => rmSync(scratch, { recursive: true, force: true });
   mkdirSync(join(scratch, 'chapters'), { recursive: true });
   try {
-    for (const { file, heading, body } of book.texts) {
-      writeFileSync(join(scratch, file), `${heading}\n\n${body}\n`);
+    for (const chapter of book.texts) {
+      writeChapter(join(scratch, chapter.file), join(out, chapter.file), chapter);
     }
     for (const [name, value] of Object.entries(documents)) {
       writeFileSync(join(scratch, name), toDocument(value));
