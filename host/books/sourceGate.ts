@@ -1,3 +1,4 @@
+import { analysedFiles, completedRuns } from '../../shared/analysedFiles';
 import type { BookLedger } from '../../shared/records/bookLedger';
 import { currentLedger } from './ledger';
 import { bookRootPath } from './library';
@@ -10,9 +11,6 @@ const analysed = (count: number) =>
   new Error(
     `这本书已经有 ${count} 次拆解成品。重新分章会改变章号，老成品的锚点会对不上，请先删掉已有拆解记录；下次上传 TXT 时也可以先清洗再拆。`,
   );
-
-const completedRuns = ({ deconstruction }: BookLedger) =>
-  deconstruction.runs.filter(({ phase }) => phase === 'completed');
 
 /** The agent reads the chapters while it works. */
 function refuseDuringRun({ bookName }: BookLedger): void {
@@ -31,11 +29,7 @@ export function checkMayRenumber(ledger: BookLedger): void {
 
 /** Whether an upload begins with all files up to the last chapter that was analysed. */
 async function keepsPlaces(ledger: BookLedger, filePaths: readonly string[]): Promise<boolean> {
-  const ends = completedRuns(ledger).map(({ scope }) => scope?.to ?? Number.POSITIVE_INFINITY);
-  const last = Math.max(0, ...ends);
-  const needed = ledger.source.files
-    .filter(({ state, fromGlobalNo }) => state === 'active' && fromGlobalNo <= last)
-    .map(({ filePath = '' }) => filePath);
+  const needed = analysedFiles(ledger).map(({ filePath = '' }) => filePath);
   let found = 0;
   for (const path of filePaths) {
     const expected = needed[found];

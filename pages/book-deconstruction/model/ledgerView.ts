@@ -1,3 +1,4 @@
+import { completedRuns } from '../../../shared/analysedFiles';
 import { grouped } from '../../../shared/numbers';
 import type { BookLedger, LedgerSourceFile } from '../../../shared/records/bookLedger';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
@@ -92,7 +93,7 @@ export function summarizeLedger(ledger: BookLedger) {
     totalChapters: source.totalChapters,
     totalCharsLabel: grouped(source.totalChars),
     runCount: deconstruction.runs.length,
-    completedRunCount: deconstruction.runs.filter(({ phase }) => phase === 'completed').length,
+    completedRunCount: completedRuns(ledger).length,
     warnings: source.warnings,
     riskCount: source.warnings.length + source.files.filter(isDuplicate).length,
   };

@@ -22,7 +22,7 @@ export function setBooks(books: readonly ReferenceBook[]): void {
   if (!book) {
     set({ books, draft: { ...draft, bookId: '', assetIds: [] } });
   } else if (!own) {
-    set({ books, draft: resetDraftForBook(book) });
+    set({ books, draft: resetDraftForBook(book), view: 'setup' });
   } else {
     const assetIds = hasSameAssets(draft.assetIds, own) ? draft.assetIds : assetIdsOf(own);
     const isSame = own.id === draft.bookId && assetIds === draft.assetIds;

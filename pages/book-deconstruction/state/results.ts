@@ -2,9 +2,11 @@ import { groupBy } from '../../../shared/groupBy';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
+import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { recordVersionDir, runOf } from '../model/artifacts';
+import { isNamed } from '../model/books';
 import { draftFromRecord, draftOfTask, speedOf } from '../model/deconstructions';
 import { buildImportRecord } from '../model/imports';
 import type { DeconstructionRecord, RunKind } from '../model/records';
@@ -59,6 +61,12 @@ export function continueRecord(
 ): void {
   const book = get().books.find(({ id }) => id === record.bookId);
   if (!book) return;
+  const { activeRuns } = useDeconstructionRunsStore.getState();
+  // Two runs would read the same chapters, and the page follows only one.
+  if (activeRuns.some(({ bookName }) => isNamed(book, bookName))) {
+    toast.warning('这本书正在拆解，等它结束后再继续。');
+    return;
+  }
   const speed = speedOf(runOf(record.id, get().ledger) ?? {});
   enterSetup(book, draftFromRecord(record, book, kind, speed));
 }
@@ -68,6 +76,11 @@ export const selectRecord = (selectedRecordId: string | null): void =>
 
 export const openReader = (record: DeconstructionRecord, filePath = '索引.md'): void =>
   set({ selectedRecordId: record.id, filePath, view: 'browse' });
+
+const VIEWS = { setup: 'setup', running: 'setup', stopped: 'stopped', result: 'report' } as const;
+
+/** Back to the form, or to the end of the run that has come meanwhile. */
+export const closeReader = (): void => set({ view: VIEWS[get().draft.step] });
 
 export const openSample = (): void => set({ isSampleOpen: true, filePath: '索引.md' });
 

@@ -88,9 +88,12 @@ export async function startRun(): Promise<void> {
   }
 }
 
+/** Whoever reads results is not taken out of them: the end of a run waits until they are closed. */
+const isReading = () => get().view === 'browse';
+
 function endRun(stop: StopState): void {
   changeDraft({ step: 'stopped' });
-  set({ stop, view: 'stopped' });
+  set({ stop, ...(!isReading() && { view: 'stopped' }) });
   tellOthers();
 }
 
@@ -99,7 +102,8 @@ async function openReport(runId: string): Promise<void> {
   await readResults();
   if (!isFollowed(runId)) return;
   changeDraft({ step: 'result', progress: 100 });
-  set({ view: 'report', reportRunId: runId, selectedRecordId: runId, filePath: '索引.md' });
+  const landing = { view: 'report', selectedRecordId: runId, filePath: '索引.md' } as const;
+  set({ reportRunId: runId, ...(!isReading() && landing) });
   void refreshRuns();
 }
 

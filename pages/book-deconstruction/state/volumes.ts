@@ -1,8 +1,14 @@
-import type { BookImportProgress } from '../../../shared/records/book';
+import { analysedFiles, completedRuns } from '../../../shared/analysedFiles';
+import {
+  type BookImportJob,
+  type BookImportProgress,
+  hasEnded,
+} from '../../../shared/records/book';
 import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
+import { isBookAnalysing } from '../model/bookState';
 import {
   filePathsOf,
   isNamed,
@@ -15,7 +21,9 @@ import {
   volumeNameOf,
   withoutAsset,
 } from '../model/books';
+import { sourceRepairIssue } from '../model/issues';
 import type { BookAsset, ReferenceBook } from '../model/records';
+import { assetIdsOf, planDraft } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
 import { FAILURE_SHOWN } from './books';
 import { refreshLibrary, setBooks } from './library';
@@ -36,13 +44,13 @@ const hasFailed = ({ analysisState }: BookAsset) => analysisState === 'failed';
 const changeBook = (id: string, change: (book: ReferenceBook) => ReferenceBook): void =>
   setBooks(get().books.map((book) => (book.id === id ? change(book) : book)));
 
-/** Hands the files of a book to the library, in the order of its volumes. */
+/** Hands the files of a book to the library, in the order of its volumes. Answers whether it takes them. */
 async function importFiles(
   book: ReferenceBook,
   filePaths: readonly string[],
   isNew: (asset: BookAsset) => boolean,
   failure: string,
-): Promise<void> {
+): Promise<boolean> {
   const { id, title } = book;
   set({ error: '' });
   try {
@@ -50,7 +58,7 @@ async function importFiles(
     // The library's own order counts again.
     keepAssetOrder(id);
     keepAssetOrder(title);
-    if (get().importJobs.some((job) => job.jobId === jobId)) return;
+    if (get().importJobs.some((job) => job.jobId === jobId)) return true;
     const begun = { jobId, bookName: title, stage: 'reading', percent: 0, doneAssets: 0 } as const;
     set({
       importJobs: mergeImportProgress(get().importJobs, {
@@ -58,10 +66,12 @@ async function importFiles(
         totalAssets: filePaths.length,
       }),
     });
+    return true;
   } catch (error) {
     const reason = errorText(error, failure);
     set({ error: reason });
     changeBook(id, (now) => markAssets(now, isNew, reason));
+    return false;
   }
 }
 
@@ -100,7 +110,13 @@ export async function retryImport(book: ReferenceBook): Promise<void> {
 /** What the library tells of an import that goes on. */
 export function takeImportProgress(progress: BookImportProgress): void {
   const { bookName, stage, doneAssets, error = '解析失败，请重试' } = progress;
-  set({ importJobs: mergeImportProgress(get().importJobs, progress) });
+  const importJobs = mergeImportProgress(get().importJobs, progress);
+  const [own, ...others] = importJobs;
+  set({ importJobs });
+  // One that waits behind it has the volumes that the book is to have by now.
+  const isNext = (job: BookImportJob) =>
+    job.bookName === bookName && !hasEnded(job) && own && job.createdAt >= own.createdAt;
+  if (others.some(isNext)) return;
   if (stage === 'failed') {
     setBooks(
       get().books.map((book) =>
@@ -114,29 +130,72 @@ export function takeImportProgress(progress: BookImportProgress): void {
   }
 }
 
-const keepShownOrder = (book: ReferenceBook): void => {
-  if (!book.local) keepAssetOrder(book.id, filePathsOf(book));
+const show = (book: ReferenceBook) => setBooks(replaceBook(get().books, book));
+
+/**
+ * Whether the library goes by more than the volumes of a book. A run reads from its first chapter to its
+ * last, and so what was taken out behind the first; one text that doubles another keeps it from starting.
+ */
+function isOutdated(book: ReferenceBook): boolean {
+  const { draft, ledger } = get();
+  if (!ledger) return false;
+  const { total, first } = planDraft({ ...draft, assetIds: assetIdsOf(book) }, book, ledger);
+  const { totalChapters, warnings } = ledger.source;
+  return totalChapters - first + 1 > total || sourceRepairIssue(warnings) !== undefined;
+}
+
+/**
+ * Gives a book other volumes, or another order. The library splits them anew at once where it would go by
+ * the old ones, or is still at work on them; else with the next upload, as chapters that were read then
+ * keep their numbers for so long.
+ */
+async function changeVolumes(book: ReferenceBook, next: ReferenceBook): Promise<void> {
+  const paths = filePathsOf(next);
+  if (paths.length > 0 && (isBookAnalysing(book) || isOutdated(next))) {
+    show(markAssets(next, () => true));
+    const isTaken = await importFiles(next, paths, () => false, '分卷没有改动，请稍后重试。');
+    if (!isTaken) show(book);
+    return;
+  }
+  show(next);
+  if (!next.local) keepAssetOrder(next.id, paths);
+}
+
+/** Results name chapters by their numbers: the volumes that they speak of stay at their places. */
+const analysedIds = (): readonly string[] => {
+  const { ledger } = get();
+  return ledger ? analysedFiles(ledger).map(({ assetId }) => assetId) : [];
 };
 
 export function reorderVolumes(moved: string, target: string): void {
   const book = shownBook(get());
   if (!book) return;
   const next = moveAsset(book, moved, target);
-  setBooks(replaceBook(get().books, next));
-  keepShownOrder(next);
+  const analysed = analysedIds();
+  const isInPlace = ({ assets }: ReferenceBook) =>
+    analysed.every((assetId, index) => assets[index]?.assetId === assetId);
+  if (isInPlace(book) && !isInPlace(next)) {
+    toast.error('已有拆解成品的分卷不能换位置。要换顺序，请先删除那次拆解。', FAILURE_SHOWN);
+    return;
+  }
+  void changeVolumes(book, next);
 }
 
 async function removeVolume(book: ReferenceBook, asset: BookAsset): Promise<void> {
-  const next = withoutAsset(book, asset.assetId);
-  const isSplit = asset.analysisState !== 'failed' && asset.analysisState !== 'pending';
-  if (isSplit) {
-    setBooks(replaceBook(get().books, next));
-    keepShownOrder(next);
+  const { filePath } = asset;
+  const left = withoutAsset(book, asset.assetId);
+  const isOnlyUploaded = isWaiting(asset) && left.assets.length === 0;
+  if (!isOnlyUploaded && !hasFailed(asset)) {
+    await changeVolumes(book, left);
     return;
   }
+  const name = libraryNameOf(book);
   try {
-    if (asset.filePath) await bridge.removeBookImportFile(libraryNameOf(book), asset.filePath);
-    setBooks(replaceBook(get().books, next));
+    const isGone = filePath && (await bridge.removeBookImportFile(name, filePath));
+    // The import that it waited for has taken it in before it could go.
+    if (!isGone && isOnlyUploaded) keepAssetOrder(name, []);
+    // The library may know nothing of an emptied book, which the author has not deleted.
+    show(left.assets.length > 0 ? left : { ...left, local: true });
     await refreshLibrary();
   } catch (error) {
     const reason = errorText(error);
@@ -151,6 +210,10 @@ export function askRemoveVolume(assetId: string): void {
   const book = shownBook(get());
   const asset = book?.assets.find((volume) => volume.assetId === assetId);
   if (!book || !asset) return;
+  if (analysedIds().includes(assetId)) {
+    toast.error('这一卷已有拆解成品，不能移出。要换掉它，请先删除那次拆解。', FAILURE_SHOWN);
+    return;
+  }
   ask()({
     id: `remove-book-asset-${assetId}`,
     kind: 'confirm',
@@ -205,8 +268,8 @@ async function deleteRuns(book: ReferenceBook, runIds: readonly string[]): Promi
 
 /** Results name chapters by their numbers: a book cannot be split anew as long as it has any. */
 export function askDeleteBlockingRuns(book: ReferenceBook): void {
-  const runs = get().ledger?.deconstruction.runs ?? [];
-  const runIds = runs.filter(({ phase }) => phase === 'completed').map(({ runId }) => runId);
+  const { ledger } = get();
+  const runIds = ledger ? completedRuns(ledger).map(({ runId }) => runId) : [];
   if (runIds.length === 0) return;
   ask()({
     id: `delete-blocking-runs-${book.id}`,

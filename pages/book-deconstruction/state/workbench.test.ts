@@ -6,12 +6,13 @@ import type {
   DeconstructionStatus,
 } from '../../../shared/records/deconstruction';
 import { bridge } from '../../bridge/bridge';
+import { useConversationStore } from '../../stores/conversationStore';
 import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
 import { createBook, selectBook } from './books';
 import { refreshLibrary } from './library';
-import { backToSetup, continueUncovered } from './results';
+import { backToSetup, closeReader, continueRecord, continueUncovered, openReader } from './results';
 import { checkRun, land, startRun } from './runs';
-import { addTxtFiles, takeImportProgress } from './volumes';
+import { addTxtFiles, askRemoveVolume, reorderVolumes, takeImportProgress } from './volumes';
 import { changeDraft, shownBook, useWorkbench } from './workbench';
 
 // The conversation behind the pages watches its thread.
@@ -134,6 +135,37 @@ test('a start that is refused leaves the form as it was, with the reason', async
   expect(get().draft).toMatchObject({ step: 'setup', taskName: '前半部', rangeConfirmed: true });
 });
 
+test.each([
+  ['report', { phase: 'completed' }],
+  ['stopped', { phase: 'failed' }],
+] as const)('whoever reads results finds the %s of a run behind them', async (view, status) => {
+  await start();
+  const [record] = get().records;
+  if (record) openReader(record, '世界观/总纲.md');
+  answer(status);
+  await checkRun('r');
+  expect(get()).toMatchObject({ view: 'browse', filePath: '世界观/总纲.md' });
+  closeReader();
+  expect(get().view).toBe(view);
+});
+
+test('a book that is being taken apart is not set up for the same chapters again', async () => {
+  await start();
+  const run = { runId: 'r', bookName: '灯' } as ActiveDeconstruction;
+  useDeconstructionRunsStore.setState({ activeRuns: [run] });
+  const [record] = get().records;
+  if (record) continueRecord(record, 'expand');
+  expect(get().draft).toMatchObject({ step: 'running', taskId: 'r' });
+  useDeconstructionRunsStore.setState({ activeRuns: [] });
+});
+
+test('a book that vanishes during its run gives way to another one', async () => {
+  await start();
+  vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('雾', 50)]);
+  await refreshLibrary();
+  expect(get()).toMatchObject({ view: 'setup', draft: { bookId: '雾', step: 'setup' } });
+});
+
 test('an answer about a run that the author has left is dropped', async () => {
   await start();
   answer({ phase: 'completed' });
@@ -161,4 +193,94 @@ test('the page opens on the run that goes on, and stays where the author went fr
   await land(false);
   expect(get()).toMatchObject(followed);
   expect(useDeconstructionRunsStore.getState().focus).toBeNull();
+});
+
+/** Confirms what the author is asked. Answers whether there was a question. */
+async function remove(assetId: string): Promise<boolean> {
+  const questions: (() => unknown)[] = [];
+  useConversationStore.setState({
+    ask: (request) => {
+      if (request.kind === 'confirm') questions.push(request.onConfirm);
+    },
+  } as Partial<ReturnType<typeof useConversationStore.getState>>);
+  askRemoveVolume(assetId);
+  for (const confirm of questions) await confirm();
+  return questions.length > 0;
+}
+
+const pathsOf = (...numbers: readonly number[]) => numbers.map((n) => `/书库/灯/${n}.txt`);
+
+async function openVolumes(warnings: readonly string[] = [], analysedTo = 0) {
+  vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('灯', 20, 30, 40)]);
+  const files = [1, 21, 51].map((fromGlobalNo, index) => {
+    const toGlobalNo = [20, 50, 90][index];
+    return { assetId: `卷${index}`, state: 'active', fromGlobalNo, toGlobalNo };
+  });
+  const runs = analysedTo ? [{ phase: 'completed', scope: { from: 1, to: analysedTo } }] : [];
+  vi.mocked(bridge.readBookLedger).mockResolvedValue({
+    source: { totalChapters: 90, files, warnings },
+    deconstruction: { runs, coveredRanges: [], uncoveredRanges: [] },
+  } as unknown as BookLedger);
+  await refreshLibrary();
+  return vi.spyOn(bridge, 'startBookImport').mockResolvedValue({ jobId: 'j' });
+}
+const shownFiles = () => shownBook(get())?.assets.map(({ filePath }) => filePath);
+
+test.each([
+  ['behind others', '卷1', [], [0, 2]],
+  ['at the end', '卷2', [], [0, 1]],
+  ['that doubles another', '卷0', ['疑似重复上传'], [1, 2]],
+])('a volume %s leaves the library at once', async (_place, assetId, warnings, left) => {
+  const split = await openVolumes(warnings);
+  await remove(assetId);
+  expect(split).toHaveBeenCalledWith({ bookName: '灯', filePaths: pathsOf(...left) });
+  expect(shownFiles()).toEqual(pathsOf(...left));
+  expect(get().books[0]?.assets.every((asset) => asset.analysisState === 'pending')).toBe(true);
+});
+
+test('chapters that were read keep their numbers when those before them are left out', async () => {
+  const split = await openVolumes();
+  await remove('卷0');
+  expect(split).not.toHaveBeenCalled();
+  expect(shownFiles()).toEqual(pathsOf(1, 2));
+});
+
+test('a volume stays when the library refuses, and where results speak of it', async () => {
+  const split = await openVolumes([], 50);
+  split.mockRejectedValue(new Error('这本书正在拆解'));
+  expect(await remove('卷1')).toBe(false);
+  reorderVolumes('卷2', '卷0');
+  expect(await remove('卷2')).toBe(true);
+  expect(get().error).toBe('这本书正在拆解');
+  expect(shownFiles()).toEqual(pathsOf(0, 1, 2));
+});
+
+test('a text that is taken out during its import does not come back with it', async () => {
+  const split = await openVolumes();
+  const [book] = get().books;
+  if (book) await addTxtFiles(book, [{ fileName: '错.txt', filePath: '/a/错.txt' }]);
+  split.mockResolvedValue({ jobId: 'k' });
+  await remove('/a/错.txt');
+  expect(split).toHaveBeenLastCalledWith({ bookName: '灯', filePaths: pathsOf(0, 1, 2) });
+  const done = { bookName: '灯', stage: 'done', percent: 100, doneAssets: 4 } as const;
+  vi.mocked(bridge.listBooks).mockClear();
+  takeImportProgress({ ...done, jobId: 'j', totalAssets: 4 });
+  expect(bridge.listBooks).not.toHaveBeenCalled();
+  takeImportProgress({ ...done, jobId: 'k', totalAssets: 3 });
+  expect(bridge.listBooks).toHaveBeenCalled();
+});
+
+test('a book whose only text has failed stays for the next one', async () => {
+  createBook('新书');
+  const [made] = get().books.slice(-1);
+  vi.spyOn(bridge, 'startBookImport').mockResolvedValue({ jobId: 'j' });
+  if (made) await addTxtFiles(made, [{ fileName: '一.txt', filePath: '/a/一.txt' }]);
+  const failed = { ...summaryOf('新书', 0), assets: [{ ...summaryOf('新书', 0).assets[0] }] };
+  Object.assign(failed.assets[0] as object, { analysisState: 'failed' });
+  vi.mocked(bridge.listBooks).mockResolvedValue([failed as ReferenceBookSummary]);
+  await refreshLibrary();
+  vi.spyOn(bridge, 'removeBookImportFile').mockResolvedValue(true);
+  vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('雾', 50)]);
+  await remove('卷0');
+  expect(shownBook(get())).toMatchObject({ title: '新书', assets: [], local: true });
 });

@@ -9,7 +9,13 @@ import { type ArtifactFile, recordVersionDir, resolveFile } from '../model/artif
 import { chapterAnchorText } from '../model/chapters';
 import type { DeconstructionRecord } from '../model/records';
 import { buildSampleArtifacts, buildSampleRecord } from '../model/sample';
-import { askDeleteRecord, continueRecord, openFolder, openSample } from '../state/results';
+import {
+  askDeleteRecord,
+  closeReader,
+  continueRecord,
+  openFolder,
+  openSample,
+} from '../state/results';
 import { openDialog, useParts, useWorkbench } from '../state/workbench';
 import { ArtifactText } from './ArtifactText';
 import { ArtifactTree, useClosedFolders } from './ArtifactTree';
@@ -124,12 +130,11 @@ export function Reader({ record }: { readonly record: DeconstructionRecord }) {
   const { ledger, files, filePath } = useParts('ledger', 'files', 'filePath');
   const versionDir = recordVersionDir(record.id, ledger);
   const shown = files && resolveFile(files, filePath, versionDir);
-  const back = () => useWorkbench.setState({ view: 'setup' });
   return (
     <div className={style.reader}>
       <div className="file-bar">
-        <BackButton onClick={back}>返回拆解成果</BackButton>
-        <Crumbs record={record} onBack={back} />
+        <BackButton onClick={closeReader}>返回拆解成果</BackButton>
+        <Crumbs record={record} onBack={closeReader} />
         <span className="faint">全书成品 · 跨版本</span>
         <Button
           tone="quiet"
