@@ -7,7 +7,7 @@ import type { CopyExternalFilesResult } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
 import { copyingFiles } from '../disk/documents';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists, isMissing } from '../disk/jsonFiles';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from '../disk/projectPaths';
 import { explained } from '../disk/refusals';
 import { requireProject, touchProject } from '../projects/projectStore';
@@ -61,9 +61,11 @@ export async function copyExternalFiles(
   const copied: string[] = [];
   for (const source of sources) {
     const path = resolve(source);
-    const details = await stat(path);
     const name = basename(path);
     if (!name) throw new Error(`无法复制文件：${source}`);
+    const details = await stat(path).catch((error) => {
+      throw isMissing(error) ? new Error(`找不到文件：${name}`, { cause: error }) : error;
+    });
     // The file itself, also when the author picked a link to it.
     const original = await realpath(path);
     const copy = async () => {

@@ -126,14 +126,19 @@ export async function importIntoProject(
   const copy = buildImportRecord(record, project, paths, crypto.randomUUID(), now);
   const versionDir = recordVersionDir(record.id, get().ledger);
   const folder = [root, record.bookId, versionDir].filter(Boolean).join('/');
-  // Their links lead from folder to folder.
-  for (const [place, names] of groupBy(paths, parentPath)) {
-    const sources = names.map((path) => `${folder}/${path}`);
-    await bridge.copyExternalFiles(
-      project.id,
-      sources,
-      [copy.folder, place].filter(Boolean).join('/'),
-    );
+  try {
+    // Their links lead from folder to folder.
+    for (const [place, names] of groupBy(paths, parentPath)) {
+      const sources = names.map((path) => `${folder}/${path}`);
+      await bridge.copyExternalFiles(
+        project.id,
+        sources,
+        [copy.folder, place].filter(Boolean).join('/'),
+      );
+    }
+  } catch (error) {
+    await bridge.deleteProjectFile(project.id, copy.folder).catch(() => {});
+    throw error;
   }
   set({ imports: [copy, ...get().imports], dialog: null });
   toast.success(`已导入 ${paths.length} 份到《${project.name}》/ 拆书参考/${record.bookTitle}`);
