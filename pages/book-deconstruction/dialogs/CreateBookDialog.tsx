@@ -1,12 +1,13 @@
 import { type FormEvent, useId, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
-import { DEFAULT_BOOK_TITLE, validateBookTitle } from '../model/books';
+import { freeBookTitle, validateBookTitle } from '../model/books';
 import { createBook } from '../state/books';
+import { useWorkbench } from '../state/workbench';
 import style from './dialogs.module.css';
 
 export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) {
-  const [title, setTitle] = useState(DEFAULT_BOOK_TITLE);
+  const [title, setTitle] = useState(() => freeBookTitle(useWorkbench.getState().books));
   const [error, setError] = useState('');
   const ids = useId();
   const submit = (event: FormEvent) => {

@@ -1,3 +1,4 @@
+import { baseName } from '../../../shared/paths';
 import type {
   BookImportJob,
   BookImportProgress,
@@ -5,7 +6,7 @@ import type {
 } from '../../../shared/records/book';
 import type { BookAsset, ReferenceBook } from './records';
 
-export const DEFAULT_BOOK_TITLE = '新参考书';
+const DEFAULT_BOOK_TITLE = '新参考书';
 
 /** From the id of a book to the files of its volumes, as the author ordered them. */
 export type AssetOrder = Readonly<Record<string, readonly string[]>>;
@@ -15,6 +16,14 @@ export const libraryNameOf = ({ id, title, local }: ReferenceBook): string => (l
 
 export const isNamed = ({ id, title }: ReferenceBook, name: string): boolean =>
   id === name || title === name;
+
+/** The first name to propose that no book has: the texts of two would become one. */
+export function freeBookTitle(books: readonly ReferenceBook[]): string {
+  const isFree = (title: string) => !books.some((book) => isNamed(book, title));
+  let title = DEFAULT_BOOK_TITLE;
+  for (let n = 2; !isFree(title); n++) title = `${DEFAULT_BOOK_TITLE} ${n}`;
+  return title;
+}
 
 /** The library drops the ending as well when it names a book. */
 const withoutTextEnding = (title: string) =>
@@ -117,7 +126,10 @@ export const applyAssetOrder = (
     const paths = order[book.id];
     if (!paths) return book;
     const byPath = new Map(book.assets.map((asset) => [asset.filePath, asset]));
-    return { ...book, assets: paths.flatMap((path) => byPath.get(path) ?? []) };
+    // The library may have been moved since. Its copies have a folder and names of their own.
+    const byName = new Map(book.assets.map((asset) => [baseName(asset.filePath ?? ''), asset]));
+    const find = (path: string) => byPath.get(path) ?? byName.get(baseName(path));
+    return { ...book, assets: paths.flatMap((path) => find(path) ?? []) };
   });
 
 /** The library's books, in the author's order, and those that the library does not have yet. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BookLedger, LedgerSourceFile } from '../../../shared/records/bookLedger';
-import { validateBookTitle } from './books';
+import { applyAssetOrder, freeBookTitle, validateBookTitle } from './books';
 import { buildChapterList } from './chapters';
 import { mergeRuns } from './deconstructions';
 import type { BookAsset, DeconstructionDraft, ReferenceBook } from './records';
@@ -217,4 +217,23 @@ test.each([
   ['我和她...', '书名不能包含连续的点号，省略号请写成 ……'],
 ])('the title %s is refused with: %s', (title, refusal) => {
   expect(validateBookTitle(title)).toBe(refusal);
+});
+
+test('the name that is proposed for a new book is no other book’s', () => {
+  const named = (title: string) => ({ ...book, id: title, title });
+  expect(freeBookTitle([])).toBe('新参考书');
+  expect(freeBookTitle(['新参考书', '新参考书 3', '雾'].map(named))).toBe('新参考书 2');
+});
+
+test('the order of volumes holds when the library has moved', () => {
+  const at = (folder: string, ...names: readonly string[]) =>
+    names.map((name) => `${folder}/北岭旧案/原文/${name}.txt`);
+  const [one, two, three] = at('/新家', '一', '二', '三');
+  const moved = bookOf(
+    volume('一', 9, { filePath: one }),
+    volume('二', 9, { filePath: two }),
+    volume('三', 9, { filePath: three }),
+  );
+  const [shown] = applyAssetOrder([moved], { 北岭旧案: at('D:\\旧家', '三', '一') });
+  expect(shown?.assets.map(({ assetId }) => assetId)).toEqual(['三', '一']);
 });
