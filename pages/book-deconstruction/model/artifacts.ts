@@ -154,7 +154,8 @@ export function resolveFile(
 const FRONT_MATTER = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 const FRONT_PAIR = /^([A-Za-z0-9_-]+) *[:：] *(.*)$/;
 const QUOTE_LINE = /^>[ \t]*(?=\S)/;
-const QUOTE_PAIR = /^([^:：]{1,12}) *[:：] *(.+)$/;
+/** What ends like a sentence is one: mostly somebody in the story says it. */
+const QUOTE_PAIR = /^([^:：]{1,12}) *[:：] *(.*[^。！？!?…”」』])$/;
 const HEADER_LINES = 8;
 
 type ArtifactPair = readonly [key: string, value: string];
@@ -176,8 +177,10 @@ export function splitArtifactHeader(text: string): {
   const lines = text.split(/\r?\n/);
   const at = lines.slice(0, HEADER_LINES).findIndex((line) => QUOTE_LINE.test(line));
   const quote = lines[at]?.replace(QUOTE_LINE, '') ?? '';
-  const pairs = pairsIn(quote.split(/[｜|]/), QUOTE_PAIR);
-  return pairs.length > 0
+  const parts = quote.split(/[｜|]/).filter((part) => part.trim());
+  const pairs = pairsIn(parts, QUOTE_PAIR);
+  // A line that says anything else stays in the text.
+  return pairs.length > 0 && pairs.length === parts.length
     ? { pairs, body: lines.toSpliced(at, 1).join('\n') }
-    : { pairs, body: text };
+    : { pairs: [], body: text };
 }
