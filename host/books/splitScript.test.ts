@@ -27,6 +27,16 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     ['第一章 你是谁？', '第二章 杀！'],
   ],
   [
+    'titles that end like sentences, and sentences like titles',
+    `${chapters('第一章 山门。', '第二章 原来是你。')}\n第一章 写的是他。\n第三章 明天再写。\n${chapters('第三章 夜雨', '第四章 归途。')}`,
+    ['第一章 山门。', '第二章 原来是你。', '第三章 夜雨', '第四章 归途。'],
+  ],
+  [
+    'two chapters in one',
+    chapters('第12-13章 渡口', '第十四、十五章 归途', '第16章 雪'),
+    ['第12-13章 渡口', '第十四、十五章 归途', '第16章 雪'],
+  ],
+  [
     'sections in each chapter',
     chapters('第一章 山门', '第一节 石阶', '第二章 初见', '第一节 灯'),
     ['第一章 山门', '第二章 初见'],

@@ -301,9 +301,9 @@ function toNumber(text) {
 
 const ORNAMENT = '[\\s☆★◎◇◆○●□■▲△※#*=＝~\\-—_、·【〖\\[<《]*';
 const VOLUME = `(?:第\\s*(${NUMERAL})\\s*[卷部册篇集]|卷(?:之)?[一二三四五六七八九十\\d]{1,3}(?=$|[\\s:：、.·]))`;
-/** A word may stand before: "正文 第一章", the name of the book, or the volume. */
+/** A word may stand before: "正文 第一章", the name of the book, or the volume. One text may be two chapters. */
 const CHAPTER = new RegExp(
-  `^${ORNAMENT}(?:([^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+)|(${VOLUME}[^第。！？]{0,24}))?第\\s*(${NUMERAL})\\s*([章回节節话話幕折集])(.*)$`,
+  `^${ORNAMENT}(?:([^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+)|(${VOLUME}[^第。！？]{0,24}))?第\\s*(${NUMERAL})(?:\\s*[-—–~～、至到]\\s*(${NUMERAL}))?\\s*([章回节節话話幕折集])(.*)$`,
 );
 const VOLUME_ALONE = new RegExp(
   `^${ORNAMENT}${VOLUME}(?:$|[\\s:：、.·\\-—《【（(].*|[^的里中集，。]{1,20})$`,
@@ -332,15 +332,18 @@ const titleOf = (rest) =>
 function readChapterHeading(text) {
   const found = CHAPTER.exec(text);
   if (!found) return undefined;
-  const [, , volume, , numeral, unit, rest] = found;
+  const [, , volume, , numeral, lastNumeral, unit, rest] = found;
   const isApart = rest === '' || /^[\s:：、.．·\-—_】〗\]>《（(「]/.test(rest);
-  if (/[。；，,]$/.test(rest) || rest.includes('。')) return undefined;
+  // "第三章 原来是你。" may be either.
+  const isSentence = /^[\s:：][^。]{1,20}。$/.test(rest);
+  if (!isSentence && (/[。；，,]$/.test(rest) || rest.includes('。'))) return undefined;
   // Some say where a chapter ends as well.
   if (/^\s*(?:完|终|结束)\W*$/.test(rest)) return undefined;
   if (!isApart && /^[，,；;！？!?…]/.test(rest)) return undefined;
   const isDoubtful = !isApart && GOES_ON.test(rest);
   const named = { number: toNumber(numeral), unit, title: titleOf(rest) };
-  const heading = { kind: 'chapter', ...named, isApart, isDoubtful };
+  const heading = { kind: 'chapter', ...named, isApart, isDoubtful, isSentence };
+  if (lastNumeral) heading.lastNumber = toNumber(lastNumeral);
   return volume ? { ...heading, volume: volume.trim() } : heading;
 }
 
@@ -365,19 +368,37 @@ function inOneUnit(headings) {
   return headings.filter((heading) => !heading.unit || heading.unit === unit);
 }
 
+const MOST_MISSING = 3;
+
+/** A heading may name two chapters, as in "第12-13章". */
+const endOf = ({ number, lastNumber = number }) => lastNumber;
+
+/** "第三章 原来是你。" is a heading where its number stands between those around it. */
+function isInOrder(heading, before, after) {
+  const { number, title } = heading;
+  if (before?.number === number && before.title === title) return true;
+  const from = before ? endOf(before) : 0;
+  const to = after?.number ?? 0;
+  if (to > from && (number <= from || endOf(heading) >= to)) return false;
+  const isNext = (one, other) => other > one && other - one <= MOST_MISSING;
+  return isNext(from, number) || isNext(endOf(heading), to);
+}
+
 /** "第五章上山" is a heading where titles follow without a blank, and the number is the next one. */
 function withoutSentences(headings) {
   const firm = headings.filter(({ unit, isDoubtful }) => unit && !isDoubtful);
   const isTight = firm.filter(({ isApart }) => !isApart).length * 2 > firm.length;
-  let last = 0;
-  return headings.filter(({ kind, number, isDoubtful }) => {
-    if (isDoubtful && !(isTight && number === last + 1)) return false;
-    if (kind === 'chapter') last = number;
+  let before;
+  return headings.filter((heading, index) => {
+    const { kind, number, isDoubtful, isSentence } = heading;
+    const next = before ? endOf(before) + 1 : 1;
+    if (isDoubtful && !(isTight && number === next)) return false;
+    const after = () => headings.find((other, at) => at > index && other.kind === 'chapter');
+    if (isSentence && !isInOrder(heading, before, after())) return false;
+    if (kind === 'chapter') before = heading;
     return true;
   });
 }
-
-const MOST_MISSING = 3;
 
 /** For books whose chapters are called "12", "12、山门" or "☆、山门". */
 function readBareHeadings(texts) {
@@ -608,7 +629,7 @@ function judgeBoundaries(chapters) {
   const numbered = chapters.filter(({ number }) => number !== null);
   const jumps = numbered.filter(({ number, assetId }, index) => {
     const last = numbered[index - 1];
-    return last && last.assetId === assetId && number !== 1 && number !== last.number + 1;
+    return last && last.assetId === assetId && number !== 1 && number !== endOf(last) + 1;
   });
   const long = chapters.filter(({ chars }) => chars > LONGEST_CHAPTER);
   const empty = chapters.filter(({ chars }) => chars === 0);
@@ -711,8 +732,8 @@ function describeBook(inputs, options, cleaning) {
     },
   );
   const assets = active.map(({ assetId, fileName, filePath, hash }) => {
-    const own = listed.filter((chapter) => chapter.assetId === assetId);
-    const numbers = own.map(({ number }) => number).filter((number) => number !== null);
+    const own = chapters.filter((chapter) => chapter.assetId === assetId);
+    const numbered = own.filter(({ number }) => number !== null);
     return {
       assetId,
       fileName,
@@ -721,8 +742,8 @@ function describeBook(inputs, options, cleaning) {
       charCount: own.reduce((sum, { chars }) => sum + chars, 0),
       ...rangeOf(own),
       volumeNos: [...new Set(own.map(({ volumeNo }) => volumeNo))],
-      firstNumber: numbers[0] ?? null,
-      lastNumber: numbers.at(-1) ?? null,
+      firstNumber: numbered[0]?.number ?? null,
+      lastNumber: numbered.length > 0 ? endOf(numbered.at(-1)) : null,
     };
   });
   const { confidence, reasons } = judgeBoundaries(chapters);
