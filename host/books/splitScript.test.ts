@@ -421,6 +421,29 @@ test('what a site left in a text is told, and taken out on demand', async () => 
   expect((await json('洗/manifest.json')).cleaning.applied).toBe(true);
 });
 
+test('readers, streamers and collectors in a novel keep every sentence', async () => {
+  const story = [
+    '他四处求人收藏那幅画，没有一个人答应。',
+    '主播求大家打赏，弹幕一片安静。',
+    '读者求更新，书友投月票，她只是刷新页面。',
+    '感谢榜上第一名的打赏，林夏对着镜头鞠躬。',
+    '【首发：林夏、沈青】',
+    '纸条夹在书里（记住，别回头），下一页继续写着他的名字。',
+    '这本书首发于1987年，未经许可不得转载，印了三千册。',
+    '浏览器弹出不支持的提示，内容加载失败，她把网址加入书签。',
+    '收藏家把 www.shan.com 记在手机上。',
+  ];
+  const notices = ['最新章节请到 www.example.com 阅读《藏家》', '新书上传，求收藏，求推荐票！'];
+  const text = ['第一章 求什么（求而不得）', ...story, ...notices, '第二章 灯', ...story].join(
+    '\n',
+  );
+  await writeFile(join(folder, '藏家.txt'), text);
+  const copies = ['--clean', '--clean-out', join(folder, '藏')];
+  await split(...inputs('藏家.txt'), '--out', join(folder, '藏家'), ...copies);
+  const left = text.split('\n').filter((line) => !notices.includes(line));
+  expect((await readFile(join(folder, '藏/0.txt'), 'utf8')).trimEnd().split('\n')).toEqual(left);
+});
+
 test('a file that is not there is told in words, with a code', async () => {
   await expect(split(...inputs('无.txt'), '--dry-run')).rejects.toMatchObject({
     code: 1,

@@ -173,6 +173,7 @@ const WHOLE_LINE = [
     'promo-line',
     /(?:求|投|跪求|急求)[^。，]{0,6}(?:推荐票?|月票|收藏|订阅|打赏)|感谢[^。]{1,40}(?:打赏|月票|推荐票)|(?:书友|读者|交流|QQ|扣扣|微信)群[^。]{0,4}[：:\d]/i,
   ],
+  ['site-notice', new RegExp(DOMAIN, 'i')],
 ];
 const IN_BRACKETS =
   /[（(【[][^（）()【】[\]]{0,40}(?:本章未完|未完待续|记住|收藏本站|www\.|\.com|\.net|无弹窗|更新最快|首发|下一页)[^（）()【】[\]]{0,40}[)）】\]]/gi;
@@ -181,22 +182,52 @@ const ASKING =
 const SUSPECT = /https?:|www\.|\.(?:com|net|cc)\b|本站|月票|推荐票|无弹窗/i;
 const LONGEST_NOTICE = 90;
 
-/** What cleaning does to one line that looks as if it came from a web page. */
-function judge(text) {
+/** All that sites, and authors who turn to their readers, put their notices together from. */
+const SET_WORDS = [
+  '天才 一秒 记住 牢记 收藏 加入 书签 书架 本站 本书 本页 网址 地址 域名 网站 网页 笔趣阁 小说网 中文网',
+  '首发 最新 最快 最全 更新 速度 全网 全文 全本 全集 完整版 无错 无弹窗 无广告 弹窗 广告 免费 在线 阅读 观看 下载 电子书',
+  '手机用户 手机版 手机阅读 手机 电脑版 移动版 访问 登录 登陆 浏览器 浏览 客户端 转码 阅读模式 不支持 退出 自动',
+  '本章 本节 本卷 章节 正文 内容 小说 未完 待续 已完 完结 继续 点击 点此 下一页 上一页 下一章 翻页 返回 目录',
+  '错误 缺失 报错 出错 加载 失败 正在 手打 稍后 稍候 稍等 片刻 重试 重新 刷新 页面 获取 即可 举报 反馈',
+  '跪求 急求 求 投 月票 推荐票 推荐 票票 票 订阅 打赏 支持 鼓励 评论 感谢 谢谢 多谢 喜欢 欢迎 加更 爆更 送到 送上 奉上 今天 今日 明天 新书 上架 上传',
+  '书友群 读者群 交流群 微信群 扣扣群 群号 未经许可 不得 转载 注明 来自 出处',
+  '尽在 请到 请去 请 您 的 了 中 后 完 及 和 或 与 在 到 上 本 为 啦 吧 哦 啊 呀',
+]
+  .join(' ')
+  .split(' ')
+  .sort((a, b) => b.length - a.length);
+/** Readers are asked and thanked; those who do something themselves live in the novel. */
+const TO_READERS =
+  '(?:请|求|望|感谢|谢谢|多谢)(?:各位|大家|书友|读者|朋友|们)+|(?:各位|大家|书友|读者|朋友|们)+请';
+const NOTICE_PARTS = new RegExp(`${DOMAIN}|${TO_READERS}|第.更|${SET_WORDS.join('|')}`, 'gi');
+
+/** Collectors and streamers say the same words: only what says nothing else is a notice. */
+const isNotice = (text, names) =>
+  !/[\u3400-\u9fff]/.test(
+    names.reduce((left, name) => left.replaceAll(name, ''), text).replace(NOTICE_PARTS, ''),
+  );
+
+/**
+ * What cleaning does to one line that looks as if it came from a web page.
+ * @param names of the book, which sites put into their notices
+ */
+function judge(text, names) {
   const isSpoken = /[“”「」]/.test(text);
+  const dropNotice = (part) => (isNotice(part, names) ? '' : part);
   const plain = text.replace(TAGS, '').replace(/&nbsp;/g, ' ');
   const hasCode = plain !== text || CODE.test(plain);
   if (hasCode && (CODE.test(plain) || plain.trim() === '')) return { rule: 'script-block' };
   // Authors ask for votes in the titles of their chapters.
   if (readHeading(text.trim())) {
-    const title = text.replace(ASKING, '');
+    const title = text.replace(ASKING, dropNotice);
     return title === text ? {} : { rule: 'trim', kept: title };
   }
   const isShort = !isSpoken && text.length <= LONGEST_NOTICE;
-  const ruleOf = (line) => isShort && WHOLE_LINE.find(([, form]) => form.test(line))?.[0];
-  const kept = plain.replace(IN_BRACKETS, '');
+  const ruleOf = (line) =>
+    isShort && isNotice(line, names) && WHOLE_LINE.find(([, form]) => form.test(line))?.[0];
+  const kept = plain.replace(IN_BRACKETS, dropNotice);
   // A notice in brackets behind a sentence goes alone.
-  if (kept !== text && /[\u3400-\u9fff]{4}/.test(kept) && !ruleOf(kept)) {
+  if (kept !== text && /[\u3400-\u9fff]{4}/.test(kept) && !isNotice(kept, names)) {
     return { rule: 'trim', kept };
   }
   const rule = ruleOf(plain);
@@ -225,7 +256,7 @@ const MOST_SAMPLES = 20;
 const MOST_SUSPICIONS = 200;
 
 /** Finds the lines that are none of the author's: by line number, what is left of each. */
-function findNoise(lines, cleaning) {
+function findNoise(lines, names, cleaning) {
   const noise = new Map();
   const remove = (index, rule, kept) => {
     noise.set(index, kept ?? null);
@@ -247,7 +278,7 @@ function findNoise(lines, cleaning) {
       continue;
     }
     if (!HINT.test(line)) continue;
-    const { rule, kept, isSuspect } = judge(line);
+    const { rule, kept, isSuspect } = judge(line, names);
     if (rule) remove(i, rule, kept);
     else if (isSuspect && cleaning.suspicion.length < MOST_SUSPICIONS) {
       cleaning.suspicion.push({ line: i + 1, text: line.trim().slice(0, 120) });
@@ -562,8 +593,8 @@ function inkOf(line) {
 }
 
 /** The volumes and chapters of one file, each with its text, and the whole text as it is kept. */
-function splitText({ lines, stem }, isCleaned, cleaning) {
-  const noise = findNoise(lines, cleaning);
+function splitText({ lines, stem }, { clean: isCleaned, title }, cleaning) {
+  const noise = findNoise(lines, [stem, title].filter(Boolean), cleaning);
   const table = dropTables(lines, noise, findHeadings(lines, noise), cleaning);
   const { dropped } = table;
   const textOf = (index) => {
@@ -913,7 +944,7 @@ function main() {
   const inputs = readInputs(options.inputs);
   for (const input of inputs) {
     if (input.twin) continue;
-    const { chapters, text } = splitText(input, options.clean, cleaning);
+    const { chapters, text } = splitText(input, options, cleaning);
     input.chapters = chapters;
     input.whole = () => {
       const body = text().trim();
