@@ -57,8 +57,12 @@ async function runImportJob(begun: BookImportJob, page: Page | undefined): Promi
     const { filePaths, createdAt, updatedAt, ...progress } = job;
     pushTo(page, bookChannels.onBookImportProgress, progress);
   };
+  const { filePaths } = begun;
   await inBookTurn(job.bookName, () =>
-    carryOut(job, report).catch((error) => report({ stage: 'failed', error: messageOf(error) })),
+    carryOut(job, report).catch((error) =>
+      // The author corrects the own files, never the library's copies: those are taken anew.
+      report({ stage: 'failed', error: messageOf(error), filePaths }),
+    ),
   );
 }
 
