@@ -49,6 +49,22 @@ test('merges entries and runs, newest first, and asks each list only while it ha
   expect(runs).toHaveBeenCalledTimes(2);
 });
 
+test('shows nothing that is older than charges which have not come yet', async () => {
+  const days = (from: number) => [from, from - 1, from - 2].map(String);
+  vi.spyOn(bridge, 'listCreditLedger').mockResolvedValue({
+    items: [...days(9), ...days(6)].map((day) => entry(day)),
+    hasMore: false,
+  });
+  vi.spyOn(bridge, 'listCreditRuns')
+    .mockResolvedValueOnce({ items: [run('9'), run('8')], hasMore: true })
+    .mockResolvedValueOnce({ items: [run('7'), run('6')], hasMore: false });
+  const first = await readOn(UNREAD_LEDGER, 'all');
+  expect(first.rows.map(({ key }) => key)).toEqual(['run:9', 'ledger:9', 'run:8']);
+  const second = await readOn(first, 'all');
+  expect(second.rows.slice(0, 3)).toEqual(first.rows);
+  expect(second.rows).toHaveLength(10);
+});
+
 test.each([
   [12345, '+12,345'],
   [-18, '−18'],

@@ -11,12 +11,16 @@ export type LedgerRow =
 export const timeOf = (row: LedgerRow): string =>
   row.kind === 'run' ? row.entry.startedAt : row.entry.createdAt;
 
+const momentOf = (row: LedgerRow) => Date.parse(timeOf(row));
+
 export const amountOf = (row: LedgerRow): number =>
   row.kind === 'run' ? -row.entry.chargedPoints : row.entry.amount;
 
 /** What has been read of the two lists that make up the account book. */
 export interface Ledger {
   readonly rows: readonly LedgerRow[];
+  /** Older than what the other list has told so far: its rows would come in above them. */
+  readonly heldBack: readonly LedgerRow[];
   readonly page: number;
   readonly hasMoreEntries: boolean;
   readonly hasMoreRuns: boolean;
@@ -24,6 +28,7 @@ export interface Ledger {
 
 export const UNREAD_LEDGER: Ledger = {
   rows: [],
+  heldBack: [],
   page: 0,
   hasMoreEntries: true,
   hasMoreRuns: true,
@@ -46,18 +51,25 @@ export async function readOn(read: Ledger, filter: LedgerFilter): Promise<Ledger
       ? bridge.listCreditRuns(page, PAGE_SIZE)
       : NOTHING_ASKED,
   ]);
+  const booked = entries.items
+    .filter(({ category }) => !RUN_CHARGES.has(category))
+    .map((entry): LedgerRow => ({ kind: 'ledger', key: `ledger:${entry.id}`, entry }));
+  const charged = runs.items.map(
+    (entry): LedgerRow => ({ kind: 'run', key: `run:${entry.runId}`, entry }),
+  );
   // What was booked meanwhile moves the pages on, and the last rows come again.
-  const known = new Set(read.rows.map(({ key }) => key));
-  const added: readonly LedgerRow[] = [
-    ...entries.items
-      .filter(({ category }) => !RUN_CHARGES.has(category))
-      .map((entry) => ({ kind: 'ledger', key: `ledger:${entry.id}`, entry }) as const),
-    ...runs.items.map((entry) => ({ kind: 'run', key: `run:${entry.runId}`, entry }) as const),
-  ];
+  const rows = [
+    ...new Map(
+      [...read.rows, ...read.heldBack, ...booked, ...charged].map((row) => [row.key, row]),
+    ).values(),
+  ].sort((a, b) => momentOf(b) - momentOf(a));
+  const ends = [entries.hasMore ? booked : [], runs.hasMore ? charged : []].flatMap((list) =>
+    list.length > 0 ? Math.min(...list.map(momentOf)) : [],
+  );
+  const bothTo = Math.max(Number.NEGATIVE_INFINITY, ...ends);
   return {
-    rows: [...read.rows, ...added.filter(({ key }) => !known.has(key))].sort(
-      (a, b) => Date.parse(timeOf(b)) - Date.parse(timeOf(a)),
-    ),
+    rows: rows.filter((row) => momentOf(row) >= bothTo),
+    heldBack: rows.filter((row) => momentOf(row) < bothTo),
     page,
     hasMoreEntries: entries.hasMore,
     hasMoreRuns: runs.hasMore,
