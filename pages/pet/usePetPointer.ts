@@ -77,6 +77,11 @@ export function usePetPointer(size: Size, onClick: () => void) {
         }
       },
       onPointerMove(event: PointerEvent) {
+        // A menu that has opened meanwhile took the release, as after a Ctrl+click on macOS.
+        if (event.buttons === 0) {
+          resize.current = undefined;
+          press.current = undefined;
+        }
         if (resize.current) {
           void askForScale(event, resize.current.from, resize.current.scale);
           return;
