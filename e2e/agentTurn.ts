@@ -5,7 +5,7 @@ import { type CodexTurnResult, executeCodex } from '../host/agent/codex/executeC
 import { createBusinessCodexTools } from '../host/agent/tools/codexBusinessTools';
 import { startCodexTools, toolServer } from '../host/agent/tools/codexTools';
 import type { RunToolHandlers } from '../host/agent/tools/runTools';
-import { localAiBridge } from '../host/relay/localAiBridge';
+import { localAiBridge, type ReasoningHooks } from '../host/relay/localAiBridge';
 import type { DesktopAiAccess } from '../shared/records/aiAccess';
 import { workIn } from './sampleWorks';
 
@@ -19,6 +19,7 @@ export interface AgentTurn {
   readonly handlers?: RunToolHandlers;
   readonly signal?: AbortSignal;
   onEvent?(event: ThreadEvent): unknown;
+  readonly onRefused?: ReasoningHooks['onRefused'];
 }
 
 async function post(address: string, body: unknown, token = '', more: HeadersInit = {}) {
@@ -51,7 +52,7 @@ export async function openAgent({ address: service, key }: Record<'address' | 'k
   const session = await signIn(service, key);
 
   /** The leave to use the models, the relay and the tools of one turn. */
-  const openTurn = async ({ folder, prompt, handlers, signal }: AgentTurn) => {
+  const openTurn = async ({ folder, prompt, handlers, signal, onRefused }: AgentTurn) => {
     const runId = randomUUID();
     const message = { userMessage: prompt, userMessageTruncated: false, messageSource: 'manual' };
     const grant: DesktopAiAccess = await post(
@@ -67,6 +68,8 @@ export async function openAgent({ address: service, key }: Record<'address' | 'k
       isCurrentSession: () => true,
       onComplete: () => post(`${service}/api/ai/runs/complete`, { runId }, grant.token),
     });
+    const hear = async () => {};
+    localAiBridge.setReasoningListener(runId, { onDelta: hear, onDone: hear, onRefused });
     const over = new AbortController();
     const ending = AbortSignal.any([over.signal, ...(signal ? [signal] : [])]);
     const tools = createBusinessCodexTools({

@@ -24,6 +24,12 @@ const steps = [
   { tool_calls: [call(0, 'exec_command', '{"cmd": "ls')] },
   { tool_calls: [call(0, 'web_search', { query: '雾' })] },
   { tool_calls: [call(0, 'rename_chapter', { from: 1 })] },
+  { tool_calls: [call(0, 'apply_patch', { input: '*** Begin Patch\n*** End' })] },
+  { tool_calls: [call(0, 'detect', '{"text": "雾')] },
+  { tool_calls: [call(0, 'view_image', { path: '雾.png' })] },
+  { tool_calls: [call(0, 'exec_command', { cmd: 'ls', workdir: '/none' })] },
+  { tool_calls: [call(0, 'write_stdin', { session_id: 1 })] },
+  { tool_calls: [run(0, 'exit 3')] },
   { tool_calls: [run(0, 'sleep 0.3 && mkdir 卷一'), run(1, 'echo 雾 > 卷一/第一章.md')] },
   { tool_calls: [run(0, 'echo 雾 > 卷一/第一章.md')] },
   { content: '写好了。' },
@@ -65,16 +71,32 @@ afterAll(async () => {
 test('a model that calls tools badly is told so, and finishes its work', async () => {
   const folder = await mkdtemp(join(data, 'work-'));
   const agent = await openAgent(service);
-  const turn = await agent.runTurn({ folder, home: join(data, 'agent'), prompt: '写' });
+  const refused: string[] = [];
+  const turn = await agent.runTurn({
+    folder,
+    home: join(data, 'agent'),
+    prompt: '写',
+    onRefused: async ({ name }) => void refused.push(name),
+  });
   expect(turn.content).toBe('写好了。');
   expect(await readdir(join(folder, '卷一'))).toEqual(['第一章.md']);
 
   const { messages = [] } = asked.at(-1) ?? {};
   const answers = messages.filter(({ role }) => role === 'tool').map(({ content }) => `${content}`);
-  expect(answers).toHaveLength(5);
+  expect(answers).toHaveLength(11);
   expect(answers[0]).toMatch(/failed to parse/);
   expect(answers[1]).toMatch(/联网/);
   expect(answers[2]).toMatch(/unsupported call/);
+  // The program tells of none of these, and a model may repeat them all night.
+  expect(refused).toEqual([
+    'exec_command',
+    'rename_chapter',
+    'apply_patch',
+    'mcp__inkloom__detect',
+    'view_image',
+    'exec_command',
+    'write_stdin',
+  ]);
   for (const { function: called } of messages.flatMap(({ tool_calls }) => tool_calls ?? [])) {
     expect(JSON.parse(called.arguments)).toBeTypeOf('object');
   }

@@ -68,6 +68,18 @@ test('a message is worked on in the author’s folder and answered', async () =>
   expect((await readQueue(workbench)).messages).toEqual([]);
 });
 
+test('a model that repeats a refused call is stopped, and the thread says why', async () => {
+  const conversation = await openConversation(workbench, '原地打转');
+  const call = { name: 'rename_chapter', arguments: { from: 1, to: 2 } };
+  await teachModel(workbench, '改章名', Array(1000).fill({ tools: [call], delayMs: 100 }));
+  const id = await conversation.queue('改章名');
+  await conversation.run(id);
+  const [, answer] = await conversation.messages();
+  expect(answer?.failure?.errorCode).toBe('run_stopped_by_guard');
+  expect(answer?.content).toContain('同一个动作连续重复 3 次');
+  await conversation.resume({ type: 'remove', id });
+});
+
 test('the agent asks, the author answers, and the work goes on', async () => {
   const conversation = await openConversation(workbench, '问路');
   const questions = [{ id: 'who', question: '谁是主角？', type: 'text' }];

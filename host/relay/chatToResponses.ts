@@ -2,15 +2,17 @@ import { randomUUID } from 'node:crypto';
 import { createFrameReader } from '../../shared/eventFrames';
 import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../shared/jsonValues';
 import { collectCalls } from './calledTools';
+import type { RefusedCall } from './refusedCalls';
 import { withSignsOfLife } from './signsOfLife';
 import { toEvent } from './toEvent';
 import { toolDefinitions } from './toolDefinitions';
 
-/** Hears a model think and speak; every call is awaited. */
+/** Hears a model think, speak and call in vain; each of them is awaited. */
 export interface ReasoningHooks {
   onDelta(delta: string, itemId: string): Promise<void>;
   onDone(text: string, itemId: string): Promise<void>;
   onAnswer?(delta: string, itemId: string): Promise<void>;
+  onRefused?(call: RefusedCall): Promise<void>;
 }
 
 /** The agent program gives up a stream that says nothing for five minutes. */

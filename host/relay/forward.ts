@@ -7,6 +7,7 @@ import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
 import { readBody } from './loopbackServer';
+import { refusedCalls } from './refusedCalls';
 import { reduceImages } from './requestImages';
 import { responsesToChat } from './responsesToChat';
 import { toEvent } from './toEvent';
@@ -178,6 +179,9 @@ async function forwardOnce(
   if (isTranslated && isRecord(parsed)) await reduceImages(listOf(parsed.input).filter(isRecord));
   const body = isTranslated ? translate(parsed) : received;
   claimOperation(request.headers['x-inkloom-operation-id'], run.operations);
+  if (isTranslated) {
+    for (const call of refusedCalls(parsed as JsonRecord)) await run.reasoning?.onRefused?.(call);
+  }
 
   const requestId = randomUUID();
   const address = withoutTrailingSlashes(registration.upstreamBaseUrl) + path;

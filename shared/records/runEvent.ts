@@ -12,6 +12,8 @@ export interface ModelTraceItem {
   readonly status?: 'pending' | 'success' | 'error';
   readonly input?: string;
   readonly output?: string;
+  /** The agent program never began with this call. */
+  readonly isRefused?: true;
   /** "summary" marks thoughts that are meant for the author's eyes. */
   readonly reasoningSource?: string;
 }

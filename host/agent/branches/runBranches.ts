@@ -6,6 +6,7 @@ import { messageOf } from '../../../shared/messageOf';
 import type { RunArtifact } from '../../../shared/records/run';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { runDir } from '../../projects/runRecords';
+import { RunCancelledError } from '../activeRuns';
 import type { AgentRun } from '../run/agentRun';
 import type { BackgroundBranchTask } from './branchTask';
 import { buildBackgroundBranchInstruction, collapsedSummary } from './branchTexts';
@@ -26,6 +27,10 @@ interface BranchWork {
   readonly onTaskError?: (error: unknown) => void;
 }
 
+/** The author reads it in the run that the branch worked for. */
+const reasonOf = (error: unknown): string =>
+  (error instanceof RunCancelledError && error.because) || messageOf(error);
+
 type Outcome = { readonly artifact: RunArtifact } | { readonly error: unknown };
 
 async function writeResult(
@@ -43,7 +48,7 @@ async function writeResult(
     summary: collapsedSummary(text, 800),
     details: text,
     artifacts: [],
-    error: 'error' in outcome ? messageOf(outcome.error) : null,
+    error: 'error' in outcome ? reasonOf(outcome.error) : null,
     runId,
     createdAt: new Date().toISOString(),
   });
@@ -90,7 +95,7 @@ async function runBranch(
   } catch (error) {
     onTaskError?.(error);
     const path = await writeResult(run, task, runId, { error }).catch(() => undefined);
-    const message = `隐藏支线任务「${task.title}」失败：${messageOf(error)}`;
+    const message = `隐藏支线任务「${task.title}」失败：${reasonOf(error)}`;
     await run.record({ type: 'warning', message: path ? `${message}\nResult：${path}` : message });
     return undefined;
   }

@@ -35,6 +35,12 @@ test.each([
   expect([...collectParentWrittenProjectPaths([wrote(tool, input)], project)]).toEqual(expected);
 });
 
+test('a call that was refused has written nothing', () => {
+  const item = { id: '1', kind: 'tool-call', toolName: 'write', input: '{"path":"a.md"}' } as const;
+  const events = [{ type: 'model-trace', at: '', items: [{ ...item, isRefused: true }] }] as const;
+  expect(collectParentWrittenProjectPaths(events, project).size).toBe(0);
+});
+
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 

@@ -38,7 +38,10 @@ export function collectParentWrittenProjectPaths(
 ): ReadonlySet<string> {
   const paths = events
     .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
-    .filter(({ kind, toolName }) => kind === 'tool-call' && WRITE_TOOLS.has(toolName))
+    .filter(
+      ({ kind, toolName, isRefused }) =>
+        kind === 'tool-call' && WRITE_TOOLS.has(toolName) && !isRefused,
+    )
     .flatMap(({ input }) => namedPaths(input))
     .map((path) => toProjectPath(path, project.folderPath));
   return new Set(paths.map(normalizeRelativeProjectPathForComparison));

@@ -44,6 +44,14 @@ describe('a run is stopped', () => {
       1,
       undefined,
     ],
+    [
+      'by a patch that is refused again and again',
+      ['1', '2', '3'].map((id) =>
+        trace({ id, kind: 'tool-call', toolName: 'apply_patch', input: '***', isRefused: true }),
+      ),
+      1,
+      '同一个动作连续重复 3 次，超过上限 3 次',
+    ],
     ['not by a call that starts and ends', [call('1'), call('1'), call('1')], 1, undefined],
     [
       'not by calls between others',

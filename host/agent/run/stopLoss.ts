@@ -77,9 +77,12 @@ function waitedMs(events: readonly RunEvent[], nowMs: number): number {
   return total;
 }
 
-/** A patch is told without its text: three in a row to one chapter are three steps of the work. */
+/**
+ * A patch that fits is told without its text: three in a row to one chapter are three steps of the
+ * work. One that was refused is told whole.
+ */
 const isSameAction = (left: ModelTraceItem, right: ModelTraceItem | undefined) =>
-  left.toolName !== 'apply_patch' &&
+  (left.toolName !== 'apply_patch' || left.isRefused) &&
   left.toolName === right?.toolName &&
   left.input === right?.input;
 

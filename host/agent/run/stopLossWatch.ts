@@ -34,6 +34,7 @@ export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () =>
     const message = RUN_STOP_LOSS_WARNING_PREFIX + describeRunStopLossBreach(breach);
     // The list of events has it at once; a full disk must not keep the run going.
     run.record({ type: 'warning', message }).catch(() => {});
+    run.active.stoppedBecause = message;
     run.active.stop.abort();
   }, CHECK_MS);
   return () => clearInterval(timer);

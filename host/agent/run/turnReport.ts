@@ -62,6 +62,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
   /** The answers that the relay has heard, before the agent program tells them whole. */
   const heard = new Set<string>();
   let sequence = 0;
+  let refused = 0;
   let isThinkingLive = false;
 
   const trace = (id: string, fields: Omit<ModelTraceItem, 'id' | 'at'>) =>
@@ -188,6 +189,20 @@ export function createTurnReport(run: AgentRun, mark: string) {
       run.active.streamedAssistantText = text;
       const gain = gainOf(id, text);
       if (gain) sayMore(id, gain);
+    },
+    onRefused: async ({ name, input, answer }) => {
+      // Not by the model's own id, which some give to every call.
+      const id = `${mark}refused-${++refused}`;
+      await trace(id, {
+        kind: 'tool-call',
+        title: name,
+        toolName: name,
+        toolCallId: id,
+        status: 'error',
+        isRefused: true,
+        input,
+        output: answer.slice(0, MAX_OUTPUT),
+      });
     },
   };
 
