@@ -18,6 +18,7 @@ import {
 } from '../../projects/archive/replyBlocks';
 import { appendConversationMessage } from '../../projects/conversations';
 import { runDir } from '../../projects/runRecords';
+import { writeInSpareRoom } from '../../projects/spareRoom';
 import { projectStateRoot } from '../../projects/stateRoots';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import { RunCancelledError } from '../activeRuns';
@@ -46,18 +47,21 @@ async function leaveMessage(run: AgentRun, failure: RunFailureRecord, content: s
   await attempt(run, 'failure.json', () =>
     writeJsonFileAtomically(join(runDir(run.project, run.id), 'failure.json'), failure),
   );
+  // It alone accounts for the files that the run has written, and holds the way back.
   await attempt(run, 'The failure message', () =>
-    appendConversationMessage(run.project, run.conversationId, {
-      type: 'message',
-      id: randomUUID(),
-      role: 'assistant',
-      createdAt: new Date().toISOString(),
-      content,
-      expertName: run.input.expertName,
-      runId: run.id,
-      events: run.events,
-      failure,
-    }),
+    writeInSpareRoom(() =>
+      appendConversationMessage(run.project, run.conversationId, {
+        type: 'message',
+        id: randomUUID(),
+        role: 'assistant',
+        createdAt: new Date().toISOString(),
+        content,
+        expertName: run.input.expertName,
+        runId: run.id,
+        events: run.events,
+        failure,
+      }),
+    ),
   );
 }
 

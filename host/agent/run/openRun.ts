@@ -7,6 +7,7 @@ import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { appendConversationMessage } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
 import { runDir } from '../../projects/runRecords';
+import { writeInSpareRoom } from '../../projects/spareRoom';
 import {
   CREATE_SKILL,
   prepareSkillCreation,
@@ -89,12 +90,14 @@ export async function openRun(
 
 /** Puts the author's message into the conversation, once its turn has come there. */
 export const storeMessage = ({ project, conversationId, input, id }: AgentRun): Promise<void> =>
-  appendConversationMessage(project, conversationId, {
-    type: 'message',
-    id: randomUUID(),
-    role: 'user',
-    createdAt: new Date().toISOString(),
-    content: input.instruction,
-    attachments: input.references,
-    runId: id,
-  });
+  writeInSpareRoom(() =>
+    appendConversationMessage(project, conversationId, {
+      type: 'message',
+      id: randomUUID(),
+      role: 'user',
+      createdAt: new Date().toISOString(),
+      content: input.instruction,
+      attachments: input.references,
+      runId: id,
+    }),
+  );

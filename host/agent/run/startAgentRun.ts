@@ -7,6 +7,7 @@ import { desktop } from '../../desktop/port';
 import { reachFolder } from '../../disk/reachFolder';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
 import { filesBefore } from '../../projects/runRecords';
+import { setRoomAside } from '../../projects/spareRoom';
 import { localAiBridge } from '../../relay/localAiBridge';
 import { withCommunitySkillsUsage } from '../../skills/community/communityUse';
 import { withUserSkillsUsage } from '../../skills/own/skillUsage';
@@ -146,6 +147,8 @@ async function conductRun(
   { isCancelled, expectedOwnerId, sentAt = new Date().toISOString(), branch }: RunStartOptions,
 ): Promise<RunArtifact> {
   await endLeftoverAgents();
+  // An earlier run may have needed it. On a full disk this one goes as far as it comes.
+  await setRoomAside().catch(() => {});
   const { input, missing } = await resolveLocalExpertInput(normalizeAgentRunInput(raw));
   await checkAccount(expectedOwnerId);
   const runId = input.clientRunId || randomUUID();
