@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
@@ -23,6 +24,7 @@ import { codexBinaryPath } from '../codex/binaryPath';
 import type { ModelConfig } from '../codex/codexConfig';
 import { CODEX_VERSION, codexHome, holdThread, isThreadLost, saveThread } from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
+import { isInsufficientCreditsMessage } from '../insufficientCredits';
 import type { Recollection } from '../prompts/history';
 import { toolServer } from '../tools/codexTools';
 import type { AgentRun } from './agentRun';
@@ -41,11 +43,33 @@ const USUAL_CONTEXT_TOKENS = 128_000;
 const modelAlias = (name: string | undefined) =>
   name?.trim().replace(/^inkloom\//, '') || undefined;
 
+const ASK_AGAIN_MS = 15_000;
+const PATIENCE_MS = 10 * 60_000;
+
+/**
+ * A run that has worked already waits for a service that is away for a moment: to ask costs nothing,
+ * and a goal may have been at work all night.
+ */
+async function askPatiently<T>({ events, active }: AgentRun, ask: () => Promise<T>): Promise<T> {
+  const until = performance.now() + PATIENCE_MS;
+  while (true) {
+    try {
+      return await ask();
+    } catch (error) {
+      const hasWorked = events.some(({ type }) => type === 'generate');
+      const mayHelp = performance.now() < until && !isInsufficientCreditsMessage(error);
+      if (!hasWorked || !mayHelp) throw error;
+      await pause(ASK_AGAIN_MS);
+      throwIfCancelled(active);
+    }
+  }
+}
+
 /** A service that is slow to answer does not hold up a stop; what it grants too late is given back. */
 async function requestAccess(run: AgentRun, input: AgentRunInput) {
   throwIfCancelled(run.active);
   const { signal } = run.active.stop;
-  const access = askAgainAfterReload(() =>
+  const ask = () =>
     createDesktopAiAccess(
       run.id,
       input.runMessage ?? createRunMessageSnapshot(input.instruction, 'manual'),
@@ -53,8 +77,8 @@ async function requestAccess(run: AgentRun, input: AgentRunInput) {
       modelAlias(input.writingModel),
       input.expertId,
       modelAlias(input.imageModel),
-    ),
-  );
+    );
+  const access = askPatiently(run, () => askAgainAfterReload(ask));
   const answered = new AbortController();
   await Promise.race([access, once(signal, 'abort', { signal: answered.signal })]).finally(() =>
     answered.abort(),

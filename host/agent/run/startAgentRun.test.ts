@@ -39,6 +39,13 @@ vi.mock('../../modelGateway/modelGatewayService', () => ({
   resolveModelGatewayConfig: vi.fn(async () => ({ mode: 'managed' })),
 }));
 vi.mock('../codex/executeCodex');
+// Nobody waits a quarter of a minute for a service here.
+vi.mock('node:timers/promises', async (load) => {
+  const real = await load<typeof import('node:timers/promises')>();
+  const pause: typeof real.setTimeout = (ms, ...rest) =>
+    real.setTimeout(ms === 15_000 ? 0 : ms, ...rest);
+  return { ...real, setTimeout: pause };
+});
 
 /** What the agent does in the next turns. */
 type Work = (turn: CodexTurnInput) => Promise<string>;
@@ -284,6 +291,22 @@ describe('a run that ends well', () => {
     const hidden = branch.filter(({ parentRunId }) => parentRunId === runId);
     expect(hidden).toMatchObject([{ title: '查错字', visibility: 'hidden' }]);
     expect(runs.some(({ name }) => name === hidden[0]?.lastRunId)).toBe(false);
+  });
+
+  test('waits for a service that is away between two turns, and never for credit', async () => {
+    const ask = '\n```quenda-subagent-request\n{"title":"查错字","instruction":"看第一章"}\n```';
+    work = async ({ prompt }) =>
+      JSON.stringify(prompt).includes('子 Agent 结果') ? '改好了。' : `初稿写好了。${ask}`;
+    const refuseThirdTurn = (reason: string) =>
+      vi
+        .mocked(createDesktopAiAccess)
+        .mockResolvedValueOnce(grant)
+        .mockResolvedValueOnce(grant)
+        .mockRejectedValueOnce(new Error(reason));
+    refuseThirdTurn('账号服务暂时不可用');
+    expect((await start('写第一章')).content).toBe('改好了。');
+    refuseThirdTurn('算力不足，请获取算力后重试。');
+    await expect(start('写第一章')).rejects.toThrow('算力不足');
   });
 
   test('a side branch that the reply asks for adds what it finds below it', async () => {
