@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openConversation, runCommand, teachModel } from './conversation';
+import { conversationIn, openConversation, runCommand, teachModel } from './conversation';
 import { signIn } from './signIn';
-import { startWorkbench, until, type Workbench } from './workbench';
+import { killPage, startWorkbench, until, type Workbench } from './workbench';
 
 let workbench: Workbench;
 beforeAll(async () => {
@@ -85,6 +87,30 @@ test('whoever ends a goal after a stop is not told that it is unfinished', async
   await page.getByRole('button', { name: '终止目标' }).click();
   await page.getByRole('button', { name: '确认终止' }).click();
   await queue.waitFor({ state: 'hidden' });
+});
+
+test('a goal works on while its page dies, and the next page shows it', async () => {
+  const { conversationId, project, ...conversation } = await openConversation(workbench, '长夜');
+  await teachModel(workbench, '三章都写', [
+    { tools: [runCommand(PLAN)] },
+    { text: endOf('规格书和验收脚本写好了。', 'spec') },
+  ]);
+  await conversation.run(await conversation.queue('/goal 三章都写'));
+  const rounds = [1, 2, 3].flatMap((n) => [
+    { tools: [runCommand('sleep 1'), writeChapter(n)] },
+    { text: endOf(`第${n}章写好了。`, 'advance') },
+  ]);
+  await teachModel(workbench, '目标模式（执行阶段）', rounds);
+  conversation.run(await conversation.queue('/goal')).catch(() => {});
+  await until('the first chapter', () => existsSync(join(project.folderPath, '第1章.md')));
+  workbench = await killPage(workbench);
+  const { messages } = conversationIn(workbench, project, conversationId);
+  await until('the end', async () => (await messages()).at(-1)?.content.includes('已判定完成'));
+  expect((await messages()).slice(-3).map(({ content }) => content.slice(0, 8))).toEqual([
+    '第1章写好了。',
+    '第2章写好了。',
+    '第3章写好了。\n',
+  ]);
 });
 
 const askHelper = (instruction: string) => ({

@@ -62,10 +62,13 @@ export function runStart({
   return { child, exited, output: () => output };
 }
 
+/** Where the browser tells at which port it can be reached. */
+const portFileOf = (userData: string) => join(userData, 'browser', 'DevToolsActivePort');
+
 /** Starts a workbench and waits until its page has drawn itself. */
 export async function startWorkbench(options: StartOptions = {}): Promise<Workbench> {
   const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'inkloom-window-'));
-  const portFile = join(userData, 'browser', 'DevToolsActivePort');
+  const portFile = portFileOf(userData);
   rmSync(portFile, { force: true });
   const { child, exited, output } = runStart({
     ...options,
@@ -139,6 +142,17 @@ export function killHost(userData: string): void {
   const lines = readFileSync(join(folder, readdirSync(folder)[0] ?? ''), 'utf8').split('\n');
   const ready = lines.find((line) => line.includes('"app.ready"')) ?? '{}';
   process.kill(JSON.parse(ready).pid, 'SIGKILL');
+}
+
+/** Ends the page as a crash would, and answers the workbench with the page that comes after it. */
+export async function killPage(workbench: Workbench): Promise<Workbench> {
+  const { page, browser, userData } = workbench;
+  const hasDied = page.waitForEvent('crash');
+  const session = await page.context().newCDPSession(page);
+  session.send('Page.crash').catch(() => {});
+  await hasDied;
+  await browser.close();
+  return { ...workbench, ...(await attach(portFileOf(userData))) };
 }
 
 /** Connects to the window and waits until its page has drawn itself. */

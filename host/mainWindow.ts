@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { desktopUiChannels } from '../bridge/channels/shell';
 import type { AppearanceMode } from '../shared/records/shell';
 import { activeAgentRuns } from './agent/activeRuns';
@@ -55,6 +56,19 @@ function installShellKeys({ webContents }: Window): void {
       event.preventDefault();
       webContents.toggleDevTools();
     }
+  });
+}
+
+const SHORTEST_LIFE_MS = 60_000;
+
+/** Loads a page anew that has died; one that does so again and again must not flicker. */
+function reviveDeadPage(window: Window, load: () => Promise<void>): void {
+  let mayLoadAt = 0;
+  window.webContents.on('render-process-gone', async () => {
+    await pause(Math.max(0, mayLoadAt - performance.now()), undefined, { ref: false });
+    if (window.isDestroyed()) return;
+    mayLoadAt = performance.now() + SHORTEST_LIFE_MS;
+    await load();
   });
 }
 
@@ -124,11 +138,14 @@ export function createWindow(): Window {
   window.on('closed', () => {
     if (mainWindow === window) mainWindow = undefined;
   });
-  load().catch((error) => {
-    const data = { error: String(error), url: originAndPath(window.webContents.getURL()) };
-    note({ scope: 'app.window', message: 'load.error', level: 'error', data });
-    console.error('Failed to load main window content.', error);
-  });
+  const show = () =>
+    load().catch((error) => {
+      const data = { error: String(error), url: originAndPath(window.webContents.getURL()) };
+      note({ scope: 'app.window', message: 'load.error', level: 'error', data });
+      console.error('Failed to load main window content.', error);
+    });
+  reviveDeadPage(window, show);
+  void show();
   setDockIcon();
   return window;
 }

@@ -105,6 +105,7 @@ export function bindAccountWindow(page: Page): void {
     }
   };
   page.on('destroyed', unbind);
+  page.on('render-process-gone', unbind);
   page.on(
     'did-start-navigation',
     (details: { readonly isMainFrame: boolean; readonly isSameDocument: boolean }) => {

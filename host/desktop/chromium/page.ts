@@ -117,13 +117,14 @@ export class ChromiumPage extends EventEmitter implements Page {
   async load(address: string): Promise<void> {
     const session = await this.ready;
     this.#ownAddress = withoutFragment(address);
-    const loaded = new Promise<void>((resolve) => this.once('did-finish-load', () => resolve()));
+    const ended = new Promise<Error | undefined>((resolve) => this.once('load-ended', resolve));
     const { errorText } = await session.send('Page.navigate', { url: address });
     if (errorText) {
       this.emit('did-fail-load', {}, -2, errorText, address, true, 0, 0);
       throw new Error(`${errorText} loading '${address}'`);
     }
-    await loaded;
+    const failure = await ended;
+    if (failure) throw failure;
   }
 
   async #setUp(target: PageTarget): Promise<DevToolsSession> {
@@ -143,9 +144,10 @@ export class ChromiumPage extends EventEmitter implements Page {
     );
     session.on('Page.loadEventFired', () => void this.#finishLoad());
     this.#hearOfNewWindows(session);
-    session.on('Inspector.targetCrashed', () =>
-      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }),
-    );
+    session.on('Inspector.targetCrashed', () => {
+      this.emit('load-ended', new Error('The page has crashed.'));
+      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
+    });
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const { frameId, isDefault } = context.auxData ?? {};
       if (isDefault && frameId === target.info.targetId) this.#context = context;
@@ -351,6 +353,7 @@ export class ChromiumPage extends EventEmitter implements Page {
     this.#title = String((await this.executeJavaScript('document.title').catch(() => '')) ?? '');
     if (this.#zoomLevel !== 0) this.setZoomLevel(this.#zoomLevel);
     this.emit('did-finish-load', {});
+    this.emit('load-ended');
   }
 
   #edit(command: string): void {
