@@ -66,6 +66,23 @@ describe('a rule for nine o’clock', () => {
     expect(due && dueStep(due, at('09:00'))).toBe('fire');
   });
 
+  test.each<[string, string, string, Partial<AutomationSchedule>, string]>([
+    ['gone by runs tomorrow', '08:00', '00:00', {}, 'wait'],
+    ['ahead runs today, though the old one had gone by', '10:00', '22:00', {}, 'fire'],
+    ['ahead does not run twice a day', '08:00', '22:00', { lastFiredOn: '2026-03-05' }, 'wait'],
+    [
+      'ahead begins anew after a day in vain',
+      '08:00',
+      '22:00',
+      { lastAttemptOn: yesterday },
+      'fire',
+    ],
+  ])('that is moved to a time %s', (_what, made, time, change, step) => {
+    const [hour = 0, minute = 0] = time.split(':').map(Number);
+    const moved = changedSchedule({ ...madeAt(made), ...change }, { hour, minute }, at('11:00'));
+    expect(dueStep(moved, at('22:00'))).toBe(step);
+  });
+
   test('that was switched off keeps no reason of its own, and on again it begins anew', () => {
     const given = {
       ...madeAt('08:00'),

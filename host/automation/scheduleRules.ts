@@ -29,6 +29,9 @@ const dueMinute = ({ hour, minute }: Pick<AutomationSchedule, 'hour' | 'minute'>
 const isPast = (schedule: Pick<AutomationSchedule, 'hour' | 'minute'>, now: LocalTime) =>
   now.minute > dueMinute(schedule);
 
+/** Whoever sets a time that has gone by means tomorrow. */
+const firstSkip = (input: AutomationInput, now: LocalTime) => (isPast(input, now) ? now.day : null);
+
 const isWithin = (value: number, highest: number) =>
   Number.isInteger(value) && value >= 0 && value <= highest;
 
@@ -59,8 +62,7 @@ export function addSchedule(
     disabledAt: null,
     lastFiredOn: null,
     lastAttemptOn: null,
-    // Whoever sets a time that has gone by means tomorrow.
-    lastSkippedOn: isPast(input, now) ? now.day : null,
+    lastSkippedOn: firstSkip(input, now),
     lastRunId: null,
     createdAt: now.at,
     updatedAt: now.at,
@@ -76,9 +78,13 @@ export function changedSchedule(
   const given = Object.fromEntries(
     Object.entries(settings).filter(([, value]) => value !== undefined),
   );
+  const input = checkedInput({ ...schedule, ...given });
+  const isMoved = dueMinute(input) !== dueMinute(schedule);
   const changed = {
     ...schedule,
-    ...checkedInput({ ...schedule, ...given }),
+    ...input,
+    // A new time counts as that of a new rule.
+    ...(isMoved && { lastAttemptOn: null, lastSkippedOn: firstSkip(input, now) }),
     updatedAt: now.at,
   };
   if (enabled === undefined) return changed;

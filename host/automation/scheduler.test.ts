@@ -79,14 +79,31 @@ test('a rule runs once a day at its minute, also after a night asleep and a rest
   expect(startAgentRun).toHaveBeenCalledTimes(2);
 });
 
-test('a rule waits for whatever else works on its project, and says so when that took all day', async () => {
+test('a rule waits for what its author has sent, however many days that takes', async () => {
   await make();
-  registerRun({ runId: 'other', projectId: project.id });
+  registerRun({ runId: 'goal', projectId: project.id });
   await goTo('2026-03-05T09:00:00');
+  await goTo('2026-03-06T09:05:00');
   expect(startAgentRun).not.toHaveBeenCalled();
+  activeAgentRuns.delete('goal');
+  await goTo('2026-03-06T09:10:00');
+  expect(startAgentRun).toHaveBeenCalledTimes(1);
+});
+
+test('a rule that waits all day for another one says so', async () => {
+  let end = () => {};
+  vi.mocked(startAgentRun).mockReturnValueOnce(
+    new Promise((done) => (end = () => done({} as never))),
+  );
+  await make();
+  await goTo('2026-03-05T09:00:00');
+  const { id } = await make({ hour: 10 });
+  await goTo('2026-03-05T10:00:00');
   await goTo('2026-03-06T00:05:00');
-  activeAgentRuns.delete('other');
-  expect(await only()).toMatchObject({ enabled: false, disabledReason: '当天未排上' });
+  expect(startAgentRun).toHaveBeenCalledTimes(1);
+  const late = (await listAutomationSchedules()).find((schedule) => schedule.id === id);
+  expect(late).toMatchObject({ enabled: false, disabledReason: '当天未排上' });
+  end();
 });
 
 test('a rule whose run fails or whose conversation is gone is switched off with the reason', async () => {

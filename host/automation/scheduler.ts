@@ -172,17 +172,17 @@ async function carryOut(schedule: AutomationSchedule, runId: string): Promise<vo
   }
 }
 
-const isBusy = (projectId: string) =>
-  [...activeAgentRuns.values(), ...runsWithoutPage()].some((run) => run.projectId === projectId);
-
 /** Starts what is due, and answers the rule as it stands afterwards. */
 async function fire(schedule: AutomationSchedule): Promise<AutomationSchedule> {
   const time = now();
   const attempt = { ...schedule, lastAttemptOn: time.day, updatedAt: time.at };
   const { missing } = await findTarget(schedule.projectId, schedule.conversationId);
   if (missing) return disabledSchedule(schedule, missing, time);
+  const isHere = (run: { readonly projectId: string }) => run.projectId === schedule.projectId;
   // The folder is shared: two runs at once could not be told apart.
-  if (isBusy(schedule.projectId)) return attempt;
+  if (runsWithoutPage().some(isHere)) return attempt;
+  // What its author has sent may take days, and the rule has not failed for it.
+  if ([...activeAgentRuns.values()].some(isHere)) return schedule;
   const runId = randomUUID();
   void carryOut(schedule, runId).catch((error) => warn('automation.run', error));
   return { ...attempt, lastFiredOn: time.day, lastRunId: runId };

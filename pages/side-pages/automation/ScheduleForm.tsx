@@ -22,6 +22,9 @@ export interface ScheduleDraft extends Omit<AutomationInput, 'hour' | 'minute'> 
 export const timeText = ({ hour, minute }: Pick<AutomationInput, 'hour' | 'minute'>): string =>
   `${twoDigits(hour)}:${twoDigits(minute)}`;
 
+/** Chinese input methods write the wide one. */
+const TIME_COLON = /[:：]/;
+
 /** What the draft means, or what it still lacks. */
 export function readDraft({
   name,
@@ -30,7 +33,7 @@ export function readDraft({
   time,
   instruction,
 }: ScheduleDraft): AutomationInput | string {
-  const [hour = Number.NaN, minute = Number.NaN] = time.split(':').map(Number);
+  const [hour = Number.NaN, minute = Number.NaN] = time.split(TIME_COLON).map(Number);
   if (!name.trim()) return '填写任务名称';
   if (!projectId || !conversationId) return '选择项目和对话';
   if (!time || !Number.isInteger(hour) || !Number.isInteger(minute)) return '选择触发时间';
@@ -164,7 +167,7 @@ export function ScheduleForm({
             id={`${ids}-time`}
             className="input num"
             required
-            pattern="([01]?[0-9]|2[0-3]):[0-5][0-9]"
+            pattern="([01]?[0-9]|2[0-3])[:：][0-5][0-9]"
             title="24 小时制，例如 09:00"
             placeholder="09:00"
             value={draft.time}
