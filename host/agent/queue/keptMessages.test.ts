@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
@@ -120,5 +121,9 @@ test('a goal’s run that was killed is told once, behind the rounds that stand 
     const [, , told, ...others] = await readConversation(project.id, id);
     expect(told?.failure?.failureReason).toMatch(/^任务完成前应用已关闭/);
     expect(others).toEqual([]);
+    // Killed before it had cleaned up. Left there, it would seem to have worked beside later runs.
+    await mkdir(filesBefore(project, runId), { recursive: true });
   }
+  await keepKilled({ id: runId, createdAt: '', input });
+  expect(existsSync(filesBefore(project, runId))).toBe(false);
 });

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import { conversationFailureFrom, formatFailureContent } from '../../../shared/runFailure';
 import { endsRun } from '../../../shared/runReply';
@@ -9,6 +10,7 @@ import {
   readConversation,
 } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
+import { filesBefore } from '../../projects/runRecords';
 import { RunCancelledError } from '../activeRuns';
 import { describeFailure } from '../run/badEnd';
 import { changesOfKilledRun } from '../run/runChanges';
@@ -41,7 +43,12 @@ export async function keepInConversation(
       runId,
     });
   }
-  if (error === undefined || written.some((message) => endsRun(message, runId))) return;
+  if (error === undefined) return;
+  if (written.some((message) => endsRun(message, runId))) {
+    // Left there, it would count as a run that was at work beside others until it was killed.
+    await rm(filesBefore(project, runId), { recursive: true, force: true });
+    return;
+  }
   const stopped =
     error instanceof RunCancelledError && buildAbortFailureContent(undefined, '', error.because);
   const failure = conversationFailureFrom(
