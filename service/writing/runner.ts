@@ -124,8 +124,11 @@ export function createRunner(
           const targets = textsOf([input.path ?? input.url ?? input.question]);
           const activity = { action: 'activity', intent, operation, targets, activityId };
           const isQuestion = operation === 'ask_author';
-          // It shows by itself while it is open.
-          if (!isQuestion) tell({ ...activity, status: 'running' });
+          if (isQuestion) {
+            // It shows by itself while it is open, and its author may take longer than the service lasts.
+            delete stored.resumedAfter;
+            works.save(work);
+          } else tell({ ...activity, status: 'running' });
           const content = await (isQuestion ? ask(run, input) : callTool(work, conversation, call));
           signal.throwIfAborted();
           tell({ ...activity, status: 'done' });

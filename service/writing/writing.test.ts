@@ -246,6 +246,24 @@ test('a goal that gets no further waits for its author, who can end it', async (
   expect((await work.read()).goal).toBeNull();
 });
 
+test('a run that waits for its author waits on, however often the service ends', async () => {
+  const question = { name: 'ask_author', arguments: '{"question":"谁开口？"}' };
+  const message = { tool_calls: [{ id: '1', function: question }] };
+  const url = await listen((_request, response) => {
+    response.setHeader('Content-Type', 'application/json');
+    response.end(JSON.stringify({ choices: [{ message, finish_reason: 'tool_calls' }] }));
+  });
+  const model = { url, key: '', name: '写手', seesImages: false };
+  await startService({ model });
+  const work = await openWork(await signIn());
+  await work.send('写开头');
+  for (let ends = 0; ends < 3; ends += 1) {
+    await vi.waitFor(async () => expect((await work.read()).pendingAsk).not.toBeNull());
+    await startService({ model });
+  }
+  expect((await work.read()).runs).toMatchObject([{ status: 'running' }]);
+});
+
 test('a run that the end of the service cut off goes on with the next one, and is given up when it gets nowhere', async () => {
   const token = await signIn();
   const slowly = [{ text: '写完了。', delayMs: 600_000 }];
