@@ -163,7 +163,9 @@ test('a selected passage goes to the message, with its place in the file', async
   await page.locator('.ProseMirror p').first().click({ clickCount: 3 });
   await button('评论到对话').click();
   await page.keyboard.type('再短一半');
-  await page.keyboard.press('Enter');
+  // Whoever looks something up meanwhile finds the comment as it was.
+  await page.locator('.ProseMirror h1').click();
+  await page.getByRole('textbox', { name: '评论到对话' }).press('Enter');
   await page.getByText('第二章.md L3').waitFor();
   expect(await page.locator('.select-bar').count()).toBe(0);
 });

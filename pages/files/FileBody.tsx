@@ -71,7 +71,7 @@ export function FileBody({
 function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: OpenDocumentProps) {
   const { path } = file;
   const isRich = isMarkdownPath(path) && mode === 'preview';
-  const { passage, hide, selectInArea } = useSelectedPassage({
+  const { passage, hide, hideUncommented, noteComment, selectInArea } = useSelectedPassage({
     viewer,
     text: draft,
     isEditable,
@@ -82,11 +82,11 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
   useEffect(hide, [hide, mode, tabId]);
   const edit = useCallback(
     (text: string) => {
-      hide();
+      hideUncommented();
       // An editor on its way out must not write into the document that comes after.
       if (isShown(projectId, path)) useWorkspaceStore.getState().setDraftFileContent(text);
     },
-    [hide, projectId, path],
+    [hideUncommented, projectId, path],
   );
   const imageUrl = useCallback(
     (reference: string) => documentImageUrl(projectId, path, reference),
@@ -124,7 +124,13 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
         />
       )}
       {isEditable && passage && (
-        <SelectionToolbar key={passage.content} passage={passage} path={path} onDone={hide} />
+        <SelectionToolbar
+          key={passage.content}
+          passage={passage}
+          path={path}
+          onComment={noteComment}
+          onDone={hide}
+        />
       )}
     </>
   );

@@ -51,10 +51,12 @@ const inset = (start: number, end: number, least: number, most: number) =>
 export function SelectionToolbar({
   passage,
   path,
+  onComment,
   onDone,
 }: {
   readonly passage: SelectedPassage;
   readonly path: string;
+  readonly onComment: (comment: string) => void;
   readonly onDone: () => void;
 }) {
   const shortcuts = usePromptShortcuts(PROMPT_SHORTCUT_PAGE.editor);
@@ -129,7 +131,10 @@ export function SelectionToolbar({
             aria-label="评论到对话"
             placeholder="评论到对话..."
             value={comment}
-            onChange={(event) => setComment(event.target.value)}
+            onChange={({ target }) => {
+              setComment(target.value);
+              onComment(target.value);
+            }}
           />
           <Button type="submit" tone="primary" isSmall disabled={!comment.trim()}>
             发送

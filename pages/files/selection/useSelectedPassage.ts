@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { clamp } from '../../../shared/numbers';
 import { editableText } from '../editor/sourceForm';
 import { type LineRange, locateSelectionLines, occurrences } from './selectedLines';
@@ -18,6 +18,13 @@ interface Selected {
   /** About where it stands in the source. */
   readonly placeIn: (source: string) => number;
   readonly place: PlaceBeside;
+}
+
+/** What was proposed last, and where it stood in the source by then. */
+interface Proposed extends PlaceBeside {
+  readonly content: string;
+  readonly text: string;
+  readonly at: number;
 }
 
 /** As the style sheet of the toolbar names it. */
@@ -65,15 +72,31 @@ export function useSelectedPassage({
   readonly isEditable: boolean;
   readonly isRich: boolean;
 }) {
-  const [passage, setPassage] = useState<SelectedPassage>();
+  const [proposed, setProposed] = useState<Proposed>();
+  // While a comment is written the author may go on with the text.
+  const passage = useMemo((): SelectedPassage | undefined => {
+    if (!proposed) return undefined;
+    const { text: selected, at, ...shown } = proposed;
+    return { ...shown, range: locateSelectionLines(editableText(text), selected, at) };
+  }, [proposed, text]);
+  /** Whether a comment on the passage was begun. It stays until that is sent or given up. */
+  const isCommented = useRef(false);
   const hide = useCallback(() => {
+    isCommented.current = false;
     CSS.highlights.delete(HIGHLIGHT);
-    setPassage(undefined);
+    setProposed(undefined);
   }, []);
   useEffect(() => hide, [hide]);
+  const hideUncommented = useCallback(() => {
+    if (!isCommented.current) hide();
+  }, [hide]);
+  const noteComment = useCallback((comment: string) => {
+    isCommented.current = comment.trim() !== '';
+  }, []);
 
   const propose = useCallback(
     (selected: Selected | undefined) => {
+      if (isCommented.current) return;
       const content = selected?.text.trim();
       if (!selected || !content || !isEditable || !viewer.current) {
         hide();
@@ -81,10 +104,10 @@ export function useSelectedPassage({
       }
       // The selection itself goes as soon as the author types a comment.
       if (selected.range) CSS.highlights.set(HIGHLIGHT, new Highlight(selected.range.cloneRange()));
-      const source = editableText(text);
-      setPassage({
+      setProposed({
         content,
-        range: locateSelectionLines(source, selected.text, selected.placeIn(source)),
+        text: selected.text,
+        at: selected.placeIn(editableText(text)),
         ...selected.place,
         left: clamp(selected.place.left, 112, viewer.current.clientWidth - 112),
       });
@@ -131,5 +154,5 @@ export function useSelectedPassage({
     [viewer, propose],
   );
 
-  return { passage, hide, selectInArea };
+  return { passage, hide, hideUncommented, noteComment, selectInArea };
 }
