@@ -1,5 +1,6 @@
 import { baseName } from '../../shared/paths';
 import type { ArchiveRole, RoleKind } from '../../shared/records/archive';
+import { stripFrontMatter } from '../frontMatter';
 import { stripFileExtension } from '../manuscript';
 import { parseMarkdownTables } from '../script';
 import { type HeadingNode, parseByHeading } from './headings';
@@ -51,9 +52,6 @@ const nameRowOf = (text: string): string | undefined =>
   firstValue(parseKeyValues(text), ROLE_FIELD_ALIASES.name)
     ?.split(/\s*[,，]/, 1)
     .find(isPersonName);
-
-/** What some programs write above a document tells of the document, not of the person. */
-const withoutFrontMatter = (text: string) => text.replace(/^---\r?\n.*?\n---\r?\n/s, '');
 
 const isSection = ({ title }: HeadingNode) => isPersonSection(plainTitle(title));
 const isGroupHeading = ({ title }: HeadingNode) => isGroup(plainTitle(title));
@@ -186,7 +184,7 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
   const cardOf = (name: string): Card => {
     const isAbout = ({ isLabelled, names }: PersonHeading) => isLabelled || names.includes(name);
     const kind = [ofTitle, ofFile].filter(isAbout).find((heading) => heading.kind)?.kind;
-    const fields = fieldsOf(parseKeyValues(withoutFrontMatter(text)));
+    const fields = fieldsOf(parseKeyValues(stripFrontMatter(text)));
     return {
       role: { name, source: { file, heading: name }, ...(kind && { kind }), ...fields },
       text,

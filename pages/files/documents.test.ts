@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { stripFrontMatter } from '../../lib/frontMatter';
 import { isExternalUrl, normalizeWebUrl } from '../reading/document/addresses';
 import {
   formatWanCount,
@@ -6,7 +7,6 @@ import {
   markdownTitle,
   readingMinutes,
   stripFirstHeading,
-  stripFrontMatter,
 } from '../reading/document/documentText';
 import { splitName } from './MiddleTruncatedName';
 
@@ -14,13 +14,20 @@ test.each([
   ['---\ntitle: 雾\n---\n正文', '正文'],
   ['---\ntitle: 雾\n---', ''],
   ['---\ntitle: 雾\n没有结束', '---\ntitle: 雾\n没有结束'],
-  ['正文\n---\n', '正文\n---\n'],
+  ['---\r\ntitle: 雾\r\ntags:\r\n  - 河\r\n\r\nnote: "x"\r\n---\r\n正文', '正文'],
+  ...[
+    '正文\n---\n',
+    '---\n\n雾起。\n\n---\n\n船来。',
+    '---\n林夏：走。\n---\n',
+    '---\n时间: 夜\n林夏来了。\n---\n',
+  ].map((text) => [text, text]),
 ])('front matter of %j', (text, body) => {
   expect(stripFrontMatter(text)).toBe(body);
 });
 
 test.each([
-  ['---\na: 1\n---\n\n# 第十二夜 **卖伞人**\n\n雾', '第十二夜   卖伞人'],
+  ['---\na: 1\n---\n\n# 第十二夜 **卖伞人**\n\n雾', '第十二夜 卖伞人'],
+  ['# 第1-3集 ~~旧~~_新_稿_v2 5*3 \\*注\\* #', '第1-3集 旧_新_稿_v2 5*3 *注*'],
   ['```\n# 不是标题\n```\n# 是标题', '是标题'],
   ['## 第二级\n　　正文', ''],
 ])('the title of %j', (text, title) => {
@@ -30,6 +37,7 @@ test.each([
 test.each([
   ['\n# 题目\n\n  　缩进\n后面', '  　缩进\n后面'],
   ['# 只有题目', ''],
+  ['---\n\n# 题目\n\n---\n正文', '---\n正文'],
   ['## 第二级\n正文', '## 第二级\n正文'],
 ])('the body of %j', (text, body) => {
   expect(stripFirstHeading(text)).toBe(body);

@@ -5,10 +5,17 @@ import remarkCjkFriendly from 'remark-cjk-friendly';
 import remarkGfm from 'remark-gfm';
 import { isFileAddress } from './fileLinks';
 import { latinApostrophes } from './latinApostrophes';
+import { lineBreakTags } from './lineBreakTags';
 import type { MarkdownTextProps, Plugins } from './MarkdownText';
+import { authorsMarkdown } from './syntax/authorsMarkdown';
 
 /** "10~20 元，30~40 元" is no text to strike through. */
-const basePlugins: Plugins = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly];
+const basePlugins: Plugins = [
+  [remarkGfm, { singleTilde: false }],
+  remarkCjkFriendly,
+  authorsMarkdown,
+  lineBreakTags,
+];
 const noPlugins: Plugins = [];
 const rehypePlugins: Plugins = [latinApostrophes];
 
@@ -28,7 +35,7 @@ const rehypeOptions = {
   handlers: { break: lineBreak },
 };
 
-/** Raw HTML stays text. */
+/** Raw HTML stays text, but for line breaks. */
 export const Markdown = memo(function Markdown({
   text,
   plugins = noPlugins,

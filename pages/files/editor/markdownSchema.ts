@@ -5,8 +5,11 @@ import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import type { Nodes } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkFrontmatter from 'remark-frontmatter';
+import type { Processor } from 'unified';
+import { hasFrontMatter } from '../../../lib/frontMatter';
 import { rawTextOf } from '../../../shared/jsonValues';
 import { indentedParagraphs } from '../../reading/document/indentedParagraphs';
+import { authorsMarkdown } from '../../reading/syntax/authorsMarkdown';
 import { lineBreakSchema, paragraphsIn } from './lineBreaks';
 import { listSigns } from './listSigns';
 
@@ -38,6 +41,22 @@ const frontmatterSchema = $nodeSchema('frontmatter', () => ({
     },
   },
 }));
+
+/**
+ * The plugin alone takes every rule at the top for the beginning of data, and reads no list and no quote
+ * behind one that is none.
+ */
+function frontmatter(this: Processor): void {
+  remarkFrontmatter.call(this, 'yaml');
+  const syntax = this.data().micromarkExtensions?.at(-1);
+  const { parser } = this;
+  if (!syntax || !parser) return;
+  const { flow } = syntax;
+  this.parser = (text, file) => {
+    syntax.flow = hasFrontMatter(text) ? flow : {};
+    return parser(text, file);
+  };
+}
 
 /** The kit writes an empty paragraph as a tag, which has no place in a manuscript. */
 const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
@@ -91,8 +110,9 @@ export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   // Only for reading: its way of writing loses the ticks of task lists.
   $remark('cjkFriendly', () => remarkCjkFriendly),
   $remark('indentedParagraphs', () => indentedParagraphs),
+  $remark('authorsMarkdown', () => authorsMarkdown),
   $remark('codeInOneLine', () => () => codeInOneLine),
-  $remark('frontmatter', () => remarkFrontmatter, ['yaml']),
+  $remark('frontmatter', () => frontmatter),
   frontmatterSchema,
   emptyParagraphSchema,
   lineBreakSchema,

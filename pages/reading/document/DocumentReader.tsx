@@ -8,6 +8,7 @@ import {
   useRef,
 } from 'react';
 import type { Components } from 'react-markdown';
+import { stripFrontMatter } from '../../../lib/frontMatter';
 import { withoutMarkdownEnding } from '../../../shared/fileKinds';
 import { classes } from '../../kit/classes';
 import { reportedExtension, track } from '../../stores/analytics';
@@ -25,7 +26,6 @@ import {
   readingMinutes,
   scrollProgressPercent,
   stripFirstHeading,
-  stripFrontMatter,
 } from './documentText';
 import { formatDramaScript } from './dramaScript';
 import { proseClass } from './proseClass';

@@ -1,19 +1,26 @@
-/** The text behind the front matter; a front matter that never ends belongs to the text. */
-export function stripFrontMatter(text: string): string {
-  if (!text.startsWith('---')) return text;
-  const closing = text.indexOf('\n---', 3);
-  if (closing < 0) return text;
-  const end = text.indexOf('\n', closing + 1);
-  return end < 0 ? '' : text.slice(end + 1);
-}
+import { stripFrontMatter } from '../../../lib/frontMatter';
+import { withoutTags } from '../syntax/htmlTags';
 
-const plainText = (markdown: string): string =>
+const withoutLinks = (markdown: string): string =>
   markdown
     .replace(/```[\s\S]*?```/g, ' ')
     .replace(/`([^`]*)`/g, '$1')
     .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/[*_>#|~-]/g, ' ');
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1');
+
+const plainText = (markdown: string): string => withoutLinks(markdown).replace(/[*_>#|~-]/g, ' ');
+
+/** Two marks of emphasis around some words. Those in "合同_v2_终稿" are a part of the name. */
+const EMPHASIS = [
+  /(?<!\\)(\*{1,3}|~~)(?=\S)(.+?)(?<=[^\s\\])\1/g,
+  /(?<![\p{L}\p{N}\\])(_{1,3})(?=\S)(.+?)(?<=[^\s\\])\1(?![\p{L}\p{N}])/gu,
+];
+
+const plainTitle = (heading: string): string =>
+  EMPHASIS.reduce((text, marks) => text.replace(marks, '$2'), withoutTags(withoutLinks(heading)))
+    .replace(/\s#+\s*$/, '')
+    .replace(/\\([!-/:-@[-`{-~])/g, '$1')
+    .trim();
 
 /** The first heading of the highest level, outside of code. */
 export function markdownTitle(text: string): string {
@@ -21,7 +28,7 @@ export function markdownTitle(text: string): string {
   for (const line of stripFrontMatter(text).split(/\r?\n/)) {
     if (/^\s*```/.test(line)) isCode = !isCode;
     const heading = isCode ? null : /^#\s+(\S.*)$/.exec(line);
-    if (heading?.[1]) return plainText(heading[1]).trim();
+    if (heading?.[1]) return plainTitle(heading[1]);
   }
   return '';
 }
@@ -29,11 +36,13 @@ export function markdownTitle(text: string): string {
 export const markdownCharacterCount = (text: string): number =>
   plainText(stripFrontMatter(text)).replace(/\s/g, '').length;
 
-/** The body alone, for a reader that shows the title by itself. */
+const RULE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}\s*$/;
+
+/** The body alone, for a reader that shows the title by itself. With it goes the rule above it. */
 export function stripFirstHeading(text: string): string {
   const lines = text.split('\n');
   const isBlank = (line: string) => line.trim() === '';
-  const first = lines.findIndex((line) => !isBlank(line));
+  const first = lines.findIndex((line) => !isBlank(line) && !RULE.test(line));
   if (!/^#\s/.test(lines[first]?.trim() ?? '')) return text;
   const body = lines.slice(first + 1);
   const start = body.findIndex((line) => !isBlank(line));

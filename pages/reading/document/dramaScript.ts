@@ -1,11 +1,8 @@
-import {
-  dramaDialogueLinePattern,
-  markdownBlockPattern,
-  NOTE,
-  stripFrontMatter,
-} from './documentText';
+import { stripFrontMatter } from '../../../lib/frontMatter';
+import { dramaDialogueLinePattern, markdownBlockPattern, NOTE } from './documentText';
 
-const SCENE_HEADING = /^\s*(?:#{1,6}\s*)?\d+[-—]\d+/;
+/** A diary begins with a date. */
+const SCENE_HEADING = /^\s*(?:#{1,6}\s*)?(?!\d{4}-\d)\d+[-—]\d+/;
 /** "1-1 日 内 会议室" is one without any mark, "2-3 天内" is none. */
 const PLAIN_SCENE_HEADING =
   /^\d+[-—]\d+(?=[\s/／、，,·.])(?:.*[\s/／、，,·.])(?:[日夜][内外]?|[内外][日夜]?)(?=$|[\s/／、，,·.])/;

@@ -1,15 +1,7 @@
-interface Reader {
-  data(): { micromarkExtensions?: unknown[] };
-}
+import { readBy } from '../syntax/readBy';
 
 /**
  * Four blanks before a paragraph are its indent, as text files of Chinese authors have it. Markdown would
  * take them for code.
  */
-export function indentedParagraphs(this: Reader): void {
-  const data = this.data();
-  data.micromarkExtensions = [
-    ...(data.micromarkExtensions ?? []),
-    { disable: { null: ['codeIndented'] } },
-  ];
-}
+export const indentedParagraphs = readBy({ disable: { null: ['codeIndented'] } });

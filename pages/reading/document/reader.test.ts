@@ -60,6 +60,11 @@ test.each([
     '▲力量：10\n▲敏捷：8\n▲智力：9',
     '▲力量：10\n▲敏捷：8\n▲智力：9',
   ],
+  [
+    'a diary',
+    '2027-01-01 晴\n▲获得经验+100\n他说：走。后来：没有后来。',
+    '2027-01-01 晴\n▲获得经验+100\n他说：走。后来：没有后来。',
+  ],
   ['two action lines and no scene', '△一\n△二\n林夏：走。', '△一\n△二\n林夏：走。'],
   ['a chapter', '他说：“走。”\n', '他说：“走。”\n'],
 ])('%s', (_what, script, formatted) => {
@@ -103,6 +108,13 @@ test('a scene begins behind two blank lines, also where a long text is cut', () 
 test.each(['一  \n二', '一\\\n二', '一<br>二', '一<br>\n二'])('%j has no empty line', (text) => {
   const drawn = renderToStaticMarkup(createElement(Markdown, { text, plugins: readingPlugins }));
   expect(drawn).toBe('<p>一<br/>二</p>');
+});
+
+test('tags are left out, and what stands between them or only looks like one is not', () => {
+  const text =
+    '<div align="center">\n  第一章<br>\n  <SSS>\n</div>\n\n恭喜获得<SSS>级<u>装备</u>。<!-- 伏笔 -->\n\n<!--\n\n伏笔\n\n-->';
+  const drawn = renderToStaticMarkup(createElement(Markdown, { text, plugins: readingPlugins }));
+  expect(drawn).toBe('<p>第一章\n&lt;SSS&gt;</p>\n<p>恭喜获得&lt;SSS&gt;级装备。</p>');
 });
 
 test.each([

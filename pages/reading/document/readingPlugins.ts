@@ -1,20 +1,19 @@
 import type { Nodes, Parents, Root } from 'mdast';
+import { withoutTags } from '../syntax/htmlTags';
 import { indentedParagraphs } from './indentedParagraphs';
 import { markSceneStarts } from './sceneGaps';
 
-const LINE_BREAK = /^<br\s*\/?>$/i;
-
-const isLineBreak = (node?: Nodes) => node?.type === 'html' && LINE_BREAK.test(node.value);
-
-/** Tags have no place on a page that is read; only a line break is one, with the line feed behind it. */
-function leaveOutHtml(parent: Parents): void {
-  const children = (parent.children as Nodes[]).flatMap((child, i, all): Nodes[] => {
-    if (child.type === 'html') return isLineBreak(child) ? [{ type: 'break' }] : [];
-    if (child.type === 'text' && isLineBreak(all[i - 1])) {
-      return [{ ...child, value: child.value.replace(/^\n/, '') }];
-    }
-    if ('children' in child) leaveOutHtml(child);
-    return [child];
+/** Tags have no place on a page that is read, but the words that stand between them have. */
+function leaveOutTags(parent: Parents): void {
+  const children = (parent.children as Nodes[]).flatMap((child): Nodes[] => {
+    if ('children' in child) leaveOutTags(child);
+    if (child.type !== 'html') return [child];
+    // Only a block of tags has words in it: those in a line stand beside its tags.
+    const value = withoutTags(child.value)
+      .replace(/\s*\n\s*/g, '\n')
+      .trim();
+    const { data } = child;
+    return value ? [{ type: 'paragraph', data, children: [{ type: 'text', value }] }] : [];
   });
   parent.children = children as typeof parent.children;
 }
@@ -23,6 +22,6 @@ export const readingPlugins = [
   indentedParagraphs,
   () => (tree: Root, file: unknown) => {
     markSceneStarts(tree, String(file));
-    leaveOutHtml(tree);
+    leaveOutTags(tree);
   },
 ];

@@ -1,0 +1,34 @@
+import { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
+import { expect, test } from 'vitest';
+import { Markdown } from './Markdown';
+
+const link = (address: string) => `<a href="${address}">${address}</a>`;
+
+test.each([
+  [
+    'a chat',
+    '[林夏]: 在吗？\n[系统]:\n任务**完成**！',
+    '[林夏]: 在吗？\n[系统]:\n任务<strong>完成</strong>！',
+  ],
+  ['a chat with few signs', '[林夏]: ...ok\n\n[林夏]笑了。', '[林夏]: ...ok</p>\n<p>[林夏]笑了。'],
+  [
+    'addresses that links refer to, and a note that nobody sees',
+    '[渡口][d]，[灯]\n\n[d]: https://a.com/b "雾"\n[灯]: <正文/第 1 章，灯.md>\n[//]: # (伏笔)',
+    '<a href="https://a.com/b" title="雾">渡口</a>，<a href="%E6%AD%A3%E6%96%87/%E7%AC%AC%201%20%E7%AB%A0%EF%BC%8C%E7%81%AF.md">灯</a>',
+  ],
+  ['a panel', '<SSS>\n**力量**：<???>', '&lt;SSS&gt;\n<strong>力量</strong>：&lt;???&gt;'],
+  [
+    'addresses in a sentence',
+    '见https://a.com/b，**再**看（http://a.com/c(d)）和www.a.com。',
+    `见${link('https://a.com/b')}，<strong>再</strong>看（${link('http://a.com/c(d)')}）和<a href="http://www.a.com">www.a.com</a>。`,
+  ],
+  [
+    'an address with words of its own',
+    '[雾](https://a.com/，b)',
+    '<a href="https://a.com/%EF%BC%8Cb">雾</a>',
+  ],
+  ['line breaks', '一<br>\n二<BR />三<u>', '一<br/>二<br/>三&lt;u&gt;'],
+])('%s', (_what, text, drawn) => {
+  expect(renderToStaticMarkup(createElement(Markdown, { text }))).toBe(`<p>${drawn}</p>`);
+});

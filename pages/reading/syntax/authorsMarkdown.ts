@@ -1,0 +1,7 @@
+import { bareAddresses } from './bareAddresses';
+import { bracketedWords } from './bracketedWords';
+import { readBy } from './readBy';
+import { spokenLines } from './spokenLines';
+
+/** What authors write as words stays words, where Markdown would take it for its own. */
+export const authorsMarkdown = readBy(bareAddresses, bracketedWords, spokenLines);
