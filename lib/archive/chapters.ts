@@ -1,7 +1,7 @@
 import { groupBy } from '../../shared/groupBy';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import type { ChapterIndexEntry, ProjectArchive } from '../../shared/records/archive';
-import { indexEntries, type NamedChapter, shortName } from '../chapterFiles';
+import { chapterKey, indexEntries, type NamedChapter, shortName } from '../chapterFiles';
 import { chapterPlaceOf, countChapterWords } from '../manuscript';
 import { pairRenamed } from './pairRenamed';
 
@@ -21,15 +21,17 @@ export function parseByFile(
 const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolean =>
   (one.id ?? other.id) === (other.id ?? one.id) && shortName(one) === shortName(other);
 
-/** A chapter keeps its number when it, or the folder of its volume, gets another name. */
-const numberIn = ({ number, title }: ChapterIndexEntry) =>
+const titleOf = ({ title }: ChapterIndexEntry) => title || undefined;
+const numberOf = ({ number, title }: ChapterIndexEntry) =>
   String(number || chapterPlaceOf(title).number);
-const numberInVolume = (entry: ChapterIndexEntry) =>
-  `${chapterPlaceOf(entry.id ?? '').volume} ${numberIn(entry)}`;
+const inVolume = (nameOf: typeof titleOf) => (entry: ChapterIndexEntry) => {
+  const name = nameOf(entry);
+  return name && `${chapterPlaceOf(entry.id ?? '').volume} ${name}`;
+};
 
 /**
- * What was known of each chapter. Mostly it stands at the same place; else it is looked for, and a
- * number that several have leads to nobody.
+ * What was known of each chapter. Mostly it stands at the same place. Where others come before it a
+ * chapter keeps its title, and its number where it or the folder of its volume gets another name.
  */
 function knownChapters(
   present: readonly ChapterIndexEntry[],
@@ -37,27 +39,20 @@ function knownChapters(
   isComplete: boolean,
 ): ReadonlyMap<ChapterIndexEntry, ChapterIndexEntry> {
   const rows = new Map<ChapterIndexEntry, ChapterIndexEntry>();
-  let groups: ReturnType<typeof groupBy<ChapterIndexEntry>>[] | undefined;
   for (const [place, entry] of present.entries()) {
-    const neighbour = known[place];
-    if (neighbour && isSameChapter(entry, neighbour)) {
-      rows.set(entry, neighbour);
-      continue;
-    }
-    groups ??= [groupBy(present, shortName), groupBy(known, shortName)];
-    const [rivals = [], alike = []] = groups.map((group) => group.get(shortName(entry)));
-    const isAlone = rivals.length === 1 && alike.length === 1;
-    const row = alike.find((row) =>
-      isAlone || row.id !== undefined ? isSameChapter(entry, row) : row.title === entry.title,
-    );
-    if (row) rows.set(entry, row);
+    const row = known[place];
+    const isTitled = entry.title && row?.title && entry.title !== row.title;
+    if (row && !isTitled && isSameChapter(entry, row)) rows.set(entry, row);
   }
-  // What could not be read has not gone.
-  if (!isComplete || rows.size === present.length) return rows;
+  if (rows.size === present.length) return rows;
   const found = new Set(rows.values());
   const came = present.filter((entry) => !rows.has(entry));
   const gone = known.filter((row) => !found.has(row));
-  return new Map([...rows, ...pairRenamed(came, gone, [numberInVolume, numberIn])]);
+  // What could not be read has not gone.
+  const keys = isComplete
+    ? [inVolume(titleOf), titleOf, chapterKey, inVolume(numberOf), numberOf]
+    : [chapterKey];
+  return new Map([...rows, ...pairRenamed(came, gone, keys)]);
 }
 
 /**

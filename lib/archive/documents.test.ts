@@ -148,13 +148,15 @@ test('a new volume comes at its place and takes nothing from the others', () => 
     ['卷三', undefined, '灯'],
   ]);
   // A volume that the agent has given another title is still the one at its place; one that no document
-  // told of is another, unless it has the same number.
+  // told of is another, unless it has the same number, and so is one whose document called it so.
   const acts = [{ id: 'vol1-act1' }];
+  const docs = [{ source: { file: '大纲.md', heading: '总纲' } }];
+  const rows = [{ title: '灯灭', acts }, { title: '番外' }, { title: '第1卷' }];
   expect(
-    [{ title: '灯灭', acts }, { title: '番外' }, { title: '第1卷' }].map((row) =>
+    [...rows, { title: '总纲', docs }, { title: '灯灭', docs }].map((row) =>
       keepVolumeIds(volumesOf('卷1'), [{ id: 'vol1', ...row }]).map(({ id }) => id),
     ),
-  ).toEqual([['vol1'], ['vol2'], ['vol1']]);
+  ).toEqual([['vol1'], ['vol2'], ['vol1'], ['vol2'], ['vol1']]);
 });
 
 test.each([
@@ -367,4 +369,9 @@ test('what is known of a chapter stays with it while others come, also those of 
       { id: '卷二/1', number: 1, title: '' },
     ],
   });
+
+  const titled = (...names: string[]) => read(...names.map((name) => ['', name] as const));
+  const known = { chapterIndex: [{ number: 5, title: '还伞', status: 'done' as const }] };
+  const { chapterIndex } = followFiles(titled('第5章 接桨.md', '第6章 还伞.md'), known);
+  expect(chapterIndex?.map(({ status }) => status)).toEqual([undefined, 'done']);
 });

@@ -132,8 +132,10 @@ function pairVolumes(
   // One of the documents that the agent has given a name of its own is still the one at its place.
   const isSameCount = known.length === volumes.length;
   pairBy((volume, row) => {
-    const isRead = sourcesOf(row).length > 0 || listOf(row.acts).length > 0;
-    const isRenamed = isRead && volumeNumber(row.title) === undefined;
+    const sources = sourcesOf(row);
+    const isRead = sources.length > 0 || listOf(row.acts).length > 0;
+    const isOwnName = sources.some(({ heading }) => heading === row.title);
+    const isRenamed = isRead && !isOwnName && volumeNumber(row.title) === undefined;
     return isSameCount && isRenamed && known.indexOf(row) === volumes.indexOf(volume);
   });
   return pairs;

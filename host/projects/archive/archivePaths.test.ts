@@ -71,6 +71,12 @@ test.each([
     [{ key: 'n', label: '北境' }],
   ],
   [
+    'an act has no name but its id',
+    { path: '/archive/plot/volumes[vol1]/acts[vol1-act1]/note', value: '出事' },
+    '/archive/plot/volumes[vol1]/acts',
+    [{ id: 'vol1-act1', note: '出事' }],
+  ],
+  [
     'a row may bring its own name',
     { path: `${ROLES}[x]`, value: { name: '卡恩' } },
     `${ROLES}[3]`,

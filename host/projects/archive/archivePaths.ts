@@ -16,6 +16,9 @@ export const ARRAY_IDENTITY: ReadonlyMap<string, string> = new Map([
   ['chapterIndex', 'number'],
   ['todos', 'label'],
   ['relations', 'target'],
+  ['subrules', 'title'],
+  ['acts', 'id'],
+  ['docs', 'title'],
 ]);
 
 type Segment =
