@@ -198,6 +198,11 @@ test.each([
   ['男主角的师父（沈青）', '男主角的师父', { title: '沈青' }],
   ['女主妈妈：李秀兰', '李秀兰', { title: '女主妈妈' }],
   ['反派哥舒翰', '哥舒翰', { kind: 'villain' }],
+  ['顾寒州 / 男主', '顾寒州', { kind: 'lead' }],
+  ['男主/顾寒州', '顾寒州', { kind: 'lead' }],
+  ['女主 沈知意 26岁', '沈知意', { kind: 'lead' }],
+  ['沈知意 女 二十六岁，落魄千金', '沈知意', { title: '落魄千金' }],
+  ['闺蜜：唐果，25岁', '唐果', { title: '闺蜜' }],
 ])('the heading %s is about %s', (heading, name, expected) => {
   const [role] = parseCharacters(`# 角色库\n## ${heading}`, '人物库/索引.md');
   const { source, ...person } = role ?? {};
@@ -269,6 +274,12 @@ test.each([
   ['# 赵四\n## 童年', '反派/赵四.md', ['赵四 villain']],
   ['# 赵四（反派）\n## 童年', '赵四.md', ['赵四 villain']],
   ['# 主角团\n## 赵四\n## 钱五', '主角团.md', ['赵四 -', '钱五 -']],
+  [
+    '# 角色库\n## 赵四\n- 定位：反派\n## 配角：钱五\n定位：主角的师父\n## 孙六\n### 基本信息\n定位：主角',
+    '索引.md',
+    ['孙六 lead', '赵四 villain', '钱五 support'],
+  ],
+  ['# 赵四\n定位：反派\n## 童年', '赵四.md', ['赵四 villain']],
 ])('whoever has no part in %j of %s plays the one above', (text, file, people) => {
   const roles = parseCharacters(text, `人物库/${file}`);
   expect(roles.map(({ name, kind = '-' }) => `${name} ${kind}`)).toEqual(people);
@@ -315,6 +326,8 @@ test.each([
   ['【CHAR_01】沈知意', '沈知意'],
   ['女主：C01 沈知意', '沈知意'],
   ['沈知意（C01）', '沈知意'],
+  ['C02 顾霆 / 男主', '顾霆'],
+  ['C03 闺蜜：唐果，25岁', '唐果'],
   ['C01 沈知意、C02 顾霆', '沈知意 顾霆'],
   ['Alice2 Wong', 'Alice2 Wong'],
 ])('in a short drama %j names %s, and stays known by its heading', (heading, names) => {

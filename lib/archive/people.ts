@@ -45,6 +45,12 @@ function fieldsOf(rows: readonly KeyValueRow[]) {
   return { ...(title && { title }), ...(motivation && { motivation }), ...(arc && { arc }) };
 }
 
+/** "定位：反派" tells the part of a person whose heading does not. */
+function partInRows(text: string): Pick<ArchiveRole, 'kind'> {
+  const kind = partIn(firstValue(parseKeyValues(text), ['定位']) ?? '');
+  return kind ? { kind } : {};
+}
+
 const textOf = ({ body = '', children }: HeadingNode): string =>
   [body, ...children.map(textOf)].join('\n');
 
@@ -63,7 +69,13 @@ function cardsOf(node: HeadingNode): Card[] {
   return readPersonHeadings(node.title).flatMap(({ names, isLabelled: _, ...heading }) => {
     const name = names[0] ?? nameRowOf(told);
     if (!name) return [];
-    const role = { name, source, ...heading, ...fieldsOf(parseKeyValues(body)) };
+    const role = {
+      name,
+      source,
+      ...partInRows(told),
+      ...heading,
+      ...fieldsOf(parseKeyValues(body)),
+    };
     return { role, text: textOf(node) };
   });
 }
@@ -184,11 +196,9 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
   const cardOf = (name: string): Card => {
     const isAbout = ({ isLabelled, names }: PersonHeading) => isLabelled || names.includes(name);
     const kind = [ofTitle, ofFile].filter(isAbout).find((heading) => heading.kind)?.kind;
-    const fields = fieldsOf(parseKeyValues(stripFrontMatter(text)));
-    return {
-      role: { name, source: { file, heading: name }, ...(kind && { kind }), ...fields },
-      text,
-    };
+    const own = stripFrontMatter(text);
+    const told = { ...partInRows(own), ...(kind && { kind }), ...fieldsOf(parseKeyValues(own)) };
+    return { role: { name, source: { file, heading: name }, ...told }, text };
   };
   const part = partOfDocument(top.title, file);
   const owner = findOwner(top, ofTitle, ofFile);

@@ -46,16 +46,19 @@ const LONGEST_NAME = 24;
 const PART =
   '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:男女主角?|[男女]?主角|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
 
-/** "女主妈妈" is somebody else than the lead. */
-const RELATION = `${PART}\\s*的?(?:${anyOf(`妈妈 母亲 爸爸 父亲 父母 老爹 老娘 爷爷 奶奶 外公 外婆 姥爷 姥姥
+const NEAR_ONE = anyOf(`妈妈 母亲 爸爸 父亲 父母 老爹 老娘 爷爷 奶奶 外公 外婆 姥爷 姥姥
     哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
     [前现]任 前[夫妻] 前?[男女]友 未婚[夫妻] 叔叔 伯父 舅舅 舅妈 姑姑 姑妈 [小阿]姨 姨妈 婶婶
-    闺蜜 朋友 好友 发小 死党 青梅 竹马 同学 室友 同事 邻居 老师 师父 师傅 徒弟`)}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;
+    闺蜜 朋友 好友 发小 死党 青梅 竹马 同学 室友 同事 邻居 老师 师父 师傅 徒弟`);
+const NEAR_ONE_ALONE = new RegExp(`^${NEAR_ONE}$`);
+
+/** "女主妈妈" is somebody else than the lead. */
+const RELATION = `${PART}\\s*的?(?:${NEAR_ONE}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;
 const OF_SOMEBODY = new RegExp(RELATION);
 
 /** "配角A：" before a name. A letter alone tells people of one part from each other. */
 const ROLE_LABEL = new RegExp(
-  `^(?!${RELATION})(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：,，]|[·•|｜\\-—–_]+)?\\s*`,
+  `^(?!${RELATION})(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：,，]|[·•|｜\\-—–_/／]+)?\\s*`,
 );
 const PART_ALONE = new RegExp(`^${PART}$`);
 
@@ -100,13 +103,13 @@ const withoutDocumentWord = (text: string): string =>
     '',
   );
 
-const PART_BEHIND = new RegExp(`\\s+${PART}$`);
+const PART_BEHIND = new RegExp(`[\\s/／]+${PART}$`);
 
 /** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" is one name. */
 function partsOf(text: string): string[] {
   const parts = text.replace(PART_BEHIND, '').split(/\s*[|｜]\s*|\s*——\s*|\s+[·•\-—–/／]+\s+/);
   return parts.flatMap((part) => {
-    const pieces = part.split(/[·•\-—–_]+/).map((piece) => piece.trim());
+    const pieces = part.split(/[·•\-—–_/／]+/).map((piece) => piece.trim());
     return pieces.every(isPersonName) ? [part.trim()] : pieces;
   });
 }
@@ -164,7 +167,11 @@ export function partOfMany(title: string): RoleKind | undefined {
   return PART_OF_MANY.test(text) ? kindOf(text) : undefined;
 }
 
-const isTold = (note: string) => note !== '' && !/^(?:[男女]|[0-9]+\s*岁?)$/.test(note);
+/** What ends a name: a comma, or an age as in "沈知意 26岁". */
+const BEHIND_NAME = new RegExp(`[,，]|\\s+(?=(?:[男女]\\s*)?${NUMERAL}\\s*岁)`);
+
+const SEX_OR_AGE = new RegExp(`^(?:[男女]|[0-9]+|${NUMERAL}\\s*岁)$`);
+const isTold = (note: string) => note !== '' && !SEX_OR_AGE.test(note);
 
 /** What a heading, or the name of a document, says of a person. */
 export function readPersonHeading(heading: string): PersonHeading {
@@ -181,12 +188,13 @@ export function readPersonHeading(heading: string): PersonHeading {
   const isNameInBrackets = Boolean(label && note.trim() && (letter || !outside));
   const ends = isNameInBrackets ? /\s[·•]|[|｜/,，]/ : /[·•|｜/,，]/;
   const inBrackets = note.split(ends).map(trimmed).find(isTold);
-  const [called = '', ...further] = outside.split(/[,，]/).map(trimmed);
+  const [called = '', ...further] = outside.split(BEHIND_NAME).map(trimmed);
   const [first = '', ...others] = called.split(/[:：]/).map(trimmed);
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
   const behind = others.filter(isPersonName);
-  // "女主妈妈：李秀兰" has a name behind the colon, "宿敌 卡恩：剑圣" before it.
-  const relation = behind.length > 0 && first.search(OF_SOMEBODY) === 0 ? first : undefined;
+  // "女主妈妈：李秀兰" and "闺蜜：唐果" have a name behind the colon, "宿敌 卡恩：剑圣" before it.
+  const isRelation = first.search(OF_SOMEBODY) === 0 || NEAR_ONE_ALONE.test(first);
+  const relation = behind.length > 0 && isRelation ? first : undefined;
   const outsideBrackets = beforeColon.length > 0 && !relation ? beforeColon : behind;
   const names = isNameInBrackets ? [inBrackets ?? ''].filter(isPersonName) : outsideBrackets;
   const title = isNameInBrackets
