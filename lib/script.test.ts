@@ -3,8 +3,9 @@ import {
   countShotRows,
   dramaEpisodeId,
   dramaEpisodeIds,
-  episodeIdFromCell,
+  episodeIdsFromCell,
   episodeLabel,
+  episodesOfFile,
   parseCharacterSections,
   parseFirstMarkdownTable,
   parseMarkdownTables,
@@ -17,14 +18,15 @@ test.each([
   [dramaEpisodeId, '第1集.md', 'EP001'],
   [dramaEpisodeId, '第十二集 夜班.md', 'EP012'],
   [dramaEpisodeId, '分集大纲.md', null],
-  [episodeIdFromCell, '第 3 集', 'EP003'],
-  [episodeIdFromCell, '07', 'EP007'],
-  [episodeIdFromCell, '三', null],
+  [episodeIdsFromCell, '第 3 集', ['EP003']],
+  [episodeIdsFromCell, '07', ['EP007']],
+  [episodeIdsFromCell, '9-11', ['EP009', 'EP010', 'EP011']],
+  [episodeIdsFromCell, '三', []],
   [episodeLabel, 'EP001', 'EP01'],
   [episodeLabel, 'EP123', 'EP123'],
   [episodeLabel, '序章', '序章'],
 ])('%o reads the episode of %s as %s', (read, text, expected) => {
-  expect(read(text)).toBe(expected);
+  expect(read(text)).toEqual(expected);
 });
 
 test.each([
@@ -42,6 +44,16 @@ test.each([
 });
 
 test.each([
+  ['05-剧本/01 离婚协议.md', ['EP001']],
+  ['剧本/EP2 13楼.md', ['EP002']],
+  ['剧本/2稿.md', []],
+  ['剧本/2026-05-01.md', []],
+  ['05-剧本.md', []],
+])('the script %s is for %j', (path, ids) => {
+  expect(episodesOfFile({ path, name: path.slice(path.lastIndexOf('/') + 1) })).toEqual(ids);
+});
+
+test.each([
   ['结论：有条件通过', '有条件通过'],
   ['先前通过，本次 Rejected', '退回'],
   ['pass', '通过'],
@@ -49,6 +61,11 @@ test.each([
   ['初稿未通过，修改后通过', '通过'],
   ['# 审稿\n结论：通过\n- 林晚拒绝签字的一场太长', '通过'],
   ['林晚通过了考核。\n## 结论\n\n拒绝', '退回'],
+  ['# 审稿\n\n**通过**\n\n沈知意拒绝签字的动机太弱。', '通过'],
+  ['❌ 退回\n硬约束通过。', '退回'],
+  ['结论：退回\n- 硬约束：通过', '退回'],
+  ['结论：没有通过', '退回'],
+  ['结论：通过，上一稿的退回意见都改了', '通过'],
   ['', '未审'],
 ])('the review %j reads %s', (text, label) => {
   expect(reviewLabel(parseReviewVerdict(text))).toBe(label);
@@ -59,7 +76,7 @@ test('the first table is read up to its end, without empty rows', () => {
     '集纲\r\n| 集 | 事件 |\r\n|---|:-:|\r\n| 1 | a\\|b |\r\n| | |\r\n| 2 |\r\n完\r\n| 3 | c |';
   expect(parseFirstMarkdownTable(text)).toEqual({
     headers: ['集', '事件'],
-    rows: [['1', 'a\\', 'b'], ['2']],
+    rows: [['1', 'a|b'], ['2']],
   });
   const empty = '| a |\n|---|\n完\n| b |\n|---|\n| 1 |';
   expect(parseFirstMarkdownTable(empty)).toBeNull();
@@ -86,6 +103,7 @@ test('each person of a document gets a card, with the headings below the name', 
 
 test.each([
   ['| 镜号 | 画面 |\n|---|---|\n| SH01 | 门开了 |\n| 2 | 人进 |', 2],
+  ['| 镜号 | 接 |\n|---|---|\n| **SH01** | |\n| S02 | SH01 |\n| 镜3 | |\n| 镜头 4 | |', 4],
   ['SH01 门开了，SH02、SH03 人进，sh04 不算', 3],
 ])('the shots of %j', (text, shots) => {
   expect(countShotRows(text)).toBe(shots);

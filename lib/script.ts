@@ -1,3 +1,4 @@
+import { type DramaFile, leadingEpisodeNumber } from '../shared/dramaRoles';
 import { numberOf } from '../shared/numerals';
 
 export interface MarkdownTable {
@@ -44,21 +45,31 @@ export function dramaEpisodeIds(fileName: string): readonly string[] {
   return Array.from({ length: to - from + 1 }, (_, place) => idOfEpisode(String(from + place)));
 }
 
+/** The same of a script, a review or a list of shots: in a folder "01 离婚协议.md" is enough. */
+export function episodesOfFile({ path, name }: DramaFile): readonly string[] {
+  const ids = dramaEpisodeIds(name);
+  const number = path.includes('/') ? leadingEpisodeNumber(name) : undefined;
+  return ids.length === 0 && number ? [idOfEpisode(number)] : ids;
+}
+
 export function episodeLabel(id: string): string {
   const digits = /^EP0*([0-9]+)$/i.exec(id)?.[1];
   return digits === undefined ? id : `EP${digits.padStart(2, '0')}`;
 }
 
-export const episodeIdFromCell = (cell: string): string | null =>
-  dramaEpisodeId(cell) ?? episodeId(/^\s*0*([0-9]+)\s*$/.exec(cell)?.[1]);
+const NUMBERS_ALONE = new RegExp(`^\\s*[0-9]+(?:${TO}[0-9]+)?\\s*$`);
+
+/** The episodes that a row of a plan is for: 3, 第 3 集, or a stage such as 1-10. */
+export const episodeIdsFromCell = (cell: string): readonly string[] =>
+  dramaEpisodeIds(NUMBERS_ALONE.test(cell) ? `第${cell.trim()}集` : cell);
 
 export const splitRow = (line: string): string[] =>
   line
     .trim()
     .replace(/^\|/, '')
-    .replace(/\|$/, '')
-    .split('|')
-    .map((cell) => cell.trim());
+    .replace(/(?<!\\)\|$/, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim().replaceAll('\\|', '|'));
 
 const isRow = (line: string) => line.trim().startsWith('|');
 const isSeparator = (line: string) => /^\|?[\s:|-]+\|?$/.test(line.trim());
@@ -93,7 +104,7 @@ const tableRows = (text: string): string[] =>
 /** The shots of a plan: the numbered rows of its tables, else the shot ids that it names. */
 export function countShotRows(text: string): number {
   const shots = tableRows(text).filter((row) =>
-    /^(?:SH)?\d/i.test(row.split('|')[1]?.trim() ?? ''),
+    /^(?:SH?|镜头?)?\s*\d/i.test(row.split('|')[1]?.replace(/^[\s*_`]+/, '') ?? ''),
   );
   return shots.length || (text.match(/SH\d+/g)?.length ?? 0);
 }
@@ -109,9 +120,28 @@ const VERDICTS: readonly (readonly [RegExp, ReviewVerdict])[] = [
 const verdictIn = (text: string): ReviewVerdict | null =>
   VERDICTS.find(([words]) => words.test(text))?.[1] ?? null;
 
-/** Its conclusion decides, where a review has one: elsewhere it may tell of people who refuse something. */
+/** What stands first is the verdict; behind it may be told what was sent back before. */
+const CONCLUDED =
+  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|有条件通过|改后再?通过)|(?<PASS>pass|通过)/i;
+/** Nothing but a verdict, perhaps behind a word such as 总评. */
+const VERDICT_ALONE = new RegExp(
+  `^[^\\p{L}\\n]*(?:(?:总评|意见|结果|判定)[^\\p{L}\\n]*)?(?:${CONCLUDED.source})[^\\p{L}\\n]*$`,
+  'imu',
+);
+
+function concludedIn(text = ''): ReviewVerdict | undefined {
+  const found = Object.entries(CONCLUDED.exec(text)?.groups ?? {}).find(([, words]) => words);
+  return found?.[0] as ReviewVerdict | undefined;
+}
+
+/**
+ * A review's conclusion decides, or a line that holds nothing else: elsewhere it may tell of people who
+ * refuse something.
+ */
 export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
-  verdictIn(/结论\s*[:：]?\s*.*/.exec(text)?.[0] ?? '') ?? verdictIn(text);
+  concludedIn(/结论\s*[:：]?\s*.*/.exec(text)?.[0]) ??
+  concludedIn(VERDICT_ALONE.exec(text)?.[0]) ??
+  verdictIn(text);
 
 const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {
   PASS: '通过',

@@ -59,12 +59,52 @@ export const isDramaTextPath = (path: string): boolean => /\.(?:md|markdown|txt)
 
 const mayHaveRole = (path: string) => isDramaTextPath(path) && !path.startsWith('.inkloom/');
 
+const roleIn = (text: string): DramaRole | undefined =>
+  DRAMA_ROLE_ORDER.find((role) => ROLE_PATTERNS[role].test(text));
+
+/** The role that the author means by a name: "script" or 剧本. */
+export const roleNamed = (name: string): DramaRole | undefined =>
+  DRAMA_ROLE_ORDER.find((role) => role === name) ?? roleIn(simplified(name));
+
+/** "01 离婚协议" names an episode where it lies among others; "2稿" and "3场" tell of something else. */
+export const leadingEpisodeNumber = (name: string): string | undefined =>
+  /^0*([1-9][0-9]{0,2})(?![0-9稿版场])/.exec(name)?.[1];
+
+const NUMERAL = '[0-9零〇一二两三四五六七八九十百]+';
+const EPISODE = new RegExp(
+  `(?<![a-z])EP\\s*[0-9]+|第\\s*${NUMERAL}(?:\\s*集?[-–—~～至到\\s]+第?\\s*${NUMERAL})?\\s*集(?!团)`,
+  'i',
+);
+const KIND = DRAMA_ROLE_ORDER.map((role) => ROLE_PATTERNS[role].source).join('|');
+const OF_A_DOCUMENT =
+  '意见|意图|报告|记录|结果|统计|说明|设计|大纲|清单|脚本|关系|小传|list|notes?|[总表单卡版稿初终定修改第一二三v]';
+/** What a file is, behind its number and title: "-审稿意见", "分镜表（终稿）". */
+const KIND_AT_END = new RegExp(
+  `(?<!\\p{L})(?:${KIND})(?:${KIND}|${OF_A_DOCUMENT}|[^\\p{L}])*$`,
+  'iu',
+);
+const PLAN = /纲|梗概|概要|简介|计划|说明|统计|目录|总表|笔记/;
+
+/** The words of a file's name that may tell its role: the title of an episode may hold any. */
+function tellingWords(name: string, isAmongEpisodes: boolean): string {
+  const number = isAmongEpisodes ? leadingEpisodeNumber(name) : undefined;
+  const [episode = number] = EPISODE.exec(name) ?? [];
+  if (episode === undefined) return name;
+  const at = name.indexOf(episode);
+  return name.slice(0, at) + (KIND_AT_END.exec(name.slice(at + episode.length))?.[0] ?? '');
+}
+
 /** The role that a path shows by its own words, folder names included. */
 export function detectDramaRole(filePath: string): DramaRole | undefined {
   const path = simplified(normalizeRelativePath(filePath));
   if (!mayHaveRole(path)) return undefined;
   if (/(?:^|\/)资料\//.test(path) || path.startsWith(`${REFERENCE_FOLDER}/`)) return 'source';
-  return DRAMA_ROLE_ORDER.find((role) => ROLE_PATTERNS[role].test(path));
+  const name = baseName(path).replace(/\.\w+$/, '');
+  const folder = path.slice(0, path.length - baseName(path).length);
+  const isAmongEpisodes = ['review', 'shots', 'script'].includes(roleIn(folder) ?? '');
+  const role = roleIn(folder + tellingWords(name, isAmongEpisodes));
+  // Of an episode there is first of all its script, wherever it lies.
+  return role ?? (EPISODE.test(name) && !PLAN.test(name) ? 'script' : undefined);
 }
 
 /**

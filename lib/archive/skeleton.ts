@@ -1,12 +1,12 @@
 import { letOthersIn, mapInPieces } from '../../shared/breathe';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import {
-  DRAMA_ROLE_ORDER,
   type DramaRole,
   type DramaRoleConfig,
   resolveDramaRoles,
+  roleNamed,
 } from '../../shared/dramaRoles';
-import { isFilledText, isRecord, listOf, parseJson } from '../../shared/jsonValues';
+import { isFilledText, isRecord, parseJson } from '../../shared/jsonValues';
 import { DEFAULT_DOMAIN_VIEW } from '../../shared/pageViews';
 import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../shared/records/archive';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -97,6 +97,10 @@ function mayBeChapter(path: string, folder: string): boolean {
   return path.startsWith(`${folder}/`) || !top || isVolumeName(top);
 }
 
+/** The documents that tell of the people of a novel. */
+export const characterPaths = (documents: WorkDocuments): readonly string[] =>
+  pathsOfPage(documents, boundScene(documents), 'characters');
+
 /** The chapters alone, which change with nearly every run. */
 export async function buildManuscript(
   documents: WorkDocuments,
@@ -147,18 +151,23 @@ export async function readDramaRoleConfig(
 ): Promise<DramaRoleConfig | undefined> {
   const config = parseJson((await read('.inkloom/drama.json')).replace(/^\uFEFF/, ''));
   const given = isRecord(config) && isRecord(config.roles) ? config.roles : {};
-  const roles = DRAMA_ROLE_ORDER.flatMap((role) => {
-    const patterns = listOf(given[role]).filter(isFilledText);
-    return patterns.length > 0 ? [[role, patterns] as const] : [];
+  const roles = Object.entries(given).flatMap(([name, files]) => {
+    const role = roleNamed(name);
+    const patterns = [files].flat().filter(isFilledText);
+    return role && patterns.length > 0 ? [[role, patterns] as const] : [];
   });
   return roles.length > 0 ? Object.fromEntries(roles) : undefined;
 }
 
-async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchive> {
-  const groups = resolveDramaRoles(
-    documents.paths.map((path) => ({ path })),
-    await readDramaRoleConfig(documents.read),
+/** The documents of a short drama by what they are for. */
+export const groupDramaDocuments = async ({ paths, read }: WorkDocuments) =>
+  resolveDramaRoles(
+    paths.map((path) => ({ path })),
+    await readDramaRoleConfig(read),
   );
+
+async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchive> {
+  const groups = await groupDramaDocuments(documents);
   const readRoles = (...roles: readonly DramaRole[]) =>
     readFilled(
       documents,

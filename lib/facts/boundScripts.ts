@@ -9,10 +9,9 @@ const linesOf = ({ text }: DramaFile): readonly string[] =>
 /** How many episodes a script holds. One that names none is the whole drama. */
 const breadth = ({ episodeIds }: DramaFile): number => episodeIds.length || Number.MAX_VALUE;
 
-/** Whether a script is for the episodes of another one, and for more than those. */
-const mayBind = (file: DramaFile, other: DramaFile): boolean =>
-  breadth(other) < breadth(file) &&
-  (file.episodeIds.length === 0 || other.episodeIds.every((id) => file.episodeIds.includes(id)));
+/** Whether a script is for all the episodes of another one. */
+const covers = ({ episodeIds }: DramaFile, other: DramaFile): boolean =>
+  episodeIds.length === 0 || other.episodeIds.every((id) => episodeIds.includes(id));
 
 /** Most of it: an episode may have been touched up since it was bound. */
 const standsIn = (script: DramaFile, bound: ReadonlySet<string>): boolean => {
@@ -20,19 +19,29 @@ const standsIn = (script: DramaFile, bound: ReadonlySet<string>): boolean => {
   return lines.filter((line) => bound.has(line)).length > lines.length / 2;
 };
 
-/** The files of a drama, where scripts that are bound in another one add nothing to it a second time. */
+/**
+ * The files of a drama, where no text counts twice: scripts that are bound in another one add nothing to
+ * it, and of several drafts of one script only the latest counts.
+ */
 export function withoutBoundTwice(files: readonly DramaFile[]): readonly DramaFile[] {
   const counted = new Map<DramaFile, DramaFile>();
-  for (const file of withRole(files, 'script').sort((a, b) => breadth(a) - breadth(b))) {
-    const narrower = [...counted.values()].filter((other) => mayBind(file, other));
-    const lines = new Set(narrower.length > 0 ? linesOf(file) : []);
-    const bound = narrower.filter((other) => standsIn(other, lines));
+  const scripts = withRole(files, 'script').sort(
+    (a, b) => breadth(a) - breadth(b) || a.modifiedAt - b.modifiedAt,
+  );
+  for (const file of scripts) {
+    const covered = [...counted.keys()].filter((other) => covers(file, other));
+    const lines = new Set(covered.length > 0 ? linesOf(file) : []);
+    const bound = covered.filter((other) => standsIn(other, lines));
+    for (const draft of bound.filter((other) => breadth(other) === breadth(file))) {
+      counted.set(draft, { ...draft, words: 0, dialogueChars: 0 });
+    }
+    const known = bound.flatMap((other) => counted.get(other) ?? []);
     counted.set(file, {
       ...file,
-      words: Math.max(0, file.words - sumOf(bound, ({ words }) => words)),
+      words: Math.max(0, file.words - sumOf(known, ({ words }) => words)),
       dialogueChars: Math.max(
         0,
-        file.dialogueChars - sumOf(bound, ({ dialogueChars }) => dialogueChars),
+        file.dialogueChars - sumOf(known, ({ dialogueChars }) => dialogueChars),
       ),
     });
   }

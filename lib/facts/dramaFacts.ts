@@ -13,7 +13,7 @@ import { REFERENCE_FOLDER } from '../../shared/wordCounts';
 import { readDramaRoleConfig } from '../archive/skeleton';
 import { countShotRows, parseReviewVerdict } from '../script';
 import { withoutBoundTwice } from './boundScripts';
-import { MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
+import { daysByOldestFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 import { toHeatmap } from './dayTable';
 import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
 import { buildDramaStages } from './dramaStages';
@@ -36,6 +36,15 @@ const PAGE_OF_ROLE: Partial<Record<DramaRole, string>> = {
 
 const episodesOf = (files: readonly DramaFile[]): number =>
   new Set(files.flatMap(({ episodeIds }) => episodeIds)).size;
+
+/** Of several drafts or reviews for the same episodes only the one that was changed last still holds. */
+const latestOf = (files: readonly DramaFile[]): readonly DramaFile[] => [
+  ...new Map(
+    files
+      .toSorted((a, b) => a.modifiedAt - b.modifiedAt)
+      .map((file) => [file.episodeIds.join() || file.path, file]),
+  ).values(),
+];
 
 /** Everything that the numbers of a short drama are made of, wherever it lies. */
 export interface CountedDrama {
@@ -71,8 +80,9 @@ export async function countDrama(
   const drama: DramaFacts = {
     episodes: episodesOf(withRole(files, 'script', 'shots', 'review', 'beats')),
     scripted: episodesOf(withRole(files, 'script')),
-    shots: sumOf(withRole(files, 'shots'), ({ text }) => countShotRows(text)),
-    reviewed: withRole(files, 'review').filter(({ text }) => parseReviewVerdict(text)).length,
+    shots: sumOf(latestOf(withRole(files, 'shots')), ({ text }) => countShotRows(text)),
+    reviewed: latestOf(withRole(files, 'review')).filter(({ text }) => parseReviewVerdict(text))
+      .length,
     deliveryFiles: withRole(files, 'delivery').length,
     deliveryTotal: config?.delivery ? undefined : DELIVERY_TOTAL,
     dialogueChars: sumOf(files, ({ dialogueChars }) => dialogueChars),
@@ -122,7 +132,10 @@ export async function countDrama(
     stages: buildDramaStages(files, drama),
     todos: [],
     files: { total: considered.length, counted: considered.length, truncated: false },
-    developmentDays: { days: developmentDays(project.createdAt, today), alternates: [] },
+    developmentDays: {
+      days: developmentDays(project.createdAt, today),
+      alternates: daysByOldestFile(written, today),
+    },
     changes: [...latest].reverse().map(({ path, role, modifiedAt }) => ({
       kind: 'ai',
       text: `更新了 ${path}`,

@@ -1,7 +1,10 @@
 import type { DramaRole } from '../../shared/dramaRoles';
-import { dramaEpisodeIds } from '../script';
+import { dramaEpisodeIds, episodesOfFile } from '../script';
 import type { ReadText } from './countedFiles';
 import { countTextWords, estimateDialogueChars } from './dramaTexts';
+
+/** What an episode is made of. */
+const OF_EPISODES: ReadonlySet<DramaRole> = new Set(['script', 'shots', 'review']);
 
 /** A document of a short drama with what it is for. */
 export interface DramaFile {
@@ -27,7 +30,7 @@ export async function readDramaFile(
     path,
     name,
     role,
-    episodeIds: dramaEpisodeIds(name),
+    episodeIds: OF_EPISODES.has(role) ? episodesOfFile({ path, name }) : dramaEpisodeIds(name),
     modifiedAt,
     text,
     words: countTextWords(text),

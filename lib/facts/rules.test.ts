@@ -120,6 +120,29 @@ test('copies of reference books and files without a time tell nothing of a work'
   expect(daysByOldestFile(files.slice(0, 1), '2026-05-03')).toEqual([]);
 });
 
+test('of several drafts and reviews the latest counts, and a work is as old as its oldest file', async () => {
+  const day = Date.parse('2026-05-01T00:00:00Z');
+  const files = {
+    '剧本初稿/EP1.md': `${FIRST}\n慢慢走。`,
+    '剧本/EP1.md': FIRST,
+    '剧本/EP2.md': SECOND,
+    '审稿/EP1.md': '拒绝',
+    '审稿/EP1-二审.md': '通过',
+  };
+  const { words, developmentDays, drama } = await countDrama(
+    {
+      project: { createdAt: '2026-05-20T00:00:00Z' },
+      files: new Map(Object.keys(files).map((path, at) => [path, day + at])),
+      read: async (path) => new Map(Object.entries(files)).get(path) ?? null,
+      runCountsByDate: new Map(),
+    },
+    new Date('2026-05-21T00:00:00Z'),
+  );
+  expect(words.total).toBe(18);
+  expect(drama?.reviewed).toBe(1);
+  expect(developmentDays).toEqual({ days: 2, alternates: [{ source: '最早文件时间', days: 21 }] });
+});
+
 test('a long instruction becomes one short line', () => {
   expect(toPromptLine(' 写\n\n第一章 ')).toBe('写 第一章');
   expect(toPromptLine('字'.repeat(201))).toBe(`${'字'.repeat(200)}…`);

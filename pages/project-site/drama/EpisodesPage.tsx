@@ -127,7 +127,8 @@ export function EpisodesPage() {
   );
   const entries = useMemo(() => outlineEpisodes(beats, episodes), [beats, episodes]);
   const [selectedId, select] = useState<string>();
-  const selected = entries.find(({ id }) => id === selectedId) ?? entries[0];
+  const chosen = entries.find(({ id }) => id === selectedId);
+  const selected = chosen ?? entries[0];
 
   const scripted = entries.filter(({ production }) => production?.script).length;
   const shot = entries.filter(({ production }) => production?.shots).length;
@@ -136,8 +137,10 @@ export function EpisodesPage() {
   const next = lastPlan
     ? `@${lastPlan} 排下一集，先给分集卡点，再写剧本。`
     : '先建分集卡点表，再排下一集。';
-  const shots = selected
-    ? `补齐 ${selected.id.startsWith('row-') ? selected.label : selected.id} 的镜头意图表，每集 12-13 镜。`
+  const lacking =
+    chosen ?? entries.find(({ production }) => production?.script && !production.shots);
+  const shots = lacking
+    ? `补齐 ${lacking.id.startsWith('row-') ? lacking.label : lacking.id} 的镜头意图表，每集 12-13 镜。`
     : '补齐缺失的镜头意图表，每集 12-13 镜。';
 
   return (

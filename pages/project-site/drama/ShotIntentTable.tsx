@@ -1,31 +1,13 @@
 import { countShotRows, type MarkdownTable, parseMarkdownTables } from '../../../lib/script';
+import { readingPlugins } from '../../reading/document/readingPlugins';
+import { MarkdownText } from '../../reading/MarkdownText';
 import style from './ShotIntentTable.module.css';
 
-function ShotTable({ table: { headers, rows } }: { readonly table: MarkdownTable }) {
-  return (
-    <table className={style.table}>
-      <thead>
-        <tr>
-          {headers.map((header, column) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: cells are nothing but their places.
-            <th key={column}>{header}</th>
-          ))}
-        </tr>
-      </thead>
-      <tbody>
-        {rows.map((cells, row) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: as above.
-          <tr key={row}>
-            {headers.map((_, column) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: as above.
-              <td key={column}>{cells[column]}</td>
-            ))}
-          </tr>
-        ))}
-      </tbody>
-    </table>
-  );
-}
+/** A table as Markdown wants it: authors are free with the line below its headers. */
+const written = ({ headers, rows }: MarkdownTable): string =>
+  [headers, headers.map(() => '---'), ...rows]
+    .map((cells) => `|${cells.map((cell) => cell.replaceAll('|', '\\|')).join('|')}|`)
+    .join('\n');
 
 /** The shots of an episode as the author has planned them, scene by scene where there are more tables. */
 export function ShotIntentTable({ text }: { readonly text: string }) {
@@ -38,11 +20,11 @@ export function ShotIntentTable({ text }: { readonly text: string }) {
       )}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is scrolled by key, too. */}
       <section className={style.frame} aria-label="镜头意图表" tabIndex={0}>
-        {tables.length === 0 && <pre>{text}</pre>}
-        {tables.map((table, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: tables have no state.
-          <ShotTable key={index} table={table} />
-        ))}
+        {tables.length === 0 ? (
+          <pre>{text}</pre>
+        ) : (
+          <MarkdownText text={tables.map(written).join('\n\n')} plugins={readingPlugins} />
+        )}
       </section>
     </>
   );

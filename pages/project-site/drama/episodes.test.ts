@@ -18,7 +18,7 @@ const episodesOf = (paths: readonly string[], roles?: Parameters<typeof groupDra
           path,
           name: path.slice(path.lastIndexOf('/') + 1),
           kind: 'file',
-          updatedAt: '',
+          updatedAt: path.includes('旧') ? '2026-05-01' : '2026-05-02',
         }),
       ),
       roles,
@@ -62,6 +62,11 @@ test('an episode with a script of its own does not show a shared one', () => {
   expect(scripts.map((script) => script?.name)).toEqual(['第9集.md', '第9-10集.md']);
 });
 
+test('an episode shows the file that was changed last', () => {
+  const [episode] = episodesOf(['05-剧本/EP1.md', '剧本旧稿/EP1.md', '05-剧本/01 旧名.md']);
+  expect(episode?.script?.path).toBe('05-剧本/EP1.md');
+});
+
 test('a role that the author has pinned takes no other files', () => {
   const paths = ['05-剧本/EP1.md', '台本/EP2.md'];
   expect(episodesOf(paths, { script: ['台本/EP2.md'] })).toMatchObject([{ id: 'EP002' }]);
@@ -83,6 +88,11 @@ test.each([
     'rows without numbers go by their place',
     tableOf('集名|冲突', '夜账|算盘', '两本账|借据', '缺钱|寿宴'),
     ['EP01 · 夜账 ✓', 'EP03 · 两本账 ✓', '缺钱'],
+  ],
+  [
+    'a stage is planned for each of its episodes',
+    tableOf('集数|集名', '1-2|相认', '2|缺钱', '3-4|翻脸', '合计|'),
+    ['EP01 · 相认 ✓', 'EP02 · 缺钱', 'EP03 · 翻脸 ✓', 'EP04 · 翻脸', '合计'],
   ],
   [
     'a sum below the plan belongs to no episode',

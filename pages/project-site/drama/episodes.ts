@@ -1,8 +1,8 @@
 import { stripFileExtension } from '../../../lib/manuscript';
 import {
-  dramaEpisodeIds,
-  episodeIdFromCell,
+  episodeIdsFromCell,
   episodeLabel,
+  episodesOfFile,
   type MarkdownTable,
   parseMarkdownTables,
 } from '../../../lib/script';
@@ -13,14 +13,14 @@ import {
   isStoryline,
 } from '../../../shared/dramaRoles';
 import type { ProjectFileEntry } from '../../../shared/records/file';
-import { inNameOrder } from '../../../shared/sorting';
+import { inNameOrder, newestFirst } from '../../../shared/sorting';
 
-/** The files of a short drama that its episodes are made of. */
+/** The files of a short drama that its episodes are made of, those changed last at the end. */
 export interface DramaFileGroups {
   readonly scripts: readonly DramaFile[];
   readonly shots: readonly DramaFile[];
   readonly reviews: readonly DramaFile[];
-  /** The storylines come last. */
+  /** By their names, the storylines behind the plans. */
   readonly beats: readonly DramaFile[];
 }
 
@@ -60,13 +60,24 @@ export function groupDramaFiles(
   const { script, shots, review, beats } = applyDramaRolePaths(files, roles);
   const storylines = beats.filter(({ name }) => isStoryline(name));
   const plans = beats.filter(({ name }) => !isStoryline(name));
-  return { scripts: script, shots, reviews: review, beats: [...plans, ...storylines] };
+  const changedAt = new Map(files.map(({ path, updatedAt }) => [path, updatedAt]));
+  const latestLast = (group: readonly DramaFile[]) =>
+    group.toSorted((a, b) => newestFirst(changedAt.get(b.path), changedAt.get(a.path)));
+  return {
+    scripts: latestLast(script),
+    shots: latestLast(shots),
+    reviews: latestLast(review),
+    beats: [...plans, ...storylines],
+  };
 }
 
 const inEpisodeOrder = <T extends { readonly id: string }>(episodes: Iterable<T>): readonly T[] =>
   inNameOrder([...episodes], ({ id }) => id);
 
-/** Joins the files of each episode by the numbers in their names. One of its own comes before a shared one. */
+/**
+ * Joins the files of each episode by the numbers in their names. One of its own comes before a shared one,
+ * and what was changed last before older drafts.
+ */
 export function findEpisodes({
   scripts,
   shots,
@@ -75,7 +86,7 @@ export function findEpisodes({
   const episodes = new Map<string, DramaEpisode>();
   for (const [role, files] of Object.entries({ script: scripts, shots, review: reviews })) {
     const named = files
-      .map((file) => ({ file, ids: dramaEpisodeIds(file.name) }))
+      .map((file) => ({ file, ids: episodesOfFile(file) }))
       .sort((a, b) => b.ids.length - a.ids.length);
     for (const { file, ids } of named) {
       for (const id of ids) {
@@ -101,14 +112,15 @@ function episodeColumn({ headers, rows }: MarkdownTable): number {
     EPISODE_HEADER.test(header.trim()) ? [index] : [],
   );
   const naming = headed.find((index) =>
-    rows.some((cells) => episodeIdFromCell(cells[index] ?? '')),
+    rows.some((cells) => episodeIdsFromCell(cells[index] ?? '').length > 0),
   );
   return naming ?? headed[0] ?? -1;
 }
 
 type PlannedRow = Omit<EpisodeBeatRow, 'id' | 'label'>;
 
-const idOf = ({ cells, idIndex }: PlannedRow) => episodeIdFromCell(cells[idIndex] ?? '');
+const idsOf = ({ cells, idIndex }: PlannedRow) => episodeIdsFromCell(cells[idIndex] ?? '');
+const namesEpisodes = (row: PlannedRow) => idsOf(row).length > 0;
 
 /** A document that may hold the plan. */
 export interface PlanDocument {
@@ -130,31 +142,40 @@ const headOf = ([row]: readonly PlannedRow[]) => row?.headers.join('|');
  */
 function plannedRows(documents: readonly PlanDocument[]): readonly PlannedRow[] {
   const plans = documents
-    .map((document) => tablesIn(document).filter((rows) => rows.some(idOf)))
+    .map((document) => tablesIn(document).filter((rows) => rows.some(namesEpisodes)))
     .filter((tables) => tables.length > 0);
   const [plan, ...others] = plans;
   if (!plan) return documents.slice(0, 1).flatMap((document) => tablesIn(document)[0] ?? []);
   const heads = plan.map(headOf);
   const rows = plan.flat();
   for (const further of others.flat().filter((table) => heads.includes(headOf(table)))) {
-    const known = new Set(rows.map(idOf)).add(null);
-    rows.push(...further.filter((row) => !known.has(idOf(row))));
+    const known = new Set(rows.flatMap(idsOf));
+    rows.push(...further.filter((row) => idsOf(row).some((id) => !known.has(id))));
   }
   return rows;
 }
 
-/** What is planned. A row that names no episode belongs to the one at its place, unless that has its own. */
+/**
+ * What is planned. A row for a stage, such as 1-10, belongs to each of its episodes, and one that names none
+ * to the episode at its place, unless that has its own.
+ */
 export function readBeats(
   documents: readonly PlanDocument[],
   episodes: readonly DramaEpisode[],
 ): readonly EpisodeBeatRow[] {
   const rows = plannedRows(documents);
-  const named = new Set(rows.map(idOf));
-  return rows.map((row, index) => {
-    const cell = row.cells[row.idIndex]?.trim();
+  const named = new Set(rows.flatMap(idsOf));
+  const withOwnRow = new Set(rows.map(idsOf).flatMap((ids) => (ids.length === 1 ? ids : [])));
+  return rows.flatMap((row, index) => {
+    const ids = idsOf(row);
+    if (ids.length > 0) {
+      return ids
+        .filter((id) => ids.length === 1 || !withOwnRow.has(id))
+        .map((id) => ({ id, label: episodeLabel(id), ...row }));
+    }
     const atPlace = episodes[index]?.id;
-    const free = atPlace && !named.has(atPlace) ? atPlace : undefined;
-    const id = idOf(row) ?? free ?? `row-${index}`;
+    const id = atPlace && !named.has(atPlace) ? atPlace : `row-${index}`;
+    const cell = row.cells[row.idIndex]?.trim();
     const label = id.startsWith('EP') ? episodeLabel(id) : cell || `第 ${index + 1} 集`;
     return { id, label, ...row };
   });
