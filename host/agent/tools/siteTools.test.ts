@@ -179,10 +179,25 @@ test('a run is reminded of people whom the archive lacks or takes for others', a
     '人物库/新人.md': '# 新人',
     '人物库/旧人.txt': '',
     '正文/人物对话.md': '# 路人',
+    '旧版设定/人物表.md': '# 人物表\n## 弃用的人',
   });
   const hintFor = async ({ id }: ProjectRecord) =>
     buildArchiveAuditHint((await readProjectDomain(id)).domain, project.folderPath);
   expect(await hintFor(project)).toMatch(/档案缺少：卡恩、新人、薇拉。本轮/);
   const other = await createProject({ name: '新书' });
   expect(await hintFor(other)).toBe('');
+});
+
+test('of a short drama nobody is missed whom the archive has', async () => {
+  const { id, folderPath } = await createProject({ name: '协议', scene: 'short-drama' });
+  await writeDocuments(folderPath, {
+    '03-人物卡.md': '# 人物卡\n### C01 沈知意（女主）\n身份：律师',
+    '05-剧本/EP008 神秘人物.md': '## 场一 医院 夜',
+    '08-交付/人物小传合集.md': '# 人物小传\n## C01 沈知意\n身份：律师',
+  });
+  await rescanProjectDomain(id);
+  const hint = async () => buildArchiveAuditHint((await readProjectDomain(id)).domain, folderPath);
+  expect(await hint()).toBe('');
+  await writeDocuments(folderPath, { '03-人物卡-2.md': '# 人物卡\n### C02 顾霆（男主）' });
+  expect(await hint()).toContain('档案缺少：顾霆（主角）。');
 });

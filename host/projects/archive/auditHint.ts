@@ -1,16 +1,20 @@
-import { parseCharacters, uniteRoles } from '../../../lib/archive/people';
+import { parseCharacters, parseDramaCharacters, uniteRoles } from '../../../lib/archive/people';
+import {
+  characterPaths,
+  groupDramaDocuments,
+  type WorkDocuments,
+} from '../../../lib/archive/skeleton';
 import { isMarkdownPath } from '../../../shared/fileKinds';
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isFilledText, isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
-import { decodeDocument } from '../../disk/documents';
-import { readWorkFile } from '../../disk/workFiles';
 import { pairPeople } from './pairPeople';
-import { describeFiles, listProjectPaths } from './projectScan';
+import { describeFiles } from './projectScan';
+import { documentsOf } from './skeleton';
 
 const CHARACTER_DOC_PATH = /人物|角色/;
-/** Among them what tells of other books, or of how people are written. */
+/** Among them what tells of other books, of how people are written, or of what they were once. */
 const CHARACTER_DOC_EXCLUDE =
-  /^\.inkloom\/|章纲|正文|日志|剧情|资料|素材|参考|拆书|拆解|对标|范文|模板|扮演|塑造|写法|技巧|教程|系统|体系/;
+  /^\.inkloom\/|章纲|正文|日志|剧情|资料|素材|参考|拆书|拆解|对标|范文|模板|扮演|塑造|写法|技巧|教程|系统|体系|原型|命名|旧稿|旧版|废稿|备份/;
 const MAX_DOCUMENTS = 5;
 const MAX_DOCUMENT_BYTES = 512 * 1024;
 const MAX_HINT_ROLES = 5;
@@ -54,14 +58,26 @@ export function formatArchiveAuditHint(
 const tellsOfPeople = (path: string) =>
   isMarkdownPath(path) && CHARACTER_DOC_PATH.test(path) && !CHARACTER_DOC_EXCLUDE.test(path);
 
-async function readPeople(root: string, paths: readonly string[]): Promise<ArchiveRole[]> {
-  const documents = (await describeFiles(root, paths.filter(tellsOfPeople)))
+/** Those that the archive reads; where it has none, any that is called so. */
+function novelPaths(documents: WorkDocuments): readonly string[] {
+  const read = characterPaths(documents);
+  return (read.length > 0 ? read : documents.paths).filter(tellsOfPeople);
+}
+
+/** What the documents tell of people, read as the archive reads them: else the two would never agree. */
+async function readPeople(root: string, isDrama: boolean): Promise<ArchiveRole[]> {
+  const documents = await documentsOf(root);
+  const parse = isDrama ? parseDramaCharacters : parseCharacters;
+  const telling = isDrama
+    ? (await groupDramaDocuments(documents)).characters.map(({ path }) => path)
+    : novelPaths(documents);
+  const entries = (await describeFiles(root, telling))
     .filter(({ size }) => size <= MAX_DOCUMENT_BYTES)
     .slice(0, MAX_DOCUMENTS);
   const people: ArchiveRole[] = [];
-  for (const { relPath } of documents) {
-    const text = await readWorkFile(root, relPath).then(decodeDocument, () => undefined);
-    if (text !== undefined) people.push(...parseCharacters(text, relPath));
+  for (const { relPath } of entries) {
+    const text = await documents.read(relPath);
+    if (isFilledText(text)) people.push(...parse(text, relPath));
   }
   return uniteRoles(people);
 }
@@ -73,6 +89,6 @@ export async function buildArchiveAuditHint(
 ): Promise<string> {
   const archived = listOf(domain?.archive.characters?.roles).filter(isRecord);
   if (archived.length === 0) return '';
-  const { paths } = await listProjectPaths(root);
-  return formatArchiveAuditHint(await readPeople(root, paths), archived);
+  const people = await readPeople(root, domain?.template === 'short-drama');
+  return formatArchiveAuditHint(people, archived);
 }

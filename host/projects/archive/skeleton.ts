@@ -8,7 +8,7 @@ import { writtenStory } from '../placeholders';
 import { listProjectPaths } from './projectScan';
 
 /** The documents of a folder. Whoever builds on them can ask whether all could be read. */
-async function documentsOf(
+export async function documentsOf(
   root: string,
 ): Promise<WorkDocuments & { readonly areComplete: () => boolean }> {
   const { paths, isComplete } = await listProjectPaths(root);
