@@ -160,6 +160,5 @@ export async function changesSinceKilled(
   const before = await readKeptSnapshot(textsIn(place));
   const changes = before ? await detectProjectFileChanges(project, before) : [];
   await keepChangedOriginals(project, changes, place);
-  await rm(place, { recursive: true, force: true });
   return changes;
 }

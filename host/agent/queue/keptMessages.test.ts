@@ -16,12 +16,13 @@ import { filesBefore, runDir } from '../../projects/runRecords';
 import { followProjectFiles } from '../../workspace/fileChanges';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { normalizeAgentRunInput } from '../run/runInput';
-import { keepKilled } from './keptMessages';
+import { keepInConversation, keepKilled } from './keptMessages';
 import { cancelQueuedAgentRun, conversationQueueHandlers } from './messageQueue';
 
 vi.mock('../../auth/authService', () => ({
   getDesktopAuthState: async () => ({ status: 'signed-in', user: { id: 'u' } }),
 }));
+vi.mock('../../projects/conversations', { spy: true });
 const { conversationQueueCommand: command, runQueuedMessage } = conversationQueueHandlers;
 
 let project: ProjectRecord;
@@ -83,6 +84,29 @@ test('what a run had said and written when its host was killed stands in the con
   await remove(clientRunId);
   await remove(done);
   await command({ type: 'resume', ...place });
+});
+
+test('what a killed run had written is told by a later start where this one finds no room', async () => {
+  const { id } = await createConversation(project.id);
+  const runId = randomUUID();
+  await writeProjectFile(project.id, '满.md', '雾');
+  await followProjectFiles(project, filesBefore(project, runId));
+  const kept = join(filesBefore(project, runId), 'texts');
+  await vi.waitFor(async () => expect(await readFile(kept, 'utf8')).toContain('满.md'));
+  await writeFile(join(project.folderPath, '满.md'), '写坏了');
+  const place = { projectId: project.id, conversationId: id, clientRunId: runId };
+  const killed = {
+    id: runId,
+    createdAt: '',
+    input: normalizeAgentRunInput({ ...place, instruction: '写' }),
+  };
+  await keepInConversation(killed);
+  vi.mocked(appendConversationMessage).mockRejectedValueOnce(new Error('ENOSPC'));
+  await keepKilled(killed);
+  await keepKilled(killed);
+  const [, told, ...others] = await readConversation(project.id, id);
+  expect(told?.events).toMatchObject([{ changes: [{ path: '满.md', previousContent: '雾' }] }]);
+  expect(others).toEqual([]);
 });
 
 test('a message that never became a run outlasts its entry, unless it only waited', async () => {

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
+import type { ProjectRecord } from '../../../shared/records/project';
+import type { AgentRunInput } from '../../../shared/records/run';
 import { conversationFailureFrom, formatFailureContent } from '../../../shared/runFailure';
 import { endsRun } from '../../../shared/runReply';
 import { stripProjectSiteFragment } from '../../projects/archive/replyBlocks';
@@ -11,6 +13,7 @@ import {
 } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
 import { filesBefore } from '../../projects/runRecords';
+import { writeInSpareRoom } from '../../projects/spareRoom';
 import { RunCancelledError } from '../activeRuns';
 import { describeFailure } from '../run/badEnd';
 import { changesOfKilledRun } from '../run/runChanges';
@@ -19,6 +22,40 @@ import { buildAbortFailureContent } from '../run/stoppedReply';
 import { textForAuthor } from '../textForAuthor';
 
 type SentMessage = Pick<QueuedMessage, 'id' | 'createdAt' | 'input'>;
+
+/** What a run that was killed, or never began, had said and written, and why it came to its end. */
+async function tellEnd(
+  project: ProjectRecord,
+  { conversationId = '', expertName }: AgentRunInput,
+  runId: string,
+  error: unknown,
+): Promise<void> {
+  const stopped =
+    error instanceof RunCancelledError && buildAbortFailureContent(undefined, '', error.because);
+  const failure = conversationFailureFrom(
+    runId,
+    stopped ? { ...stopped, stage: 'runtime' } : describeFailure(project, error),
+  );
+  const said = textForAuthor(await readSpokenReply(project, runId));
+  const unfinishedReply = stripProjectSiteFragment(said);
+  const events = await changesOfKilledRun(project, runId).catch(() => []);
+  const writtenFiles = events.flatMap(({ changes }) => changes.map(({ path }) => path));
+  await writeInSpareRoom(() =>
+    appendConversationMessage(project, conversationId, {
+      type: 'message',
+      id: randomUUID(),
+      role: 'assistant',
+      createdAt: new Date().toISOString(),
+      content: stopped
+        ? stopped.content
+        : formatFailureContent({ ...failure, writtenFiles, unfinishedReply }),
+      expertName,
+      runId,
+      ...(events.length > 0 && { events }),
+      failure,
+    }),
+  );
+}
 
 /**
  * A run writes its message and its reply into the conversation. Where it never began, or was killed,
@@ -44,34 +81,11 @@ export async function keepInConversation(
     });
   }
   if (error === undefined) return;
-  if (written.some((message) => endsRun(message, runId))) {
-    // Left there, it would count as a run that was at work beside others until it was killed.
-    await rm(filesBefore(project, runId), { recursive: true, force: true });
-    return;
+  if (!written.some((message) => endsRun(message, runId))) {
+    await tellEnd(project, input, runId, error);
   }
-  const stopped =
-    error instanceof RunCancelledError && buildAbortFailureContent(undefined, '', error.because);
-  const failure = conversationFailureFrom(
-    runId,
-    stopped ? { ...stopped, stage: 'runtime' } : describeFailure(project, error),
-  );
-  const said = textForAuthor(await readSpokenReply(project, runId));
-  const unfinishedReply = stripProjectSiteFragment(said);
-  const events = await changesOfKilledRun(project, runId).catch(() => []);
-  const writtenFiles = events.flatMap(({ changes }) => changes.map(({ path }) => path));
-  await appendConversationMessage(project, conversationId, {
-    type: 'message',
-    id: randomUUID(),
-    role: 'assistant',
-    createdAt: new Date().toISOString(),
-    content: stopped
-      ? stopped.content
-      : formatFailureContent({ ...failure, writtenFiles, unfinishedReply }),
-    expertName: input.expertName,
-    runId,
-    ...(events.length > 0 && { events }),
-    failure,
-  });
+  // Not before it is told. Left there, it would seem to have worked beside later runs.
+  await rm(filesBefore(project, runId), { recursive: true, force: true });
 }
 
 export const hasConversation = async (projectId: string, conversationId: string | undefined) =>

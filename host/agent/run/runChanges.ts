@@ -50,7 +50,8 @@ export async function changesOfKilledRun(
   const found = eventOf(attribute(project, runId, await changesSinceKilled(project, place)));
   if (told.length > 0 || !found) return told;
   const event = { ...found, at: new Date().toISOString() };
-  await appendRunEvent(project, runId, event);
+  // On a full disk there may be room for it in the conversation alone.
+  await appendRunEvent(project, runId, event).catch(() => {});
   return [event];
 }
 
