@@ -97,7 +97,7 @@ const TRIGGER = new RegExp(
 );
 // 「分别」, 「特别」 and 「个别」 end in a 「别」 that says no to nothing.
 const NEGATION = new RegExp(
-  `(?:不要|无需|不需要|禁止|(?<![分特个])别)\\s*(?:使用|开启|创建|启动)?\\s*(?:${SESSIONS}|${AGENT})`,
+  `(?:不要|不用|无需|不需要|禁止|(?<![分特个])别)\\s*(?:使?用|开启|创建|启动)?\\s*(?:${SESSIONS}|${AGENT})`,
   'i',
 );
 

@@ -44,6 +44,7 @@ test.each([
   ['不要使用子agent，但做独立检验也行', false],
   ['请分别独立检查这三章', true],
   ['你别独立检查了', false],
+  ['这次别用子 agent，也不用独立检查', false],
   ['写第三章', false],
   ['写一段：系统给林夏发布一个支线任务', false],
 ])('%j asks for somebody else: %s', async (instruction, isAsking) => {
