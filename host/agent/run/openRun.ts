@@ -56,10 +56,12 @@ export async function openRun(
   const references = await prepareImageReferences(given.references, project, conversation.id);
   const place = { project, conversationId: conversation.id, runId: active.runId };
   const skillDraft = await findSkillDraft(given, place, branch !== undefined);
+  // Once the skill is installed, most messages are about something else.
+  const isWritingSkill = skillDraft !== undefined && !skillDraft.installedId;
   const input: AgentRunInput = {
     ...given,
     references,
-    skillNames: [...new Set([...given.skillNames, ...(skillDraft ? [CREATE_SKILL] : [])])],
+    skillNames: [...new Set([...given.skillNames, ...(isWritingSkill ? [CREATE_SKILL] : [])])],
     conversationId: conversation.id,
     runMessage: snapshotOf(given, branch),
   };

@@ -14,8 +14,10 @@ export interface SkillCreationDraft {
   readonly runId: string;
   /** The folder that takes the package, inside the project. */
   readonly output: string;
-  /** The preview of what the latest finished run has written; none while a run is at work. */
+  /** The preview of what was written last. */
   readonly token?: string;
+  /** How the folder was when a reply last told of it. */
+  readonly told?: string;
   /** The skill that it was installed as. */
   readonly installedId?: string;
 }

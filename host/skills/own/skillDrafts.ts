@@ -51,8 +51,8 @@ async function makePlainFolder(folder: string): Promise<void> {
 }
 
 /**
- * The draft that a run goes on with, or begins when it is asked to. What earlier runs have handed over
- * can no longer be installed from now on.
+ * The draft that a run goes on with, or begins when it is asked to. What an earlier run has handed over
+ * can be installed until there is something newer: this run may fail, or be about something else.
  */
 export async function prepareSkillCreation(
   { project, conversationId, runId }: SkillDraftPlace,
@@ -66,50 +66,73 @@ export async function prepareSkillCreation(
   await reachFolder(project.folderPath);
   await makePlainFolder(drafts);
   await makePlainFolder(output);
-  const { installedId } = earlier ?? {};
-  const draft = { id, projectId: project.id, conversationId, runId, output, installedId };
+  const draft = { ...earlier, id, projectId: project.id, conversationId, runId, output };
   await writeDraft(draft);
   return draft;
 }
 
 /** What the agent reads below the author's words. */
-export const skillDraftContext = ({ output }: SkillCreationDraft): string =>
+export const skillDraftContext = ({ output, installedId }: SkillCreationDraft): string =>
   [
     '[客户端技能创建上下文]',
-    `本轮技能草稿目录：${output}`,
+    installedId
+      ? `本对话创建的技能已经安装。只有作者要修改它时，才用到技能草稿目录：${output}`
+      : `本轮技能草稿目录：${output}`,
     '仅将本次技能包写入此目录（skill.json、SKILL.md 和必要资源）；已有文件可继续修改。不要写入用户技能安装目录或声称安装完成。完成后由客户端校验并请求用户确认安装。',
+    '作者这次要的若不是创建或修改这个技能，就照常完成，写进作品，不改动此目录。',
   ].join('\n');
+
+/** Changes with whatever is written there. */
+async function stampOf(folder: string): Promise<string> {
+  const names = (await readdir(folder, { recursive: true })).sort();
+  const stats = await Promise.all(names.map((name) => lstat(join(folder, name))));
+  return stats.map(({ size, mtimeMs }, at) => `${names[at]} ${size} ${mtimeMs}`).join('\n');
+}
 
 async function stageDraft(
   id: string,
   runId: string,
   isCancelled: () => boolean,
-): Promise<SkillCreationResult> {
-  const { output, runId: latestRunId } = await readDraft(id);
+): Promise<SkillCreationResult | undefined> {
+  const { output, runId: latestRunId, token: earlier, told } = await readDraft(id);
   if (latestRunId !== runId) {
     return { draftId: id, error: '生成结果已过期，请查看最新一轮对话。' };
   }
-  const names = await readdir(output);
-  if (names.length === 0) return { draftId: id };
-  const { token } = await stageUserSkill(output, 'folder', 'conversation', id);
-  const draft = await changeDraft(id, (now) =>
-    now.runId === runId && !isCancelled() ? { ...now, token } : now,
+  const stamp = await stampOf(output);
+  if (stamp === told) return undefined;
+  const tell = (change: Partial<SkillCreationDraft>) =>
+    changeDraft(id, (now) =>
+      now.runId === runId && !isCancelled() ? { ...now, ...change, told: stamp } : now,
+    );
+  if (stamp === '') {
+    await tell({});
+    return { draftId: id };
+  }
+  const { token } = await stageUserSkill(output, 'folder', 'conversation', id).catch(
+    async (error) => {
+      await tell({});
+      throw error;
+    },
   );
+  const draft = await tell({ token });
   if (draft.token !== token) {
     await rm(stagingFolder(token), { recursive: true, force: true });
     return { draftId: id, error: '生成已取消或已有更新的运行。' };
   }
   if (!isCancelled()) return { draftId: id, token };
-  await changeDraft(id, (now) => (now.token === token ? { ...now, token: undefined } : now));
+  await changeDraft(id, (now) => (now.token === token ? { ...now, token: earlier, told } : now));
   return { draftId: id, error: '生成已取消。' };
 }
 
-/** Makes what the run has written ready to be installed. Its reply is stored whatever comes of that. */
+/**
+ * Makes what the run has written ready to be installed; there is nothing to tell where it has left the
+ * draft as it was. Its reply is stored whatever comes of that.
+ */
 export const finishSkillCreation = (
   { id }: SkillCreationDraft,
   runId: string,
   isCancelled: () => boolean,
-): Promise<SkillCreationResult> =>
+): Promise<SkillCreationResult | undefined> =>
   stageDraft(id, runId, isCancelled).catch((error) => ({
     draftId: id,
     error: isMissing(error) ? '技能草稿文件夹已不存在。' : messageOf(error),

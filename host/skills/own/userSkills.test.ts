@@ -179,21 +179,21 @@ describe('a skill that the agent writes', () => {
     expect(await prepare('0')).toBeUndefined();
     const draft = await begin('1');
     expect(await finishSkillCreation(draft, '1', () => false)).toEqual({ draftId: draft.id });
-    const { token = '' } = await finish('2', '一');
-    const preview = await readUserSkillPreview(token);
+    const { token = '' } = (await finish('2', '一')) ?? {};
     expect(await prepare('3', false, 'another')).toBeUndefined();
-    expect(await prepare('3')).toMatchObject({ id: draft.id });
+    expect(await prepare('a run that fails')).toMatchObject({ id: draft.id });
+    const preview = await readUserSkillPreview(token);
+    const second = await readUserSkillPreview((await finish('4', '二又二'))?.token ?? '');
     await expect(install(preview)).rejects.toThrow('这份草稿已有新修订，请使用最新结果。');
 
-    const second = await readUserSkillPreview((await finish('4', '二')).token ?? '');
     const skill = await install(second);
     expect(skill.userOrigin).toBe('conversation');
-    const again = async (runId: string, text: string) =>
-      (await readUserSkillPreview((await finish(runId, text)).token ?? '')).installedSkill?.id;
-    expect(await again('thanks', '二')).toBe(skill.id);
-    expect(await again('change', '二又二')).toBeUndefined();
+    const chapter = await begin('a chapter');
+    expect(chapter).toMatchObject({ installedId: skill.id });
+    expect(await finishSkillCreation(chapter, 'a chapter', () => false)).toBeUndefined();
+    expect((await readUserSkillPreview(second.token)).installedSkill?.id).toBe(skill.id);
     await removeUserSkill(skill.id);
-    const third = await readUserSkillPreview((await finish('5', '三')).token ?? '');
+    const third = await readUserSkillPreview((await finish('5', '三'))?.token ?? '');
     expect(third.targetId).toBe(skill.id);
     await cancelUserSkillPreview(third.token);
     expect((await install(third)).id).toBe(skill.id);
@@ -203,6 +203,8 @@ describe('a skill that the agent writes', () => {
     expect(await finish('1', '---\n')).toMatchObject({
       error: expect.stringContaining('YAML 元数据未闭合'),
     });
+    const unrelated = await begin('unrelated');
+    expect(await finishSkillCreation(unrelated, 'unrelated', () => false)).toBeUndefined();
     expect(await finish('2', '一', () => true)).toMatchObject({
       error: '生成已取消或已有更新的运行。',
     });
