@@ -66,6 +66,12 @@ test('the agent drafts a skill, and its author installs what the latest preview 
   expect(await button('预览并安装').count()).toBe(1);
   await page.getByText('这份技能草稿正在修订或已有更新').waitFor();
 
+  // What is stopped takes nothing away.
+  await teachModel(workbench, '再想想', [{ tools: [runCommand('sleep 60')] }]);
+  await page.keyboard.type('再想想');
+  await page.keyboard.press('Enter');
+  await button('停止').first().click();
+
   await button('预览并安装').click();
   await button('查看技能指令').click();
   await page.getByRole('dialog').getByText('生气时更书面。').waitFor();
@@ -74,7 +80,8 @@ test('the agent drafts a skill, and its author installs what the latest preview 
   await teachModel(workbench, '谢谢', [{ text: '不客气。' }]);
   await field().click();
   await say('谢谢', '不客气。');
-  await lastReply().getByText('技能已安装').waitFor();
+  await page.getByText('技能已安装').waitFor();
+  expect(await lastReply().getByText('技能已安装').count()).toBe(0);
 
   await teachModel(workbench, '骂他一句', [{ text: '客官请自重。' }]);
   await field().click();
@@ -83,6 +90,10 @@ test('the agent drafts a skill, and its author installs what the latest preview 
   await button('放弃草稿并继续').click();
   await field().getByText('渡口方言表').waitFor();
   await say('骂他一句', '客官请自重。');
+  await page.locator('.side-row', { hasText: '雾渡' }).hover();
+  await button('在雾渡中新建对话').click();
+  await page.locator('.home-hello').waitFor();
+  await page.locator('.composer').getByText('写作专家').waitFor();
 });
 
 test('a file of the author’s takes the place of an installed skill, which can be removed', async () => {

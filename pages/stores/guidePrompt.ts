@@ -7,11 +7,11 @@ let lastGuided = '';
 /** Puts a ready prompt into the composer, and the expert that it is meant for beside it. */
 export function takeGuidePrompt(prompt: string, expertId?: string | null): void {
   sendPromptToComposer(prompt);
-  const { instruction, setConversationMode } = useWorkspaceStore.getState();
+  const { instruction, giveConversationMode } = useWorkspaceStore.getState();
   lastGuided = instruction;
   const { experts } = useConversationStore.getState();
   const expert = experts.find(({ id, enabled }) => id === expertId && enabled);
-  if (expert) setConversationMode(expert.id);
+  if (expert) giveConversationMode(expert.id);
 }
 
 /** Whether this text is as a ready prompt has left it. */

@@ -51,6 +51,13 @@ test('a skill begins a free conversation, and only the author gives up what was 
   });
   workspace().setSelection('p', 'c');
   expect(workspace()).toMatchObject({ conversationMode: 'expert-writer', instruction: '' });
+
+  // The next one begins with the author's own expert.
+  workspace().openNewSheet();
+  workspace().beginConversation('p', 'skill');
+  expect(workspace().conversationMode).toBe('free');
+  workspace().openNewSheet();
+  expect(workspace().conversationMode).toBe('expert-writer');
 });
 
 test('words that wait in the new sheet are asked about, an untouched beginning is not', async () => {

@@ -51,7 +51,7 @@ function openSheetWith(instruction: string): void {
   for (const id of [selectedConversationId, null]) {
     workspace().setConversationComposerState(id, NOTHING_UNSENT);
   }
-  workspace().setConversationMode(FREE_MODE);
+  workspace().giveConversationMode(FREE_MODE);
   workspace().setInstruction(instruction);
   workspace().incrementComposerFocusSignal();
 }

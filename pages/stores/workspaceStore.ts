@@ -29,6 +29,8 @@ export interface Unsent {
 /** What stands in the composer of one conversation. */
 export interface ComposerState extends Unsent {
   readonly conversationMode: string;
+  /** The mode came with what is to be done here: no other conversation follows it. */
+  readonly isModeGiven?: boolean;
   /** The message that was taken from it, until it has arrived. */
   readonly onItsWay?: Unsent;
 }
@@ -83,6 +85,8 @@ interface ViewActions extends TabActions {
   /** The new conversation has a record now, and takes over all that stands on its sheet. */
   beginConversation(projectId: string, conversationId: string): void;
   setConversationMode(mode: string): void;
+  /** Chooses the mode that a task needs. The author's own choice stands for all that begins later. */
+  giveConversationMode(mode: string): void;
   setConversationComposerState(conversationId: string | null, state: Partial<ComposerState>): void;
   /** Changes the composer of any conversation, named by its key, whether it is in sight or not. */
   changeComposer(key: string, change: Partial<ComposerState>): void;
@@ -170,6 +174,15 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
     else set(change);
   };
 
+  /** The sheet of a new conversation, once what stood on it is elsewhere. */
+  const leftBehind = (sheet: ComposerState): ComposerState => ({
+    ...emptied(sheet),
+    ...(sheet.isModeGiven && {
+      conversationMode: get().lastConversationMode,
+      isModeGiven: false,
+    }),
+  });
+
   return {
     ...persisted,
     ...initialTabs(),
@@ -207,7 +220,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       set({
         selectedProjectId,
         selectedConversationId,
-        lastConversationMode: composer.conversationMode,
+        ...(!composer.isModeGiven && { lastConversationMode: composer.conversationMode }),
         ...inSight(composer),
         // From now on it has an expert of its own, whoever is chosen elsewhere.
         ...(key &&
@@ -226,7 +239,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       if (from && from !== to && !instruction && externalReferences.length === 0) {
         const { onItsWay, ...sheet } = composerOf(from);
         putComposers({
-          [from]: { ...emptied(sheet), onItsWay },
+          [from]: { ...leftBehind(sheet), onItsWay },
           [to]: {
             ...composerOf(to),
             ...sheet,
@@ -241,7 +254,7 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       const sheet = composerOf(from);
       const { selectedProjectId, selectedConversationId } = get();
       putComposers({
-        [from]: emptied(sheet),
+        [from]: leftBehind(sheet),
         [conversationKey(projectId, conversationId)]: sheet,
       });
       if (selectedProjectId === projectId && selectedConversationId === null) {
@@ -249,9 +262,11 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       }
     },
     setConversationMode(conversationMode) {
-      setComposer({ conversationMode });
+      setComposer({ conversationMode, isModeGiven: false });
       set({ lastConversationMode: conversationMode });
     },
+    giveConversationMode: (conversationMode) =>
+      setComposer({ conversationMode, isModeGiven: true }),
     setInstruction: (instruction) => setComposer({ instruction }),
     addToInstruction(text) {
       const { instruction } = get();

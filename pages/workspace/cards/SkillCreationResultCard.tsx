@@ -70,10 +70,10 @@ function useInstallation(token: string, refusal: string) {
 }
 
 function askForRepair(error: string): void {
-  const { addToInstruction, incrementComposerFocusSignal, setConversationMode } =
+  const { addToInstruction, incrementComposerFocusSignal, giveConversationMode } =
     useWorkspaceStore.getState();
   // The draft goes on in free mode alone.
-  setConversationMode(FREE_MODE);
+  giveConversationMode(FREE_MODE);
   addToInstruction(`/${CREATE_SKILL} 请修复技能草稿的校验问题：${error}`);
   incrementComposerFocusSignal();
 }
