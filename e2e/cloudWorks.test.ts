@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import type { Fault } from '../service/control';
 import { teachModel } from './conversation';
 import { signIn } from './signIn';
 import { startWorkbench, type Workbench } from './workbench';
@@ -23,6 +24,17 @@ async function send(text: string) {
   await workbench.page.keyboard.press('Enter');
 }
 
+/** Begins a work that lies in the cloud. */
+async function beginWork(idea: string) {
+  const { page } = workbench;
+  await button('新建项目').first().click();
+  await page.getByRole('menuitem', { name: '新建空白项目' }).click();
+  await page.getByRole('combobox', { name: '项目保存位置' }).click();
+  await page.getByRole('option', { name: /云端/ }).click();
+  await page.getByRole('textbox').first().fill(idea);
+  await page.keyboard.press('Control+Enter');
+}
+
 /** What the host keeps of the messages that nobody has sent yet. */
 function keptWords(): string {
   const folder = join(userData, '.quenda', 'cloud');
@@ -31,13 +43,12 @@ function keptWords(): string {
   return drafts.map((name) => readFileSync(join(folder, name), 'utf8')).join('');
 }
 
-/** Does the next work at this address, and loses the answer. */
-async function loseAnswer(path: string) {
+async function breakNext(fault: Fault) {
   const service = await workbench.page.evaluate(() => window.quenda?.siteBaseUrl);
   await fetch(`${service}/__control/fault`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ path, dropAfter: 0 }),
+    body: JSON.stringify(fault),
   });
 }
 
@@ -63,12 +74,7 @@ test('a work in the cloud is written there, beside those of this machine', async
   await teachModel(workbench, '写第二章', [{ text: '第二章写好了。', delayMs: 1000 }]);
   await teachModel(workbench, '写第三章', [{ text: '第三章写好了。', delayMs: 600_000 }]);
 
-  await button('新建项目').first().click();
-  await page.getByRole('menuitem', { name: '新建空白项目' }).click();
-  await page.getByRole('combobox', { name: '项目保存位置' }).click();
-  await page.getByRole('option', { name: /云端/ }).click();
-  await page.getByRole('textbox').first().fill('写第一章');
-  await page.keyboard.press('Control+Enter');
+  await beginWork('写第一章');
   await page.getByText('父亲', { exact: true }).click();
   await page.getByRole('button', { name: /提交/ }).click();
   await reply('第一章写好了。').waitFor();
@@ -78,7 +84,8 @@ test('a work in the cloud is written there, beside those of this machine', async
   await button('停止任务').click();
   await reply('任务已停止').first().waitFor();
 
-  await loseAnswer('/api/writing/runs');
+  // The service does its work, and the answer is lost.
+  await breakNext({ path: '/api/writing/runs', dropAfter: 0 });
   await send('写第二章');
   await page.getByRole('dialog', { name: '云任务状态需确认' }).waitFor();
   await button('知道了').click();
@@ -133,4 +140,25 @@ test('a work in the cloud is written there, beside those of this machine', async
   await button('删除').click();
   await button('旧伞').first().waitFor({ state: 'detached' });
   await button('未命名项目').first().waitFor();
+});
+
+test('a session that ends in the middle of a sentence takes none of its words', async () => {
+  const { page } = workbench;
+  await beginWork('写一个渡口');
+  await reply('练习章节写好了。').waitFor();
+  const field = page.getByRole('textbox', { name: '任务指令' });
+  await field.click();
+  // The open conversation asks by itself whether something is new.
+  await breakNext({ path: '/api/writing', status: 401 });
+  let typed = '';
+  const type = async () => {
+    await page.keyboard.insertText('雾');
+    typed += '雾';
+    await page.waitForTimeout(100);
+  };
+  while (await page.locator('.side-account').isVisible()) await type();
+  for (let more = 0; more < 5; more += 1) await type();
+  await page.getByRole('dialog', { name: '登录 Inkloom' }).waitFor();
+  await signIn(workbench);
+  await expect.poll(() => field.textContent()).toBe(typed);
 });

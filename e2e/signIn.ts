@@ -3,7 +3,8 @@ import { until, type Workbench } from './workbench';
 
 /** Begins to sign in, and answers the page that the browser opens for it. */
 export async function openSignInPage({ page, browser }: Workbench): Promise<Page> {
-  await page.getByRole('button', { name: '手机号登录' }).first().click();
+  // Where a dialog asks for it, the button below it cannot be reached.
+  await page.getByRole('button', { name: '手机号登录' }).last().click();
   return until('the sign-in page', () =>
     browser
       .contexts()[0]

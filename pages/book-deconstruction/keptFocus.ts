@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { isDialogOpen } from '../kit/isDialogOpen';
+import { isDialogOpen } from '../stores/isDialogOpen';
 
 /** Marks a control that takes the focus when the one that had it has gone with its view. */
 export const LANDING = { 'data-landing': '' };

@@ -4,9 +4,9 @@ import type { ProjectScene } from '../../shared/records/project';
 import { Button } from '../kit/Button';
 import { Dialog } from '../kit/Dialog';
 import { Icon } from '../kit/Icon';
-import { useOpening } from '../kit/quietMoment';
 import type { DialogRequest, ProjectCreateRequest, PromptRequest } from '../stores/dialogRequest';
 import { errorText } from '../stores/errorText';
+import { useOpening } from '../stores/quietMoment';
 import { toast } from '../stores/toastStore';
 import { useDialogAnalytics } from '../stores/useDialogAnalytics';
 import { ProjectTypeCards } from './ProjectTypeCards';
@@ -119,6 +119,8 @@ function RequestDialog({
           </span>
         )
       }
+      // A click beside it must not cost a text of several lines.
+      isBlocking={request.kind === 'prompt' && request.multiline && answer.text !== request.value}
       hasCloseButton={!request.hideCancel}
       width={request.kind === 'project-create' ? 520 : undefined}
       footer={

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import { isImagePath } from '../../shared/fileKinds';
-import { isDialogOpen } from '../kit/isDialogOpen';
 import { matchesDigitShortcut, matchesShortcut } from '../kit/shortcuts';
 import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useConversationStore } from '../stores/conversationStore';
+import { isDialogOpen } from '../stores/isDialogOpen';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 

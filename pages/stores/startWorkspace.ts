@@ -19,6 +19,7 @@ import { currentPlace, leaveCloudWork, returnToCloudWork } from './leftCloudWork
 import type { MessageRoad } from './messages/messageActions';
 import { loadModelGateway } from './modelGatewayStore';
 import { useProjectSiteStore } from './projectSiteStore';
+import { atTypingPause } from './quietMoment';
 import { readExperts } from './readExperts';
 import { useSettingsStore } from './settingsStore';
 import { onWindowReturn } from './staleness';
@@ -75,16 +76,23 @@ function followAccount(
 ): void {
   const { get, pauseReasons } = road;
   let userId = signedInUserId();
+  let stopWaiting = () => {};
+  const changeCloudWorks = () => {
+    const place = currentPlace();
+    forgetCloudWorks(road);
+    const listed = refreshProjects();
+    if (isCloudId(place.projectId ?? '')) leaveCloudWork(place, listed);
+    void listed.then(() => returnToCloudWork(get().projects));
+  };
   useAuthStore.subscribe(({ state }, before) => {
     if (state === before.state) return;
     if (signedInUserId() !== userId) {
       userId = signedInUserId();
       pauseReasons.clear();
-      const place = currentPlace();
-      forgetCloudWorks(road);
-      const listed = refreshProjects();
-      if (isCloudId(place.projectId ?? '')) leaveCloudWork(place, listed);
-      else void listed.then(() => returnToCloudWork(get().projects));
+      forgetCloudRuns(road);
+      // A session may end in the middle of a sentence: the window turns to another work after it.
+      stopWaiting();
+      stopWaiting = atTypingPause(changeCloudWorks);
     }
     if (before.state.status !== 'signed-in' && state.status === 'signed-in') {
       // Whoever was signed in at the start has chosen where to work: only what was cut off comes then.
@@ -99,23 +107,27 @@ function followAccount(
 const withoutCloud = <T>(byKey: Readonly<Record<string, T>>): Readonly<Record<string, T>> =>
   Object.fromEntries(Object.entries(byKey).filter(([key]) => !isCloudId(key)));
 
+/** They go on, but nothing of them arrives here any more. */
+function forgetCloudRuns({ get, writeState, presentation }: MessageRoad): void {
+  const { runningRunTokens } = get();
+  for (const key of Object.keys(runningRunTokens).filter(isCloudId)) {
+    presentation.clearRunStreamState(key);
+  }
+  writeState({ runningRunTokens: withoutCloud(runningRunTokens) });
+}
+
 /** They belong to whoever was signed in before. */
-function forgetCloudWorks({ get, writeState, presentation }: MessageRoad): void {
+function forgetCloudWorks({ get, writeState }: MessageRoad): void {
   const state = get();
   useCloudErrorStore.setState({ error: null });
   if (isCloudId(useWorkspaceStore.getState().selectedProjectId ?? '')) {
     useWorkspaceStore.getState().setSelection(null, null);
     useProjectSiteStore.getState().resetProjectSite();
   }
-  // Their runs go on, but nothing of them arrives here any more.
-  for (const key of Object.keys(state.runningRunTokens).filter(isCloudId)) {
-    presentation.clearRunStreamState(key);
-  }
   writeState({
     projects: state.projects.filter(({ id }) => !isCloudId(id)),
     projectConversations: withoutCloud(state.projectConversations),
     conversationMessagesByKey: withoutCloud(state.conversationMessagesByKey),
-    runningRunTokens: withoutCloud(state.runningRunTokens),
   });
 }
 

@@ -3,9 +3,9 @@ import { useEffect, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
-import { isDialogOpen } from '../../kit/isDialogOpen';
-import { atTypingPause } from '../../kit/quietMoment';
 import { useAuthStore } from '../../stores/authStore';
+import { isDialogOpen } from '../../stores/isDialogOpen';
+import { atTypingPause } from '../../stores/quietMoment';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import {
   featureTourHighlights,

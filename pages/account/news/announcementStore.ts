@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { type Announcement, fetchAnnouncements } from '../../bridge/announcements';
-import { atQuietMoment } from '../../kit/quietMoment';
 import { readEntry, writeEntry } from '../../stores/pageStorage';
+import { atQuietMoment } from '../../stores/quietMoment';
 
 const announcementSeenKeyPrefix = 'inkloom:announcement:';
 const DELAY_MS = 1200;

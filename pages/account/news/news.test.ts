@@ -7,7 +7,9 @@ vi.mock('../../stores/pageStorage', () => ({
   writeEntry: (key: string, text: string) => entries.set(key, text),
   readJsonEntry: (key: string) => JSON.parse(entries.get(key) ?? 'null'),
 }));
-vi.mock('../../kit/quietMoment', () => ({ atQuietMoment: (callback: () => void) => callback() }));
+vi.mock('../../stores/quietMoment', () => ({
+  atQuietMoment: (callback: () => void) => callback(),
+}));
 
 const { isAnnouncementDue, useAnnouncementStore } = await import('./announcementStore');
 const tour = await import('./featureTour');

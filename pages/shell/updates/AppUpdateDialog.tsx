@@ -3,8 +3,8 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
 import { ProgressBar } from '../../kit/ProgressBar';
-import { useOpening } from '../../kit/quietMoment';
 import { useAppUpdateStore } from '../../stores/appUpdateStore';
+import { useOpening } from '../../stores/quietMoment';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import styles from './updates.module.css';
 import {

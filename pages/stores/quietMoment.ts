@@ -12,7 +12,8 @@ for (const type of ['keydown', 'beforeinput', 'compositionstart', 'compositionen
     const isComposing = type === 'compositionstart' || (last.isComposing && !type.endsWith('end'));
     last = { at: Date.now(), field: target, isComposing };
   };
-  document.addEventListener(type, note, true);
+  // Tests of the stores have no page.
+  globalThis.document?.addEventListener(type, note, true);
 }
 
 /** Which typing counts; without any of these, all of it. */
