@@ -26,5 +26,7 @@ export function useOneStop(first: (list: HTMLElement) => HTMLElement | null | un
   function enter(list: HTMLElement): void {
     const row = last.current && list.contains(last.current) ? last.current : first(list);
     row?.focus();
+    // A row can hide what had the focus last, such as its buttons.
+    if (document.activeElement === list) first(list)?.focus();
   }
 }

@@ -29,6 +29,7 @@ function Folders({
   useEffect(() => {
     const close = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.isComposing) return;
+      event.preventDefault();
       // Whoever closes the tree by key stands at the button that opens it again.
       document.querySelector<HTMLElement>('[data-project-folder-toggle]')?.focus();
       onClose();

@@ -82,11 +82,10 @@ test('another work begins with all of its files', () => {
   expect(workspace().searchQuery).toBe('');
 });
 
-test('a suggestion is added to what stands in the composer', () => {
-  workspace().setInstruction('');
-  workspace().addToInstruction('接着写');
-  workspace().addToInstruction('第二章');
-  expect(workspace().instruction).toBe('接着写\n第二章');
+test('a suggestion is added once to what stands in the composer', () => {
+  workspace().setInstruction('先别接着写');
+  for (const text of ['接着写', '接着写', '第二章']) workspace().addToInstruction(text);
+  expect(workspace().instruction).toBe('先别接着写\n接着写\n第二章');
 });
 
 test('one thing is attached once', () => {

@@ -1,24 +1,40 @@
 import { useEffect, useState } from 'react';
 import type { PromptShortcut, PromptShortcutPage } from '../../shared/records/feeds';
 import { bridge } from '../bridge/bridge';
+import { onWindowReturn } from './staleness';
+
+const ASKS_AGAIN_AFTER_MS = 30_000;
 
 const none: readonly PromptShortcut[] = [];
-let asked: Promise<readonly PromptShortcut[]> | undefined;
+let found = none;
+let asking: Promise<void> | undefined;
 
-/** The ready prompts that stand at one place of the workbench. They are asked for once. */
+function ask(): Promise<void> {
+  asking ??= bridge
+    .listPromptShortcuts()
+    .catch(() => none)
+    .then((list) => {
+      found = list;
+      asking = undefined;
+    });
+  return asking;
+}
+
+/** The ready prompts that stand at one place of the workbench. They are asked for until there are any. */
 export function usePromptShortcuts(page: PromptShortcutPage): readonly PromptShortcut[] {
   const [shortcuts, setShortcuts] = useState(none);
   useEffect(() => {
-    asked ??= bridge.listPromptShortcuts().catch(() => {
-      asked = undefined;
-      return none;
-    });
     let isWanted = true;
-    void asked.then((list) => {
-      if (isWanted) setShortcuts(list.filter((shortcut) => shortcut.page === page));
-    });
+    const show = async () => {
+      // An empty list mostly means that nobody has answered.
+      if (found.length === 0) await ask();
+      if (isWanted) setShortcuts(found.filter((shortcut) => shortcut.page === page));
+    };
+    void show();
+    const stop = onWindowReturn(() => found.length === 0 && void show(), ASKS_AGAIN_AFTER_MS);
     return () => {
       isWanted = false;
+      stop();
     };
   }, [page]);
   return shortcuts;

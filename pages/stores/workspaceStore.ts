@@ -269,8 +269,10 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       setComposer({ conversationMode, isModeGiven: true }),
     setInstruction: (instruction) => setComposer({ instruction }),
     addToInstruction(text) {
-      const { instruction } = get();
-      setComposer({ instruction: instruction.trim() ? `${instruction.trimEnd()}\n${text}` : text });
+      const written = get().instruction.trimEnd();
+      // A button that was pressed twice has still said it once.
+      if (`\n${written}`.endsWith(`\n${text.trimEnd()}`)) return;
+      setComposer({ instruction: written ? `${written}\n${text}` : text });
     },
     recallInstructions(drafts) {
       const recalled = drafts.map(({ name, text, references = [] }) => {

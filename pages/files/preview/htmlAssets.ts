@@ -85,22 +85,15 @@ function replaceAt(
   return result + text.slice(at);
 }
 
-/** Pictures that a preview has read, and those being read: each is read once for a page. */
-const previewImageCache = new Map<string, string>();
+/** Pictures that are being read: each once for all its places. The next preview reads it anew. */
 const previewImageReads = new Map<string, Promise<string | undefined>>();
 
-async function readImage(projectId: string, path: string): Promise<string | undefined> {
+function readImage(projectId: string, path: string): Promise<string | undefined> {
   const key = `${projectId}:${path}`;
-  const known = previewImageCache.get(key);
-  if (known !== undefined) return known;
   const reading =
     previewImageReads.get(key) ??
     bridge
       .readImageDataUrl(projectId, path)
-      .then((url) => {
-        previewImageCache.set(key, url);
-        return url;
-      })
       .catch(() => undefined)
       .finally(() => previewImageReads.delete(key));
   previewImageReads.set(key, reading);

@@ -94,8 +94,11 @@ export function FileTree({
         if (!event.currentTarget.contains(event.target as Node)) return;
         // Those of an input method choose its words.
         if (event.nativeEvent.isComposing) return;
-        if (event.key === 'Escape') leave();
-        else if (event.key === 'Enter' && event.target instanceof HTMLInputElement) search();
+        if (event.key === 'Escape') {
+          // A question of the agent's takes every Escape that nobody else has wanted.
+          event.preventDefault();
+          leave();
+        } else if (event.key === 'Enter' && event.target instanceof HTMLInputElement) search();
         else moveByKey(event);
       }}
     >

@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button';
 import { SettingRow } from '../../kit/SettingRow';
 import { Switch } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
+import { useModelGatewayStore } from '../../stores/modelGatewayStore';
 import { modelDisplayName, useSettingsStore } from '../../stores/settingsStore';
 import styles from './settings.module.css';
 import { usePetSwitch } from './usePetSwitch';
@@ -30,11 +31,16 @@ export function runtimeSourceLabel(status: AgentRuntimeStatus | null): string {
 export function ModelSection() {
   const status = useConversationStore(({ runtimeStatus }) => runtimeStatus);
   const selectedModel = useSettingsStore((settings) => settings.selectedModel);
+  const gateway = useModelGatewayStore((store) => store.status);
   return (
     <SettingRow label="Inkloom Agent">
       <div className={styles.value}>
         <p>{runtimeSourceLabel(status)}</p>
-        <p className="setting-note">{modelDisplayName(selectedModel)} · 登录后按算力使用</p>
+        <p className="setting-note">
+          {gateway?.mode === 'custom'
+            ? `自定义 · ${gateway.model}`
+            : `${modelDisplayName(selectedModel)} · 登录后按算力使用`}
+        </p>
       </div>
     </SettingRow>
   );

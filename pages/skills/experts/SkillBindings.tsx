@@ -55,21 +55,24 @@ export function SkillBindings({
           const isBound = bindings.some((binding) => binding.skillKey === skillKey);
           return (
             <li key={skillKey}>
-              <Checkbox
-                label={name}
-                isOn={isBound}
-                disabled={!isBound && isFull}
-                onChange={(isOn) =>
-                  onChange(
-                    isOn ? [...bindings, { skillKey, lastKnownName: name }] : without(skillKey),
-                  )
-                }
-              />
-              <span className="grow">
-                <b>{name}</b>
-                {description && <small title={description}>{description}</small>}
-              </span>
-              <span className="faint">{SOURCES[source]}</span>
+              {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is a button inside. */}
+              <label>
+                <Checkbox
+                  label={name}
+                  isOn={isBound}
+                  disabled={!isBound && isFull}
+                  onChange={(isOn) =>
+                    onChange(
+                      isOn ? [...bindings, { skillKey, lastKnownName: name }] : without(skillKey),
+                    )
+                  }
+                />
+                <span className="grow">
+                  <b>{name}</b>
+                  {description && <small title={description}>{description}</small>}
+                </span>
+                <span className="faint">{SOURCES[source]}</span>
+              </label>
             </li>
           );
         })}
@@ -77,8 +80,11 @@ export function SkillBindings({
           const label = `${lastKnownName}（不可用，运行时跳过）`;
           return (
             <li key={skillKey} className={own.gone}>
-              <Checkbox label={label} isOn onChange={() => onChange(without(skillKey))} />
-              <span className="grow">{label}</span>
+              {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is a button inside. */}
+              <label>
+                <Checkbox label={label} isOn onChange={() => onChange(without(skillKey))} />
+                <span className="grow">{label}</span>
+              </label>
             </li>
           );
         })}

@@ -60,6 +60,8 @@ function QueueEditor({
         value={text}
         // biome-ignore lint/a11y/noAutofocus: the author has just asked to edit.
         autoFocus
+        // Whoever corrects a message mostly adds to it.
+        onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
         onChange={(event) => editQueuedMessage(message, event.target.value)}
       />
       <Button tone="quiet" isSmall onClick={close}>
