@@ -9,6 +9,7 @@ import { documents } from './documents';
 import { firstCharacter } from './firstCharacter';
 import { foreignDocuments } from './foreignDocuments';
 import { longConversation } from './longConversation';
+import { longParagraph } from './longParagraph';
 import { manuscript } from './manuscript';
 import { manuscriptPage } from './manuscriptPage';
 import { packagedStart } from './packagedStart';
@@ -44,6 +45,7 @@ const measurements: Readonly<Record<string, () => Promise<readonly Figure[]>>> =
   conversationSize,
   typing,
   richTyping,
+  longParagraph,
   bookSetup,
   resting,
   manuscript,

@@ -10,21 +10,30 @@ const withoutEscapes = (text: string) =>
 
 /** A line keeps the escapes of those signs that would say something else without. */
 function plainLine(line: string, references: string, kit: MarkdownKit): string {
+  const isSame = (one: string, other: string) =>
+    readsAlike(`${one}\n\n${references}`, `${other}\n\n${references}`, kit);
+  const bare = withoutEscapes(line);
+  if (bare === line || isSame(line, bare)) return bare;
   let text = line;
   for (const escaped of new Set(line.match(ESCAPE))) {
     const plain = text.replaceAll(escaped, withoutEscapes(escaped));
-    const isSame = readsAlike(`${text}\n\n${references}`, `${plain}\n\n${references}`, kit);
-    if (isSame) text = plain;
+    if (isSame(text, plain)) text = plain;
   }
   return text;
 }
 
+/** The lines that were written last. While the author types in one, the others stay as they are. */
+let lastWritten = { references: '', lines: new Map<string, string>() };
+
 /** One sentence with two stars must not put backslashes into all others. */
-const plainLines = (text: string, references: string, kit: MarkdownKit): string =>
-  text
+function plainLines(text: string, references: string, kit: MarkdownKit): string {
+  const before = lastWritten.references === references ? lastWritten.lines : undefined;
+  const lines = text
     .split('\n')
-    .map((line) => plainLine(line, references, kit))
-    .join('\n');
+    .map((line) => [line, before?.get(line) ?? plainLine(line, references, kit)] as const);
+  lastWritten = { references, lines: new Map(lines) };
+  return lines.map(([, plain]) => plain).join('\n');
+}
 
 interface Plain {
   readonly references: string;
@@ -33,21 +42,23 @@ interface Plain {
 
 const written = new WeakMap<Node, Plain>();
 
-/** The kit escapes more than it must: 【系统】[获得经验] needs no backslash. */
 function writePlainBlock(block: Node, own: string, references: string, kit: MarkdownKit): string {
   const known = written.get(block);
   if (known?.references === references) return known.text;
-  const isSaid = (text: string) => text === own || says(`${text}\n\n${references}`, [block], kit);
-  let text = withoutEscapes(own);
-  if (!isSaid(text)) text = plainLines(own, references, kit);
-  if (!isSaid(text)) text = own;
+  const plain = plainLines(own, references, kit);
+  const isSaid = plain === own || says(`${plain}\n\n${references}`, [block], kit);
+  const text = isSaid ? plain : own;
   written.set(block, { references, text });
   return text;
 }
 
-/** Blocks without escapes but in those that would say something else without. */
+/**
+ * The kit escapes more than it must: 【系统】[获得经验] needs no backslash. Of several blocks one that would
+ * say something else without keeps them; whether one alone does is seen when its edit is read.
+ */
 export function writePlain(blocks: readonly Node[], references: string, kit: MarkdownKit): string {
   const all = kit.write(blocks);
+  if (blocks.length === 1) return plainLines(all, references, kit);
   let text = '';
   let at = 0;
   for (const block of blocks) {
