@@ -1,8 +1,11 @@
 import { type RefObject, useEffect, useRef } from 'react';
 
-/** What lies over the page and yet belongs to the tree, or to no place at all. */
+/**
+ * What lies over the page and yet belongs to the tree, or to no place at all. What is said of the document
+ * stands beside the tree, and would move away from under the mouse.
+ */
 const ELSEWHERE =
-  '[data-tree-switch], [data-project-folder-toggle], [role="dialog"], [role="menu"], .scrim, .toasts';
+  '.file-chips, [data-tree-switch], [data-project-folder-toggle], [role="dialog"], [role="menu"], .scrim, .toasts';
 
 /**
  * A press beside the tree hides it. While a row's menu is open, a press only closes the menu: what is

@@ -2,7 +2,7 @@ import type { FileNews, ProjectFileContent } from '../../../shared/records/file'
 import { bridge } from '../../bridge/bridge';
 import { keepAsking } from '../keepAsking';
 import { useWorkspaceStore } from '../workspaceStore';
-import { followDisk } from './openDocument';
+import { followDisk, noticeGone } from './openDocument';
 
 /** How often the open document is compared with the disk. */
 const LOOK_MS = 2000;
@@ -24,6 +24,8 @@ export function keepFollowing(): () => void {
   const readNews = newsReader();
   // What the author has typed over a newer text may be taken back, which is no news on the disk.
   const follow = () =>
-    followDisk(useWorkspaceStore.getState().pendingDiskFilePath === null ? readNews : undefined);
+    followDisk(
+      useWorkspaceStore.getState().pendingDiskFilePath === null ? readNews : undefined,
+    ).catch(noticeGone);
   return keepAsking(follow, LOOK_MS);
 }

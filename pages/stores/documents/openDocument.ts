@@ -95,6 +95,14 @@ export async function isGone(projectId: string, path: string): Promise<boolean> 
   return !files.some((file) => file.path === path);
 }
 
+/** Where the open document is gone, only the page still shows it: what becomes of it, its author says. */
+export async function noticeGone(): Promise<void> {
+  const { selectedProjectId: projectId, selectedFile: opened } = workspace();
+  if (!projectId || !opened || !canBeSaved(projectId, opened)) return;
+  const isLast = (await isGone(projectId, opened.path)) && isShown(projectId, opened.path);
+  if (isLast) workspace().setPendingDiskFilePath(opened.path);
+}
+
 /** What a file says now; nothing, where there is none. Fails when the disk does not tell. */
 async function textNow(projectId: string, path: string): Promise<string> {
   try {

@@ -14,7 +14,7 @@ async function save(
   draft: Draft,
   options?: Parameters<typeof saveDraft>[2],
 ): Promise<SaveOutcome> {
-  if (!hasUnsavedDraft(draft)) return { kind: 'nothing to save' };
+  if (!options?.overwrites && !hasUnsavedDraft(draft)) return { kind: 'nothing to save' };
   const path = draft.selectedFile?.path ?? '';
   const forgetKept = beginSave(projectId, draft);
   const outcome = await saveDraft(projectId, draft, options).catch((error) => {

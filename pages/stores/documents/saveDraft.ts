@@ -35,7 +35,8 @@ export const canBeSaved = (projectId: string, file: OpenFile): boolean =>
 
 /**
  * Writes what the author typed to the file that it belongs to. The newer text of someone else stays,
- * unless the author has asked to save over it. Saves of one file take turns.
+ * unless the author has asked to save over it: then a text that nobody has changed is written too, for its
+ * file may be gone. Saves of one file take turns.
  */
 export async function saveDraft(
   projectId: string,
@@ -43,13 +44,14 @@ export async function saveDraft(
   { overwrites = false } = {},
 ): Promise<SaveOutcome> {
   const { selectedFile, draftFileContent: content } = draft;
-  if (!selectedFile || !canBeSaved(projectId, selectedFile) || !hasUnsavedDraft(draft)) {
+  const isWanted = overwrites || hasUnsavedDraft(draft);
+  if (!selectedFile || !canBeSaved(projectId, selectedFile) || !isWanted) {
     return { kind: 'nothing to save' };
   }
   const { path } = selectedFile;
   return inTurn(`${projectId}:${path}`, async () => {
     const before = lastSaved(selectedFile);
-    if (before.content === content) return { kind: 'saved', file: before };
+    if (!overwrites && before.content === content) return { kind: 'saved', file: before };
     const started = overwrites ? [] : [before.content];
     if (!(await bridge.writeFile(projectId, path, content, ...started))) {
       return { kind: 'changed on disk' };

@@ -50,9 +50,8 @@ vi.mock('../../bridge/bridge', () => {
 });
 
 const { useWorkspaceStore } = await import('../workspaceStore');
-const { followDisk, loadFromDisk, offerLeftWords, showDocument, whileAgentWorks } = await import(
-  './openDocument'
-);
+const { followDisk, loadFromDisk, noticeGone, offerLeftWords, showDocument, whileAgentWorks } =
+  await import('./openDocument');
 const { flushEdits, keepOpenDrafts, saveDocument } = await import('./saveDocument');
 const { fileChangeActions } = await import('../fileChangeActions');
 const { forgetFiles, keepRefused } = await import('./keptDrafts');
@@ -340,6 +339,16 @@ test('another writer’s text does not break into a word that is half typed', as
   expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: '雾。' });
   await followDisk();
   expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
+});
+
+test('a chapter that is gone goes back to its place when its author asks, and only then', async () => {
+  disk.delete(CHAPTER);
+  await noticeGone();
+  expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
+  await flushEdits();
+  expect(disk.has(CHAPTER)).toBe(false);
+  await saveDocument({ overwrites: true });
+  expect([disk.get(CHAPTER), workspace().pendingDiskFilePath]).toEqual(['雾。', null]);
 });
 
 test('a deleted file leaves every tab and is not written again', async () => {
