@@ -179,13 +179,19 @@ test('a chapter that is copied from its page is the text that stands there, with
   await page.locator('article').getByText('三天以后').waitFor();
   const copied = await page.evaluate(() => {
     const text = document.querySelector('article > section') as HTMLElement;
+    const copy = () => {
+      const clipboardData = new DataTransfer();
+      const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
+      text.dispatchEvent(event);
+      return clipboardData.getData('text/plain');
+    };
     getSelection()?.selectAllChildren(text);
-    const clipboardData = new DataTransfer();
-    const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
-    text.dispatchEvent(event);
-    return clipboardData.getData('text/plain');
+    const all = copy();
+    const words = text.querySelector('p')?.lastChild as Text;
+    getSelection()?.setBaseAndExtent(words, 1, words, words.length - 1);
+    return [all, copy()];
   });
-  expect(copied).toBe('　　雾起~。\n船来。\n\n\n三天以后。');
+  expect(copied).toEqual(['　　雾起~。\n船来。\n\n\n三天以后。', '~。\n船来']);
 });
 
 test('words from the middle of one of three thousand chapters are found, and their line is shown', async () => {

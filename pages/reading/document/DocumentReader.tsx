@@ -146,7 +146,12 @@ function copyShown(event: ClipboardEvent): void {
   const selection = getSelection();
   if (!selection || selection.isCollapsed) return;
   const page = document.createElement('div');
-  page.append(withFirstSign(selection.getRangeAt(0)).cloneContents());
+  const range = withFirstSign(selection.getRangeAt(0));
+  const { commonAncestorContainer: around } = range;
+  const paragraph = (around instanceof Element ? around : around.parentElement)?.closest('p');
+  // Of a part of one paragraph only the words are copied.
+  const place = paragraph ? page.appendChild(document.createElement('p')) : page;
+  place.append(range.cloneContents());
   showActionSigns(page);
   breakLines(page);
   for (const block of page.querySelectorAll(`.${SCENE_START}`)) {
