@@ -365,6 +365,19 @@ test('text without keys stands behind a selected scene rule', async () => {
   expect(await text()).toBe('一。\n\n---\n\n字\n\n二。\n');
 });
 
+test.each([
+  ['dictation', (word: string) => page.keyboard.insertText(word)],
+  ['an input method', (word: string) => compose('zi', word)],
+])('words of %s take the place of several paragraphs', async (_what, write) => {
+  await open('林夏：走。\n陈默：不。\n\n周航：好。\n\n母亲：吃饭！\n');
+  await placeBefore('陈默');
+  for (const key of ['Shift+ArrowDown', 'Shift+ArrowDown']) await page.keyboard.press(key);
+  // The editor learns a moment later what is selected.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 30)));
+  for (const word of ['等等。', '慢着。']) await write(word);
+  expect(await text()).toBe('林夏：走。\n等等。慢着。母亲：吃饭！\n');
+});
+
 test('letters that come at once behind a new item stay in their order', async () => {
   await open('- 甲\n');
   await placeCaret('last');

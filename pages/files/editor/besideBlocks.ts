@@ -34,10 +34,12 @@ export function stepBehindSelected(view: EditorView): void {
 
 /**
  * Dictation and emoji panels press no key. Left to itself the page would put their text in the place of
- * what is selected.
+ * a selected block, and misplace it where several paragraphs are selected.
  */
 export function writeBesideSelected(view: EditorView, event: InputEvent): boolean {
-  if (!(view.state.selection instanceof NodeSelection) || !event.data) return false;
+  const { selection } = view.state;
+  const isInOne = selection instanceof TextSelection && selection.$from.sameParent(selection.$to);
+  if (isInOne || !event.data) return false;
   stepBehindSelected(view);
   if (event.inputType === 'insertCompositionText') return false;
   view.dispatch(view.state.tr.insertText(event.data).scrollIntoView());
@@ -85,6 +87,21 @@ export const writeBehindNewRule = $prose(
           end = made.mapping.slice(at + 1).map(to);
         });
         return writeBehind(tr, end);
+      },
+    }),
+);
+
+/** A heading goes with its section: an empty one would not be seen on the page, only in the file. */
+export const headingGoesWithSection = $prose(
+  () =>
+    new Plugin({
+      appendTransaction: (transactions, { selection }, { selection: { $from }, schema, tr }) => {
+        const isSection = !selection.$from.sameParent(selection.$to);
+        const isEmptied = $from.parent.type.name === 'heading' && $from.parent.childCount === 0;
+        if (!isSection || !isEmptied || !transactions.some(({ docChanged }) => docChanged)) {
+          return null;
+        }
+        return tr.setNodeMarkup($from.before(), schema.node('paragraph').type);
       },
     }),
 );

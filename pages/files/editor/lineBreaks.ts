@@ -20,12 +20,15 @@ export const isLineBreak = (node?: Node | null): boolean => node?.type.name === 
 
 /**
  * What Markdown makes of a paragraph with empty lines in it: one more begins behind each. A line break
- * at the edge of a paragraph says nothing.
+ * at the edge of a paragraph says nothing, unless it is only a part of one.
  */
-export function paragraphsIn(paragraph: Node): readonly Node[] {
+export function paragraphsIn(
+  paragraph: Node,
+  { openStart, openEnd }: Pick<Slice, 'openStart' | 'openEnd'> = Slice.empty,
+): readonly Node[] {
   const words = [...paragraph.children];
-  while (isLineBreak(words[0])) words.shift();
-  while (isLineBreak(words.at(-1))) words.pop();
+  while (!openStart && isLineBreak(words[0])) words.shift();
+  while (!openEnd && isLineBreak(words.at(-1))) words.pop();
   const paragraphs: Node[][] = [[]];
   words.forEach((word, i) => {
     const last = paragraphs.at(-1) ?? [];
@@ -38,17 +41,19 @@ export function paragraphsIn(paragraph: Node): readonly Node[] {
 }
 
 /** Web pages begin a paragraph with two line breaks. A cell of a table holds only one. */
-const withParagraphs = (content: Fragment): Fragment =>
-  Fragment.from(
-    content.content.flatMap((block) => {
-      if (block.type.name === 'paragraph') return paragraphsIn(block);
-      const isKept = block.isTextblock || block.type.name === 'table';
-      return isKept ? block : block.copy(withParagraphs(block.content));
-    }),
-  );
-
-export const withPastedParagraphs = ({ content, openStart, openEnd }: Slice): Slice =>
-  new Slice(withParagraphs(content), openStart, openEnd);
+export function withPastedParagraphs({ content, openStart, openEnd }: Slice): Slice {
+  const blocks = content.content.flatMap((block, i) => {
+    const start = i === 0 ? openStart : 0;
+    const end = i === content.childCount - 1 ? openEnd : 0;
+    if (block.type.name === 'paragraph') {
+      return paragraphsIn(block, { openStart: start, openEnd: end });
+    }
+    if (block.isTextblock || block.type.name === 'table') return block;
+    const inner = new Slice(block.content, Math.max(0, start - 1), Math.max(0, end - 1));
+    return block.copy(withPastedParagraphs(inner).content);
+  });
+  return new Slice(Fragment.from(blocks), openStart, openEnd);
+}
 
 /** Shift and Enter: a line break, and behind another one a new paragraph. */
 export function breakLine({ selection, schema, tr }: EditorState): Transaction | undefined {

@@ -1,6 +1,19 @@
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
 
+/** Breaks around the text of a page, which say nothing. */
+const OUTER_BREAKS =
+  /^((?:\s|<(?!br\b|img\b)[^>]*>)*)(?:<br\b[^>]*>\s*)+|(?:<br\b[^>]*>\s*)+((?:<\/[^>]*>|<!--[^>]*>|\s)*)$/gi;
+
+/**
+ * Where the editor's own text ends with a line break, that was selected too. At the end of a paragraph a
+ * page shows only the first of two.
+ */
+export const withOwnBreaks = (html: string): string =>
+  html.includes('data-pm-slice')
+    ? html.replace(/<br data-is-inline[^>]*>(?=<\/(?:p|h\d)>)/g, '$&$&')
+    : html.replace(OUTER_BREAKS, '$1$2');
+
 /** Word has paragraphs in the cells of its tables. Here a cell is one, with line breaks. */
 export function withLinesInCells(html: string): string {
   if (!/<table/i.test(html)) return html;

@@ -11,7 +11,7 @@ import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
 import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
 import { closeHistory } from '@milkdown/kit/prose/history';
-import { DOMSerializer, type Node } from '@milkdown/kit/prose/model';
+import { DOMSerializer, type Node, type Slice } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
 import { fixTables } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
@@ -20,7 +20,13 @@ import { isNestedTooDeep } from '../../reading/deepNesting';
 import { shownText } from '../../reading/document/shownText';
 import { typingPause } from '../../stores/documents/typing';
 import { toast } from '../../stores/toastStore';
-import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besideBlocks';
+import {
+  dataStaysOnTop,
+  headingGoesWithSection,
+  writeBehindNewRule,
+  writeBesideSelected,
+} from './besideBlocks';
+import { pasteBack, rememberCut } from './cutText';
 import { addFeatures, type EditorLook } from './features';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
@@ -30,8 +36,10 @@ import { markdownKit, type Span } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
 import { joinSpace, soundHandlers } from './markdownWriting';
 import { isEmptyParagraph } from './meaning';
+import { dropBlocks, pasteBlocks } from './movedBlocks';
 import { beginText, type Opened, openedText, openedTexts } from './openedTexts';
-import { pasteFromCodeEditor, withLinesInCells } from './pastedPages';
+import { pasteIntoTable } from './pastedCells';
+import { pasteFromCodeEditor, withLinesInCells, withOwnBreaks } from './pastedPages';
 import { pastePlainText, withPlainHeadings } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts, withSceneSpace } from './sceneStarts';
@@ -149,11 +157,12 @@ export async function openRichEditor(
         handleTextInput: insertText,
         handleKeyDown: pressKey(ctx),
         handleDOMEvents: { beforeinput: writeBesideSelected },
-        transformPastedHTML: withLinesInCells,
+        transformPastedHTML: (html) => withLinesInCells(withOwnBreaks(html)),
         transformCopied: withSceneSpace,
         clipboardTextSerializer: ({ content }) =>
           shownText(DOMSerializer.fromSchema(view.state.schema).serializeFragment(content)),
         handlePaste: paste,
+        handleDrop: dropBlocks,
       })),
     )
     .use(markdownSchema.flat())
@@ -169,7 +178,9 @@ export async function openRichEditor(
       .use(leadOnByTab)
       .use(writeBehindNewRule)
       .use(dataStaysOnTop)
+      .use(headingGoesWithSection)
       .use(strikeWithTwoTildes)
+      .use(rememberCut)
       .use(watchTyping({ onDocument, onPause: report }));
   }
   crepe.setReadonly(look.readOnly);
@@ -230,9 +241,11 @@ export async function openRichEditor(
     return view.composing;
   }
 
-  function paste(_view: EditorView, { clipboardData }: ClipboardEvent): boolean {
-    if (pasteFromCodeEditor(view, clipboardData)) return true;
-    if (!pastePlainText(view, clipboardData, kit)) return false;
+  function paste(_view: EditorView, event: ClipboardEvent, slice: Slice): boolean {
+    const { clipboardData } = event;
+    if (pasteBack(view, clipboardData) || pasteFromCodeEditor(view, clipboardData)) return true;
+    if (pasteIntoTable(view, event, slice)) return true;
+    if (!pastePlainText(view, clipboardData, kit)) return pasteBlocks(view, slice);
     report();
     // Later edits keep what was pasted as they keep what was opened.
     const { blocks } = withoutSpace(settled.children);

@@ -5,6 +5,7 @@ import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/
 import { $prose } from '@milkdown/kit/utils';
 import { isSceneGap, SCENE_START } from '../../reading/document/sceneGaps';
 import { type Gap, gapAbove, gapsBetween } from './edits';
+import { isOnlyBegun } from './movedBlocks';
 import { openedText } from './openedTexts';
 import { withoutSpace } from './space';
 
@@ -69,8 +70,12 @@ export const sceneStarts = $prose(
 export function withSceneSpace(slice: Slice, { state }: EditorView): Slice {
   const { $from } = state.selection;
   const starts = new Set(key.getState(state)?.places);
+  const { content, openStart, openEnd } = slice;
   const isStart = (i: number) => i > 0 && starts.has($from.posAtIndex($from.index(0) + i, 0));
+  const isCopied = (block: Node) => block !== content.lastChild || !isOnlyBegun(block, openEnd);
   const space = state.schema.node('paragraph');
-  const blocks = slice.content.content.flatMap((block, i) => (isStart(i) ? [space, block] : block));
-  return new Slice(Fragment.from(blocks), slice.openStart, slice.openEnd);
+  const blocks = content.content.flatMap((block, i) =>
+    isStart(i) && isCopied(block) ? [space, block] : block,
+  );
+  return new Slice(Fragment.from(blocks), openStart, openEnd);
 }
