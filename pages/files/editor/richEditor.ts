@@ -9,6 +9,7 @@ import type { Ctx } from '@milkdown/kit/ctx';
 import { historyProviderConfig } from '@milkdown/kit/plugin/history';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
+import { emphasisUnderscoreInputRule, strongInputRule } from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
 import { closeHistory } from '@milkdown/kit/prose/history';
 import { DOMSerializer, type Node, type Slice } from '@milkdown/kit/prose/model';
@@ -43,7 +44,7 @@ import { pasteFromCodeEditor, withLinesInCells, withOwnBreaks } from './pastedPa
 import { pastePlainText, withPlainHeadings } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts, withSceneSpace } from './sceneStarts';
-import { inStepsOfShorthand, strikeWithTwoTildes } from './shorthand';
+import { inStepsOfShorthand, markWithUnderscores, strikeWithTwoTildes } from './shorthand';
 import { editableText, inSourceForm } from './sourceForm';
 import { withoutSpace } from './space';
 import { insertText, pressKey } from './typing';
@@ -145,7 +146,12 @@ export async function openRichEditor(
   const crepe = new CrepeBuilder({ root: host, defaultValue: editableText(first) });
   const { editor } = crepe;
   // The kit's own listener writes the whole document anew after each pause.
-  await editor.remove([listener, strikethroughInputRule]);
+  await editor.remove([
+    listener,
+    strikethroughInputRule,
+    emphasisUnderscoreInputRule,
+    strongInputRule,
+  ]);
   addFeatures(crepe, look);
   editor
     .config(configure)
@@ -180,6 +186,7 @@ export async function openRichEditor(
       .use(dataStaysOnTop)
       .use(headingGoesWithSection)
       .use(strikeWithTwoTildes)
+      .use(markWithUnderscores)
       .use(rememberCut)
       .use(watchTyping({ onDocument, onPause: report }));
   }

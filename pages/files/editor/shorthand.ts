@@ -1,3 +1,4 @@
+import { emphasisSchema, strongSchema } from '@milkdown/kit/preset/commonmark';
 import { strikethroughSchema } from '@milkdown/kit/preset/gfm';
 import { customInputRulesKey, markRule } from '@milkdown/kit/prose';
 import { closeHistory } from '@milkdown/kit/prose/history';
@@ -11,6 +12,22 @@ import { $inputRule } from '@milkdown/kit/utils';
 export const strikeWithTwoTildes = $inputRule((ctx) =>
   markRule(/(?<![\w:/~])~~(?![~\s])(.*?[^~\s])~~$/, strikethroughSchema.type(ctx)),
 );
+
+/** Within a word of any script underscores are letters, 合同_v2_终稿, as when a text is read. */
+export const markWithUnderscores = [
+  $inputRule((ctx) =>
+    markRule(/(?<![\p{L}\p{N}_:/])_(?![_\s])(.*?[^_\s])_$/u, emphasisSchema.type(ctx), {
+      getAttr: () => ({ marker: '_' }),
+    }),
+  ),
+  $inputRule((ctx) =>
+    markRule(
+      /(?<![\w:/])(?:\*\*|(?<![\p{L}\p{N}])__)([^*_]+?)(?:\*\*|__)(?![\w/])$/u,
+      strongSchema.type(ctx),
+      { getAttr: ([typed]) => ({ marker: typed.startsWith('*') ? '*' : '_' }) },
+    ),
+  ),
+];
 
 /** Turns what stands before this place into what it is short for, such as `**` into bold. */
 const readShorthand = (view: EditorView, place: number) =>
@@ -29,9 +46,14 @@ export function readFormula(view: EditorView, place: number, next: string): bool
   return isRead;
 }
 
-/** Looks for shorthand in text that now stands behind this place. A wide blank is a letter like others. */
+/**
+ * Looks for shorthand in text that now stands behind this place. A wide blank is a letter like others:
+ * behind it no list begins and no quote.
+ */
 export function readTyped(view: EditorView, place: number, text: string): void {
   if (readFormula(view, place, text) || /[$　]$/.test(text)) return;
+  const { parent, parentOffset } = view.state.selection.$from;
+  if (/\s$/.test(text) && /^\s*　/.test(parent.textBetween(0, parentOffset))) return;
   readShorthand(view, place + text.length);
 }
 
