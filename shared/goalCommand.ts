@@ -5,6 +5,13 @@
 export const isGoOn = (instruction: string): boolean =>
   /^(?:\/goal|继续[。.！!]?)$/.test(instruction.trim());
 
+/** Chinese has no blanks between words: the goal may follow the command at once. */
+const COMMAND = /^\/goal(?![\w\-/.])[\s：:，,。.！!]*/;
+
+/** What a message makes the goal of its conversation; empty for the bare command, nothing for other messages. */
+export const goalOf = (instruction: string): string | undefined =>
+  COMMAND.test(instruction) ? instruction.replace(COMMAND, '').trim() : undefined;
+
 /** A message as a list can name it: the command says nothing of what the goal is. */
 export const withoutGoalCommand = (instruction: string): string =>
-  instruction.replace(/^\/goal\s+/, '');
+  goalOf(instruction) || instruction;

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { goalOf } from '../../shared/goalCommand';
 import type { JsonRecord } from '../../shared/jsonValues';
 import type { GoalStatus, GoalSummary } from '../../shared/records/goal';
 import { refuse } from '../refusal';
 import type { CloudConversation } from './works';
 
-const COMMAND = /^\/goal(?!\S)([\s\S]*)$/;
 const LONGEST_OBJECTIVE = 10_000;
 
 export const activeGoalOf = ({ goal }: CloudConversation): GoalSummary | undefined =>
@@ -24,7 +24,7 @@ export function hearGoal(
   conversation: CloudConversation,
   prompt: string,
 ): { readonly status: GoalStatus } | undefined {
-  const objective = COMMAND.exec(prompt)?.[1]?.trim();
+  const objective = goalOf(prompt);
   const goal = activeGoalOf(conversation);
   const goOn = () => {
     if (goal) conversation.goal = { ...goal, status: 'executing', completionPending: false };

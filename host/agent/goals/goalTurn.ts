@@ -1,4 +1,4 @@
-import { isGoOn } from '../../../shared/goalCommand';
+import { goalOf, isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import {
@@ -133,8 +133,6 @@ function turnOf({ goal, notices }: Step, directive?: string): GoalTurn {
 const isNews = (sentAt: string | null, { updated_at }: GoalRecord): boolean =>
   sentAt !== null && (sentAt > updated_at || updated_at > new Date().toISOString());
 
-const COMMAND = /^\/goal(?!\S)([\s\S]*)$/;
-
 /**
  * Takes a message for what it means to the conversation's goal, once for each run. A goal that has
  * stopped for its author hears only what they have sent since: no rule of theirs (which sends nothing),
@@ -146,7 +144,7 @@ export async function resolveGoalTurn(
   instruction: string,
   sentAt: string | null = new Date().toISOString(),
 ): Promise<GoalTurn> {
-  const objective = COMMAND.exec(instruction)?.[1]?.trim();
+  const objective = goalOf(instruction);
   const find = objective === '' ? findOpenGoal : findActiveGoal;
   const found = await find(project.id, conversationId);
   // This run is alone in the conversation: whatever pursued the goal has ended with its host.

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { goalOf } from '../../../shared/goalCommand';
 import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
 import { throwIfCancelled } from '../activeRuns';
@@ -132,7 +133,7 @@ export async function beginGoalTurn(run: AgentRun, sentAt: string | null): Promi
         : { type: 'tool', name: 'goal.status', outputSummary: message },
     );
   }
-  if (turn.goal || /^\/goal(?!\S)/.test(instruction.trim())) {
+  if (turn.goal || goalOf(instruction.trim()) !== undefined) {
     const found = turn.goal ? `命中目标 ${turn.goal.id}（${turn.goal.status}）` : '未命中目标';
     const inputSummary = instruction.trim().slice(0, 40);
     await run.record({ type: 'tool', name: 'goal.turn', inputSummary, outputSummary: found });
