@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { goalOf } from './goalCommand';
 import {
   fileReferencesFromInstruction,
   findMentions,
@@ -15,6 +16,8 @@ test.each([
   ['words right behind', '@人物.md里的', ['人物.md']],
   ['a file that is not there yet', '@正文/第9章.md，写它', ['正文/第9章.md']],
   ['a person is no file', '@张三 你好', []],
+  ['words right before', '参考@人物.md 和（@正文）', ['人物.md', '正文']],
+  ['a name in a sentence', '他在微博上@林夏.北岭', []],
   ['an address is no mention', 'a@b.md', []],
   ['a book of the library', '@图书馆/某书 @x.MD', ['x.MD']],
 ])('files in a message: %s', (_what, text, expected) => {
@@ -46,6 +49,21 @@ test('skills are asked for by name; the goal directive is none', () => {
     '去AI味',
     'builtin/去AI味',
   ]);
+});
+
+test('Chinese words may stand right beside a skill or the goal', () => {
+  const text = '请用/builtin/去AI味把这段改一下，/user/2259cc07-605e看看 夜/外 /goal写完第一卷';
+  expect(skillNamesFromInstruction(text)).toEqual(['builtin/去AI味', 'user/2259cc07-605e']);
+  const goals = [
+    '/goal写完',
+    '/goal：写完',
+    '/goal 写完',
+    '/goal《雾渡》',
+    '/goal',
+    '/goals',
+    '/goal.md',
+  ];
+  expect(goals.map(goalOf)).toEqual(['写完', '写完', '写完', '《雾渡》', '', undefined, undefined]);
 });
 
 test('a title has no use for the keys of skills', () => {

@@ -21,8 +21,12 @@ export interface Mention {
   readonly value: string;
 }
 
-/** Names have letters of every script. What goes on with "/" or "." is a path. */
-const DIRECTIVE = /^(?:(?:builtin|community|local|user)\/)?[\p{L}\p{N}_-]+(?![\p{L}\p{N}_\-/.])/u;
+/**
+ * Names have letters of every script. Keys have plain ones, but for one of the built-in skills, so that
+ * Chinese words may follow them at once. What goes on with "/" or "." is a path.
+ */
+const DIRECTIVE =
+  /^(?:(?:builtin|community|local|user)\/(?:去AI味|[\w-]+)(?![\w\-/.])|goal(?=\p{Script=Han})|[\p{L}\p{N}_-]+(?![\p{L}\p{N}_\-/.]))/u;
 
 /** "正文" is no mention of the folder when the text goes on as "正文/第9章.md". */
 const GOES_ON_AS_PATH = /^(?:[/\\A-Za-z0-9_-]|\.[A-Za-z0-9])/;
@@ -44,6 +48,7 @@ function likelyPath(rest: string): string | undefined {
 
 function mentionAt(text: string, start: number, paths: readonly string[]): Mention | undefined {
   const rest = text.slice(start + 1);
+  const beginsWord = !/\S/.test(text[start - 1] ?? '');
   const mention = (kind: Mention['kind'], value: string, length = value.length): Mention => ({
     kind,
     start,
@@ -52,24 +57,27 @@ function mentionAt(text: string, start: number, paths: readonly string[]): Menti
   });
   if (text[start] === '/') {
     const directive = DIRECTIVE.exec(rest)?.[0];
-    return directive === undefined ? undefined : mention('directive', directive);
+    return directive && (beginsWord || directive.includes('/'))
+      ? mention('directive', directive)
+      : undefined;
   }
   if (rest.startsWith(LIBRARY_MENTION_PREFIX)) {
     const title = /^[^\s（()）]*/.exec(rest.slice(LIBRARY_MENTION_PREFIX.length))?.[0] ?? '';
     return mention('library', title, LIBRARY_MENTION_PREFIX.length + title.length);
   }
-  const path = longestKnownPath(rest, paths) ?? likelyPath(rest);
+  const path = longestKnownPath(rest, paths) ?? (beginsWord ? likelyPath(rest) : undefined);
   return path === undefined ? undefined : mention('file', path);
 }
 
 /**
- * The tokens of a message, in order; a sign counts at the start of the text or after white space.
- * The project's own paths decide where a file token ends, since names may hold blanks.
+ * The tokens of a message, in order. A sign counts at the start of the text or after white space; right
+ * behind other words only what is known counts, such as a key or a path of the project. Those paths
+ * decide where a file token ends, since names may hold blanks.
  */
 export function findMentions(text: string, projectPaths: readonly string[] = []): Mention[] {
   const mentions: Mention[] = [];
   let end = 0;
-  for (const { index } of text.matchAll(/(?<!\S)[@/]/g)) {
+  for (const { index } of text.matchAll(/(?<![\w./\\:~@-])[@/]/g)) {
     if (index < end) continue;
     const mention = mentionAt(text, index, projectPaths);
     if (!mention) continue;

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { ProjectRecord } from '../../shared/records/project';
 import { appRootPath } from '../paths';
+import { isUserSkillId } from './own/userSkillIndex';
 import { resolveUserSkill } from './own/userSkills';
 import type { ResolvedSkill } from './skillFolder';
 import {
@@ -27,9 +28,19 @@ export interface SkillMetadata {
   readonly description: string;
 }
 
-function answersTo({ manifest, rootPath }: ResolvedSkill, name: string): boolean {
-  const names = [manifest.id, manifest.displayName, basename(rootPath), ...manifest.slashCommands];
-  return names.some((own) => own?.trim().toLowerCase() === name.toLowerCase());
+const namesOf = ({ manifest, rootPath }: ResolvedSkill): readonly string[] =>
+  [manifest.id, manifest.displayName, basename(rootPath), ...manifest.slashCommands].map(
+    (name = '') => name.trim().toLowerCase(),
+  );
+
+/** How much of what stands behind a slash names the skill: Chinese words may follow its name at once. */
+function namedLength(skill: ResolvedSkill, requested: string): number {
+  const text = requested.toLowerCase();
+  const named = namesOf(skill).filter(
+    (name) =>
+      name && text.startsWith(name) && /^(?:$|\p{Script=Han})/u.test(text.slice(name.length)),
+  );
+  return Math.max(0, ...named.map(({ length }) => length));
 }
 
 const USER_KEY = 'user/';
@@ -39,13 +50,22 @@ async function findSkill(
   requested: string,
 ): Promise<ResolvedSkill | undefined> {
   const name = requested.trim();
-  if (name.startsWith(USER_KEY)) return resolveUserSkill(name.slice(USER_KEY.length));
+  if (name.startsWith(USER_KEY)) {
+    const id = name.slice(USER_KEY.length);
+    // Stories have addresses, too, such as "/user/login".
+    return isUserSkillId(id) ? resolveUserSkill(id) : undefined;
+  }
   const lock = lockedVersion(config, name);
-  const isNamed = (skill: ResolvedSkill) =>
-    isSkillKey(name)
-      ? resolvedSkillKey(skill) === name
-      : skill.source !== 'community' && answersTo(skill, name);
-  return skills.filter(isNamed).sort((a, b) => compareSkills(a, b, lock))[0];
+  const best = (found: readonly ResolvedSkill[]) =>
+    found.toSorted((a, b) => compareSkills(a, b, lock))[0];
+  if (isSkillKey(name)) return best(skills.filter((skill) => resolvedSkillKey(skill) === name));
+  const lengths = new Map(
+    skills
+      .filter(({ source }) => source !== 'community')
+      .map((skill) => [skill, namedLength(skill, name)]),
+  );
+  const longest = Math.max(1, ...lengths.values());
+  return best(skills.filter((skill) => lengths.get(skill) === longest));
 }
 
 export const resolveSkill = async (

@@ -124,6 +124,7 @@ describe('a project with a skills folder of its own', () => {
     ['outline', '新'],
     ['GANG', '新'],
     ['大纲', '新'],
+    ['大纲帮我写', '新'],
     ['expert-writer', '自己的'],
   ])('the name %s finds the author’s newest', async (name, text) => {
     const [instruction] = await resolveSkillInstructions([name], await collectSkills(project));
@@ -134,7 +135,7 @@ describe('a project with a skills folder of its own', () => {
     expect((await resolveSkill(project, 'builtin/expert-writer'))?.source).toBe('builtin');
     expect(await resolveSkillRootById('expert-writer')).toBe(resolve('skills/expert-writer'));
     const answers = await resolveSkillInstructions(
-      ['local/none', 'nothing', 'community/x'],
+      ['local/none', 'nothing', 'community/x', 'user/login'],
       await collectSkills(project),
     );
     expect(answers).toMatchObject([
