@@ -54,6 +54,17 @@ describe('the service’s experts', () => {
   });
 });
 
+test('the service’s experts stay known while it is away', async () => {
+  vi.stubGlobal(
+    'fetch',
+    async () => new Response('{"experts":[{"id":"drama","name":"短剧编剧"}]}'),
+  );
+  await listOfficialExperts();
+  vi.stubGlobal('fetch', async () => new Response('{}', { status: 503 }));
+  expect(await listOfficialExperts()).toMatchObject([{ id: 'drama' }]);
+  vi.unstubAllGlobals();
+});
+
 describe('an expert of the author’s', () => {
   let projectId: string;
   beforeAll(async () => {

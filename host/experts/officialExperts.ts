@@ -1,7 +1,10 @@
+import { join } from 'node:path';
 import { fallbackExperts } from '../../shared/builtInExperts';
 import { isRecord, type JsonRecord, listOf, textOf, uniqueTextsOf } from '../../shared/jsonValues';
 import type { ExpertRecord } from '../../shared/records/expert';
 import { ACCOUNT_BASE_URL } from '../addresses';
+import { desktop } from '../desktop/port';
+import { readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { readSiteJson } from '../publicSite';
 
 const TIMEOUT_MS = 8000;
@@ -50,12 +53,23 @@ export function normalizeExperts(answer: unknown): ExpertRecord[] {
     );
 }
 
-const fetchExperts = async (): Promise<ExpertRecord[]> =>
-  address ? normalizeExperts(await readSiteJson(address, '专家', TIMEOUT_MS)) : [];
+const lastAnswerPath = () =>
+  join(desktop.app.getPath('userData'), 'experts', 'official-experts.json');
+
+async function fetchExperts(): Promise<ExpertRecord[]> {
+  if (!address) return [];
+  const answer = await readSiteJson(address, '专家', TIMEOUT_MS);
+  const experts = normalizeExperts(answer);
+  if (experts.length > 0) await writeJsonFileAtomically(lastAnswerPath(), answer).catch(() => {});
+  return experts;
+}
+
+/** Whoever starts without a network finds the experts of their conversations all the same. */
+const lastKnownExperts = async () => normalizeExperts(await readJsonFile(lastAnswerPath()));
 
 /** Never empty: the built-in expert stands in for a service that names none. */
 export async function listOfficialExperts(): Promise<ExpertRecord[]> {
-  const experts = await fetchExperts().catch(() => []);
+  const experts = await fetchExperts().catch(lastKnownExperts);
   if (experts.length > 0) return experts;
   return fallbackExperts.map((expert) => ({ ...expert, origin: 'official' }));
 }

@@ -62,13 +62,16 @@ export function expertDisplayName(
 ): string | undefined {
   if (!mode || mode === FREE_MODE) return undefined;
   const name = experts.find(({ id }) => id === mode)?.name.trim();
-  return name || (mode === DEFAULT_EXPERT_ID ? DEFAULT_EXPERT_NAME : undefined);
+  return name || (isLocalExpert(mode) ? undefined : DEFAULT_EXPERT_NAME);
 }
 
 const enabledExpert = (mode: string, experts: readonly ExpertRecord[]) =>
   experts.find(({ id, enabled }) => id === mode && enabled);
 
-/** The skills that a mode allows; absent means all of them, an empty list none. */
+/**
+ * The skills that a mode allows; absent means all of them, an empty list none. The writing expert stands in
+ * for one of the service's that is not known, as the composer says.
+ */
 export function expertSkillNames(
   mode: string,
   experts: readonly ExpertRecord[],
@@ -76,7 +79,7 @@ export function expertSkillNames(
   if (!mode || mode === FREE_MODE) return undefined;
   const expert = enabledExpert(mode, experts);
   if (expert) return [...new Set(textsOf(expert.skillNames))];
-  return mode === DEFAULT_EXPERT_ID ? [DEFAULT_EXPERT_SKILL] : [];
+  return isLocalExpert(mode) ? [] : [DEFAULT_EXPERT_SKILL];
 }
 
 /** Whom the agent is to be in this mode. */
@@ -86,9 +89,9 @@ export function expertPromptFields(
 ): Pick<AgentRunInput, 'expertSystemPrompt' | 'expertPromptMode'> {
   if (mode === FREE_MODE) return {};
   const expert = enabledExpert(mode, experts);
+  const isWriter = mode === DEFAULT_EXPERT_ID || !(expert || isLocalExpert(mode));
   const prompt =
-    expert?.systemPrompt?.trim() ||
-    (mode === DEFAULT_EXPERT_ID ? EXPERT_WRITER_SYSTEM_PROMPT : undefined);
+    expert?.systemPrompt?.trim() || (isWriter ? EXPERT_WRITER_SYSTEM_PROMPT : undefined);
   return {
     ...(prompt && { expertSystemPrompt: prompt }),
     expertPromptMode: expert?.promptMode === 'replace' ? 'replace' : 'append',

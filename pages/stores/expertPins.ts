@@ -58,7 +58,8 @@ export function expertPinActions({ get, set }: ConversationStoreAccess): ExpertP
         const stored = normalizePinnedExpertIds(value);
         keep(stored ?? fallback);
         if (stored) storeCopy(stored);
-        else void savePreference(fallback);
+        // Never what is offered at first: not all experts may be known yet.
+        else if (copy) void savePreference(copy);
       } catch {
         keep(fallback);
       }

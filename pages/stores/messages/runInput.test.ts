@@ -41,6 +41,8 @@ test('files and skills come out of the text, attachments follow', () => {
 
 test.each([
   ['expert-writer', { expertName: '写作专家', allowedSkillNames: ['expert-writer'] }],
+  // One that the service has, while it is away.
+  ['drama', { expertId: 'drama', expertName: '写作专家', allowedSkillNames: ['expert-writer'] }],
   ['editor', { expertName: 'editor', allowedSkillNames: ['a', 'b'], expertPromptMode: 'replace' }],
   ['local-expert-1', { localExpertId: 'local-expert-1', allowedSkillNames: [] }],
 ])('the mode %s brings its expert', (conversationMode, expected) => {
