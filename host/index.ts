@@ -8,6 +8,11 @@ if (typeof GATHERED_ADDRESSES !== 'undefined') {
   for (const [name, address] of Object.entries(GATHERED_ADDRESSES)) process.env[name] ??= address;
 }
 
+// A program that was started from the Dock is not told where its author's own tools lie.
+if (process.platform === 'darwin') {
+  process.env.PATH = `${process.env.PATH || '/usr/bin:/bin'}:/opt/homebrew/bin:/usr/local/bin`;
+}
+
 // Both shells are loaded only where they belong: without its own runtime Electron's package tries
 // to download the program.
 const desktop = process.versions.electron
