@@ -98,8 +98,10 @@ function leaveSession(session: Partial<typeof signedIn> = signedIn): void {
 describe('signing in', () => {
   const exchange = { body: signedIn };
   const begin = async () => {
+    // The clock of this machine may run ahead of the service's.
+    const expiresAt = '2020-01-01T00:00:00.000Z';
     answers['desktop-auth/start'] = {
-      body: { authorizeUrl: 'http://elsewhere.test/desktop-auth?a=1#x', expiresAt: LATER },
+      body: { authorizeUrl: 'http://elsewhere.test/desktop-auth?a=1#x', expiresAt },
     };
     const client = await start();
     await client.startDesktopAuthLogin('wechat');

@@ -13,9 +13,10 @@ import {
   sameSignIn,
 } from './session';
 import { withJson } from './sessionRequest';
-import type { PendingSignIn } from './storedSession';
 
 const LOGOUT_TIMEOUT_MS = 10_000;
+/** About as long as the service waits, by this machine's clock: that may be hours off the service's own. */
+const SIGN_IN_MS = 10 * 60_000;
 
 const toBase64Url = (bytes: Uint8Array): string =>
   btoa(String.fromCharCode(...bytes))
@@ -49,11 +50,12 @@ export async function startDesktopAuthLogin(
   const isCurrent = beginAnotherSignIn();
   const state = randomText();
   const codeVerifier = randomText();
-  const { authorizeUrl, expiresAt } = await postJson<{
-    readonly authorizeUrl: string;
-    readonly expiresAt: string;
-  }>('/api/desktop-auth/start', { state, codeChallenge: await digestOf(codeVerifier) });
+  const { authorizeUrl } = await postJson<{ readonly authorizeUrl: string }>(
+    '/api/desktop-auth/start',
+    { state, codeChallenge: await digestOf(codeVerifier) },
+  );
   if (!isCurrent()) return currentAuthState();
+  const expiresAt = new Date(Date.now() + SIGN_IN_MS).toISOString();
   await replaceSession({ pending: { state, codeVerifier, expiresAt } });
   if (!isCurrent()) return currentAuthState();
   publishAuthState({ status: 'signing-in' });
@@ -83,10 +85,11 @@ export function handleAccountCallback(url: string): Promise<DesktopAuthState> {
   return exchange;
 }
 
-function codeOf({ protocol, host, pathname, searchParams }: URL, pending: PendingSignIn): string {
+/** Whether it comes in time is the service's to say. */
+function codeOf({ protocol, host, pathname, searchParams }: URL): string {
   const code = searchParams.get('code');
   const isCallback = protocol === 'inkloom:' && host === 'auth' && pathname === '/callback';
-  if (!isCallback || !code || Date.parse(pending.expiresAt) <= Date.now()) {
+  if (!isCallback || !code) {
     throw new Error('登录回调无效或已过期，请重新登录');
   }
   return code;
@@ -107,7 +110,7 @@ async function exchangeAuthCallback(link: string): Promise<DesktopAuthState> {
       readonly expiresAt: string;
       readonly user: AccountUser;
     }>('/api/desktop-auth/exchange', {
-      code: codeOf(url, pending),
+      code: codeOf(url),
       state,
       codeVerifier: pending.codeVerifier,
     });
