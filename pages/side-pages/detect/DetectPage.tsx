@@ -17,8 +17,8 @@ import { useSettingsStore } from '../../stores/settingsStore';
 import { DetectField, type DetectFieldHandle } from './DetectField';
 import { DetectVerdict } from './DetectVerdict';
 import style from './detect.module.css';
+import { detect, useAvailableCredits, useDetectionStore } from './detectionStore';
 import { DETECT_SAMPLE_TEXT } from './sampleText';
-import { useAvailableCredits, useDetection } from './useDetection';
 import { type DetectSegment, detectTone } from './verdict';
 
 function hintFor(length: number, cost: number, isShort: boolean): string {
@@ -49,13 +49,14 @@ function Running({ segments }: { readonly segments: number }) {
 
 /** Asks how much of a text reads as a machine's, as a whole and segment by segment. */
 export function DetectPage() {
-  const [text, setText] = useState('');
+  const { text, results, running, error } = useDetectionStore();
   const [picked, setPicked] = useState<number>();
-  const { result, isRunning, error, detect, forget } = useDetection();
   const available = useAvailableCredits();
   const field = useRef<DetectFieldHandle>(null);
 
   const submitted = text.trim();
+  const isRunning = running.includes(submitted);
+  const result = isRunning ? undefined : results[submitted];
   const segments = useMemo(() => segmentDetectText(text).length, [text]);
   const cost = segments * DETECT_POINTS_PER_SEGMENT;
   const isShort = cost > available;
@@ -67,20 +68,19 @@ export function DetectPage() {
     start: offset + start,
     end: Math.min(offset + end, text.length),
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the text drops the result.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a result belongs to its text, but for the blanks around it.
   const marks = useMemo(
     () =>
       (result?.segments ?? []).map((segment) => ({
         ...stretchOf(segment),
         tone: detectTone(segment.aigcScore),
       })),
-    [result],
+    [result, offset],
   );
 
   const write = (next: string) => {
-    forget();
     setPicked(undefined);
-    setText(next);
+    useDetectionStore.setState({ text: next });
   };
   const start = () => {
     if (isShort) {
