@@ -51,6 +51,8 @@ function returnNear(around: readonly Element[]): boolean {
 
 function returnTo({ element, around, outer, range }: Place): void {
   const isGone = !element?.isConnected || element === document.body;
+  // Where the dialog led to, such as the composer, somebody may be writing already.
+  if (isGone && document.activeElement !== document.body) return;
   if (isGone && !returnNear(around) && outer) returnTo(outer);
   if (isGone) return;
   if (element instanceof SVGElement) element.focus();

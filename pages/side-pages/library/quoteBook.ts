@@ -13,5 +13,8 @@ export function quoteBook({ title, platform, category }: RankBook): void {
   sendPromptToComposer(
     `${libraryMention(title)} 请参考《${title}》（${platformLabel(platform)} · ${category}）：先读它的骨架目录，再按这一轮要做的事取其中一段。`,
   );
-  useConversationStore.getState().showNotice('已引用这本书', `《${title}》已放进对话输入框。`);
+  // The composer takes the focus first, and gets it back when the notice closes.
+  setTimeout(() =>
+    useConversationStore.getState().showNotice('已引用这本书', `《${title}》已放进对话输入框。`),
+  );
 }
