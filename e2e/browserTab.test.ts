@@ -27,6 +27,19 @@ const pages: Record<string, string> = {
   '/sent-away': frame('/redirect?weixin://x'),
   '/workbench': frame(DEVELOPMENT_ORIGIN),
   '/sent-home': frame(`/redirect?${DEVELOPMENT_ORIGIN}`),
+  '/tidy': `<title>整理</title>正文<script>
+    const tidy = () => history.replaceState({}, '', '/tidy?' + Date.now());
+    addEventListener('load', () => setInterval(tidy, 100));
+  </script>`,
+  '/ahead': '<script>location = "/next"</script>',
+  '/worker': `<title>常客</title><p></p><script>
+    navigator.serviceWorker.register('/worker.js').then(async () => {
+      await navigator.serviceWorker.ready;
+      document.querySelector('p').textContent = '装好了';
+    });
+  </script>`,
+  '/worker.js': `addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+    addEventListener('fetch', (event) => event.respondWith(fetch(event.request)));`,
   '/windows': '<script>for (const path of ["/", "/next"]) open(path)</script>',
 };
 const asked: string[] = [];
@@ -45,7 +58,9 @@ const site = createServer(({ url = '' }, response) => {
   }
   const isFile = url === '/file';
   response.writeHead(200, {
-    'Content-Type': isFile ? 'application/octet-stream' : 'text/html; charset=utf-8',
+    'Content-Type': isFile
+      ? 'application/octet-stream'
+      : `text/${url.endsWith('.js') ? 'javascript' : 'html'}; charset=utf-8`,
     'X-Frame-Options': 'DENY',
     'Content-Security-Policy': "frame-ancestors 'none'",
     ...(isFile && { 'Content-Disposition': 'attachment; filename=surprise.bin' }),
@@ -99,6 +114,35 @@ test('sites that refuse frames open, lead on and back, and stay while their tab 
   await tab('头版').click();
   await shown().getByText('下一页').waitFor();
   expect(asked.filter((url) => url === '/')).toHaveLength(before);
+});
+
+test('an address that a page changes by itself is no step back, and takes no letter from its author', async () => {
+  const field = layer().getByRole('textbox', { name: '网址' });
+  // Whoever looks into a page with this tool has touched it.
+  const leadTo = async (path: string, title: string) => {
+    await shown().getByText('下一页').waitFor();
+    await field.fill(address + path);
+    await field.press('Enter');
+    await tab(title).and(workbench.page.locator('[aria-selected=true]')).waitFor();
+  };
+  const back = () => layer().getByRole('button', { name: '后退' }).click();
+  await openTab('/');
+  await leadTo('/tidy', '整理');
+  await expect.poll(() => field.inputValue()).toContain('?');
+  await field.focus();
+  await workbench.page.keyboard.type(`${address}/new`, { delay: 20 });
+  expect(await field.inputValue()).toBe(`${address}/new`);
+  await back();
+  await leadTo('/ahead', '第二版');
+  await back();
+  await shown().getByText('下一页').waitFor();
+});
+
+test('a site opens again after it has left a worker', async () => {
+  for (const _visit of [1, 2, 3]) {
+    await openTab('/worker');
+    await shown().getByText('装好了').waitFor();
+  }
 });
 
 test('a hostile page reaches neither the bridge nor the window nor a file', async () => {

@@ -9,6 +9,22 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
 type OpenHandler = (details: { readonly url: string }) => unknown;
 type Tell = (id: number, event: string, detail?: object) => void;
 
+/** Not by a link or a form of it. */
+const BY_ITSELF: ReadonlySet<Protocol.Page.ClientNavigationReason> = new Set([
+  'scriptInitiated',
+  'metaTagRefresh',
+  'httpHeaderRefresh',
+]);
+
+/**
+ * A site's worker would answer in its place, and what it answers would not pass here. Nothing that the
+ * page loads is kept for anybody to ask for.
+ */
+export function passByWorkers(session: DevToolsSession): void {
+  session.tell('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+  session.tell('Network.setBypassServiceWorker', { bypass: true });
+}
+
 /** A web page in a frame of our own page, with Electron's names for what the host's rules use. */
 class EmbeddedPage extends EventEmitter {
   /** The browser moves a frame from one process to another: whoever told of it last has it. */
@@ -17,15 +33,24 @@ class EmbeddedPage extends EventEmitter {
   /** Of the last answer, where it came over HTTP. */
   status = -1;
   hasFailed = false;
+  isLoading = false;
+  /** Whether it led elsewhere by itself, before it was there. */
+  hasLedOn = false;
   #open: OpenHandler = () => {};
+  #told = Promise.resolve();
 
   constructor(
     readonly frameId: string,
     session: DevToolsSession,
-    readonly tell: (event: string, detail?: object) => void,
+    private readonly send: (event: string, detail?: object) => void,
   ) {
     super();
     this.session = session;
+  }
+
+  /** In the order in which it happened, also where the page has yet to answer a part of it. */
+  tell(event: string, detail?: object | Promise<object>): void {
+    this.#told = this.#told.then(async () => this.send(event, await detail));
   }
 
   setWindowOpenHandler(handler: OpenHandler): void {
@@ -43,6 +68,9 @@ class EmbeddedPage extends EventEmitter {
     this.emit('will-navigate', event);
     return !event.defaultPrevented;
   }
+
+  /** Whether the author has just pressed a key or a button in it. */
+  isInUse = (): Promise<unknown> => this.run('navigator.userActivation.isActive').catch(() => true);
 
   /** Runs where the page's own scripts cannot reach. */
   async run(expression: string): Promise<unknown> {
@@ -132,7 +160,20 @@ export class EmbeddedPages {
       when(frame.id, (page) => this.#navigated(page, frame)),
     );
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
-      when(frameId, (page) => page.tell('did-navigate-in-page', { url, isMainFrame: true })),
+      when(frameId, (page) => {
+        // What a page does to its address by itself is no step that the author could take back.
+        const detail = page.isInUse().then((isInUse) => ({
+          url,
+          isMainFrame: true,
+          replaces: !isInUse,
+        }));
+        page.tell('did-navigate-in-page', detail);
+      }),
+    );
+    session.on('Page.frameRequestedNavigation', ({ frameId, reason }) =>
+      when(frameId, (page) => {
+        page.hasLedOn = page.isLoading && BY_ITSELF.has(reason);
+      }),
     );
     session.on('Page.frameStoppedLoading', ({ frameId }) =>
       when(frameId, (page) => void this.#stopped(page)),
@@ -143,13 +184,7 @@ export class EmbeddedPages {
   async adopt(frameId: string, session: DevToolsSession): Promise<void> {
     session.on('Fetch.requestPaused', (paused) => this.decide(session, paused));
     session.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] });
-    // A worker would answer in the place of its site, and its pages would not pass here.
-    session.on('ServiceWorker.workerRegistrationUpdated', ({ registrations }) => {
-      for (const { isDeleted, scopeURL } of registrations) {
-        if (!isDeleted) session.tell('ServiceWorker.unregister', { scopeURL });
-      }
-    });
-    session.tell('ServiceWorker.enable');
+    passByWorkers(session);
     const page = this.of(frameId);
     if (!page) return;
     page.session = session;
@@ -198,11 +233,15 @@ export class EmbeddedPages {
       });
     } else if (frame.url) {
       const url = frame.url + (frame.urlFragment ?? '');
-      page.tell('did-navigate', { url, httpResponseCode: page.status });
+      const replaces = page.hasLedOn;
+      page.tell('did-navigate', { url, httpResponseCode: page.status, replaces });
     }
+    page.isLoading = true;
+    page.hasLedOn = false;
   }
 
   async #stopped(page: EmbeddedPage): Promise<void> {
+    page.isLoading = false;
     // In the place of a page that failed stands one of the browser's own.
     const title = !page.hasFailed && (await page.run('document.title').catch(() => ''));
     if (title) page.tell('page-title-updated', { title });

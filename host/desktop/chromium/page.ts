@@ -3,7 +3,7 @@ import type Protocol from 'devtools-protocol';
 import type { Frame, Page, PageStorage } from '../port';
 import { type PageTarget, secretName } from './browser';
 import type { DevToolsSession } from './devtools';
-import { EmbeddedPages } from './embeddedPages';
+import { EmbeddedPages, passByWorkers } from './embeddedPages';
 import type { Answer, IpcMain } from './ipcMain';
 import type { HostMessage, PageMessage, PageScriptSettings, SyncMessage } from './pageScript';
 import type { PageSite } from './pageSite';
@@ -159,6 +159,7 @@ export class ChromiumPage extends EventEmitter implements Page {
     });
     session.on('Fetch.requestPaused', (paused) => this.#decide(session, paused));
 
+    passByWorkers(session);
     const script = this.options.script?.(this.#secrets);
     await Promise.all([
       session.send('Inspector.enable'),

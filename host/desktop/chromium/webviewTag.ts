@@ -23,6 +23,8 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
     #index = -1;
     /** The entry that a step through the history leads to. */
     #target: number | undefined;
+    /** Whether the next page is one that somebody has asked for here. */
+    #isAsked = false;
 
     connectedCallback(): void {
       this.#id = ++lastId;
@@ -46,14 +48,14 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
       return this.#frame;
     }
 
-    hear(name: string, detail: { readonly url?: string } = {}): void {
-      const { url = '' } = detail;
+    hear(name: string, detail: { readonly url?: string; readonly replaces?: boolean } = {}): void {
+      const { url = '', replaces = false } = detail;
       if (name === 'did-attach') {
         this.#open(this.getAttribute('src') ?? 'about:blank');
         this.dispatchEvent(new Event('dom-ready'));
       } else if (name === 'load') this.#open(url);
       else {
-        if (name.startsWith('did-navigate')) this.#remember(url);
+        if (name.startsWith('did-navigate')) this.#remember(url, replaces);
         // The browser's own page about a failure stands in the frame until the next one is there.
         if (name === 'did-fail-load') this.#frame.style.visibility = 'hidden';
         if (name === 'did-navigate') this.#frame.style.visibility = '';
@@ -74,6 +76,7 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
 
     /** The window's own history knows nothing of it. */
     #open(url: string): void {
+      this.#isAsked = true;
       this.#frame.contentWindow?.location.replace(url);
     }
 
@@ -84,11 +87,15 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
       this.#open(url);
     }
 
-    #remember(url: string): void {
+    #remember(url: string, replaces: boolean): void {
+      const isAsked = this.#isAsked;
+      this.#isAsked = false;
       if (url === 'about:blank' && this.#index < 0) return;
       if (this.#target !== undefined) {
         this.#index = this.#target;
         this.#target = undefined;
+        this.#entries[this.#index] = url;
+      } else if (replaces && !isAsked && this.#index >= 0) {
         this.#entries[this.#index] = url;
       } else if (url !== this.getURL()) {
         this.#entries = [...this.#entries.slice(0, this.#index + 1), url];

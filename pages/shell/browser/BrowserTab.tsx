@@ -7,7 +7,7 @@ import {
   RotateCw,
   TriangleAlert,
 } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { bridge } from '../../bridge/bridge';
 import { resolveDesktopBridge } from '../../bridge/targets';
 import { Button, IconButton } from '../../kit/Button';
@@ -32,7 +32,14 @@ const copy = (text: string) =>
     .catch(() => {});
 
 function Toolbar({ page }: { readonly page: Webview }) {
-  const { view, url, address, isLoading } = page;
+  const { view, url, typed, isLoading } = page;
+  const address = typed ?? url;
+  const field = useRef<HTMLInputElement>(null);
+  // The first letter takes the place of all of it, also where the page has just changed it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each address of the page.
+  useLayoutEffect(() => {
+    if (typed === null && document.activeElement === field.current) field.current?.select();
+  }, [url]);
   return (
     <form
       className={style.toolbar}
@@ -61,12 +68,17 @@ function Toolbar({ page }: { readonly page: Webview }) {
         onClick={() => page.reload()}
       />
       <input
+        ref={field}
         aria-label="网址"
         placeholder="输入 URL"
         spellCheck={false}
         value={address}
-        onChange={(event) => page.setAddress(event.target.value)}
-        onFocus={(event) => event.target.select()}
+        onChange={(event) => page.type(event.target.value)}
+        onBlur={() => page.noteFocus(false)}
+        onFocus={(event) => {
+          page.noteFocus(true);
+          event.target.select();
+        }}
       />
       <Menu align="end" trigger={<IconButton icon={Ellipsis} title="浏览器菜单" />}>
         <MenuItem icon={Copy} disabled={!url} onSelect={() => void copy(url)}>

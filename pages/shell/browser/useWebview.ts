@@ -25,8 +25,10 @@ interface WebviewOptions extends WebviewListeners {
 export function useWebview(initialTitle: string, initialUrl: string, options: WebviewOptions) {
   // Read once: what the page does later never loads it anew.
   const [startUrl] = useState(() => normalizeWebUrl(initialUrl));
-  const [address, setAddress] = useState(startUrl);
   const [url, setUrl] = useState(startUrl);
+  /** What the author types in the place of the page's address, before the first letter null. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const hasFocus = useRef(false);
   const [title, setTitle] = useState(initialTitle);
   const [history, setHistory] = useState({ canGoBack: false, canGoForward: false });
   const [isLoading, setLoading] = useState(startUrl !== '');
@@ -34,7 +36,6 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
   const [view, setView] = useState<WebviewTag | null>(null);
   /** The tag takes no orders before its first page is there: an address waits until then. */
   const waiting = useRef<string | null>('');
-  const hasBegun = useRef(startUrl !== '');
   const latest = useRef(options);
   latest.current = options;
 
@@ -52,9 +53,8 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
     const sync = (reported = view.getURL()) => {
       const current = reported === 'about:blank' ? '' : reported;
       setUrl(current);
-      // The author may type while the blank page of a new tab still loads.
-      if (current || hasBegun.current) setAddress(current);
-      hasBegun.current ||= current !== '';
+      // It stays while the author is at it, wherever the page goes.
+      if (!hasFocus.current) setTyped(null);
       setHistory({ canGoBack: view.canGoBack(), canGoForward: view.canGoForward() });
       if (current) latest.current.onUrlChange?.(current);
     };
@@ -102,12 +102,15 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
       setError('请输入有效的 http 或 https 链接');
       return;
     }
-    setAddress(next);
+    setTyped(null);
     setUrl(next);
     setError('');
     latest.current.onUrlChange?.(next);
     if (waiting.current !== null) waiting.current = next;
     else if (view) void load(view, next);
+  };
+  const noteFocus = (isFocused: boolean) => {
+    hasFocus.current = isFocused;
   };
   const reload = (ignoresCache = false) => {
     if (!view || !url) return;
@@ -115,6 +118,6 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
     if (ignoresCache) view.reloadIgnoringCache();
     else view.reload();
   };
-  const page = { startUrl, address, url, title, isLoading, error, ...history };
-  return { ...page, view, setView, setAddress, open, reload };
+  const page = { startUrl, typed, url, title, isLoading, error, ...history };
+  return { ...page, view, setView, type: setTyped, noteFocus, open, reload };
 }
