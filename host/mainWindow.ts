@@ -11,7 +11,7 @@ import { bindDesktopUiHost } from './desktopUi';
 import { note, originAndPath } from './devLog';
 import { installEditingMenu } from './editingMenu';
 import { loadMainWindowContent } from './mainWindowContent';
-import { installNavigationRules, installWebviewRules } from './navigationRules';
+import { dialogRules, installNavigationRules, installWebviewRules } from './navigationRules';
 import { pageMode, remoteDirectory } from './pageDirectory';
 import { hostCodeFolder, isDev, localPageFile } from './paths';
 import { installPermissionRules } from './permissionRules';
@@ -83,6 +83,7 @@ export const pagePreferences = {
   nodeIntegration: false,
   sandbox: true,
   devTools: isDev,
+  ...dialogRules,
 };
 
 export function createWindow(): Window {

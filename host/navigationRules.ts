@@ -12,15 +12,28 @@ const openOutside = (address: string) => {
     .catch((error) => console.error('Failed to open a link in the system browser.', error));
 };
 
+/** A page that asks without end must not lock the window: its author can tell it to stop. */
+export const dialogRules = { safeDialogs: true, safeDialogsMessage: '不再显示这个网页的提示' };
+
+/** A document of the author's folder could fill the system's browser with pages that nobody asked for. */
+const BETWEEN_WINDOWS_MS = 1000;
+
 /**
  * The window shows our own pages only: those that came with the program, and those of a release that
  * the host has checked. Any other web page opens in the system browser.
  */
 export function installNavigationRules({ webContents }: Window): void {
+  let openedAt = Number.NEGATIVE_INFINITY;
   webContents.setWindowOpenHandler(({ url }) => {
-    openOutside(url);
+    const now = performance.now();
+    if (now - openedAt >= BETWEEN_WINDOWS_MS) {
+      openedAt = now;
+      openOutside(url);
+    }
     return { action: 'deny' };
   });
+  // Our own pages ask nobody before they go; a previewed document would keep the window open in silence.
+  webContents.on('will-prevent-unload', (event: Event) => event.preventDefault());
   webContents.on('will-redirect', (event: Event<{ url: string; isMainFrame: boolean }>) => {
     if (event.isMainFrame && !isTrustedPage(event.url)) event.preventDefault();
   });
@@ -44,12 +57,14 @@ export function installWebviewRules({ webContents }: Window): void {
       preferences.contextIsolation = true;
       preferences.sandbox = true;
       preferences.nodeIntegration = false;
+      Object.assign(preferences, dialogRules);
       if (!mayEmbed(params.src ?? '')) event.preventDefault();
     },
   );
   webContents.on('did-attach-webview', (_event: Event, view: WebContents) => {
     view.setWindowOpenHandler(({ url }) => {
-      if (mayEmbed(url)) void view.loadURL(url).catch(() => {});
+      // An empty window would take the place of the page that opens it, with all that was typed there.
+      if (isWebAddress(url)) void view.loadURL(url).catch(() => {});
       return { action: 'deny' };
     });
     view.on('will-navigate', (event) => {

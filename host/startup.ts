@@ -123,6 +123,7 @@ export function startHost(): void {
   if (!isOnlyOne) return;
 
   registerIpcHandlers(handlers);
+  keepCertificates();
 
   finishBeforeQuit();
   desktop.app.on('quit', endWithoutWaiting);
@@ -134,6 +135,15 @@ export function startHost(): void {
   desktop.app.on('before-quit', interruptRuns);
   desktop.app.on('before-quit', () => void shutdownAnalytics().catch(() => {}));
   void desktop.app.whenReady().then(startBackgroundWork);
+}
+
+/** A site that asks for one would get the first, and with it perhaps the author's name. */
+function keepCertificates(): void {
+  type Question = [{ preventDefault(): void }, unknown, string, unknown, (choice?: object) => void];
+  desktop.app.on('select-client-certificate', (...[event, , , , answer]: Question) => {
+    event.preventDefault();
+    answer();
+  });
 }
 
 const LAST_MOMENT_MS = 3000;

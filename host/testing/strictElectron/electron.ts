@@ -7,6 +7,7 @@ import type {
   MenuItemConstructorOptions,
   Rectangle,
   VisibleOnAllWorkspacesOptions,
+  WebPreferences,
 } from 'electron';
 import type { Frame } from '../../desktop/port';
 import { runPreload } from './preload';
@@ -66,6 +67,11 @@ function checkOptions(type: string, options: object = {}): void {
   for (const name of Object.keys(options)) {
     if (!typings.hasMember(type, name)) refusals.add(`${type} has no option '${name}'`);
   }
+}
+
+/** A page that asks without end locks its window, unless it can be told to stop. */
+export function checkDialogs({ safeDialogs, safeDialogsMessage }: WebPreferences = {}): void {
+  if (!safeDialogs || !safeDialogsMessage) refusals.add('An endless alert() locks the window');
 }
 
 function checkWhole(numbers: object): void {
@@ -151,7 +157,7 @@ const ipcMain = strict(
 /** Tells of each window's `page` that has got its bridge. */
 export const news = new EventEmitter();
 interface Window {
-  readonly webContents: object;
+  readonly webContents: EventEmitter;
   close(): void;
 }
 const windows = new Set<Window>();
@@ -200,6 +206,7 @@ function openWindow(options: BrowserWindowConstructorOptions = {}) {
   if (!isReady) refuse('BrowserWindow cannot be used before the app is ready');
   checkOptions('BrowserWindowConstructorOptions', options);
   checkOptions('WebPreferences', options.webPreferences);
+  checkDialogs(options.webPreferences);
   const { width = 800, height = 600, icon, webPreferences } = options;
   const { preload = '' } = webPreferences ?? {};
   for (const path of [icon, preload]) {
@@ -228,6 +235,10 @@ function openWindow(options: BrowserWindowConstructorOptions = {}) {
       loadURL: load,
       loadFile: (path: string) => load(pathToFileURL(path).href),
       close() {
+        // A document that is shown in it may have a say.
+        const event = question();
+        page.emit('will-prevent-unload', event);
+        if (!event.defaultPrevented) refusals.add('A document keeps the window open');
         windows.delete(window);
         life.emit('closed');
       },

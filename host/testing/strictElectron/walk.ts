@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { BridgeObjects } from '../../../bridge/objects';
-import { app, becomeReady, electron, news, question, refusals } from './electron';
+import { app, becomeReady, checkDialogs, electron, news, question, refusals } from './electron';
 
 // Starts the built host, speaks for its pages from the start to the end, and tells whoever started it what
 // Electron would have refused.
@@ -47,6 +47,22 @@ await step('the sign-in link', async () => {
 });
 
 await step('the title bar', () => quenda.setWindowTitleBarTheme('dark'));
+
+await step('a site in its tab', async () => {
+  const [window] = electron.BrowserWindow.getAllWindows();
+  const preferences = {};
+  window?.webContents.emit('will-attach-webview', question(), preferences, { src: 'about:blank' });
+  checkDialogs(preferences);
+});
+
+await step('a site that asks who the author is', async () => {
+  const event = question();
+  const certificate = { subjectName: '周浔' };
+  const given = new Promise((answer) =>
+    app.emit('select-client-certificate', event, {}, 'https://a.example', [certificate], answer),
+  );
+  if (!event.defaultPrevented || (await given)) throw new Error('it gets the first certificate');
+});
 
 await step('the pet', async () => {
   const pet = nextPage();

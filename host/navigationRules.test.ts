@@ -1,0 +1,36 @@
+import { EventEmitter } from 'node:events';
+import { expect, test, vi } from 'vitest';
+import { installDesktop, type Window } from './desktop/port';
+import { installNavigationRules, installWebviewRules } from './navigationRules';
+
+type Opens = (details: { readonly url: string }) => unknown;
+
+/** A page that tells how it opens windows. */
+function openPage(more: object = {}) {
+  const page = Object.assign(new EventEmitter(), more, {
+    open: (() => {}) as Opens,
+    setWindowOpenHandler(handler: Opens) {
+      page.open = handler;
+    },
+  });
+  return page;
+}
+
+test('a document opens one page in the system’s browser, however many it asks for', () => {
+  const openExternal = vi.fn(async () => {});
+  installDesktop({ shell: { openExternal } } as never);
+  const page = openPage();
+  installNavigationRules({ webContents: page } as unknown as Window);
+  for (let count = 0; count < 12; count += 1) page.open({ url: `https://a.example/${count}` });
+  expect(openExternal.mock.calls).toEqual([['https://a.example/0']]);
+});
+
+test('a site that opens a window gets its page in the same tab, and keeps its own for an empty one', () => {
+  const page = openPage();
+  installWebviewRules({ webContents: page } as unknown as Window);
+  const loadURL = vi.fn(async () => {});
+  const view = openPage({ loadURL });
+  page.emit('did-attach-webview', {}, view);
+  for (const url of ['about:blank', 'file:///etc/passwd', 'https://a.example/']) view.open({ url });
+  expect(loadURL.mock.calls).toEqual([['https://a.example/']]);
+});
