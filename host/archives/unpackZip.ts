@@ -32,6 +32,8 @@ export class UnsafeArchiveError extends Error {
 export interface UnpackRules {
   /** Hears of each entry before anything of it is written; false leaves it out, a throw refuses all. */
   accept(entry: PackedEntry): boolean;
+  /** Under which path an entry is written, where it is not its own. */
+  placeOf?(path: string): string;
   /** Hears how many bytes have come, since an archive may claim less than it holds. */
   count?(bytes: number, entry: PackedEntry): void;
 }
@@ -75,7 +77,7 @@ async function writeEntry(
   described: PackedEntry,
   { folder, rules }: { readonly folder: string; readonly rules: UnpackRules },
 ): Promise<void> {
-  const target = join(folder, described.path);
+  const target = join(folder, rules.placeOf?.(described.path) ?? described.path);
   await mkdir(dirname(target), { recursive: true });
   const stream = await archive.openReadStreamPromise(entry).catch((error) => {
     throw asDamage(error, described.path);

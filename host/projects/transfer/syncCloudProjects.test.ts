@@ -157,11 +157,23 @@ test('a machine that has a work asks nobody', async () => {
 
 test.each([
   ['正文/第一章：雾.md', true],
-  ['a:b.md', false],
   ['正文/nul.md', false],
   ['正文./a', false],
   ['control.md', true],
 ])('on Windows, %s can be a name: %s', (path, can) => {
   expect(canBeNamed(path, 'win32')).toBe(can);
   expect(canBeNamed(path, 'linux')).toBe(true);
+});
+
+test('a chapter whose name Windows cannot take comes down under one that reads the same', async () => {
+  const { platform } = process;
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  try {
+    offer({ 雾: { 'manifest.json': manifest(), 'files/正文/第三章:谁在敲门?.md': '雾' } });
+    expect(await syncCloudProjects()).toMatchObject({ synced: ['雾'] });
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform });
+  }
+  const { projectsPath } = await ensureUserWorkspace();
+  expect(await readdir(join(projectsPath, '雾', '正文'))).toEqual(['第三章：谁在敲门？.md']);
 });
