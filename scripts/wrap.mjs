@@ -8,7 +8,7 @@ const BUILDER = 'electron-builder@26.18.1';
 
 const { INKLOOM_ACCOUNT_BASE_URL: service = 'https://www.inkloom.example' } =
   installedAddresses(process.env.INKLOOM_ACCOUNT_BASE_URL) ?? {};
-const FEED = process.env.INKLOOM_UPDATE_FEED_URL || `${service}/updates/`;
+const FEED = (process.env.INKLOOM_UPDATE_FEED_URL || `${service}/updates`).replace(/\/+$/, '');
 
 /** @type {Record<string, { option: string, targets: readonly string[] }>} */
 const systems = {
@@ -30,8 +30,10 @@ export async function wrap(root, folder, [platform, arch]) {
   if (!system) throw new Error(`没有适用于 ${platform} 的安装包。`);
   const electron = join(root, 'node_modules', 'electron', 'package.json');
   const electronDist = process.env.INKLOOM_ELECTRON_DIST;
+  // What is offered bears the same names for both kinds of Mac, and for both kinds of Windows.
+  const url = `${FEED}/${platform}-${arch}/`;
   const feed = join(folder, 'app-update.yml');
-  writeFileSync(feed, `provider: generic\nurl: ${FEED}\nupdaterCacheDirName: inkloom-updater\n`);
+  writeFileSync(feed, `provider: generic\nurl: ${url}\nupdaterCacheDirName: inkloom-updater\n`);
   const config = {
     appId: 'example.inkloom.workbench',
     productName: 'Inkloom',
@@ -47,7 +49,7 @@ export async function wrap(root, folder, [platform, arch]) {
       { from: feed, to: 'app-update.yml' },
     ],
     protocols: [{ name: 'Inkloom', schemes: ['inkloom'] }],
-    publish: [{ provider: 'generic', url: FEED }],
+    publish: [{ provider: 'generic', url }],
     // Where nothing can be fetched, the tool that edits Windows programs cannot either.
     win: { icon: join(root, 'public', 'icon.png'), signAndEditExecutable: !electronDist },
     mac: { icon: join(root, 'public', 'icon.png') },
