@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { appendConversationMessage, createConversation } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { enterConversation } from '../run/conversationTurns';
 import { createGoal, listGoals, readGoal, updateGoal } from './goalRecord';
@@ -79,6 +80,27 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
     else expect(turn.directive).toBeUndefined();
   },
 );
+
+test('who has been answered something else since a pause does not mean the goal', async () => {
+  conversationId = (await createConversation(project.id, {})).id;
+  const { id } = await goalThatIs('paused');
+  const reply = (content: string, name: string) =>
+    appendConversationMessage(project, conversationId, {
+      type: 'message',
+      id: randomUUID(),
+      role: 'assistant',
+      createdAt: EARLIER,
+      content,
+      events: [{ type: 'tool', at: EARLIER, name }],
+    });
+  await reply('已取消本次运行', 'goal.status');
+  await reply('黑的。', 'goal.turn');
+  await resolveGoalTurn(project, conversationId, '继续');
+  expect((await readGoal(project.id, id))?.status).toBe('paused');
+  await reply('已取消本次运行', 'goal.status');
+  await resolveGoalTurn(project, conversationId, '继续');
+  expect((await readGoal(project.id, id))?.status).toBe('executing');
+});
 
 test('a goal hears its author though the clock has been set back', async () => {
   await goalThatIs('awaiting_confirmation');

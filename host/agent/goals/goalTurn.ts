@@ -1,6 +1,7 @@
 import { goalOf, isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { readConversation } from '../../projects/conversations';
 import {
   completeGoal,
   createGoal,
@@ -133,6 +134,16 @@ function turnOf({ goal, notices }: Step, directive?: string): GoalTurn {
 const isNews = (sentAt: string | null, { updated_at }: GoalRecord): boolean =>
   sentAt !== null && (sentAt > updated_at || updated_at > new Date().toISOString());
 
+/** Whoever has been answered something else since a goal was paused means that with 「继续」. */
+async function hasMovedOn(projectId: string, conversationId: string): Promise<boolean> {
+  const messages = await readConversation(projectId, conversationId);
+  const reply = messages.findLast(({ role }) => role === 'assistant');
+  const isOfGoal = reply?.events?.some(
+    (event) => event.type === 'tool' && event.name === 'goal.status',
+  );
+  return reply !== undefined && !isOfGoal;
+}
+
 /**
  * Takes a message for what it means to the conversation's goal, once for each run. A goal that has
  * stopped for its author hears only what they have sent since: no rule of theirs (which sends nothing),
@@ -158,7 +169,11 @@ export async function resolveGoalTurn(
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
     return turnOf({ goal, notices: objective === undefined ? [] : ignored });
   }
-  const agrees = objective === '' || (goal?.status === 'paused' && isGoOn(instruction));
+  const agrees =
+    objective === '' ||
+    (goal?.status === 'paused' &&
+      isGoOn(instruction) &&
+      (found?.status === 'executing' || !(await hasMovedOn(project.id, conversationId))));
   const step = objective
     ? await begin(project, conversationId, goal, objective)
     : await (agrees ? agree(project, goal) : hear(goal));

@@ -165,7 +165,11 @@ export function GoalStatusCard({
             <Button
               isSmall
               tone="danger"
-              onClick={() => void settle('cancelGoal', '终止失败，请重试。', cancelGeneration)}
+              onClick={({ detail }) => {
+                // The second click of a double one, which was meant for the button before this.
+                if (detail > 1) return;
+                void settle('cancelGoal', '终止失败，请重试。', cancelGeneration);
+              }}
             >
               确认终止
             </Button>
