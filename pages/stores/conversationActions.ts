@@ -8,6 +8,7 @@ import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
 import { usePendingDraftStore } from './pendingDraftStore';
 import { useSettingsStore } from './settingsStore';
+import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
 
 export interface ConversationActions extends Pick<SharedActions, 'createConversationForProject'> {
@@ -28,6 +29,9 @@ export interface ConversationSelection {
 
 const LISTED_TITLES = 3;
 
+const BUSY = '运行中的对话需要等任务结束后再试。';
+const isRunning = ({ status }: ConversationRecord) => status === 'running';
+
 function deletionText(conversations: readonly ConversationRecord[]): string {
   const count = conversations.length;
   const titles = conversations
@@ -35,10 +39,8 @@ function deletionText(conversations: readonly ConversationRecord[]): string {
     .map(({ title }) => `「${title}」`)
     .join('、');
   const more = count > LISTED_TITLES ? ` 等 ${count} 个` : '';
-  const running = conversations.some(({ status }) => status === 'running')
-    ? '运行中的对话需要等任务结束后再试。'
-    : '';
-  return `${titles}${more}将从列表中移除，历史任务、算力记录与项目文件会保留。${running}`;
+  const running = conversations.some(isRunning) ? BUSY : '';
+  return `${titles}${more}和其中的消息会永久删除，算力记录与项目文件会保留。${running}`;
 }
 
 export function conversationActions(
@@ -165,7 +167,7 @@ export function conversationActions(
           kind: 'confirm',
           destructive: true,
           title: '删除对话',
-          description: `确定删除「${conversation.title}」吗？删除后这个对话将不再显示在当前项目中。`,
+          description: `确定删除「${conversation.title}」吗？其中的消息会永久删除，项目文件会保留。`,
           confirmText: '删除',
           onConfirm: async () => {
             await bridge.deleteConversation(project.id, conversation.id);
@@ -190,9 +192,17 @@ export function conversationActions(
           description: deletionText(conversations),
           confirmText: title,
           onConfirm: async () => {
-            let isComplete = true;
-            for (const projectId of new Set(selection.map(({ project }) => project.id))) {
-              const ids = selection
+            // A run may have begun since its conversation was picked.
+            const idle = selection.filter(
+              ({ project, conversation: { id } }) =>
+                !get().projectConversations[project.id]?.some(
+                  (now) => now.id === id && isRunning(now),
+                ),
+            );
+            let isComplete = idle.length === selection.length;
+            if (!isComplete) toast.warning(BUSY);
+            for (const projectId of new Set(idle.map(({ project }) => project.id))) {
+              const ids = idle
                 .filter(({ project }) => project.id === projectId)
                 .map(({ conversation }) => conversation.id);
               if (!(await deleteGroup(projectId, ids))) isComplete = false;
