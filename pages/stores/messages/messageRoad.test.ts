@@ -38,6 +38,7 @@ vi.mock('../../bridge/bridge', () => {
   const operations = {
     async conversationQueueCommand(command: ConversationQueueCommand) {
       if (command.type === 'enqueue') {
+        if (host.isDiskFull) throw new Error('磁盘空间不足。');
         const { input } = command;
         const message = { id: input.clientRunId, status: 'queued', input } as QueuedMessage;
         host.messages = command.insteadOf
@@ -78,6 +79,7 @@ vi.mock('../../bridge/bridge', () => {
       // The agent's commands take a moment to end.
       setTimeout(() => host.agents.get(message?.input.instruction ?? '')?.stop(), 150);
     },
+    createConversation: async (projectId: string) => ({ id: crypto.randomUUID(), projectId }),
     listProjects: async () => [project],
     listConversations: async () => host.conversations,
     async readConversation() {
@@ -200,6 +202,18 @@ test('a message on its way is gone from its composer, and comes back once where 
   useAuthStore.setState({ ensureSignedIn: asBefore });
   (await agentFor('写开头，要短')).reply('好。');
   await shown('好。');
+});
+
+test('a first message that is refused again and again begins one conversation', async () => {
+  const workspace = useWorkspaceStore.getState;
+  const before = store().conversations.length;
+  workspace().setSelectedConversationId(null);
+  workspace().setInstruction('雾很大。');
+  host.isDiskFull = true;
+  expect([await store().handleSubmit(), await store().handleSubmit()]).toEqual([false, false]);
+  expect(workspace().instruction).toBe('雾很大。');
+  expect(store().conversations).toHaveLength(before + 1);
+  workspace().setInstruction('');
 });
 
 test('a message does not start while its author rewrites it', async () => {
