@@ -74,7 +74,20 @@ test('it is dragged, scaled, and talks of nothing but what one tells it', async 
   await mood(pet, 'running-right').waitFor();
   await pet.mouse.up();
   await mood(pet, 'failed').waitFor();
-  expect(await pet.evaluate(() => [screenX, screenY])).not.toEqual(before);
+  const place = () => pet.evaluate(() => [screenX, screenY]);
+  expect(await place()).not.toEqual(before);
+
+  // A menu may take the release: whoever comes back later holds nothing any more.
+  await pet.mouse.move(90, 110);
+  await pet.mouse.down();
+  const left = await place();
+  const mouse = await pet.context().newCDPSession(pet);
+  const free = { type: 'mouseMoved', buttons: 0, y: 120 } as const;
+  for (const x of [100, 110, 120]) await mouse.send('Input.dispatchMouseEvent', { ...free, x });
+  await mouse.detach();
+  await mood(pet, 'failed').waitFor();
+  expect(await place()).toEqual(left);
+  await pet.mouse.up();
 
   await pet.mouse.move(90, 110);
   await pet.mouse.down();

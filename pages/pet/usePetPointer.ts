@@ -60,6 +60,16 @@ export function usePetPointer(size: Size, onClick: () => void) {
     }
   };
 
+  /** Ends a press or a change of size. Answers the press. */
+  const letGo = (): Press | undefined => {
+    const held = press.current;
+    if (resize.current) setOffset(0);
+    if (held) rest.current = setTimeout(() => setRunning(undefined), STOP_RUNNING_MS);
+    press.current = undefined;
+    resize.current = undefined;
+    return held;
+  };
+
   return {
     scale: shownScale,
     /** What the pet does while it is dragged. */
@@ -78,10 +88,7 @@ export function usePetPointer(size: Size, onClick: () => void) {
       },
       onPointerMove(event: PointerEvent) {
         // A menu that has opened meanwhile took the release, as after a Ctrl+click on macOS.
-        if (event.buttons === 0) {
-          resize.current = undefined;
-          press.current = undefined;
-        }
+        if (event.buttons === 0) letGo();
         if (resize.current) {
           void askForScale(event, resize.current.from, resize.current.scale);
           return;
@@ -90,17 +97,9 @@ export function usePetPointer(size: Size, onClick: () => void) {
         setIsHandleShown(isInCorner(inPage(event), anchor));
       },
       onPointerUp(event: PointerEvent) {
-        if (resize.current) {
-          resize.current = undefined;
-          setOffset(0);
-          setIsHandleShown(isInCorner(inPage(event), anchor));
-          return;
-        }
-        const held = press.current;
-        press.current = undefined;
-        if (!held) return;
-        rest.current = setTimeout(() => setRunning(undefined), STOP_RUNNING_MS);
-        if (!held.hasMoved) onClick();
+        if (resize.current) setIsHandleShown(isInCorner(inPage(event), anchor));
+        const held = letGo();
+        if (held && !held.hasMoved) onClick();
       },
       onPointerLeave() {
         if (!resize.current) setIsHandleShown(false);
