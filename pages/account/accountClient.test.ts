@@ -366,3 +366,18 @@ test('lists are read with care', async () => {
   });
   expect(await client.getDesktopRunUsage(['a', 'b'])).toEqual({ a: 12 });
 });
+
+test('a session outlasts its thirty days in a window that stays open', async () => {
+  vi.useFakeTimers({ now: Date.parse('2030-01-01T00:00:00Z') });
+  const inThirtyDays = () => new Date(Date.now() + 30 * 86_400_000).toISOString();
+  answers['desktop-auth/me'] = () => ({ body: { user, expiresAt: inThirtyDays() } });
+  leaveSession({ ...signedIn, expiresAt: inThirtyDays() });
+  const client = await start();
+  for (let day = 0; day < 40; day += 1) {
+    expect(await client.getDesktopAuthState()).toMatchObject({ status: 'signed-in' });
+    expect(await client.getDesktopAuthState()).toMatchObject({ status: 'signed-in' });
+    vi.setSystemTime(Date.now() + 86_400_001);
+  }
+  expect(sent).toHaveLength(40);
+  vi.useRealTimers();
+});

@@ -7,13 +7,15 @@ const SESSION_ENDED = '登录状态已失效，请重新登录';
 const MAX_BUNDLED_LENGTH = 64 * 1024;
 /** A slow service must not keep an author waiting who is signed in already. */
 const PATIENCE_MS = 3000;
+/** The service prolongs a session when it is asked, and a window may stay open for longer than one lasts. */
+const CHECK_EVERY_MS = 24 * 60 * 60_000;
 
 let session: AccountSession = {};
 let state: DesktopAuthState = { status: 'signed-out' };
 /** Raised whenever who is signed in may change: an answer from before no longer counts. */
 let generation = 0;
-/** Whether the service has confirmed this session since the pages started. */
-let isChecked = false;
+/** When the service has last confirmed this session; 0 if not since the pages started. */
+let checkedAt = 0;
 let restoring: Promise<void> | undefined;
 const listeners = new Set<(state: DesktopAuthState) => void>();
 
@@ -31,9 +33,9 @@ export function beginAnotherSignIn(): () => boolean {
   return sameSignIn();
 }
 
-export function replaceSession(next: AccountSession, confirmed = false): Promise<void> {
+export function replaceSession(next: AccountSession, confirmedAt = 0): Promise<void> {
   session = next;
-  isChecked = confirmed;
+  checkedAt = confirmedAt;
   return saveSession(next);
 }
 
@@ -83,7 +85,7 @@ async function importBundledSession(): Promise<void> {
   const { user, expiresAt } = await readMe(token);
   const isGood = user?.id && Date.parse(expiresAt) > Date.now() && !session.token;
   if (!isGood) return;
-  await replaceSession({ token, user, expiresAt }, true);
+  await replaceSession({ token, user, expiresAt }, Date.now());
   state = { status: 'signed-in', user, expiresAt };
 }
 
@@ -99,11 +101,12 @@ const isValid = ({ token, expiresAt }: AccountSession) =>
 
 const isExpired = (expiresAt: string) => Date.parse(expiresAt) <= Date.now();
 
-/** Who is signed in, after the service has been asked once since the start. */
+/** Who is signed in, after the service has been asked once since the start, and then once a day. */
 export async function getDesktopAuthState(): Promise<DesktopAuthState> {
   await restoreSession();
   const wasValid = isValid(session);
-  if (wasValid && !isChecked) {
+  // A clock may also have been set back.
+  if (wasValid && Math.abs(Date.now() - checkedAt) > CHECK_EVERY_MS) {
     await Promise.race([refreshOnce(), new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
   }
   const { user, expiresAt, pending } = session;
@@ -135,7 +138,7 @@ async function refreshDesktopSession(): Promise<void> {
     const { user, expiresAt } = await readMe(token);
     // Anything on the way may answer in the service's place: that must not sign the author out.
     if (!user?.id || !expiresAt || session.token !== token) return;
-    await replaceSession({ ...session, user, expiresAt }, true);
+    await replaceSession({ ...session, user, expiresAt }, Date.now());
   } catch {
     // Without the service the author stays who they were; the next question asks it again.
   }
@@ -176,7 +179,7 @@ export async function requireSessionToken(): Promise<string> {
 export async function applyAccountUser(user: AccountUser): Promise<AccountUser> {
   // Someone else may have signed in while the service answered.
   if (session.user?.id !== user.id) return user;
-  await replaceSession({ ...session, user }, isChecked);
+  await replaceSession({ ...session, user }, checkedAt);
   const current = await getDesktopAuthState();
   if (current.status === 'signed-in') publishAuthState({ ...current, user });
   return user;

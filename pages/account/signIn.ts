@@ -117,7 +117,7 @@ async function exchangeAuthCallback(link: string): Promise<DesktopAuthState> {
     if (!isCurrent()) return currentAuthState();
     const { token, expiresAt, user } = answer;
     if (!token || !expiresAt || !user?.id) throw new Error('账号服务的回答不完整，请重新登录');
-    await replaceSession({ token, expiresAt, user }, true);
+    await replaceSession({ token, expiresAt, user }, Date.now());
     if (!isCurrent()) return currentAuthState();
     return publishAuthState({ status: 'signed-in', expiresAt, user });
   } catch (error) {

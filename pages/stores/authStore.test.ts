@@ -6,6 +6,7 @@ const account = vi.hoisted(() => ({
   startDesktopAuthLogin: vi.fn(),
   signOutDesktopAuth: vi.fn(),
   claimFirstReward: vi.fn(),
+  getCreditBalance: vi.fn(async () => ({})),
   analyticsTrack: vi.fn(async () => {}),
   onDesktopAuthStateChange: vi.fn(),
 }));
@@ -121,13 +122,18 @@ test('the first reward is claimed once, again after a failure, and again after a
 test.each([
   ['账号服务请求失败（401）', true],
   ['错误 4012', false],
-  ['语言模型返回错误（401）：Incorrect API key provided', false],
   ['Invalid_Token', true],
   ['登录状态已经失效了', true],
   ['访问令牌已过期', true],
+  ['引用文件已不存在：正文/第401章.md', true],
   ['算力不足', false],
-])('whether “%s” means that the sign-in has ended: %s', async (message, expected) => {
-  const { store } = await loadPage();
-  expect(store().handleAuthenticationFailure(new Error(message))).toBe(expected);
-  expect(store().loginPromptOpen).toBe(expected);
+])('after “%s” the service is asked for the sign-in: %s', async (message, isAsked) => {
+  const { push, store } = await loadPage();
+  push(signedIn);
+  store().handleAuthenticationFailure(new Error(message));
+  expect(account.getCreditBalance).toHaveBeenCalledTimes(Number(isAsked));
+  expect(store()).toMatchObject({ state: signedIn, loginPromptOpen: false });
+  push({ status: 'signed-out' });
+  store().handleAuthenticationFailure(new Error(message));
+  expect(store().loginPromptOpen).toBe(isAsked);
 });

@@ -22,21 +22,13 @@ interface AuthStore {
   ensureSignedIn(message?: string): Promise<boolean>;
   signIn(method?: LoginMethod, source?: string): Promise<void>;
   signOut(): Promise<void>;
-  /** Takes an error that means that the sign-in has ended; answers whether it was one. */
-  handleAuthenticationFailure(error: unknown): boolean;
+  /** Looks after the sign-in when an error speaks of it. */
+  handleAuthenticationFailure(error: unknown): void;
   closeLoginPrompt(): void;
 }
 
-const AUTHENTICATION_FAILURE =
+const OF_SIGN_IN =
   /\b401\b|invalid[_\s-]?token|请先登录|登录状态.*失效|登录已失效|访问令牌.*(?:无效|过期)/is;
-
-/** A model of the author's own refuses its own key: that says nothing of the account. */
-const isToldByModel = (text: string) => text.includes('语言模型');
-
-export function isAuthenticationFailure(error: unknown): boolean {
-  const text = errorText(error);
-  return AUTHENTICATION_FAILURE.test(text) && !isToldByModel(text);
-}
 
 export function authStatePatch(state: DesktopAuthState): Partial<AuthStore> {
   if (state.status === 'signed-in') {
@@ -159,13 +151,11 @@ export const useAuthStore = create<AuthStore>()((set, get) => {
     },
 
     handleAuthenticationFailure(error) {
-      if (!isAuthenticationFailure(error)) return false;
-      set({
-        loginPromptMessage: `${SESSION_ENDED}后继续。`,
-        loginPromptOpen: true,
-        state: { status: 'signed-out', reason: SESSION_ENDED },
-      });
-      return true;
+      if (!OF_SIGN_IN.test(errorText(error))) return;
+      // Such words may be those of a model's own key, or of a chapter 401. The account service alone
+      // knows: where it refuses the next question, the session ends with its reason.
+      if (signedInUserId()) bridge.getCreditBalance().catch(() => {});
+      else prompt(`${SESSION_ENDED}后继续。`);
     },
 
     closeLoginPrompt: () => set({ loginPromptOpen: false }),
