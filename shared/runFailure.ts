@@ -96,6 +96,12 @@ export function meaningfulFailureText(value: unknown): string {
 const STREAM_INTERRUPTED =
   /stream disconnected before completion|error decoding response body|incomplete response returned|incomplete_event_stream|model stream interrupted|模型流未完整结束/i;
 
+/**
+ * What an error says itself, without the documents that it names: those may be called 第402章 or 算力不足.
+ */
+export const withoutFileNames = (text: string): string =>
+  text.replace(/[^\s：:「“"'][^：:「“"'\n]*\.(?:md|markdown|txt|json|csv|docx?)(?![\w.])/gi, '');
+
 /** Order decides: a cut stream, for example, often speaks of a network error as well. */
 const FAILURE_CODES: readonly (readonly [RegExp, string])[] = [
   [STREAM_INTERRUPTED, 'MODEL_STREAM_INTERRUPTED'],
@@ -116,7 +122,8 @@ const CODES_BY_STAGE: Readonly<Record<FailureStage, string>> = {
 };
 
 export function classifyFailure(reason: string, stage: FailureStage): string {
-  const code = FAILURE_CODES.find(([pattern]) => pattern.test(reason))?.[1];
+  const words = withoutFileNames(reason);
+  const code = FAILURE_CODES.find(([pattern]) => pattern.test(words))?.[1];
   if (code === 'runtime_timeout' && stage === 'tool_call') return 'tool_call_timeout';
   return code ?? CODES_BY_STAGE[stage];
 }

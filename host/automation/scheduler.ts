@@ -7,6 +7,7 @@ import { isRecord, listOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import type { AutomationSchedule } from '../../shared/records/automation';
 import type { RunFailureRecord } from '../../shared/records/run';
+import { withoutFileNames } from '../../shared/runFailure';
 import { activeAgentRuns } from '../agent/activeRuns';
 import { keepKilled } from '../agent/queue/keptMessages';
 import { endLeftoverAgents } from '../agent/run/leftoverAgents';
@@ -125,7 +126,7 @@ let isQuitting = false;
 /** Why a run went wrong, in the words that stand in its conversation too. */
 async function reasonOf(schedule: AutomationSchedule, runId: string, error: unknown) {
   const message = messageOf(error);
-  if (message.includes('登录')) return '未登录';
+  if (withoutFileNames(message).includes('登录')) return '未登录';
   const project = await readProject(schedule.projectId).catch(() => undefined);
   if (!project) return '项目不存在';
   const failure = await readJsonFile<RunFailureRecord>(

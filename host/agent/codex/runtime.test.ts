@@ -52,6 +52,7 @@ test.each([
   ['INSUFFICIENT_CREDITS', true],
   ['当前算力不足', true],
   ['code 4021', false],
+  ['引用文件已不存在：正文/第402章 算力不足.md', false],
   [undefined, false],
 ])('%s tells of used-up credit: %s', (value, expected) => {
   expect(isInsufficientCreditsMessage(value)).toBe(expected);
