@@ -2,9 +2,6 @@ import { isUtf8 } from 'node:buffer';
 import { writeFile } from 'node:fs/promises';
 import { inTurn } from '../../shared/inTurn';
 
-/** What an editor opens, and a search looks into. */
-export const MAX_EDITABLE_BYTES = 1024 * 1024;
-
 const FORM = /^\.inkloom-[0-9a-f-]{36}\.tmp$/;
 
 /** Whether a name belongs to a document that is just being written, or that a crash left behind. */
@@ -49,6 +46,9 @@ export function decodeDocument(bytes: Buffer): string {
   if (utf16) return new TextDecoder(utf16).decode(bytes);
   return isMostlyReadable(text) ? text : new TextDecoder('gb18030').decode(bytes);
 }
+
+/** The log of a work, packed into the author's folder; also while it is being written. */
+export const isLogArchive = (name: string): boolean => /^\.?项目日志-.*\.(?:zip|tmp)$/s.test(name);
 
 /**
  * Saves of an editor, reverts and deletions in one project come one after another, in the order in

@@ -81,6 +81,8 @@ test('a run’s changes are told by kind and path, with the texts that it takes 
       '新.md': '',
       '.inkloom/scene.json': '{}',
       '.git/HEAD': 'x',
+      '项目日志-雾渡-20300101-120000.zip': 'x',
+      '.项目日志-雾渡-20300101-120000.1.tmp': 'x',
       'node_modules/a.js': 'x',
       dist: 'x',
     },

@@ -1,11 +1,12 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { MAX_EDITABLE_BYTES } from '../../shared/documentLimit';
 import { inTurn } from '../../shared/inTurn';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileContent } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import { changingDocuments, decodeDocument, MAX_EDITABLE_BYTES } from '../disk/documents';
+import { changingDocuments, decodeDocument } from '../disk/documents';
 import { isMissing, readIfPresent } from '../disk/jsonFiles';
 import {
   leadsOutside,

@@ -1,7 +1,7 @@
 import { createHash, hash } from 'node:crypto';
 import { join } from 'node:path';
 import { excludedProjectDirectoryNames } from '../../constants';
-import { isPieceOfText, isText, isUnfinishedDocument } from '../documents';
+import { isLogArchive, isPieceOfText, isText, isUnfinishedDocument } from '../documents';
 import { readEntriesSync } from '../folderEntries';
 import { readPages } from './readPages';
 import { textKeeper } from './textKeeper';
@@ -25,7 +25,9 @@ const OWN_FOLDERS = ['.quenda', '.dorvane', '.git'];
 const isCompared = (name: string): boolean =>
   !OWN_FOLDERS.includes(name) &&
   !excludedProjectDirectoryNames.has(name) &&
-  !isUnfinishedDocument(name);
+  !isUnfinishedDocument(name) &&
+  // Its author may pack it while the agent works.
+  !isLogArchive(name);
 
 /** Whether a run's changes of a file count: those of tools and caches are nobody's words. */
 export const isComparedPath = (path: string): boolean => path.split('/').every(isCompared);

@@ -1,5 +1,5 @@
 import { closeSync, openSync, readSync } from 'node:fs';
-import { MAX_EDITABLE_BYTES } from '../documents';
+import { MAX_EDITABLE_BYTES } from '../../../shared/documentLimit';
 
 /** Holds all that an editor opens, and one byte more to tell a longer file. */
 const page = Buffer.allocUnsafe(MAX_EDITABLE_BYTES + 1);

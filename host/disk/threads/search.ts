@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer';
 import { extname, join } from 'node:path';
+import { MAX_EDITABLE_BYTES } from '../../../shared/documentLimit';
 import type { ProjectSearchHit } from '../../../shared/records/file';
 import { inNameOrder } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
-import { decodeDocument, MAX_EDITABLE_BYTES } from '../documents';
+import { decodeDocument } from '../documents';
 import { readShown } from './listing';
 import { readPages } from './readPages';
 

@@ -6,6 +6,7 @@ import { ZipFile } from 'yazl';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { ProjectLogExportResult } from '../../../shared/records/projectTransfer';
+import { isLogArchive } from '../../disk/documents';
 import { isMissing } from '../../disk/jsonFiles';
 import { makeFolder } from '../../disk/makeFolder';
 import { reachFolder, unlessSilent } from '../../disk/reachFolder';
@@ -15,12 +16,7 @@ import { requireProject } from '../projectStore';
 import { COPIES } from '../removedFiles';
 import { listProjectArtifacts } from '../runRecords';
 import { projectStateRoot } from '../stateRoots';
-import {
-  archiveNameOf,
-  isEarlierArchive,
-  type LoggedConversation,
-  writeProjectLog,
-} from './projectLog';
+import { archiveNameOf, type LoggedConversation, writeProjectLog } from './projectLog';
 
 interface StateFile {
   readonly place: string;
@@ -42,7 +38,8 @@ async function listState(root: string, output: string, above = ''): Promise<Stat
   for (const entry of entries ?? []) {
     const path = above + entry.name;
     const place = join(root, path);
-    if (place === output || (!above && isEarlierArchive(entry.name))) continue;
+    // Packages that were made before lie among the records when the author's folder is theirs too.
+    if (place === output || (!above && isLogArchive(entry.name))) continue;
     if (entry.name === COPIES) continue;
     if (entry.isDirectory()) files.push(...(await listState(root, output, `${path}/`)));
     const details = entry.isFile() ? await ifThere(stat(place)) : undefined;

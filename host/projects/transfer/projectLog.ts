@@ -25,10 +25,6 @@ const storedTime = (text: string): string => {
 export const archiveNameOf = (project: string, time: Date): string =>
   `项目日志-${safeArchiveName(project)}-${localTime(time).replace(/[-:]/g, '').replace(' ', '-')}`;
 
-/** Packages that were made before lie among the records when the author's folder is theirs too. */
-export const isEarlierArchive = (name: string): boolean =>
-  name.startsWith('项目日志-') && name.endsWith('.zip');
-
 /** Some results say where in the work they lie. */
 type Result = RunArtifact & { readonly relativePath?: string; readonly filePath?: string };
 

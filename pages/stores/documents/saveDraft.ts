@@ -1,9 +1,12 @@
+import { isTooLong } from '../../../shared/documentLimit';
 import { isEditableTextPath } from '../../../shared/fileKinds';
 import { inTurn } from '../../../shared/inTurn';
+import { baseName } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { useProjectSiteStore } from '../projectSiteStore';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
+import { toast } from '../toastStore';
 import { noteSave } from './agentAtWork';
 
 export type SaveOutcome =
@@ -33,6 +36,15 @@ export const canBeSaved = (projectId: string, file: OpenFile): boolean =>
   isEditableTextPath(file.path) &&
   !readOnlyReason(file);
 
+/** An open document may grow as it likes. Whoever hears of the limit only at its next opening is locked out. */
+function warnOfLength(path: string, before: string, content: string): void {
+  if (!isTooLong(content) || isTooLong(before)) return;
+  toast.warning(
+    `「${baseName(path)}」超过了 1 MB，关闭以后就不能再在这里打开。请趁现在把它分成几个文件。`,
+    0,
+  );
+}
+
 /**
  * Writes what the author typed to the file that it belongs to. The newer text of someone else stays,
  * unless the author has asked to save over it: then a text that nobody has changed is written too, for its
@@ -59,6 +71,7 @@ export async function saveDraft(
     useProjectSiteStore.getState().noteChange(projectId);
     const file = { ...before, content, updatedAt: new Date().toISOString() };
     savedAs.set(before, file);
+    warnOfLength(path, before.content, content);
     await noteSave(projectId, path, { startedFrom: before.content, text: content });
     return { kind: 'saved', file };
   });

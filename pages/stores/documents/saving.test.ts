@@ -97,6 +97,21 @@ test('saves that overlap end with the newest text, and none takes the other for 
   expect(workspace().pendingDiskFilePath).toBe(null);
 });
 
+test('the save by which a document becomes too long to be opened again says so, once', async () => {
+  const { useToastStore } = await import('../toastStore');
+  const warnings = () => useToastStore.getState().toasts.map(({ message }) => message);
+  for (const [length, count] of [
+    [349_000, 0],
+    [350_000, 1],
+    [351_000, 0],
+  ] as const) {
+    useToastStore.getState().clear();
+    type('雾'.repeat(length));
+    await saveDocument();
+    expect(warnings().filter((text) => text.includes('超过了 1 MB'))).toHaveLength(count);
+  }
+});
+
 test('what a full disk refuses is kept, and saved once there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   disk.set('full', '');
