@@ -38,10 +38,22 @@ describe('two texts side by side', () => {
     expect(compare(previous, next).map(inShort)).toEqual(expected);
   });
 
-  test('texts too far apart are not matched', () => {
-    const rows = compare([...numbered(1500), '同'], ['同', ...numbered(1500, '新')]);
-    expect(rows).toHaveLength(1501);
+  test('a long text that was written anew is one change', () => {
+    const rows = compare(numbered(1500), numbered(1500, '新'));
+    expect(rows).toHaveLength(1500);
     expect(rows.every(({ kind }) => kind === 'replace')).toBe(true);
+  });
+
+  test('two changes at the ends of a long text are two changes', () => {
+    const book = numbered(900).flatMap((line) => [line, '']);
+    const next = book.with(0, '改').toSpliced(1790, 0, '又一行', '');
+    const changed = compare(book, next).filter(({ kind }) => kind !== 'equal' && kind !== 'fold');
+    expect(changed.map(inShort)).toEqual(['~1/1', '+/1790', '+/1791']);
+  });
+
+  test('other line ends change no word', () => {
+    const rows = sideBySideRows({ previousContent: '一\r\n二\r\n', nextContent: '一\n三\n' });
+    expect(rows.map(inShort)).toEqual(['=1/1', '~2/2', '=3/3']);
   });
 
   test('given texts win over those of the diff', () => {

@@ -6,7 +6,7 @@ export interface DiffLine {
   readonly newLine?: number;
 }
 
-/** Above this size of the table nothing is matched: the old lines go, the new ones come. */
+/** Above this size of the table only lines that stand once in either text are matched at first. */
 const diffCellLimit = 2_000_000;
 
 const deletions = (lines: readonly string[], offset: number): DiffLine[] =>
@@ -15,6 +15,73 @@ const deletions = (lines: readonly string[], offset: number): DiffLine[] =>
 const insertions = (lines: readonly string[], offset: number): DiffLine[] =>
   lines.map((content, i) => ({ kind: 'insert', content, newLine: offset + i + 1 }));
 
+/** A line that stands once in either text. */
+interface Anchor {
+  readonly oldAt: number;
+  readonly newAt: number;
+  readonly before?: Anchor | undefined;
+}
+
+/** Where each line stands; -1 for one that comes again. */
+function singlePlaces(lines: readonly string[]): ReadonlyMap<string, number> {
+  const places = new Map<string, number>();
+  for (const [at, line] of lines.entries()) places.set(line, places.has(line) ? -1 : at);
+  return places;
+}
+
+/** The most anchors that stand in the same order in both texts. */
+function findAnchors(oldLines: readonly string[], newLines: readonly string[]): readonly Anchor[] {
+  const newPlaces = singlePlaces(newLines);
+  /** By its length, the end of the row that leaves most room behind it. */
+  const ends: Anchor[] = [];
+  for (const [line, oldAt] of singlePlaces(oldLines)) {
+    const newAt = newPlaces.get(line) ?? -1;
+    if (oldAt < 0 || newAt < 0) continue;
+    let low = 0;
+    let high = ends.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((ends[middle]?.newAt ?? 0) < newAt) low = middle + 1;
+      else high = middle;
+    }
+    ends[low] = { oldAt, newAt, before: ends[low - 1] };
+  }
+  const anchors: Anchor[] = [];
+  for (let anchor = ends.at(-1); anchor; anchor = anchor.before) anchors.push(anchor);
+  return anchors.reverse();
+}
+
+/** Compares two long texts piece by piece, from one anchor to the next. */
+function diffByAnchors(
+  oldLines: readonly string[],
+  newLines: readonly string[],
+  oldOffset: number,
+  newOffset: number,
+): DiffLine[] {
+  const anchors = findAnchors(oldLines, newLines);
+  if (anchors.length === 0) {
+    return [...deletions(oldLines, oldOffset), ...insertions(newLines, newOffset)];
+  }
+  let oldAt = 0;
+  let newAt = 0;
+  const upTo = (oldEnd: number, newEnd: number) =>
+    diffLines(
+      oldLines.slice(oldAt, oldEnd),
+      newLines.slice(newAt, newEnd),
+      oldOffset + oldAt,
+      newOffset + newAt,
+    );
+  const rows = anchors.flatMap((anchor): DiffLine[] => {
+    const between = upTo(anchor.oldAt, anchor.newAt);
+    const content = oldLines[anchor.oldAt] as string;
+    oldAt = anchor.oldAt + 1;
+    newAt = anchor.newAt + 1;
+    const place = { oldLine: oldOffset + oldAt, newLine: newOffset + newAt };
+    return [...between, { kind: 'equal', content, ...place }];
+  });
+  return [...rows, ...upTo(oldLines.length, newLines.length)];
+}
+
 /** The lines that both texts share, as the longest common sequence, and what stands between. */
 export function diffLines(
   oldLines: readonly string[],
@@ -22,10 +89,12 @@ export function diffLines(
   oldOffset = 0,
   newOffset = 0,
 ): DiffLine[] {
-  const width = newLines.length + 1;
-  const isTooLarge = (oldLines.length + 1) * width > diffCellLimit;
-  if (isTooLarge || oldLines.length === 0 || newLines.length === 0) {
+  if (oldLines.length === 0 || newLines.length === 0) {
     return [...deletions(oldLines, oldOffset), ...insertions(newLines, newOffset)];
+  }
+  const width = newLines.length + 1;
+  if ((oldLines.length + 1) * width > diffCellLimit) {
+    return diffByAnchors(oldLines, newLines, oldOffset, newOffset);
   }
   const lengths = commonLengths(oldLines, newLines, width);
   const cell = (row: number, column: number) => lengths[row * width + column] ?? 0;

@@ -28,7 +28,8 @@ export interface DiffTexts {
 
 export const isBlank = (text = ''): boolean => text.trim() === '';
 
-const linesOf = (text = ''): string[] => (text === '' ? [] : text.split('\n'));
+/** An editor of Windows ends lines with one character more, which changes no word. */
+const linesOf = (text = ''): string[] => (text === '' ? [] : text.split(/\r?\n/));
 
 /** Puts each removed line beside the added one that took its place. */
 function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
