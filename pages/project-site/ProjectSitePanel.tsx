@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
 import { useConversationStore } from '../stores/conversationStore';
 import { useProjectSiteStore } from '../stores/projectSiteStore';
@@ -22,23 +21,6 @@ function useFreshSite(projectId: string | null): void {
   useEffect(() => {
     if (projectId) void conversations().openProjectSite(projectId);
   }, [projectId, isOutdated]);
-
-  useEffect(() => {
-    const ends = [
-      // The next update brings what this one could not.
-      bridge.onProjectDomainUpdated(({ projectId: id }) => {
-        site()
-          .applyDomainUpdated(id)
-          .catch(() => {});
-      }),
-      bridge.onProjectDomainRefreshing(({ projectId: id, refreshing }) =>
-        site().applyDomainRefreshing(id, refreshing),
-      ),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
-  }, []);
 
   useEffect(() => {
     const refresh = () => void conversations().refreshProjectSiteOnFocus();

@@ -43,6 +43,7 @@ export function startWorkspace(road: MessageRoad): void {
   followSelection(road);
   followCloud(road);
   followSettings(road);
+  followArchive();
   // Another program may have changed the works while the window was away.
   onWindowReturn(() => {
     if (signedInUserId()) void refreshProjects();
@@ -67,6 +68,18 @@ export function startWorkspace(road: MessageRoad): void {
       }),
     )
     .then((runtimeStatus) => set({ runtimeStatus }));
+}
+
+/** Also while no tab shows the archive: whoever saw it being put in order has to learn of the end. */
+function followArchive(): void {
+  const site = () => useProjectSiteStore.getState();
+  bridge.onProjectDomainUpdated(({ projectId }) => {
+    // The next update brings what this one could not.
+    site().applyDomainUpdated(projectId).catch(ignored);
+  });
+  bridge.onProjectDomainRefreshing(({ projectId, refreshing }) =>
+    site().applyDomainRefreshing(projectId, refreshing),
+  );
 }
 
 function followAccount(

@@ -45,7 +45,12 @@ function useChapterText(): void {
     (store) => store.manuscriptContentPath === path && !store.isManuscriptContentOld,
   );
   useEffect(() => {
-    if (!projectId || !path || isRead) return;
+    if (!projectId || !path) return;
+    if (isRead) {
+      // Another chapter may have been opened in between, and not been readable.
+      site().setManuscriptContentPhase('ready');
+      return;
+    }
     let isWanted = true;
     site().setManuscriptContentPhase('loading');
     bridge.readFile(projectId, path).then(

@@ -6,9 +6,9 @@ import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import style from './plot.module.css';
 import {
   FORESHADOW_STATE_LABELS,
+  foreshadowRecordFor,
   foreshadowRows,
-  isForeshadowOverdue,
-  lineRows,
+  linesOf,
   type Plot,
   type PlotDrawerTarget,
   pickedVolume,
@@ -20,7 +20,7 @@ const KINDS = { main: '主线', sub: '支线' } as const;
 /** A line of the plot with the hints that hang on it, from where each is planted to where it is tied up. */
 function PlotLineTrunk({
   lineKey,
-  line: { name, kind, summary, fores },
+  line,
   records,
   onOpenDrawer,
 }: {
@@ -29,7 +29,8 @@ function PlotLineTrunk({
   readonly records: Plot['foreshadows'];
   readonly onOpenDrawer: (target: PlotDrawerTarget) => void;
 }) {
-  const rows = foreshadowRows(fores);
+  const { name, kind, summary } = line;
+  const rows = foreshadowRows(line, records);
   return (
     <article className={style.trunk}>
       <header>
@@ -44,9 +45,10 @@ function PlotLineTrunk({
       ) : (
         <ul className={`strand ${style.fores}`}>
           {rows.map(({ key, entry }) => {
-            const isLate = isForeshadowOverdue(entry, records);
-            const begin = [entry.title, entry.inChapter].filter(Boolean).join('：');
-            const end = [entry.outChapter, isLate && FORESHADOW_STATE_LABELS.overdue];
+            const { title, inChapter, outChapter, state } = foreshadowRecordFor(entry, records);
+            const isLate = state === 'overdue';
+            const begin = [title, inChapter].filter(Boolean).join('：');
+            const end = [outChapter, isLate && FORESHADOW_STATE_LABELS.overdue];
             return (
               <li key={key} className={classes(isLate && style.late)}>
                 <button
@@ -71,16 +73,17 @@ function PlotLineTrunk({
 /** The lines of the plot, volume by volume. */
 export function PlotLinesCard({
   title,
-  plot: { volumes = [], lines = [], foreshadows },
+  plot,
   onOpenDrawer,
 }: {
   readonly title: string;
   readonly plot: Plot;
   readonly onOpenDrawer: (target: PlotDrawerTarget) => void;
 }) {
+  const { volumes = [], lines = [], foreshadows } = plot;
   const [pickedId, setPickedId] = useState<string>();
   const picked = pickedVolume(volumes, pickedId);
-  const shown = lineRows(lines).filter(({ entry }) => !picked || entry.volumeId === picked.id);
+  const shown = linesOf(picked, plot);
   return (
     <section className="section">
       <SectionHead

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { isForeshadowOverdue, type Plot, plotDetail, volumeTitle } from './plotRules';
+import {
+  foreshadowRecordFor,
+  foreshadowRows,
+  linesOf,
+  type Plot,
+  plotDetail,
+  volumeTitle,
+} from './plotRules';
 
 const plot: Plot = {
   volumes: [{ id: 'v1', title: '第一卷', subtitle: '雾起', acts: [{ id: 'a1', title: '接桨' }] }],
@@ -19,12 +26,44 @@ const plot: Plot = {
 };
 const [line] = plot.lines ?? [];
 
-test('a hint is overdue when its line says so, or its record', () => {
-  expect(line?.fores?.map((row) => isForeshadowOverdue(row, plot.foreshadows))).toEqual([
-    true,
-    true,
-    false,
+test('a hint is as its record has it, and else as its line says', () => {
+  const states = line?.fores?.map((row) => foreshadowRecordFor(row, plot.foreshadows).state);
+  expect(states).toEqual(['overdue', 'overdue', 'planned']);
+  const row = {
+    id: 'f1',
+    title: '蜡烛',
+    inChapter: '第 3 章',
+    outChapter: '第 18 章',
+    overdue: true,
+  };
+  const record = { id: 'f1', title: '蜡烛', outChapter: '第 40 章', state: 'progress' } as const;
+  expect(foreshadowRecordFor(row, [record])).toEqual({ ...record, inChapter: '第 3 章' });
+});
+
+test('what the agent has recorded without the right ids shows all the same', () => {
+  const volumes = [
+    { id: 'vol1', title: '卷1' },
+    { id: 'vol2', title: '卷2' },
+  ];
+  const lines = ['vol1', '卷2', '旧卷'].map((volumeId) => ({
+    id: volumeId,
+    volumeId,
+    name: volumeId,
+  }));
+  const shown = volumes.map((volume) =>
+    linesOf(volume, { volumes, lines }).map(({ entry }) => entry.name),
+  );
+  expect(shown).toEqual([
+    ['vol1', '旧卷'],
+    ['卷2', '旧卷'],
   ]);
+  const records = [
+    { id: 'f1', title: '蜡烛', line: '父亲' },
+    { title: '船票', line: '父亲' },
+    { title: '灯', line: '母亲' },
+  ];
+  const titles = line && foreshadowRows(line, records).map(({ entry }) => entry.title);
+  expect(titles).toEqual(['蜡烛', '伞', '伞', '船票']);
 });
 
 test.each([

@@ -3,6 +3,7 @@ import type {
   LineForeshadow,
   PlotAct,
   PlotForeshadow,
+  PlotLine,
   PlotVolume,
   ProjectArchive,
 } from '../../../shared/records/archive';
@@ -25,21 +26,15 @@ export const FORESHADOW_STATE_LABELS = {
 const recordOf = (row: LineForeshadow, records: Plot['foreshadows']) =>
   row.id === undefined ? undefined : records?.find(({ id }) => id === row.id);
 
-export const isForeshadowOverdue = (row: LineForeshadow, records: Plot['foreshadows']): boolean =>
-  row.overdue === true || recordOf(row, records)?.state === 'overdue';
-
-/** What is known of a hint: its own record, else what its line says of it. */
-export const foreshadowRecordFor = (
+/** What is known of a hint: its own record, and what its line says where that says nothing. */
+export function foreshadowRecordFor(
   row: LineForeshadow,
   records: Plot['foreshadows'],
-): PlotForeshadow =>
-  recordOf(row, records) ?? {
-    id: row.id,
-    title: row.title ?? '',
-    inChapter: row.inChapter,
-    outChapter: row.outChapter,
-    state: row.overdue ? 'overdue' : 'planned',
-  };
+): PlotForeshadow {
+  const { overdue, ...told } = row;
+  const state = overdue ? 'overdue' : 'planned';
+  return { title: '', state, ...told, ...recordOf(row, records) };
+}
 
 /** The volume that was picked, else the first one. */
 export const pickedVolume = (
@@ -53,8 +48,26 @@ export const lineRows = (lines: Plot['lines']) => withKeys(lines, ({ id, name })
 export const actRows = ({ acts }: PlotVolume) =>
   withKeys(acts, ({ id, title = '' }) => id || title);
 
-export const foreshadowRows = (fores: readonly LineForeshadow[] | undefined) =>
-  withKeys(fores, ({ id, title }) => id ?? title ?? '');
+/** The hints of a line, with those that only their own record hangs on it. */
+export function foreshadowRows(line: PlotLine, records: Plot['foreshadows'] = []) {
+  const { id: lineId, name, fores = [] } = line;
+  const isListed = ({ id, title }: PlotForeshadow) =>
+    fores.some((row) => (row.id === undefined ? row.title === title : row.id === id));
+  const others = records.filter(
+    (record) => record.line && [lineId, name].includes(record.line) && !isListed(record),
+  );
+  return withKeys<LineForeshadow>([...fores, ...others], ({ id, title }) => id ?? title ?? '');
+}
+
+/** The lines of a volume. One whose volume nobody knows stands in each, rather than in none. */
+export function linesOf(volume: PlotVolume | undefined, { volumes = [], lines }: Plot) {
+  const isIn = ({ volumeId }: PlotLine, { id, title }: PlotVolume) =>
+    volumeId === id || volumeId === title;
+  return lineRows(lines).filter(
+    ({ entry }) =>
+      !volume || isIn(entry, volume) || !volumes.some((candidate) => isIn(entry, candidate)),
+  );
+}
 
 /** What the drawer is about. The archive may change while it is open. */
 export type PlotDrawerTarget =
@@ -84,7 +97,8 @@ export function plotDetail(
     }
     case 'foreshadow': {
       const line = lineRows(lines).find(({ key }) => key === target.lineKey)?.entry;
-      const row = foreshadowRows(line?.fores).find(({ key }) => key === target.key)?.entry;
+      const rows = line ? foreshadowRows(line, foreshadows) : [];
+      const row = rows.find(({ key }) => key === target.key)?.entry;
       const foreshadow = row && foreshadowRecordFor(row, foreshadows);
       return foreshadow && { kind: 'foreshadow', title: `伏笔 · ${foreshadow.title}`, foreshadow };
     }
