@@ -20,12 +20,12 @@ import type { MessageRoad } from './messages/messageActions';
 import { loadModelGateway } from './modelGatewayStore';
 import { useProjectSiteStore } from './projectSiteStore';
 import { atTypingPause } from './quietMoment';
-import { readExperts } from './readExperts';
+import { hasServiceExperts, readExperts } from './readExperts';
 import { useSettingsStore } from './settingsStore';
 import { onWindowReturn } from './staleness';
 import { useWorkspaceStore, type WorkspaceStore } from './workspaceStore';
 
-const PROJECT_REFRESH_SPACING = 30_000;
+const REFRESH_SPACING = 30_000;
 
 /** What fails here leaves things as they were, and is tried again at the next occasion. */
 const ignored = () => {};
@@ -47,7 +47,8 @@ export function startWorkspace(road: MessageRoad): void {
   // Another program may have changed the works while the window was away.
   onWindowReturn(() => {
     if (signedInUserId()) void refreshProjects();
-  }, PROJECT_REFRESH_SPACING);
+    if (!hasServiceExperts(get().experts)) void loadExperts(road).catch(ignored);
+  }, REFRESH_SPACING);
 
   refreshQueue();
   void refreshProjects();
