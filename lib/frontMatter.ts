@@ -7,5 +7,6 @@ const FRONT_MATTER =
 
 export const hasFrontMatter = (text: string): boolean => FRONT_MATTER.test(text);
 
-/** The text behind the front matter. */
-export const stripFrontMatter = (text: string): string => text.replace(FRONT_MATTER, '');
+/** The text behind the front matter, and behind the byte order mark of some editors. */
+export const stripFrontMatter = (text: string): string =>
+  text.replace(/^\uFEFF/, '').replace(FRONT_MATTER, '');

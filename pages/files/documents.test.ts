@@ -13,6 +13,8 @@ import { splitName } from './MiddleTruncatedName';
 test.each([
   ['---\ntitle: 雾\n---\n正文', '正文'],
   ['---\ntitle: 雾\n---', ''],
+  ['\uFEFF---\ntitle: 雾\n---\n正文', '正文'],
+  ['\uFEFF# 第一章', '# 第一章'],
   ['---\ntitle: 雾\n没有结束', '---\ntitle: 雾\n没有结束'],
   ['---\r\ntitle: 雾\r\ntags:\r\n  - 河\r\n\r\nnote: "x"\r\n---\r\n正文', '正文'],
   ...[

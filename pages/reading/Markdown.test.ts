@@ -28,7 +28,17 @@ test.each([
     '[雾](https://a.com/，b)',
     '<a href="https://a.com/%EF%BC%8Cb">雾</a>',
   ],
+  [
+    'lines that are drawn between scenes',
+    '雾起。\n船来。\n---\n第二天。\n====\n~~~~\n第三天。',
+    '雾起。\n船来。</p>\n<hr/>\n<p>第二天。\n====\n~~~~\n第三天。',
+  ],
   ['line breaks', '一<br>\n二<BR />三<u>', '一<br/>二<br/>三&lt;u&gt;'],
 ])('%s', (_what, text, drawn) => {
   expect(renderToStaticMarkup(createElement(Markdown, { text }))).toBe(`<p>${drawn}</p>`);
+});
+
+test('a table shows each cell of its longest row', () => {
+  const text = '| 姓名 | 性格 |\n| - | - |\n| 林夏 | 冷静 | 果断 |';
+  expect(renderToStaticMarkup(createElement(Markdown, { text }))).toContain('<td>果断</td>');
 });

@@ -8,6 +8,7 @@ import { latinApostrophes } from './latinApostrophes';
 import { lineBreakTags } from './lineBreakTags';
 import type { MarkdownTextProps, Plugins } from './MarkdownText';
 import { authorsMarkdown } from './syntax/authorsMarkdown';
+import { wholeRows } from './wholeRows';
 
 /** "10~20 元，30~40 元" is no text to strike through. */
 const basePlugins: Plugins = [
@@ -15,6 +16,7 @@ const basePlugins: Plugins = [
   remarkCjkFriendly,
   authorsMarkdown,
   lineBreakTags,
+  wholeRows,
 ];
 const noPlugins: Plugins = [];
 const rehypePlugins: Plugins = [latinApostrophes];

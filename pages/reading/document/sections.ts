@@ -1,5 +1,5 @@
 const SECTION_LENGTH = 8000;
-const FENCE = /^\s*(```|~~~)/;
+const FENCE = /^\s*```/;
 /** What these name may stand anywhere in the document. */
 const HAS_DEFINITIONS = /^ {0,3}\[[^\]]+\]:/m;
 
