@@ -37,7 +37,11 @@ const choose = async (page: Page, entry: string) => {
   await page.locator('.side-account').click();
   await page.getByRole('menuitem', { name: entry }).click();
 };
-const close = (page: Page) => page.keyboard.press('Escape');
+const close = async (page: Page) => {
+  // One that is still to open would not hear the key, and stay.
+  await page.waitForFunction(() => document.activeElement?.closest('[role="dialog"]'));
+  await page.keyboard.press('Escape');
+};
 const saying = (page: Page, text: string) => page.locator('.toast', { hasText: text });
 
 /** What the service answers to a friend's code, and what it means. */
