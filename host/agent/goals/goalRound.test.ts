@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import type { RunEvent } from '../../../shared/records/runEvent';
 import type { GoalRecord } from './goalRecord';
 import {
   type GoalRoundBlock,
   judgeGoalRound,
   keepGoalRoundBlock,
   takeGoalRoundBlock,
+  takeUnansweredCard,
   type VerifierOutcome,
 } from './goalRound';
 
@@ -43,6 +45,29 @@ test.each([
     block: { action: 'confirm', reason },
     content: `写好了。\n\n${rest}`.trimEnd(),
   });
+});
+
+const at = '';
+const card = (requestId: string, question: string): RunEvent => ({
+  type: 'ask-user',
+  at,
+  requestId,
+  questions: [{ id: 'q1', question, type: 'single', options: [], allowFreeform: true }],
+});
+const timeout = (requestId: string): RunEvent => ({ type: 'ask-user-timeout', at, requestId });
+const answer = (requestId: string): RunEvent => ({ type: 'ask-user-answer', at, requestId });
+
+test.each<[string, RunEvent[], string | undefined]>([
+  ['nobody was there', [card('1', '生还是死？'), timeout('1')], '提问没有等到你的回答：生还是死？'],
+  ['it was answered', [card('1', '生还是死？'), answer('1')], undefined],
+  [
+    'it was asked again',
+    [card('1', '生？'), timeout('1'), card('2', '生？'), answer('2')],
+    undefined,
+  ],
+  ['nothing was asked', [], undefined],
+])('a question card stops a round unless its author has answered: %s', (_what, events, reason) => {
+  expect(takeUnansweredCard(events)).toEqual(reason && { action: 'confirm', reason });
 });
 
 test('a reply that goes on from another one ends its round as that did', () => {

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
+import type { RunEvent } from '../../../shared/records/runEvent';
 import { compactFailureText } from '../../../shared/runFailure';
 import { type FencedBlock, fencedBlocks, withoutBlocks } from '../fencedBlocks';
 import type { GoalMetrics, GoalRecord } from './goalRecord';
@@ -59,6 +60,20 @@ export function takeGoalRoundBlock(reply: string): {
   const found = findRoundBlock(reply);
   if (!found) return { block: INVALID, content: reply };
   return { block: parseBlock(found.body), content: withoutBlocks(reply, [found]) };
+}
+
+/**
+ * The same for a question card that its author was not there to answer: the agent has gone on with a
+ * guess, and may build on it all night.
+ */
+export function takeUnansweredCard(events: readonly RunEvent[]): GoalRoundBlock | undefined {
+  const card = events.findLast((event) => event.type === 'ask-user');
+  const isOpen = events.some(
+    (event) => event.type === 'ask-user-timeout' && event.requestId === card?.requestId,
+  );
+  if (!card || !isOpen) return undefined;
+  const asked = card.questions?.map(({ question }) => question).join(' ') ?? '';
+  return { action: 'confirm', reason: `提问没有等到你的回答：${asked}` };
 }
 
 /** What the frozen script has said of the work. */

@@ -8,7 +8,13 @@ import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
 import { beginNextReply } from '../run/spokenReply';
 import { type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
-import { causeOf, type GoalVerdict, judgeGoalRound, takeGoalRoundBlock } from './goalRound';
+import {
+  causeOf,
+  type GoalVerdict,
+  judgeGoalRound,
+  takeGoalRoundBlock,
+  takeUnansweredCard,
+} from './goalRound';
 import { evaluateGoalRound } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
 import { type GoalTurn, resolveGoalTurn } from './goalTurn';
@@ -70,6 +76,7 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
   const maxRounds = mostRounds();
   let turn = first;
   let goal = start;
+  let begin = 0;
   while (true) {
     const facts = await evaluateGoalRound(goal, turn.content, run.project);
     throwIfCancelled(run.active);
@@ -80,7 +87,7 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
     }
     const judged = judgeGoalRound({
       goal,
-      block: facts.block,
+      block: takeUnansweredCard(run.events.slice(begin)) ?? facts.block,
       verifier: facts.verifier,
       artifactFingerprint: facts.fingerprint,
       tokensUsed: 0,
@@ -103,6 +110,7 @@ async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeT
     // A goal may take days: what stops a single run that got lost counts within each round.
     run.active.countedSince = Date.now();
     await beginNextReply(run);
+    begin = run.events.length;
     turn = await takeTurn(buildGoalContinuationInstruction(goal), buildExecutingDirective(goal));
     throwIfCancelled(run.active);
   }
