@@ -75,15 +75,40 @@ function shortenPiece(heading: string, piece: string, before?: string): string {
   return shorter === piece && before !== undefined ? shortenList(piece, before) : shorter;
 }
 
+/** What the author has attached lies between these lines of the task. */
+const ATTACHED = '\nReferenced content:\n';
+const ATTACHED_END = /\n\n(?:## Conversation history |\nUser instruction:\n)/;
+const BETWEEN = '\n\n---\n\n';
+const NEXT = /\n\n---\n\n(?=(?:File|External file|Directory|Reference|Selection|Image) )/;
+const FILE = /^(?:File @|External file ).*\n/;
+const SAME_FILE = '[与上次附上时相同，已省略]';
+
+/** The task without the files that are as they were when they were last attached. */
+function shortenFiles(task: string, lastAttached: Map<string, string>): string {
+  const begin = task.indexOf(ATTACHED) + ATTACHED.length;
+  if (begin < ATTACHED.length) return task;
+  const attached = task.slice(begin).split(ATTACHED_END, 1).join('');
+  const told = attached.split(NEXT).map((file) => {
+    const [name] = FILE.exec(file) ?? [];
+    if (!name) return file;
+    const isKnown = lastAttached.get(name) === file;
+    lastAttached.set(name, file);
+    const shorter = name + SAME_FILE;
+    return isKnown && shorter.length < file.length ? shorter : file;
+  });
+  return task.slice(0, begin) + told.join(BETWEEN) + task.slice(begin + attached.length);
+}
+
 /**
  * Every message of an author comes with all the rules of the workbench, and every request replays the
  * whole thread. Takes the author's messages in their order, and leaves out of each what the one before
  * it said word for word: all the rules, the pieces whose heading last stood over the same text, or the
- * lines of a list. Nothing depends on what comes later, so that a request begins as the one before it
- * and its service need not read that anew.
+ * lines of a list; and the files that are attached once more as they were. Nothing depends on what comes
+ * later, so that a request begins as the one before it and its service need not read that anew.
  */
 export function createRuleShortener(): (message: string) => string {
   const lastSaid = new Map<string, readonly string[]>();
+  const lastAttached = new Map<string, string>();
   let lastRules: string | undefined;
   return (message) => {
     const end = message.search(TASK);
@@ -101,6 +126,7 @@ export function createRuleShortener(): (message: string) => string {
     const whole = shorten('', rules, lastRules);
     for (const [heading, texts] of said) lastSaid.set(heading, texts);
     lastRules = rules;
-    return (whole === rules ? pieces.join('') : whole) + message.slice(end);
+    const task = shortenFiles(message.slice(end), lastAttached);
+    return (whole === rules ? pieces.join('') : whole) + task;
   };
 }

@@ -166,6 +166,25 @@ test('rules that a thread has heard already are not told again', () => {
   );
   expect(heard(thread.slice(0, 3))).toEqual(heard(thread).slice(0, 3));
   expect(heard(thread.slice(1))[0]).toBe(thread[1]);
+
+  // An outline that comes with each message, here with a rule in its text, and what lies beside it.
+  const outline = `File @大纲.md: 大纲.md\n第一卷\n\n---\n\n${'雾从河上来。'.repeat(9)}`;
+  const write = (...attached: readonly string[]) =>
+    `## Task Context\n\nReferenced content:\n${attached.join('\n\n---\n\n')}\n\n\nUser instruction:\n写`;
+  const chapter = (words: string) => `File @第一章.md: 第一章.md\n${words}`;
+  const known = 'File @大纲.md: 大纲.md\n[与上次附上时相同，已省略]';
+  const attached = [
+    write(outline, chapter('雾。')),
+    write(chapter('雾散了。'), outline),
+    write('none'),
+    write(`${outline}完。`),
+    write(outline),
+  ];
+  expect(heard(attached).map((words) => words?.replace(same, ''))).toEqual([
+    attached[0],
+    write(chapter('雾散了。'), known),
+    ...attached.slice(2),
+  ]);
 });
 
 test.each([
