@@ -72,7 +72,7 @@ test('a turn answers the last thing said; its events come in order, one at a tim
         { type: 'thread.started', thread_id: 't1' },
         { type: 'error', message: '一时断线' },
         said('先\u2028看'),
-        said('好'),
+        said('写好了'),
         { type: 'item.completed', item: { type: 'reasoning', text: '想' } },
         DONE,
       ],
@@ -85,7 +85,7 @@ test('a turn answers the last thing said; its events come in order, one at a tim
       },
     },
   );
-  expect(result).toEqual({ content: '好', threadId: 't1' });
+  expect(result).toEqual({ content: '写好了', threadId: 't1' });
   expect(heard.slice(0, 4)).toEqual([
     'thread.started begins',
     'thread.started ends',
@@ -93,6 +93,25 @@ test('a turn answers the last thing said; its events come in order, one at a tim
     'error ends',
   ]);
   expect(heard).toHaveLength(12);
+});
+
+const worked = { type: 'item.completed', item: { type: 'command_execution', command: 'ls' } };
+const reported = { type: 'item.completed', item: { type: 'mcp_tool_call', tool: 'report' } };
+
+test.each([
+  [
+    'a passage beside a report',
+    [said('雾漫过渡口。'), reported, said('记下了。')],
+    '雾漫过渡口。\n\n记下了。',
+  ],
+  [
+    'a report before the passage',
+    [said('先记下。'), reported, said('雾漫过渡口。')],
+    '雾漫过渡口。',
+  ],
+  ['a plan before the work', [said('我先读大纲。'), worked, reported, said('好了。')], '好了。'],
+])('%s: the author reads what was written for them', async (_what, events, content) => {
+  expect(await turn({ events: [...events, DONE] })).toMatchObject({ content });
 });
 
 test.each<[string, unknown[], number]>([

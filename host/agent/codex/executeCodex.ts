@@ -13,6 +13,7 @@ import {
 } from './codexProgram';
 import { commandEnvironment } from './commandEnvironment';
 import { mergeLogs } from './mergeLogs';
+import { createReplyReader } from './replyReader';
 
 export interface CodexTurnInput {
   /** The agent program's own folder for this conversation. */
@@ -43,7 +44,7 @@ export interface CodexTurnResult {
 
 const toError = (reason: unknown) => (reason instanceof Error ? reason : new Error(String(reason)));
 
-/** Runs one turn of the agent program in a project folder and answers what it said last. */
+/** Runs one turn of the agent program in a project folder and answers its reply. */
 export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResult> {
   const { home, binaryPath, token, model, signal } = input;
   const commands = await inTurn(home, () =>
@@ -84,7 +85,7 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
     onStart: input.onStart,
   });
 
-  let content = '';
+  const { hear, reply } = createReplyReader();
   let threadId = input.threadId ?? '';
   let isCompleted = false;
   let failure: Error | undefined;
@@ -98,9 +99,7 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
         stopped.abort(failure);
       }
       if (event.type === 'thread.started') threadId = event.thread_id;
-      if (event.type === 'item.completed' && event.item.type === 'agent_message') {
-        content = event.item.text;
-      }
+      hear(event);
       if (event.type === 'turn.completed') isCompleted = true;
       if (event.type === 'turn.failed') failure = new Error(event.error.message);
       if (event.type === 'error') lastError = new Error(event.message);
@@ -113,5 +112,5 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
   }
   if (failure) throw failure;
   if (!isCompleted) throw new Error('Codex 未返回完成事件，任务状态未知，请勿自动重试');
-  return { content, threadId };
+  return { content: reply(), threadId };
 }
