@@ -15,6 +15,7 @@ const FOLDERS: Readonly<Record<DraftKind, string>> = {
   document: 'documents',
   composer: 'composers',
   answers: 'answers',
+  edits: 'edits',
   saved: 'saved',
 };
 

@@ -25,8 +25,6 @@ export interface StoredState {
   readonly messageQueue: ConversationQueueSnapshot;
   /** Runs of messages that start at once: the queue panel leaves them out. */
   readonly directMessageRunIds: ReadonlySet<string>;
-  /** What waiting messages are to say instead, by their ids, while their author is at it. */
-  readonly queuedEdits: Readonly<Record<string, string>>;
   /** Conversations whose run ended while another one was shown. */
   readonly unreadCompletedRunKeys: ReadonlySet<string>;
   /** Conversations in which the agent waits for an answer. */

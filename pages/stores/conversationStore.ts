@@ -77,7 +77,6 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     runningRunTokens: {},
     messageQueue: emptyConversationQueue(),
     directMessageRunIds: new Set(),
-    queuedEdits: {},
     unreadCompletedRunKeys: new Set(),
     askUserPendingRunKeys: new Set(),
     petRunContextsByKey: {},

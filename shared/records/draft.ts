@@ -1,10 +1,10 @@
 import type { RunReference } from './run';
 
 /**
- * What words wait for: their document, their message, the question that they answer, or the end of a run
- * that may write over them.
+ * What words wait for: their document, their message, the question that they answer, the message that they
+ * change, or the end of a run that may write over them.
  */
-export type DraftKind = 'document' | 'composer' | 'answers' | 'saved';
+export type DraftKind = 'document' | 'composer' | 'answers' | 'edits' | 'saved';
 
 /** Words of the author's that stand nowhere else yet, or may soon stand nowhere else. */
 export interface KeptDraft {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { DraftKind, KeptDraft } from '../../../shared/records/draft';
+import type { QueuedMessage } from '../../../shared/records/messageQueue';
 
 const { kept, running } = vi.hoisted(() => ({
   kept: new Map<string, KeptDraft>(),
@@ -83,4 +84,17 @@ test('answers outlast the page while their question waits, and else stand in the
   ]);
   await keepComposers();
   expect([...kept.keys()].filter((name) => name.endsWith(key))).toEqual([`composer ${key}`]);
+});
+
+test('a waiting message that was half rewritten is held back also by the next page', async () => {
+  const message = { id: 'm', input: { projectId: '雾渡' } } as QueuedMessage;
+  const edits = async () => import('../queuedEdits');
+  const { keepComposers } = await load();
+  const { editKey, useQueuedEdits } = await edits();
+  useQueuedEdits.setState({ [editKey(message)]: '写渡口，要' });
+  await keepComposers();
+  await load();
+  expect((await edits()).isEdited(message)).toBe(true);
+  (await edits()).forgetOtherEdits([]);
+  expect((await edits()).isEdited(message)).toBe(false);
 });

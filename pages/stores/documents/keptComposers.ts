@@ -8,6 +8,7 @@ import { parseJson } from '../../../shared/jsonValues';
 import type { KeptDraft } from '../../../shared/records/draft';
 import { bridge } from '../../bridge/bridge';
 import { type Answering, keepAnswering, recallAnswering, useAnswerStore } from '../questionAnswers';
+import { useQueuedEdits } from '../queuedEdits';
 import { unsentIn, useWorkspaceStore } from '../workspaceStore';
 
 type Words = Pick<KeptDraft, 'text' | 'references'>;
@@ -25,7 +26,7 @@ function isSame(a: Words, b: Words): boolean {
 
 /** Lets the host keep the words of a kind, by the key of their conversation. */
 function keeping(
-  kind: 'composer' | 'answers',
+  kind: 'composer' | 'answers' | 'edits',
   wordsNow: () => readonly (readonly [key: string, words: Words])[],
 ) {
   /** What the host holds. */
@@ -81,11 +82,14 @@ const answers = keeping('answers', () =>
     { text: answering ? JSON.stringify(answering) : '' },
   ]),
 );
+const edits = keeping('edits', () =>
+  Object.entries(useQueuedEdits.getState()).map(([key, text = '']) => [key, { text }]),
+);
 const recalled = new Map<string, Promise<void>>();
 
-/** Keeps what stands in the composers, and in the questions that take their place. */
+/** Keeps what stands in the composers, in the questions that take their place, and in waiting messages. */
 export async function keepComposers(): Promise<void> {
-  await Promise.all([composers.keep(), answers.keep()]);
+  await Promise.all([composers.keep(), answers.keep(), edits.keep()]);
 }
 
 /** The conversations in which a run goes on that may still wait for answers. */
@@ -112,6 +116,8 @@ async function recallAnswers(projectId: string): Promise<void> {
 /** Puts back what stood in the composers of a project when the page or the host ended. */
 async function recall(projectId: string): Promise<void> {
   useWorkspaceStore.getState().recallInstructions(await composers.recall(projectId));
+  const edited = await edits.recall(projectId);
+  useQueuedEdits.setState(Object.fromEntries(edited.map(({ name, text }) => [name, text])));
   await recallAnswers(projectId);
 }
 
@@ -132,7 +138,9 @@ const withoutProject = <T>(words: Readonly<Record<string, T>>, projectId: string
 export function forgetComposers(projectId: string): void {
   composers.forgetProject(projectId);
   answers.forgetProject(projectId);
+  edits.forgetProject(projectId);
   const { conversationComposerStateByKey: states } = useWorkspaceStore.getState();
   useWorkspaceStore.setState({ conversationComposerStateByKey: withoutProject(states, projectId) });
   useAnswerStore.setState(withoutProject(useAnswerStore.getState(), projectId), true);
+  useQueuedEdits.setState(withoutProject(useQueuedEdits.getState(), projectId), true);
 }

@@ -8,7 +8,9 @@ import type {
 import type { AgentRunInput } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import { signedInUserId } from '../authStore';
+import { recallComposers } from '../documents/keptComposers';
 import { errorText } from '../errorText';
+import { editKey, forgetOtherEdits, isEdited, useQueuedEdits } from '../queuedEdits';
 import { useSettingsStore } from '../settingsStore';
 import { interruptedMessages } from './interruptedMessages';
 import type { RunFlow } from './runFlow';
@@ -83,7 +85,6 @@ export function messageQueue(
     };
     return new Set([...get().directMessageRunIds].filter(isDirect));
   };
-  const isEdited = ({ id }: QueuedMessage) => id in get().queuedEdits;
 
   const removeDirect = (runId?: string) => {
     const directMessageRunIds = new Set(get().directMessageRunIds);
@@ -121,6 +122,7 @@ export function messageQueue(
     const paused = { ...snapshot.paused, ...Object.fromEntries(pauseReasons) };
     const messageQueue = { ...snapshot, paused };
     writeState({ messageQueue, directMessageRunIds: keepDirect(messageQueue) });
+    forgetOtherEdits(snapshot.messages);
     followScheduledRuns(snapshot.scheduled);
     for (const message of snapshot.messages) {
       const isEarlier = !ownRunIds.has(message.input.clientRunId ?? message.id);
@@ -174,6 +176,8 @@ export function messageQueue(
 
   async function start(key: string, message: QueuedMessage): Promise<void> {
     try {
+      // It may have been half rewritten when the pages were loaded anew.
+      await recallComposers([message.input.projectId]);
       const next = firstQueued(key, await list());
       // Its author may have begun to rewrite it while the host answered.
       if (!next || isEdited(next)) return;
@@ -199,8 +203,7 @@ export function messageQueue(
   }
 
   function editQueuedMessage(message: QueuedMessage, text?: string): void {
-    const { [message.id]: _, ...others } = get().queuedEdits;
-    writeState({ queuedEdits: text === undefined ? others : { ...others, [message.id]: text } });
+    useQueuedEdits.setState({ [editKey(message)]: text });
     if (text === undefined) drainConversationQueue(messageKey(message));
   }
 

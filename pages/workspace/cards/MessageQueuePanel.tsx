@@ -6,6 +6,7 @@ import { Icon } from '../../kit/Icon';
 import { Menu, MenuItem } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
 import { messageKey, waitingQueueMessages } from '../../stores/messages/messageQueue';
+import { editKey, useQueuedEdits } from '../../stores/queuedEdits';
 import { AuthorText } from '../message/AuthorText';
 
 interface QueueControls {
@@ -84,7 +85,7 @@ function QueueRow({
   readonly controls: QueueControls;
 }) {
   const { id, status, input } = message;
-  const edited = useConversationStore(({ queuedEdits }) => queuedEdits[id]);
+  const edited = useQueuedEdits((edits) => edits[editKey(message)]);
   const editQueuedMessage = useConversationStore((store) => store.editQueuedMessage);
   const isInterrupted = status === 'interrupted';
   return (
@@ -145,7 +146,7 @@ export function MessageQueuePanel({
   const directRunIds = useConversationStore(({ directMessageRunIds }) => directMessageRunIds);
   const updateMessageQueue = useConversationStore((store) => store.updateMessageQueue);
   const skipInterruptedMessage = useConversationStore((store) => store.skipInterruptedMessage);
-  const edits = useConversationStore(({ queuedEdits }) => queuedEdits);
+  const edits = useQueuedEdits();
   const [isExpanded, setIsExpanded] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
 
@@ -154,7 +155,8 @@ export function MessageQueuePanel({
   if (!first) return null;
   // Whoever has just sent a message looks for it, and who edits one shall not lose it from sight.
   const listed = waiting.filter(
-    (message) => message === first || message === waiting.at(-1) || message.id in edits,
+    (message) =>
+      message === first || message === waiting.at(-1) || edits[editKey(message)] !== undefined,
   );
   const hidden = waiting.length - listed.length;
 
