@@ -1,4 +1,4 @@
-import { type DramaFile, leadingEpisodeNumber } from '../shared/dramaRoles';
+import { type DramaFile, leadingEpisodes, TO } from '../shared/dramaRoles';
 import { numberOf } from '../shared/numerals';
 
 export interface MarkdownTable {
@@ -18,10 +18,9 @@ const EPISODE_PATTERN = /EP0*([0-9]+)/i;
 const NUMERAL = '([0-9零〇一二两三四五六七八九十百]+)';
 const NUMBERED_EPISODE = new RegExp(`第\\s*${NUMERAL}\\s*集`);
 
-const TO = '\\s*[-–—~～至到]+\\s*';
-/** 第41-45集, 第41集至第45集 and EP41-45; "EP1-2稿" is the second draft of one. */
+/** 第41-45集, 41集至45集 and EP41-45; "EP1-2稿" is the second draft of one. */
 const EPISODE_RANGES = [
-  new RegExp(`第\\s*${NUMERAL}\\s*集?${TO}第?\\s*${NUMERAL}\\s*集`),
+  new RegExp(`${NUMERAL}\\s*集?${TO}第?\\s*${NUMERAL}\\s*集`),
   new RegExp(`EP([0-9]+)${TO}(?:EP)?([0-9]+)(?![0-9稿版])`, 'i'),
 ];
 /** Further apart, the second number is a date or the like. */
@@ -45,11 +44,13 @@ export function dramaEpisodeIds(fileName: string): readonly string[] {
   return Array.from({ length: to - from + 1 }, (_, place) => idOfEpisode(String(from + place)));
 }
 
+const idsOfNumbers = (numbers: string) => dramaEpisodeIds(`EP${numbers.trim()}`);
+
 /** The same of a script, a review or a list of shots: in a folder "01 离婚协议.md" is enough. */
 export function episodesOfFile({ path, name }: DramaFile): readonly string[] {
   const ids = dramaEpisodeIds(name);
-  const number = path.includes('/') ? leadingEpisodeNumber(name) : undefined;
-  return ids.length === 0 && number ? [idOfEpisode(number)] : ids;
+  const numbers = path.includes('/') ? leadingEpisodes(name) : undefined;
+  return ids.length === 0 && numbers ? idsOfNumbers(numbers) : ids;
 }
 
 export function episodeLabel(id: string): string {
@@ -61,7 +62,7 @@ const NUMBERS_ALONE = new RegExp(`^\\s*[0-9]+(?:${TO}[0-9]+)?\\s*$`);
 
 /** The episodes that a row of a plan is for: 3, 第 3 集, or a stage such as 1-10. */
 export const episodeIdsFromCell = (cell: string): readonly string[] =>
-  dramaEpisodeIds(NUMBERS_ALONE.test(cell) ? `第${cell.trim()}集` : cell);
+  NUMBERS_ALONE.test(cell) ? idsOfNumbers(cell) : dramaEpisodeIds(cell);
 
 export const splitRow = (line: string): string[] =>
   line
@@ -122,10 +123,10 @@ const verdictIn = (text: string): ReviewVerdict | null =>
 
 /** What stands first is the verdict; behind it may be told what was sent back before. */
 const CONCLUDED =
-  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|有条件通过|改后再?通过)|(?<PASS>pass|通过)/i;
-/** Nothing but a verdict, perhaps behind a word such as 总评. */
-const VERDICT_ALONE = new RegExp(
-  `^[^\\p{L}\\n]*(?:(?:总评|意见|结果|判定)[^\\p{L}\\n]*)?(?:${CONCLUDED.source})[^\\p{L}\\n]*$`,
+  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?条件|[小大修]?改后)[的地再才可]*通过)|(?<PASS>pass|通过)/i;
+/** A line that begins with a verdict, perhaps behind a word such as 总评: "通过，可以拆镜头". */
+const VERDICT_LINE = new RegExp(
+  `^[^\\p{L}\\n]*(?:(?:总评|意见|结果|判定)[^\\p{L}\\n]*)?(?:${CONCLUDED.source})(?:修改|重写)?(?!\\p{L})`,
   'imu',
 );
 
@@ -135,12 +136,12 @@ function concludedIn(text = ''): ReviewVerdict | undefined {
 }
 
 /**
- * A review's conclusion decides, or a line that holds nothing else: elsewhere it may tell of people who
+ * A review's conclusion decides, or a line that begins with one: elsewhere it may tell of people who
  * refuse something.
  */
 export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
   concludedIn(/结论\s*[:：]?\s*.*/.exec(text)?.[0]) ??
-  concludedIn(VERDICT_ALONE.exec(text)?.[0]) ??
+  concludedIn(VERDICT_LINE.exec(text)?.[0]) ??
   verdictIn(text);
 
 const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {

@@ -66,32 +66,42 @@ const roleIn = (text: string): DramaRole | undefined =>
 export const roleNamed = (name: string): DramaRole | undefined =>
   DRAMA_ROLE_ORDER.find((role) => role === name) ?? roleIn(simplified(name));
 
-/** "01 离婚协议" names an episode where it lies among others; "2稿" and "3场" tell of something else. */
-export const leadingEpisodeNumber = (name: string): string | undefined =>
-  /^0*([1-9][0-9]{0,2})(?![0-9稿版场])/.exec(name)?.[1];
+/** Between the first and the last of several numbers. */
+export const TO = '\\s*[-–—~～至到]+\\s*';
+const LEADING_NUMBER = '(?=[0-9]{1,3}(?![0-9]))0*[1-9][0-9]*';
+const LEADING_NUMBERS = new RegExp(
+  `^${LEADING_NUMBER}(?:${TO}${LEADING_NUMBER})?(?![0-9稿版场审次轮月年])`,
+);
+
+/**
+ * "01 离婚协议" and "1-10 合订" name episodes where they lie among others; "2稿", "3场" and "0305" tell of
+ * something else.
+ */
+export const leadingEpisodes = (name: string): string | undefined =>
+  LEADING_NUMBERS.exec(name)?.[0];
 
 const NUMERAL = '[0-9零〇一二两三四五六七八九十百]+';
 const EPISODE = new RegExp(
-  `(?<![a-z])EP\\s*[0-9]+|第\\s*${NUMERAL}(?:\\s*集?[-–—~～至到\\s]+第?\\s*${NUMERAL})?\\s*集(?!团)`,
+  `(?<![a-z])EP\\s*[0-9]+|(?:第\\s*|${NUMERAL}\\s*集?${TO}第?\\s*)${NUMERAL}\\s*集(?!团)`,
   'i',
 );
 const KIND = DRAMA_ROLE_ORDER.map((role) => ROLE_PATTERNS[role].source).join('|');
 const OF_A_DOCUMENT =
-  '意见|意图|报告|记录|结果|统计|说明|设计|大纲|清单|脚本|关系|小传|list|notes?|[总表单卡版稿初终定修改第一二三v]';
-/** What a file is, behind its number and title: "-审稿意见", "分镜表（终稿）". */
-const KIND_AT_END = new RegExp(
-  `(?<!\\p{L})(?:${KIND})(?:${KIND}|${OF_A_DOCUMENT}|[^\\p{L}])*$`,
-  'iu',
+  '意见|意图|报告|记录|结果|统计|说明|设计|大纲|清单|脚本|关系|小传|list|notes?|s|[总表单卡版稿初终定修改第一二三v]';
+/** What a file is, somewhere behind its number and title: "审稿意见", "分镜表". */
+const KIND_ALONE = new RegExp(
+  `(?<!\\p{L})(?:${KIND})(?:${KIND}|${OF_A_DOCUMENT})*(?!\\p{L})`,
+  'giu',
 );
 const PLAN = /纲|梗概|概要|简介|计划|说明|统计|目录|总表|笔记/;
 
 /** The words of a file's name that may tell its role: the title of an episode may hold any. */
 function tellingWords(name: string, isAmongEpisodes: boolean): string {
-  const number = isAmongEpisodes ? leadingEpisodeNumber(name) : undefined;
-  const [episode = number] = EPISODE.exec(name) ?? [];
+  const numbers = isAmongEpisodes ? leadingEpisodes(name) : undefined;
+  const [episode = numbers] = EPISODE.exec(name) ?? [];
   if (episode === undefined) return name;
-  const at = name.indexOf(episode);
-  return name.slice(0, at) + (KIND_AT_END.exec(name.slice(at + episode.length))?.[0] ?? '');
+  const [before = '', ...behind] = name.split(episode);
+  return [before, ...(behind.join(' ').match(KIND_ALONE) ?? [])].join(' ');
 }
 
 /** The role that a path shows by its own words, folder names included. */
