@@ -27,6 +27,7 @@ test.each([
   ['番外一.md', '番外二.md', '番外十.md', '1 雨.md', '第2章.md', '大結局（上）.md', '終章.md'],
   ['序章.md', '卷一 序.md', '卷一 第9章.md', '卷二 番外.md', '第二卷 第1章.md', '后记.md'],
   ['序章.md', '第九章.md', '第二十章.md', '第一百零三章.md', '第两百章.md', '第２０１章.md'],
+  ['第9章 渡（上）.md', '第9章 渡（中）.md', '第9章 渡（下）.md', '终章 中.md', '终章 下.md'],
 ])('chapters stand in the order in which they are read: %s, %s, %s …', (...names) => {
   const shuffled = names.toSorted().map((name) => ({ name }));
   expect(sortChapterEntries(shuffled).map(({ name }) => name)).toEqual(names);

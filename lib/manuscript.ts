@@ -53,7 +53,7 @@ export function parseChapterName(fileName: string): ParsedChapterName {
 /** Numbers that are only compared: such a name shows as its author wrote it. */
 const CHINESE_NUMERAL = /(?<=第\s*)[零〇一二两三四五六七八九十百千０-９]+(?=\s*[章回节])/;
 
-const VOLUME =
+export const VOLUME =
   /卷\s*([0-9零〇一二两三四五六七八九十百]+)|第\s*([0-9零〇一二两三四五六七八九十百]+)\s*卷(?!轴)/;
 
 /** The volume that a file name tells, where chapters are numbered anew in each. */
@@ -64,6 +64,9 @@ function volumeNumberIn(name: string): number | undefined {
 }
 
 export const isVolumeName = (name: string): boolean => volumeNumberIn(name) !== undefined;
+
+/** The part of a chapter such as 决战（中）, whose letter would come behind 下. */
+const PART = /[上中下](?=[)）]?(?:\.\w+)?$)/;
 
 /** What decides the place of a chapter. */
 export interface ChapterPlace {
@@ -78,10 +81,11 @@ export function chapterPlaceOf(fileName: string): ChapterPlace {
   const numeral = findNumber(base)?.[1] ?? CHINESE_NUMERAL.exec(base)?.[0];
   const number = numeral === undefined ? placeWithoutNumber(base) : numberOf(numeral);
   const volume = numeral === undefined ? Math.max(0, number) : 0;
+  const name = fileName.replace(PART, (part) => String('上中下'.indexOf(part)));
   return {
     number,
     volume: volumeNumberIn(fileName) ?? volume,
-    name: numeral === undefined ? withComparableNumbers(fileName, NUMERALS) : fileName,
+    name: numeral === undefined ? withComparableNumbers(name, NUMERALS) : name,
   };
 }
 

@@ -2,7 +2,7 @@ import { groupBy } from '../../shared/groupBy';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import type { ChapterIndexEntry, ProjectArchive } from '../../shared/records/archive';
 import { chapterKey, indexEntries, type NamedChapter, shortName } from '../chapterFiles';
-import { chapterPlaceOf, countChapterWords } from '../manuscript';
+import { chapterPlaceOf, countChapterWords, VOLUME } from '../manuscript';
 import { pairRenamed } from './pairRenamed';
 
 type Manuscript = NonNullable<ProjectArchive['manuscript']>;
@@ -29,6 +29,9 @@ const inVolume = (nameOf: typeof titleOf) => (entry: ChapterIndexEntry) => {
   return name && `${chapterPlaceOf(entry.id ?? '').volume} ${name}`;
 };
 
+/** Volumes that have names are numbered anew when another one comes before them. */
+const inNamedVolume = ({ id }: ChapterIndexEntry) => id?.replace(VOLUME, '');
+
 /**
  * What was known of each chapter. Mostly it stands at the same place. Where others come before it a
  * chapter keeps its title, and its number where it or the folder of its volume gets another name.
@@ -50,7 +53,7 @@ function knownChapters(
   const gone = known.filter((row) => !found.has(row));
   // What could not be read has not gone.
   const keys = isComplete
-    ? [inVolume(titleOf), titleOf, chapterKey, inVolume(numberOf), numberOf]
+    ? [inVolume(titleOf), titleOf, inNamedVolume, chapterKey, inVolume(numberOf), numberOf]
     : [chapterKey];
   return new Map([...rows, ...pairRenamed(came, gone, keys)]);
 }

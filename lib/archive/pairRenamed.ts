@@ -1,4 +1,5 @@
 import { groupBy } from '../../shared/groupBy';
+import type { ArchiveSource } from '../../shared/records/archive';
 
 /**
  * Finds again what has another name now. Where of all that share a key one row of the archive is gone
@@ -24,3 +25,10 @@ export function pairRenamed<T, R>(
   }
   return pairs;
 }
+
+/**
+ * A row that its document no longer names. It stays until the author has the documents read anew, and
+ * whoever comes later is somebody else.
+ */
+export const withoutHeading = <T extends { readonly source?: ArchiveSource }>(row: T): T =>
+  row.source?.heading ? { ...row, source: { ...row.source, heading: '' } } : row;

@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValu
 import { numberOf } from '../../shared/numerals';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
-import { pairRenamed } from './pairRenamed';
+import { pairRenamed, withoutHeading } from './pairRenamed';
 
 /** 卷一 and 第一卷 mark the same volume. */
 const VOLUME_MARKER =
@@ -100,13 +100,27 @@ export const sourcesOf = (volume: unknown): JsonRecord[] =>
       )
     : [];
 
+const sourceOf = ({ source }: PlotAct | JsonRecord): JsonRecord => (isRecord(source) ? source : {});
+
+/** What a volume is called behind its number, which changes with every one that comes before it. */
+function volumeName(volume: PlotVolume | JsonRecord): string | undefined {
+  const [first] = listOf(volume.docs);
+  const heading = isRecord(first) ? textOf(sourceOf(first).heading) : undefined;
+  const { name, subtitle = '' } = splitTitle(heading ?? '');
+  const [own] = subtitle.split(/\s*[·•|｜：:\-—–]/);
+  // 卷纲 says only what kind of document it is.
+  const isNamed = own && volumeNumber(name) !== undefined && !/(?:纲|brief)$/i.test(own);
+  return isNamed ? own : undefined;
+}
+
 /** Which volume of the archive each volume of the documents is. */
 function pairVolumes(
   volumes: readonly PlotVolume[],
   known: readonly JsonRecord[],
 ): ReadonlyMap<PlotVolume, JsonRecord> {
-  const pairs = new Map<PlotVolume, JsonRecord>();
-  const open = new Set(known);
+  const pairs = new Map(pairRenamed<PlotVolume, JsonRecord>(volumes, known, [volumeName]));
+  const found = new Set(pairs.values());
+  const open = new Set(known.filter((row) => !found.has(row)));
   const pairBy = (isSame: (volume: PlotVolume, row: JsonRecord) => boolean) => {
     for (const volume of volumes) {
       const row = pairs.has(volume) ? undefined : [...open].find((other) => isSame(volume, other));
@@ -152,8 +166,6 @@ function freeIds(rows: readonly JsonRecord[], prefix: string): (place: number) =
   };
 }
 
-const sourceOf = ({ source }: PlotAct | JsonRecord): JsonRecord => (isRecord(source) ? source : {});
-
 /** What an act is called behind its number, which changes with every one that comes before it. */
 function actName(act: PlotAct | JsonRecord): string | undefined {
   const heading = textOf(sourceOf(act).heading);
@@ -169,8 +181,8 @@ function keepActIds(
   volumeId: string,
 ): PlotAct[] {
   const prefix = `${volumeId}-act`;
-  const told = known.filter(({ source }) => isRecord(source));
-  const placed = known.filter((row) => !told.includes(row));
+  const told = known.filter((row) => textOf(sourceOf(row).heading));
+  const placed = known.filter(({ source }) => !isRecord(source));
   const pairs = pairRenamed<PlotAct, JsonRecord>(acts, told, [
     actName,
     (act) => textOf(sourceOf(act).file),
@@ -197,6 +209,33 @@ export function keepVolumeIds(volumes: readonly PlotVolume[], known: unknown): P
     const id = textOf(row?.id) ?? freeId(index + 1);
     const acts = volume.acts && keepActIds(volume.acts, listOf(row?.acts).filter(isRecord), id);
     return { ...volume, id, ...(acts && { acts }) };
+  });
+}
+
+/** The volumes of the archive, each with the number and the headings that its documents have now. */
+export function withNewHeadings(
+  known: readonly PlotVolume[],
+  read: readonly PlotVolume[],
+): PlotVolume[] {
+  const present = new Map(keepVolumeIds(read, known).map((volume) => [volume.id, volume]));
+  return known.map((volume) => {
+    const { title, acts: told = [], docs = [] } = present.get(volume.id) ?? {};
+    const sources = new Map(told.map(({ id, source }) => [id, source]));
+    const acts = volume.acts?.map((act) => {
+      const source = sources.get(act.id);
+      return source ? { ...act, source } : withoutHeading(act);
+    });
+    const documents = volume.docs?.map((doc) => {
+      const source = docs.find((other) => other.source?.file === doc.source?.file)?.source;
+      return source ? { ...doc, source } : doc;
+    });
+    const [number, former] = [title, volume.title].map(volumeNumber);
+    return {
+      ...volume,
+      ...(number && former && number !== former && { title }),
+      ...(acts && { acts }),
+      ...(documents && { docs: documents }),
+    };
   });
 }
 

@@ -1,7 +1,9 @@
 import { addressChapters, followFiles } from '../../../lib/archive/chapters';
+import { withoutHeading } from '../../../lib/archive/pairRenamed';
 import {
   keepVolumeIds,
   sourcesOf,
+  withNewHeadings,
   withNewVolumes,
   withToldActs,
 } from '../../../lib/archive/plotVolumes';
@@ -222,7 +224,7 @@ function withNewNames(stored: ProjectDomain, { domain, isComplete }: Skeleton): 
     const called = renamed.has(person) ? name : String(row.name);
     if (!rows.has(row)) rows.set(row, { ...row, name: called, source });
   }
-  const roles = characters?.roles?.map((row) => rows.get(row) ?? row);
+  const roles = characters?.roles?.map((row) => rows.get(row) ?? withoutHeading(row));
   const archive = { ...stored.archive, characters: { ...characters, roles } };
   if (renamed.size === 0) return { ...stored, archive };
   const named = structuredClone({ ...stored, archive });
@@ -234,9 +236,18 @@ function withNewNames(stored: ProjectDomain, { domain, isComplete }: Skeleton): 
 const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
+function withNewOutline(stored: ProjectDomain, { domain, isComplete }: Skeleton): ProjectDomain {
+  const { plot } = stored.archive;
+  const read = domain.archive.plot?.volumes;
+  if (!isComplete || !plot?.volumes || !read) return stored;
+  const volumes = withNewHeadings(plot.volumes, read);
+  return { ...stored, archive: { ...stored.archive, plot: { ...plot, volumes } } };
+}
+
 /** What an archive becomes after a run that has reported nothing. */
-export function followDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const followed = extendFromSkeleton(withNewNames(stored, skeleton), skeleton);
+export function followDocuments(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  const stored = withNewOutline(withNewNames(before, skeleton), skeleton);
+  const followed = extendFromSkeleton(stored, skeleton);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 

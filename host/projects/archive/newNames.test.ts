@@ -138,3 +138,55 @@ test.each(looks)('%s leaves the marks of chapters and acts where they belong', a
   const acts = (await archive())?.plot?.volumes?.[0]?.acts;
   expect(acts?.map(({ note }) => note)).toEqual([undefined, '还手', '收网']);
 });
+
+test.each(looks)('%s takes nobody for somebody who went before', async (_, look) => {
+  const people = (...names: readonly string[]) =>
+    write({ '人物库/索引.md': `# 角色库\n## ${names.join('\n## ')}\n` });
+  const outline = (path: string, heading: string) =>
+    write({ [`剧情库/${path}.md`]: `# ${heading}\n` });
+  const chapter = (volume: string) => write({ [`正文/${volume}/第1章.md`]: '雾。' });
+  await people('薇拉', '卡恩');
+  await outline('第一卷', '第一卷 灰栏记');
+  await outline('第一卷-幕1', '第一卷 · 幕1 伏击');
+  await outline('第二卷', '第二卷 夜渡');
+  await chapter('第一卷 灰栏记');
+  await chapter('第二卷 夜渡');
+  await refreshProjectDomain(project.id);
+  const volume = (id: string) => `/archive/plot/volumes[${id}]`;
+  await edit(
+    { path: '/archive/characters/roles[卡恩]/arc', value: '赎罪' },
+    { path: `${volume('vol1')}/acts[vol1-act1]/note`, value: '中箭' },
+    { path: `${volume('vol2')}/goal`, value: '过河' },
+    { path: '/archive/manuscript/chapterIndex[第二卷 夜渡/1]/status', value: 'done' },
+  );
+
+  await people('薇拉');
+  await outline('第一卷-幕1', '第一卷 · 幕1 埋伏');
+  await look(project.id);
+  await people('薇拉', '周五');
+  await outline('第一卷-幕2', '第一卷 · 幕2 归潮');
+  // Another volume comes between the two.
+  await outline('第二卷', '第二卷 断桥');
+  await outline('第三卷', '第三卷 夜渡');
+  await move('正文/第二卷 夜渡', '正文/第三卷 夜渡');
+  await chapter('第二卷 断桥');
+  await look(project.id);
+  await rescanProjectDomain(project.id);
+
+  const { characters, plot, manuscript } = (await archive()) ?? {};
+  expect(characters?.roles?.map(({ name, arc }) => [name, arc])).toEqual([
+    ['薇拉', undefined],
+    ['周五', undefined],
+  ]);
+  expect(plot?.volumes?.map(({ title, goal }) => [title, goal])).toEqual([
+    ['卷一', undefined],
+    ['卷二', undefined],
+    ['卷三', '过河'],
+  ]);
+  expect(plot?.volumes?.[0]?.acts?.map(({ note }) => note)).toEqual(['中箭', undefined]);
+  expect(manuscript?.chapterIndex?.map(({ id, status }) => [id, status])).toEqual([
+    ['第一卷 灰栏记/1', undefined],
+    ['第二卷 断桥/1', undefined],
+    ['第三卷 夜渡/1', 'done'],
+  ]);
+});

@@ -60,7 +60,7 @@ export function findRenamed<T extends JsonRecord>(
   const found = new Set(pairs.values());
   const renamed = pairRenamed<ArchiveRole, T>(
     people.filter((person) => !pairs.has(person)),
-    known.filter((row) => !found.has(row) && fileOf(row)),
+    known.filter((row) => !found.has(row) && isRecord(row.source) && textOf(row.source.heading)),
     [withTitle(fileOf), withTitle(fileBesideName), fileOf, fileBesideName],
   );
   const isSame = ([{ title }, row]: readonly [ArchiveRole, T]) =>
