@@ -127,6 +127,13 @@ test('documents of one volume come together, whatever number an act gives itself
   ]);
 });
 
+test('hints may stand in a table', () => {
+  const table =
+    '| 内容 | 埋在 | 收在 |\n| --- | --- | --- |\n| 石狮子 | 第 1 章 | 第 22 章 |\n| 灯 | | |';
+  const [volume] = toPlotVolumes(parseByHeading(`# 第一卷\n## 伏笔\n- 残碑\n\n${table}`, '卷.md'));
+  expect(volume?.foreshadows).toEqual(['残碑', '石狮子 · 埋在：第 1 章 · 收在：第 22 章', '灯']);
+});
+
 test('a new volume comes at its place and takes nothing from the others', () => {
   const names = ['前传', '总纲2.0', '卷2', '第三卷 灯', '卷四', '卷10', '卷二十一', '尾声', '后记'];
   const paths = names.map((name) => `02-剧情/${name}/a.md`);
@@ -213,6 +220,7 @@ test('an index gives one person for each name, leads first, without sections tha
   const index = lines(
     '# 角色库',
     '### 薇拉（猎队领队）',
+    '定位：配角',
     '身份：领队',
     '动机：复仇',
     '### 一次性角色',

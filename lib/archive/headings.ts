@@ -1,4 +1,5 @@
 import type { ArchiveSource } from '../../shared/records/archive';
+import { parseMarkdownTables } from '../script';
 
 /** One heading of a document with the text and the headings under it. */
 export interface HeadingNode {
@@ -29,11 +30,24 @@ function noteOf(body: string): string | undefined {
     .find((line) => line && !isTableRow(line) && !PRODUCER_LINE.test(line));
 }
 
-export const listItems = (body: string): string[] =>
-  body
+/** "石狮子 · 埋在：第 1 章 · 收在：第 22 章" */
+const rowItem = (headers: readonly string[], cells: readonly string[]): string =>
+  cells
+    .flatMap((cell, index) =>
+      cell ? [index && headers[index] ? `${headers[index]}：${cell}` : cell] : [],
+    )
+    .join(' · ');
+
+/** What is listed in a text, line by line or in tables. */
+export const listItems = (body: string): string[] => [
+  ...body
     .split('\n')
     .map((line) => stripLineMarks(line).replace(/^[0-9]+[.、)]\s*/, ''))
-    .filter(Boolean);
+    .filter((line) => line && !isTableRow(line)),
+  ...parseMarkdownTables(body).flatMap(({ headers, rows }) =>
+    rows.map((cells) => rowItem(headers, cells)),
+  ),
+];
 
 interface OpenNode {
   readonly level: number;

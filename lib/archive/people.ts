@@ -8,6 +8,7 @@ import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
 import {
   holdsNobody,
   isGroup,
+  isPart,
   isPersonName,
   isPersonSection,
   type PersonHeading,
@@ -39,7 +40,9 @@ const playing = (part: RoleKind | undefined, cards: readonly Card[]): Card[] =>
   cards.map((card) => ({ ...(part && { part }), ...card }));
 
 function fieldsOf(rows: readonly KeyValueRow[]) {
-  const title = firstValue(rows, ROLE_FIELD_ALIASES.title);
+  // "定位：男主" tells the part, and "身份：守桥人" below it the position.
+  const telling = rows.filter(({ value }) => !isPart(value));
+  const title = firstValue(telling, ROLE_FIELD_ALIASES.title);
   const motivation = firstValue(rows, ROLE_FIELD_ALIASES.motivation);
   const arc = firstValue(rows, ROLE_FIELD_ALIASES.arc);
   return { ...(title && { title }), ...(motivation && { motivation }), ...(arc && { arc }) };

@@ -143,6 +143,8 @@ export interface PersonHeading {
   readonly isLabelled: boolean;
 }
 
+export const isPart = (text: string): boolean => PART_ALONE.test(text);
+
 /** The part that "女主，落魄千金" begins with; "女主的闺蜜" plays none. */
 export function partIn(text: string): RoleKind | undefined {
   const [first = ''] = text.split(/[\s，,、；;/／|（(·]/);
