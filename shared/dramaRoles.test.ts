@@ -30,6 +30,7 @@ test.each([
   ['EP01-10 分集卡点.md', 'beats'],
   ['第1-20集大纲.md', undefined],
   ['00-创作总表.md', undefined],
+  ['05-剧本/旧稿/EP006.md', undefined],
   ['.inkloom/剧本.md', undefined],
   ['05-剧本/EP01.docx', undefined],
 ])('%s is a file for %s', (path, role) => {

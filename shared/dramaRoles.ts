@@ -1,7 +1,7 @@
 import { baseName, normalizeRelativePath } from './paths';
 import { simplified } from './simplified';
 import { inNameOrder } from './sorting';
-import { REFERENCE_FOLDER } from './wordCounts';
+import { isOldDraft, REFERENCE_FOLDER } from './wordCounts';
 
 /** What a text file of a short drama is for. The order decides every tie. */
 export const DRAMA_ROLE_ORDER = [
@@ -107,7 +107,7 @@ function tellingWords(name: string, isAmongEpisodes: boolean): string {
 /** The role that a path shows by its own words, folder names included. */
 export function detectDramaRole(filePath: string): DramaRole | undefined {
   const path = simplified(normalizeRelativePath(filePath));
-  if (!mayHaveRole(path)) return undefined;
+  if (!mayHaveRole(path) || isOldDraft(path)) return undefined;
   if (/(?:^|\/)资料\//.test(path) || path.startsWith(`${REFERENCE_FOLDER}/`)) return 'source';
   const name = baseName(path).replace(/\.\w+$/, '');
   const folder = path.slice(0, path.length - baseName(path).length);

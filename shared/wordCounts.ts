@@ -43,6 +43,9 @@ export const SKILL_DRAFTS_FOLDER = 'skill-drafts';
 /** Where results of reference books are copied to: they tell of other works than this one. */
 export const REFERENCE_FOLDER = '拆书参考';
 const BESIDE_THE_WORK = [SKILL_DRAFTS_FOLDER, REFERENCE_FOLDER];
+/** Folders in which authors keep what their work no longer says. */
+const OLD_DRAFTS = ['旧稿', '旧版', '废稿', '备份'];
+const MARKED_OLD = new RegExp(`[(（](?:${OLD_DRAFTS.join('|')})[)）]`);
 const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
   ...['正文', '章节', '稿件'].map((folder) => [folder, 'manuscript'] as const),
   // An outline of a chapter bears its number too.
@@ -51,7 +54,8 @@ const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
   ),
 ]);
 const CHAPTER_NAME = /第\s*[0-9０-９一二三四五六七八九十百千万零两]+\s*[章回节]/;
-const OUTLINE_NAME = /[章细大]纲\.[^.]+$/;
+/** Outlines and reviews of a chapter bear its number too. */
+const ABOUT_A_CHAPTER = /(?:[章细大]纲|(?:审稿|修改)意见|审稿报告)\.[^.]+$/;
 /** Beside a document that is open, Word keeps a file that only says who has opened it. */
 const OPENED_MARK = /^~\$/;
 /** What cloud folders keep of a document that was written in two places: an older text, and no chapter. */
@@ -60,19 +64,26 @@ const CONFLICT_COPY =
 const SETTINGS_NAME =
   /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
 
+/** Whether a document lies among old drafts, or is marked as one: 第60章（旧稿）. */
+export function isOldDraft(path: string): boolean {
+  const [name = '', ...folders] = pathParts(simplified(path)).toReversed();
+  return MARKED_OLD.test(name) || folders.some((folder) => OLD_DRAFTS.includes(plainName(folder)));
+}
+
 /** What a document of the project is to the counts: first by its nearest known folder, then by its name. */
 export function classifyProjectFile(path: string): ProjectFileKind {
   const segments = pathParts(simplified(path));
   const name = segments.at(-1) ?? '';
   if (segments[0] === STATE_FOLDER) return 'state';
   const isLeftover = OPENED_MARK.test(name) || CONFLICT_COPY.test(name);
-  if (BESIDE_THE_WORK.includes(segments[0] ?? '') || isLeftover) return 'other';
+  const isBeside = BESIDE_THE_WORK.includes(segments[0] ?? '') || isOldDraft(path);
+  if (isBeside || isLeftover) return 'other';
   const folders = segments.slice(0, -1).map(plainName);
   const folder = folders.findLast((part) => KNOWN_FOLDERS.has(part)) ?? '';
   const kind = KNOWN_FOLDERS.get(folder);
-  const isOutline = OUTLINE_NAME.test(name);
-  if (kind && !(isOutline && kind === 'manuscript')) return kind;
-  if (CHAPTER_NAME.test(name) && !isOutline) return 'manuscript';
+  const isAbout = ABOUT_A_CHAPTER.test(name);
+  if (kind && !(isAbout && kind === 'manuscript')) return kind;
+  if (CHAPTER_NAME.test(name) && !isAbout) return 'manuscript';
   return SETTINGS_NAME.test(name) ? 'settings' : 'other';
 }
 

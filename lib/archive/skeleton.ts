@@ -17,6 +17,7 @@ import {
   type SceneDefinition,
 } from '../../shared/scenes';
 import { inOrderOfNumerals } from '../../shared/sorting';
+import { isOldDraft } from '../../shared/wordCounts';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
 import { isVolumeName, manuscriptSourcePath } from '../manuscript';
 import { readStateField } from '../stateFields';
@@ -86,7 +87,7 @@ function boundScene({ paths }: WorkDocuments): SceneDefinition {
 function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
   const page = findScenePage(scene, pageId);
   if (!page) return [];
-  const texts = paths.filter(isTextDocument);
+  const texts = paths.filter((path) => isTextDocument(path) && !isOldDraft(path));
   const inFolder = texts.filter((path) => path.startsWith(`${pageFolder(page)}/`));
   return inFolder.length > 0 ? inFolder : topDocuments(page, texts);
 }
