@@ -18,17 +18,19 @@ export const lineBreakSchema = hardbreakSchema.extendSchema((base) => (ctx) => (
 
 export const isLineBreak = (node?: Node | null): boolean => node?.type.name === 'hardbreak';
 
-/**
- * What Markdown makes of a paragraph with empty lines in it: one more begins behind each. A line break
- * at the edge of a paragraph says nothing, unless it is only a part of one.
- */
-export function paragraphsIn(
-  paragraph: Node,
-  { openStart, openEnd }: Pick<Slice, 'openStart' | 'openEnd'> = Slice.empty,
-): readonly Node[] {
-  const words = [...paragraph.children];
+type Edges = Pick<Slice, 'openStart' | 'openEnd'>;
+
+/** A line break at the edge of a block says nothing, unless this is only a part of one. */
+export function wordsIn(block: Node, { openStart, openEnd }: Edges = Slice.empty): readonly Node[] {
+  const words = [...block.children];
   while (!openStart && isLineBreak(words[0])) words.shift();
   while (!openEnd && isLineBreak(words.at(-1))) words.pop();
+  return words;
+}
+
+/** What Markdown makes of a paragraph with empty lines in it: one more begins behind each. */
+export function paragraphsIn(paragraph: Node, edges?: Edges): readonly Node[] {
+  const words = wordsIn(paragraph, edges);
   const paragraphs: Node[][] = [[]];
   words.forEach((word, i) => {
     const last = paragraphs.at(-1) ?? [];

@@ -1,6 +1,7 @@
 import { imageBlockSchema } from '@milkdown/kit/component/image-block';
 import type { MilkdownPlugin } from '@milkdown/kit/ctx';
-import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
+import { headingSchema, paragraphSchema } from '@milkdown/kit/preset/commonmark';
+import { Fragment } from '@milkdown/kit/prose/model';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import type { Nodes } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
@@ -10,7 +11,7 @@ import { hasFrontMatter } from '../../../lib/frontMatter';
 import { rawTextOf } from '../../../shared/jsonValues';
 import { indentedParagraphs } from '../../reading/document/indentedParagraphs';
 import { authorsMarkdown } from '../../reading/syntax/authorsMarkdown';
-import { lineBreakSchema, paragraphsIn } from './lineBreaks';
+import { lineBreakSchema, paragraphsIn, wordsIn } from './lineBreaks';
 import { listSigns } from './listSigns';
 
 /** The data at the top of a document. It is selected and deleted as a whole, never typed into. */
@@ -75,6 +76,19 @@ const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
   };
 });
 
+/** A line break at the edge of a heading would stand in the text as `&#xA;`. */
+const soundHeadingSchema = headingSchema.extendSchema((base) => (ctx) => {
+  const schema = base(ctx);
+  return {
+    ...schema,
+    toMarkdown: {
+      ...schema.toMarkdown,
+      runner: (state, node) =>
+        schema.toMarkdown.runner(state, node.copy(Fragment.from(wordsIn(node)))),
+    },
+  };
+});
+
 /** The kit keeps a picture's size where its description stands. Here the description stays. */
 const describedImageSchema = imageBlockSchema.extendSchema((base) => (ctx) => {
   const schema = base(ctx);
@@ -115,6 +129,7 @@ export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   $remark('frontmatter', () => frontmatter),
   frontmatterSchema,
   emptyParagraphSchema,
+  soundHeadingSchema,
   lineBreakSchema,
   describedImageSchema,
   ...listSigns,

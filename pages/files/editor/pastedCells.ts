@@ -4,12 +4,16 @@ import type { EditorView } from '@milkdown/kit/prose/view';
 
 const isTable = (block?: Node | null) => block?.type.spec.tableRole === 'table';
 
-/** The rows that were copied out of a table. The kit puts an empty head above those without one. */
+/**
+ * The rows that were copied out of a table; none, where these are the words of one cell. The kit puts an
+ * empty head above rows without one.
+ */
 function rowsIn({ content }: Slice): readonly Node[] {
   const { firstChild: first, childCount } = content;
   const rows = isTable(first) && childCount === 1 ? first?.children : content.content;
   if (rows?.[0]?.type.spec.tableRole !== 'row') return [];
-  return rows.length > 1 && rows[0].textContent === '' ? rows.slice(1) : rows;
+  const copied = rows.length > 1 && rows[0].textContent === '' ? rows.slice(1) : rows;
+  return copied.length > 1 || (copied[0]?.childCount ?? 0) > 1 ? copied : [];
 }
 
 /**
