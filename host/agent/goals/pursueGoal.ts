@@ -131,9 +131,9 @@ async function offerSpec(run: AgentRun, goal: GoalRecord, content: string): Prom
 }
 
 /** Takes the author's message for what it means to the goal, and tells what came of it. */
-export async function beginGoalTurn(run: AgentRun, sentAt: string | null): Promise<GoalTurn> {
+export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
   const { instruction } = run.input;
-  const turn = await resolveGoalTurn(run.project, run.conversationId, instruction, sentAt);
+  const turn = await resolveGoalTurn(run.project, run.conversationId, instruction, run.sentAt);
   for (const { level, message } of turn.notices) {
     await run.record(
       level === 'warning'

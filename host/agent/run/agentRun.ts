@@ -24,6 +24,8 @@ export interface AgentRun {
   readonly project: ProjectRecord;
   readonly conversationId: string;
   readonly input: AgentRunInput;
+  /** When the author sent the message; null for a rule or a helper, whose work nobody watches begin. */
+  readonly sentAt: string | null;
   readonly active: ActiveAgentRun;
   readonly branch?: BranchOptions;
   /** The skill that its conversation is writing. */

@@ -48,17 +48,21 @@ const PATIENCE_MS = 10 * 60_000;
 
 /**
  * A run that has worked already waits for a service that is away for a moment: to ask costs nothing,
- * and a goal may have been at work all night.
+ * and a goal may have been at work all night. So does one that begins while its author is away, for
+ * example in the minute in which the machine wakes up and has no network yet.
  */
-async function askPatiently<T>({ events, active }: AgentRun, ask: () => Promise<T>): Promise<T> {
+async function askPatiently<T>(
+  { events, sentAt, active }: AgentRun,
+  ask: () => Promise<T>,
+): Promise<T> {
   const until = performance.now() + PATIENCE_MS;
   while (true) {
     try {
       return await ask();
     } catch (error) {
-      const hasWorked = events.some(({ type }) => type === 'generate');
+      const mayWait = sentAt === null || events.some(({ type }) => type === 'generate');
       const mayHelp = performance.now() < until && !isInsufficientCreditsMessage(error);
-      if (!hasWorked || !mayHelp) throw error;
+      if (!mayWait || !mayHelp) throw error;
       await pause(ASK_AGAIN_MS);
       throwIfCancelled(active);
     }

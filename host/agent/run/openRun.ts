@@ -21,6 +21,7 @@ import { markActiveRun, markRun } from './runLatency';
 
 interface Opening {
   readonly missingSkills: readonly string[];
+  readonly sentAt: string | null;
   readonly active: ActiveAgentRun;
   readonly page?: Listener;
   readonly branch?: BranchOptions;
@@ -48,7 +49,7 @@ async function findSkillDraft(given: AgentRunInput, place: SkillDraftPlace, isBr
 /** Finds the message's place, and records what came with it. */
 export async function openRun(
   given: AgentRunInput,
-  { missingSkills, active, page, branch, startBranch }: Opening,
+  { missingSkills, sentAt, active, page, branch, startBranch }: Opening,
 ): Promise<AgentRun> {
   const project = await requireProject(given.projectId);
   markActiveRun(active, 'run.project.loaded');
@@ -70,6 +71,7 @@ export async function openRun(
     project,
     conversationId: conversation.id,
     input,
+    sentAt,
     active,
     branch,
     skillDraft,

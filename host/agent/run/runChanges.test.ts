@@ -28,7 +28,13 @@ const read = () => readFile(chapter(), 'utf8');
 function begin(parentRunId?: string) {
   const active = registerRun({ runId: randomUUID(), projectId: project.id });
   const branch = parentRunId && { parentRunId, parentConversationId: '', title: '', purpose: '' };
-  const facts = { project, conversationId: 'c', input: {} as never, active };
+  const facts = {
+    sentAt: null,
+    project,
+    conversationId: 'c',
+    input: {} as never,
+    active,
+  };
   const run = createAgentRun(branch ? { ...facts, branch } : facts, undefined);
   if (!branch) beginRootRunWindow(project.id, run.id);
   return run;

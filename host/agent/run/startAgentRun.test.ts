@@ -293,20 +293,33 @@ describe('a run that ends well', () => {
     expect(runs.some(({ name }) => name === hidden[0]?.lastRunId)).toBe(false);
   });
 
-  test('waits for a service that is away between two turns, and never for credit', async () => {
+  test('waits for a service that is away where nobody else does, and never for credit', async () => {
     const ask = '\n```quenda-subagent-request\n{"title":"查错字","instruction":"看第一章"}\n```';
     work = async ({ prompt }) =>
       JSON.stringify(prompt).includes('子 Agent 结果') ? '改好了。' : `初稿写好了。${ask}`;
-    const refuseThirdTurn = (reason: string) =>
-      vi
-        .mocked(createDesktopAiAccess)
-        .mockResolvedValueOnce(grant)
-        .mockResolvedValueOnce(grant)
-        .mockRejectedValueOnce(new Error(reason));
-    refuseThirdTurn('账号服务暂时不可用');
-    expect((await start('写第一章')).content).toBe('改好了。');
-    refuseThirdTurn('算力不足，请获取算力后重试。');
+    const refuseTurn = (number: number, reason = '账号服务暂时不可用') => {
+      const answer = vi.mocked(createDesktopAiAccess);
+      for (let turn = 1; turn < number; turn += 1) answer.mockResolvedValueOnce(grant);
+      answer.mockRejectedValueOnce(new Error(reason));
+    };
+    for (const turnOfRunOrHelper of [2, 3]) {
+      refuseTurn(turnOfRunOrHelper);
+      expect((await start('写第一章')).content).toBe('改好了。');
+    }
+    refuseTurn(3, '算力不足，请获取算力后重试。');
     await expect(start('写第一章')).rejects.toThrow('算力不足');
+
+    refuseTurn(1);
+    await expect(start('写第一章')).rejects.toThrow('暂时不可用');
+    refuseTurn(1);
+    const ofRule = {
+      projectId: project.id,
+      conversationId,
+      instruction: '写第一章',
+      expertName: '短剧编剧',
+    };
+    const { content } = await startAgentRun(ofRule, undefined, { sentAt: null });
+    expect(content).toBe('改好了。');
   });
 
   test('a side branch that the reply asks for adds what it finds below it', async () => {

@@ -77,7 +77,7 @@ async function takeTurn(
 const forgetThread = ({ project, conversationId }: AgentRun) =>
   deleteThreads(desktop.app.getPath('userData'), project.id, conversationId).catch(() => {});
 
-async function carryOut(run: AgentRun, sentAt: string | null): Promise<RunArtifact> {
+async function carryOut(run: AgentRun): Promise<RunArtifact> {
   const { project, input } = run;
   let leave = () => {};
   let files: FollowedFiles | undefined;
@@ -103,7 +103,7 @@ async function carryOut(run: AgentRun, sentAt: string | null): Promise<RunArtifa
     });
     markRun(run, 'run.accepted.persisted');
     await reachFolder(project.folderPath);
-    if (!run.branch) goalTurn = await beginGoalTurn(run, sentAt);
+    if (!run.branch) goalTurn = await beginGoalTurn(run);
     if (!run.branch) beginRootRunWindow(project.id, run.id);
     markRun(run, 'project.snapshot.before.start');
     files = await followProjectFiles(
@@ -144,7 +144,12 @@ async function carryOut(run: AgentRun, sentAt: string | null): Promise<RunArtifa
 async function conductRun(
   raw: unknown,
   page: Listener | undefined,
-  { isCancelled, expectedOwnerId, sentAt = new Date().toISOString(), branch }: RunStartOptions,
+  {
+    isCancelled,
+    expectedOwnerId,
+    branch,
+    sentAt = branch ? null : new Date().toISOString(),
+  }: RunStartOptions,
 ): Promise<RunArtifact> {
   await endLeftoverAgents();
   // An earlier run may have needed it. On a full disk this one goes as far as it comes.
@@ -171,12 +176,12 @@ async function conductRun(
     return await carryOut(
       await openRun(input, {
         missingSkills: missing,
+        sentAt,
         active,
         page,
         branch,
         startBranch: (task, options) => startAgentRun(task, undefined, { branch: options }),
       }),
-      sentAt,
     );
   } finally {
     localAiBridge.finishRun(runId);
