@@ -14,7 +14,7 @@ test('questions are brought into the form that the pages show', () => {
   const questions = [
     {
       question: ' 谁是主角？ ',
-      options: [{ id: ' a ', label: '周浔', description: ' ', recommended: 1 }],
+      options: [{ id: ' a ', label: '周浔', description: ' ', recommended: 1 }, '闻苇'],
     },
     { question: ' ' },
     '？',
@@ -27,7 +27,10 @@ test('questions are brought into the form that the pages show', () => {
       id: 'q1',
       question: '谁是主角？',
       type: 'single',
-      options: [{ id: 'a', label: '周浔' }],
+      options: [
+        { id: 'a', label: '周浔' },
+        { id: '闻苇', label: '闻苇' },
+      ],
       allowFreeform: true,
     },
     { id: 'q4', question: '写什么？', type: 'text', options: [], allowFreeform: false },

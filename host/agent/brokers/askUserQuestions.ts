@@ -22,6 +22,8 @@ export function resolveQuestionTimeoutMs(requested: unknown): number {
 
 const cleanOptions = (options: unknown): AskUserOption[] =>
   listOf(options)
+    // Some models give the words of a choice alone.
+    .map((option) => (typeof option === 'string' ? { id: option, label: option } : option))
     .filter(isRecord)
     .flatMap((option) => {
       const [id, label, description] = [option.id, option.label, option.description].map(textOf);

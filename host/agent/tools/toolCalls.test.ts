@@ -20,3 +20,18 @@ test('a turn has 512 calls', async () => {
   expect(results.findIndex((result) => !result)).toBe(512);
   expect(await take(0)).toBeDefined();
 });
+
+test('a list or a record that a model has written into a text is what it was to be', async () => {
+  const call = vi.fn(async () => '');
+  const properties = {
+    tasks: { type: 'array' },
+    profile: { type: 'object' },
+    brief: { type: 'string' },
+  };
+  const take = createCallDesk([{ name: 'do', description: '', inputSchema: { properties }, call }]);
+  const given = { tasks: '["查"]', profile: '["查"]', brief: '["查"]', other: '["查"]' };
+  await take(1, { name: 'do', arguments: given });
+  expect(call).toHaveBeenCalledWith({ ...given, tasks: ['查'] });
+  await take(2, { name: 'do', arguments: { tasks: '查', profile: '{"name":"雾"}' } });
+  expect(call).toHaveBeenLastCalledWith({ tasks: '查', profile: { name: '雾' } });
+});

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { isRecord, type JsonRecord } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 
 export interface BusinessTool {
@@ -31,11 +31,27 @@ const toContent = (text: string): ToolResult => ({ content: [{ type: 'text', tex
 
 async function runTool(tool: BusinessTool, args: JsonRecord): Promise<ToolResult> {
   try {
-    const value = await tool.call(args);
+    const value = await tool.call(argumentsFor(tool, args));
     return toContent(typeof value === 'string' ? value : (JSON.stringify(value) ?? ''));
   } catch (reason) {
     return { isError: true, ...toContent(messageOf(reason) || '工具调用失败') };
   }
+}
+
+/** Many models write a list or a record into a text, where the tool would find nothing. */
+function asMeant(value: unknown, field: unknown): unknown {
+  if (typeof value !== 'string' || !isRecord(field)) return value;
+  const meant = parseJson(value);
+  const isMeant =
+    (field.type === 'array' && Array.isArray(meant)) ||
+    (field.type === 'object' && isRecord(meant));
+  return isMeant ? meant : value;
+}
+
+function argumentsFor({ inputSchema }: BusinessTool, given: JsonRecord): JsonRecord {
+  const fields = isRecord(inputSchema.properties) ? inputSchema.properties : {};
+  const entries = Object.entries(given);
+  return Object.fromEntries(entries.map(([name, value]) => [name, asMeant(value, fields[name])]));
 }
 
 /**
