@@ -191,6 +191,10 @@ test.each([
   ['薇拉（猎队领队 · 情感锚点）', '薇拉', { title: '猎队领队' }],
   ['赖总管（反派）', '赖总管', { kind: 'villain', title: '反派' }],
   ['沈知意（28 岁，女主）', '沈知意', { kind: 'lead', title: '女主' }],
+  ['沈知意（女主，28 岁，离婚律师）', '沈知意', { kind: 'lead', title: '离婚律师' }],
+  ['配角一：唐果', '唐果', { kind: 'support' }],
+  ['女主人公 沈知意', '沈知意', { kind: 'lead' }],
+  ['前期反派：赵虎', '赵虎', { kind: 'villain' }],
   ['老周（男主、女主的师父）', '老周', { title: '男主、女主的师父' }],
   ['配角：秦曼（反派）', '秦曼', { kind: 'support', title: '反派' }],
   ['T800 终结者', 'T800 终结者', {}],
@@ -288,6 +292,11 @@ test.each([
     ['孙六 lead', '赵四 villain', '钱五 support'],
   ],
   ['# 赵四\n定位：反派\n## 童年', '赵四.md', ['赵四 villain']],
+  [
+    '# 势力与人物\n## 核心主角\n### 洛恩\n## 反派阵营\n### 赵四\n身份：船主\n## 对手阶梯\n### 第一档',
+    '索引.md',
+    ['洛恩 lead', '赵四 villain'],
+  ],
 ])('whoever has no part in %j of %s plays the one above', (text, file, people) => {
   const roles = parseCharacters(text, `人物库/${file}`);
   expect(roles.map(({ name, kind = '-' }) => `${name} ${kind}`)).toEqual(people);
@@ -317,7 +326,7 @@ test('people may stand in the rows of a table', () => {
 
 test('a short drama’s people may stand under numbered headings', () => {
   const text =
-    '# 人物关系与人物卡\n## 1. 林晚\n归类：主角\n## 2. 周浔\n类型：反派\n## 3. 老赵\n（构思）';
+    '# 人物关系与人物卡\n## 1. 林晚\n功能位：女主\n## 2. 周浔\n类型：反派\n## 3. 老赵\n（构思）';
   expect(parseDramaCharacters(text, '03-人物.md')).toMatchObject([
     { name: '林晚', kind: 'lead' },
     { name: '周浔', kind: 'villain' },

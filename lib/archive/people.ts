@@ -8,6 +8,7 @@ import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
 import {
   holdsNobody,
   isGroup,
+  isOfOpponents,
   isPart,
   isPersonName,
   isPersonSection,
@@ -23,7 +24,7 @@ import {
 const ROLE_FIELD_ALIASES = {
   name: ['名字', '姓名', '名称', 'name'],
   title: ['身份', '定位', '头衔', '职业', 'title'],
-  motivation: ['动机', '目标', '诉求', 'motivation'],
+  motivation: ['动机', '目标', '诉求', '欲望', '要什么', 'motivation'],
   arc: ['弧光', '弧线', '成长', 'arc'],
 };
 
@@ -48,9 +49,9 @@ function fieldsOf(rows: readonly KeyValueRow[]) {
   return { ...(title && { title }), ...(motivation && { motivation }), ...(arc && { arc }) };
 }
 
-/** "定位：反派" tells the part of a person whose heading does not. */
+/** "定位：反派" tells the part of a person whose heading does not; short dramas call it 功能位. */
 function partInRows(text: string): Pick<ArchiveRole, 'kind'> {
-  const kind = partIn(firstValue(parseKeyValues(text), ['定位']) ?? '');
+  const kind = partIn(firstValue(parseKeyValues(text), ['定位', '功能位']) ?? '');
   return kind ? { kind } : {};
 }
 
@@ -121,12 +122,16 @@ const isDescribed = ({ body = '', children }: HeadingNode): boolean =>
   children.some(isSection) ||
   parseKeyValues(body).some(({ key }) => key !== '目标' && isPersonSection(key));
 
-/** "青云门" is no person when those below it are. */
+/** "核心主角" is no person when others stand below, and neither is "青云门" when these are described. */
 const isOfOthers = (node: HeadingNode): boolean =>
-  isGroupHeading(node) || (!isDescribed(node) && node.children.some(isDescribed));
+  isGroupHeading(node) ||
+  (partOfMany(node.title) !== undefined && !node.children.every(isSection)) ||
+  (!isDescribed(node) && node.children.some(isDescribed));
 
 function collectCards(node: HeadingNode): Card[] {
-  if (holdsNobody(plainTitle(node.title)) || isSection(node)) return [];
+  const title = plainTitle(node.title);
+  const tellsOfPeople = isOfOpponents(title) && node.children.some(isDescribed);
+  if ((holdsNobody(title) && !tellsOfPeople) || isSection(node)) return [];
   const cards = isOfOthers(node) ? [] : cardsOf(node);
   if (cards.length > 0) return cards;
   return playing(partOfMany(node.title), node.children.flatMap(collectCards));
@@ -206,8 +211,9 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
   const part = partOfDocument(top.title, file);
   const owner = findOwner(top, ofTitle, ofFile);
   if (owner) return playing(part, [cardOf(owner)]);
-  // "人物关系与人物卡" has both.
-  if (holdsNobody(plainTitle(top.title)) && !/[卡传表]$/.test(top.title)) return [];
+  // "人物关系与人物卡" and "势力与人物" have both.
+  const hasBoth = /[卡传表]$|[与和及](?:人物|角色)/.test(top.title);
+  if (holdsNobody(plainTitle(top.title)) && !hasBoth) return [];
   const underHeadings = top.children.flatMap(collectCards);
   const cards = underHeadings.length > 0 ? underHeadings : readTables(text, file, read);
   const name = nameRowOf(text) ?? nameIn(ofTitle);

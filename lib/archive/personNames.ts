@@ -3,10 +3,14 @@ import type { RoleKind } from '../../shared/records/archive';
 const anyOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
 const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';
 
+/** Mostly ranks of powers that the heroes meet. */
+const OPPONENTS = anyOf('对手 劲敌 反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)');
+const OF_OPPONENTS = new RegExp(`^${OPPONENTS}`);
+export const isOfOpponents = (title: string): boolean => OF_OPPONENTS.test(title);
+
 /** Sections that hold no people, whatever stands under them. */
 const WITHOUT_PEOPLE = new RegExp(
-  `^(?:${anyOf(`对手 劲敌 势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 其他 目录
-    反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)`)}|第${NUMERAL}档)`,
+  `^(?:${OPPONENTS}|${anyOf('势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 其他 目录')}|第${NUMERAL}档)`,
 );
 
 /** Parts of the description of one person. The last ones may also begin a name. */
@@ -44,7 +48,7 @@ const NO_NAME = new RegExp(
 const LONGEST_NAME = 24;
 
 const PART =
-  '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:男女主角?|[男女]?主角|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
+  '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:男女主角?|[男女]?主(?:角|人[公翁])|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
 
 const NEAR_ONE = anyOf(`妈妈 母亲 爸爸 父亲 父母 老爹 老娘 爷爷 奶奶 外公 外婆 姥爷 姥姥
     哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
@@ -56,14 +60,17 @@ const NEAR_ONE_ALONE = new RegExp(`^${NEAR_ONE}$`);
 const RELATION = `${PART}\\s*的?(?:${NEAR_ONE}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;
 const OF_SOMEBODY = new RegExp(RELATION);
 
+/** "核心主角：" and "恶毒女配 " are labels too, where a name follows. */
+const WHICH_PART = `[\\u4e00-\\u9fff]{1,2}(?=${PART}[\\s:：]+\\S)`;
+
 /** "配角A：" before a name. A letter alone tells people of one part from each other. */
 const ROLE_LABEL = new RegExp(
-  `^(?!${RELATION})(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：,，]|[·•|｜\\-—–_/／]+)?\\s*`,
+  `^(?!${RELATION})(?:${WHICH_PART})?(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁一二三四五六七八九十](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：,，]|[·•|｜\\-—–_/／]+)?\\s*`,
 );
 const PART_ALONE = new RegExp(`^${PART}$`);
 
 const PART_OF_MANY = new RegExp(
-  `^${PART}(?:们|人物|角色)?(?:${anyOf('档案 设定 资料 简介 介绍 小传 名单 一览 [库表]')})?$`,
+  `^[\\u4e00-\\u9fff]{0,2}${PART}(?:们|人物|角色|阵营|团队)?(?:${anyOf('档案 设定 资料 简介 介绍 小传 名单 一览 [库表]')})?$`,
 );
 
 /** "主角光环" tells of a lead, and names nobody. */
@@ -129,7 +136,7 @@ const trimmed = (text: string) => text.trim();
 const BRACKETS = /[（(]([^）)]*)[）)]/g;
 
 function kindOf(text: string): RoleKind | undefined {
-  if (/主角|[男女]主|[男女]一/.test(text)) return 'lead';
+  if (/主角|主人[公翁]|[男女]主|[男女]一/.test(text)) return 'lead';
   if (/反派|宿敌/.test(text)) return 'villain';
   return /配|[男女][二三四]/.test(text) ? 'support' : undefined;
 }
@@ -189,7 +196,9 @@ export function readPersonHeading(heading: string): PersonHeading {
   // "配角A：老刑警（陆崇山）" and "主角（苏禾）" have the name in brackets, "薇拉（猎队领队）" the position.
   const isNameInBrackets = Boolean(label && note.trim() && (letter || !outside));
   const ends = isNameInBrackets ? /\s[·•]|[|｜/,，]/ : /[·•|｜/,，]/;
-  const inBrackets = note.split(ends).map(trimmed).find(isTold);
+  const told = note.split(ends).map(trimmed).filter(isTold);
+  // "（女主，28岁，离婚律师）": the part is told apart from the position.
+  const inBrackets = told.find((text) => !isPart(text)) ?? told[0];
   const [called = '', ...further] = outside.split(BEHIND_NAME).map(trimmed);
   const [first = '', ...others] = called.split(/[:：]/).map(trimmed);
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
