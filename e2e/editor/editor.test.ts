@@ -269,6 +269,21 @@ test('a novel that is pasted as plain text keeps its indents and blank lines', a
   expect(await text()).toBe(`上文。\n\n${novel.replace('三', '三四')}\n\n下文。\n`);
 });
 
+test.each([
+  [
+    '　　上文。\n\n　　下文。\n',
+    '　　下文',
+    '　　新。\n\n',
+    '　　上文。\n\n　　新。\n\n　　下文。\n',
+  ],
+  ['林夏：好。\n陈默：不。\n', '陈默', '周航：走。\n', '林夏：好。\n周航：走。\n陈默：不。\n'],
+])('in %j a line that is pasted with its end stays one', async (source, before, line, edited) => {
+  await open(source);
+  await placeBefore(before);
+  await paste({ 'text/plain': line });
+  expect(await text()).toBe(edited);
+});
+
 test('a heading that is copied from a page brings no look along', async () => {
   await open('上文。\n');
   await placeCaret('last');

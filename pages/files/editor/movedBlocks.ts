@@ -24,7 +24,7 @@ function wholeBlocks(content: Fragment, openEnd: number): Fragment | undefined {
 /** A block of which only the end was selected is one by itself, and so is an item without the one around it. */
 function closed(content: Fragment, openStart: number): Fragment {
   const first = content.firstChild;
-  if (!first || openStart === 0) return content;
+  if (!first || first.isTextblock || openStart === 0) return content;
   const item = first.firstChild;
   const inner = item?.childCount === 1 && item.firstChild;
   if (isList(first) && inner && isList(inner)) {
@@ -94,7 +94,7 @@ function placeWhole(tr: Transaction, blocks: Fragment, openStart: number): Trans
 }
 
 /** Blocks in the place of the selection; nothing, where the kit would do the same. */
-function placeBlocks(tr: Transaction, copied: Slice): Transaction | undefined {
+export function placeBlocks(tr: Transaction, copied: Slice): Transaction | undefined {
   const { $from } = tr.deleteSelection().selection;
   const { parent, parentOffset, depth } = $from;
   const isKept = parent.type.spec.code || $from.node(-1)?.type.spec.tableRole;

@@ -1,7 +1,9 @@
 import { Fragment, type Mark, type Node, Slice } from '@milkdown/kit/prose/model';
 import { Selection } from '@milkdown/kit/prose/state';
 import type { EditorView } from '@milkdown/kit/prose/view';
+import { isLineBreak } from './lineBreaks';
 import type { MarkdownKit } from './markdownKit';
+import { placeBlocks } from './movedBlocks';
 import { editableText } from './sourceForm';
 import { withoutSpace, withSpace } from './space';
 
@@ -52,13 +54,35 @@ export const withPlainHeadings = (slice: Slice): Slice =>
     slice.openEnd,
   );
 
+/**
+ * Blocks whose last line was copied with its end. What stands behind the caret begins a line of its own, or
+ * a block where the author writes no lines.
+ */
+function withLastEnd(blocks: readonly Node[], parent: Node): Slice {
+  const { schema } = parent.type;
+  const [block, ...others] = blocks;
+  const isLine = others.length === 0 && parent.children.some(isLineBreak);
+  return Slice.maxOpen(
+    Fragment.from(
+      block?.isTextblock && isLine
+        ? block.copy(block.content.addToEnd(schema.node('hardbreak')))
+        : [...blocks, schema.node('paragraph')],
+    ),
+  );
+}
+
 /** Plain text goes in block by block, so that each is known again; answers whether it did. */
 export function pastePlainText(view: EditorView, data: DataTransfer | null, kit: MarkdownKit) {
-  const text = editableText(data?.getData('text/plain') ?? '').replace(/\n+$/, '');
+  const copied = editableText(data?.getData('text/plain') ?? '');
+  const text = copied.replace(/\n+$/, '');
   const { selection, tr } = view.state;
   const { $from } = selection;
+  const isBeforeLine =
+    selection.empty && $from.nodeAfter && (!$from.nodeBefore || isLineBreak($from.nodeBefore));
+  const hasEnd = isBeforeLine && text !== copied;
   const isPlain = data?.types.every((type) => type === 'text/plain');
-  if (!isPlain || !text.includes('\n') || $from.parent.type.spec.code) return false;
+  const isOneLine = !hasEnd && !text.includes('\n');
+  if (!isPlain || isOneLine || $from.parent.type.spec.code) return false;
   const blocks = kit.read(text);
   const { spans, definitions } = kit.places();
   if (definitions.length > 0 || spans.length !== blocks.length) return false;
@@ -77,7 +101,8 @@ export function pastePlainText(view: EditorView, data: DataTransfer | null, kit:
     tr.replaceWith($from.before(), $from.after(), blocks);
     tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map($from.after())), -1));
   } else {
-    tr.replaceSelection(Slice.maxOpen(Fragment.from(blocks)));
+    const slice = hasEnd ? withLastEnd(blocks, $from.parent) : Slice.maxOpen(Fragment.from(blocks));
+    if (!placeBlocks(tr, slice)) tr.replaceSelection(slice);
   }
   view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView());
   return true;
