@@ -92,7 +92,7 @@ export interface JudgedRound {
   readonly goal: GoalRecord;
   readonly block: GoalRoundBlock;
   readonly verifier: VerifierOutcome;
-  /** Of all files of the work. */
+  /** Of what the run has done to the work. */
   readonly artifactFingerprint: string;
   readonly tokensUsed: number;
   readonly maxRounds: number;
@@ -118,7 +118,7 @@ export function causeOf({ reason }: GoalVerdict, { intact, failed, ...script }: 
   const last = intact
     ? failed
       ? `验收脚本执行失败（${compactFailureText(script.reason)}）`
-      : '作品文件和验收指标都没有变化'
+      : '没有改动作品文件，验收指标也没有变化'
     : '验收脚本在确认之后被改动，不再执行';
   return `连续 ${MOST_IDLE_ROUNDS} 轮没有进展：${last}。`;
 }

@@ -5,10 +5,10 @@ import type { goalChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
 import { conversationKey } from '../../../shared/conversationKey';
 import { messageOf } from '../../../shared/messageOf';
+import type { ProjectFileChange } from '../../../shared/records/file';
 import type { GoalSummary } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { Page } from '../../channels';
-import { snapshotProjectFiles } from '../../workspace/snapshots';
 import { isOccupied } from '../run/conversationTurns';
 import {
   completeGoal,
@@ -118,10 +118,9 @@ export async function confirmGoalSpec(
   }
 }
 
-/** One text for all files of the work: equal as long as nothing came, went or changed. */
-export async function goalProjectFingerprint(project: ProjectRecord): Promise<string> {
-  const files = await snapshotProjectFiles(project);
-  const lines = [...files].map(([path, digest]) => `${path}:${digest?.hash}`).sort();
+/** One text for what a run has done to the work: equal as long as it does nothing more. */
+function fingerprintOf(changes: readonly ProjectFileChange[]): string {
+  const lines = changes.map(({ path, nextHash }) => `${path}:${nextHash}`).sort();
   return createHash('sha256').update(lines.join('\n')).digest('hex');
 }
 
@@ -151,9 +150,10 @@ async function verify(goal: GoalRecord, projectFolder: string): Promise<Verifier
 export async function evaluateGoalRound(
   goal: GoalRecord,
   content: string,
-  project: ProjectRecord,
+  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  changes: readonly ProjectFileChange[],
 ): Promise<GoalRoundFacts> {
   const { block } = takeGoalRoundBlock(content);
-  const fingerprint = await goalProjectFingerprint(project);
-  return { block, fingerprint, verifier: await verify(goal, project.folderPath) };
+  const fingerprint = fingerprintOf(changes);
+  return { block, fingerprint, verifier: await verify(goal, folderPath) };
 }

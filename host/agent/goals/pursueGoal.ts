@@ -2,10 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { goalOf } from '../../../shared/goalCommand';
 import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
+import type { FollowedFiles } from '../../workspace/fileChanges';
 import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
 import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
+import { findChanges } from '../run/runChanges';
 import { beginNextReply } from '../run/spokenReply';
 import { type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
 import {
@@ -69,16 +71,32 @@ async function storeRound({ project, conversationId, id, input }: AgentRun, repl
   });
 }
 
+/**
+ * What the run has done to the work so far. An author who writes beside it, or another run, would make
+ * each of its rounds look like progress, and one that got stuck would go on and on.
+ */
+async function findOwnChanges(run: AgentRun, files: FollowedFiles) {
+  const { changes, unattributedChanges } = await findChanges(run, files);
+  return [...changes, ...unattributedChanges.filter(({ hasOtherWriter }) => !hasOtherWriter)];
+}
+
 type TakeTurn = (instruction: string, directive: string) => Promise<TurnResult>;
 
 /** Lets the agent work round after round, until the goal's own script or its author says stop. */
-async function pursue(run: AgentRun, start: GoalRecord, first: TurnResult, takeTurn: TakeTurn) {
+async function pursue(
+  run: AgentRun,
+  start: GoalRecord,
+  first: TurnResult,
+  files: FollowedFiles,
+  takeTurn: TakeTurn,
+) {
   const maxRounds = mostRounds();
   let turn = first;
   let goal = start;
   let begin = 0;
   while (true) {
-    const facts = await evaluateGoalRound(goal, turn.content, run.project);
+    const done = await findOwnChanges(run, files);
+    const facts = await evaluateGoalRound(goal, turn.content, run.project, done);
     throwIfCancelled(run.active);
     // A goal that its author has just ended is never written back.
     const stored = await readGoal(goal.project_id, goal.id);
@@ -154,9 +172,10 @@ export async function followGoal(
   run: AgentRun,
   { goal, notices }: GoalTurn,
   turn: TurnResult,
+  files: FollowedFiles,
   takeTurn: TakeTurn,
 ): Promise<TurnResult> {
-  if (goal?.status === 'executing') return pursue(run, goal, turn, takeTurn);
+  if (goal?.status === 'executing') return pursue(run, goal, turn, files, takeTurn);
   const { block, content } = takeGoalRoundBlock(turn.content);
   if (goal?.status === 'planning' && block.action === 'spec') {
     return { ...turn, content: await offerSpec(run, goal, content) };

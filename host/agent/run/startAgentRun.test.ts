@@ -412,6 +412,21 @@ describe('a run that ends well', () => {
     expect(await getActiveGoal(project.id, conversationId)).toMatchObject({ status: 'paused' });
     expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });
   });
+
+  test('a goal that gets nowhere is given up, however much its author writes beside it', async () => {
+    await write('目标/spec.md', '验收标准');
+    await write('验收/verify.mjs', 'console.log("{}")');
+    work = async () => '\n```inkloom-goal-round\n{"action":"spec"}\n```';
+    await start('/goal 写');
+    let round = 0;
+    work = async () => {
+      round += 1;
+      await writeProjectFile(project.id, '我的稿子.md', '雾。'.repeat(round));
+      return '都写好了。';
+    };
+    expect((await start('/goal')).content).toContain('**目标已卡住。** 连续 3 轮没有进展');
+    expect(round).toBe(4);
+  });
 });
 
 test('runs of one conversation take turns, those of two work side by side', async () => {

@@ -117,7 +117,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     const resumed = await resumeWithSubagents(run, first, (instruction) =>
       takeTurn(run, instruction, directive),
     );
-    const pursued = await followGoal(run, goalTurn, resumed, (instruction, next) =>
+    const pursued = await followGoal(run, goalTurn, resumed, files, (instruction, next) =>
       takeTurn(run, instruction, next),
     );
     const reply = await appendSideBranches(run, pursued);
