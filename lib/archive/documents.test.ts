@@ -127,6 +127,21 @@ test('documents of one volume come together, whatever number an act gives itself
   ]);
 });
 
+test('one document may outline all volumes', () => {
+  const titlesOf = (text: string) =>
+    toPlotVolumes(parseByHeading(text, '大纲.md')).map(({ title, docs }) => [
+      title,
+      docs?.[0]?.title,
+    ]);
+  const volumes = '## 第一卷 灯灭\n### 伏笔\n- 灯\n## 第二卷 过河';
+  const read = [
+    ['卷一', '灯灭'],
+    ['卷二', '过河'],
+  ];
+  expect(titlesOf(`# 大纲\n${volumes}`)).toEqual(read);
+  expect(titlesOf(`# 大纲\n还债。\n${volumes}`)).toEqual([['大纲', '卷纲'], ...read]);
+});
+
 test('hints may stand in a table', () => {
   const table =
     '| 内容 | 埋在 | 收在 |\n| --- | --- | --- |\n| 石狮子 | 第 1 章 | 第 22 章 |\n| 灯 | | |';

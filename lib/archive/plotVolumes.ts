@@ -54,8 +54,21 @@ function toDoc(node: HeadingNode, subtitle: string | undefined, isFirst: boolean
   };
 }
 
+const isOfVolume = ({ title }: HeadingNode) => volumeNumber(title) !== undefined;
+
+/** Where one document outlines the whole work, its volumes stand below its title. */
+function dividedByVolume(nodes: readonly HeadingNode[]): readonly HeadingNode[] {
+  if (nodes.some(isOfVolume)) return nodes;
+  return nodes.flatMap((node) => {
+    const volumes = node.children.filter(isOfVolume);
+    const children = node.children.filter((child) => !isOfVolume(child));
+    const isTitleAlone = volumes.length > 0 && children.length === 0 && !node.body;
+    return isTitleAlone ? volumes : [{ ...node, children }, ...volumes];
+  });
+}
+
 /** Volumes with their acts and documents, from the top headings of all plot documents in order. */
-export function toPlotVolumes(nodes: readonly HeadingNode[]): PlotVolume[] {
+export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
   const volumes: OpenVolume[] = [];
   const openVolume = (title: string, marker?: string): OpenVolume => {
     const id = `vol${volumes.length + 1}`;
@@ -64,7 +77,7 @@ export function toPlotVolumes(nodes: readonly HeadingNode[]): PlotVolume[] {
     volumes.push(volume);
     return volume;
   };
-  for (const node of nodes) {
+  for (const node of dividedByVolume(headings)) {
     const { name, subtitle } = splitTitle(node.title);
     const marker = markerIn(name, VOLUME_MARKER);
     const volume = marker
