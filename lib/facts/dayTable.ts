@@ -7,6 +7,7 @@ import {
   countsAsManuscriptWords,
   countWords,
   createWordCounter,
+  isOldDraft,
 } from '../../shared/wordCounts';
 import { isTextChapterFileName } from '../manuscript';
 import { type CountedFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
@@ -37,8 +38,9 @@ interface ManuscriptCount {
 const LONGEST_MANUSCRIPT = { maxFiles: 50_000, maxCharacters: 50_000_000 };
 
 /**
- * Counts the manuscript, and of everything else as much as its limit allows: the books that an author
- * keeps for reference may be longer than the work. Reads that are under way at a limit still count.
+ * Counts the manuscript, and of everything else but old drafts as much as its limit allows: the books that
+ * an author keeps for reference may be longer than the work. Reads that are under way at a limit still
+ * count.
  */
 export async function countManuscriptFiles(
   files: readonly CountedFile[],
@@ -49,7 +51,8 @@ export async function countManuscriptFiles(
   const others = createWordCounter();
   const full = new Set<typeof others>();
   let chapterWords = 0;
-  await mapWithConcurrency(files, MAX_READ_CONCURRENCY, async (file) => {
+  const current = files.filter(({ relativePath }) => !isOldDraft(relativePath));
+  await mapWithConcurrency(current, MAX_READ_CONCURRENCY, async (file) => {
     const isWritten = countsAsManuscriptWords(file.kind);
     const counter = isWritten ? manuscript : others;
     const text = full.has(counter) ? null : await read(file.relativePath);

@@ -64,10 +64,10 @@ test.each([' ', '\n', '*', '|', '长'])('a million times %j in it hold nobody up
   expect(countStorylineEvents(text)).toBe(0);
 });
 
-test('long books that are kept for reference do not take the place of the manuscript', async () => {
+test('neither long books nor old drafts take the place of the manuscript', async () => {
   const chapters = Array.from({ length: 20 }, (_, index) => `正文/第${index + 1}章.md`);
   const books = ['参考/甲.txt', '参考/乙.txt', '参考/丙.txt'];
-  const files = [...books, ...chapters].map((relativePath) => ({
+  const files = [...books, ...chapters, '旧稿/第1章.md'].map((relativePath) => ({
     relativePath,
     name: relativePath,
     kind: classifyProjectFile(relativePath),
