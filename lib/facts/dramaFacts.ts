@@ -76,13 +76,14 @@ export async function countDrama(
     readDramaFile(read, role, entry, times.get(entry.path) ?? 0),
   );
   const files = withoutBoundTwice(documents);
+  const judged = latestOf(withRole(files, 'review')).filter(({ text }) => parseReviewVerdict(text));
 
   const drama: DramaFacts = {
     episodes: episodesOf(withRole(files, 'script', 'shots', 'review', 'beats')),
     scripted: episodesOf(withRole(files, 'script')),
     shots: sumOf(latestOf(withRole(files, 'shots')), ({ text }) => countShotRows(text)),
-    reviewed: latestOf(withRole(files, 'review')).filter(({ text }) => parseReviewVerdict(text))
-      .length,
+    // A review of the whole drama is none of an episode, unless there are no others.
+    reviewed: episodesOf(judged) || judged.length,
     deliveryFiles: withRole(files, 'delivery').length,
     deliveryTotal: config?.delivery ? undefined : DELIVERY_TOTAL,
     dialogueChars: sumOf(files, ({ dialogueChars }) => dialogueChars),

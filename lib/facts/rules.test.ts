@@ -128,6 +128,7 @@ test('of several drafts and reviews the latest counts, and a work is as old as i
     '剧本/EP2.md': SECOND,
     '审稿/EP1.md': '拒绝',
     '审稿/EP1-二审.md': '通过',
+    '审稿/全剧审稿报告.md': '通过',
   };
   const { words, developmentDays, drama } = await countDrama(
     {

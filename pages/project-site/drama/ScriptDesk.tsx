@@ -151,7 +151,7 @@ export function ScriptDesk() {
         }
       >
         <header className="desk-head">
-          <h2>{active ? `${active.label} · ${title}` : title}</h2>
+          <h2 className="cut">{active ? `${active.label} · ${title}` : title}</h2>
           <Tabs.List className={classes('filters', style.views)} aria-label="剧本还是镜头意图">
             {VIEWS.map(({ value, label }) => (
               <Tabs.Trigger key={value} value={value}>
