@@ -93,7 +93,7 @@ function QueueRow({
       <div className="queue-row">
         <Icon of={ListEnd} size={14} />
         <span className="cut grow" title={input.instruction}>
-          <AuthorText text={input.instruction} />
+          <AuthorText text={input.instruction} references={input.references} />
         </span>
         {input.references.length > 0 && (
           <span className="faint num">引用 {input.references.length}</span>

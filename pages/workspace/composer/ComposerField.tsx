@@ -98,6 +98,11 @@ export function ComposerField({
   const drawnDraft = useRef<string>(undefined);
   const element = useRef<HTMLDivElement>(null);
   const syncedText = useRef('');
+  /**
+   * What stands here as it was drawn, without an edit since. The files and skills that it names may
+   * become known only later, and a name with a blank in it ended at the blank until then.
+   */
+  const untouchedText = useRef<string>(undefined);
   /** An input method holds a word: drawn anew, the field would keep its letters. */
   const isHalfTyped = useRef(false);
   /** Where a button has typed the sign of the open popup. */
@@ -132,6 +137,7 @@ export function ComposerField({
 
   const readEdit = ({ currentTarget: field, nativeEvent }: FormEvent<HTMLDivElement>) => {
     const text = readComposerText(field);
+    untouchedText.current = undefined;
     const isUndone = (nativeEvent as InputEvent).inputType.startsWith('history');
     if (isUndone && !getSelection()?.isCollapsed) {
       // What was drawn anew is selected now: the next letter would take the place of all of it.
@@ -169,7 +175,8 @@ export function ComposerField({
     if (isHalfTyped.current && hasShown) return;
     // What was typed while a first message was on its way goes on in its new conversation.
     const isSameText = readComposerText(field) === text && text === shown;
-    if (isSameText && (isSameDraft || text)) return;
+    const isUntouched = isSameText && text !== '' && text === untouchedText.current;
+    if (isSameText && !isUntouched && (isSameDraft || text)) return;
     const isFocused = document.activeElement === field;
     // What came before the author's words moves the caret along with them.
     const caret =
@@ -178,12 +185,13 @@ export function ComposerField({
         : text.length;
     const isWanted = isFocused || composerFocusSignal !== followedSignal;
     syncedText.current = text;
-    if (isSameDraft && isWanted && isLonger(text, shown)) {
+    if (isSameDraft && isWanted && !isUntouched && isLonger(text, shown)) {
       edit(field, text, caret);
       return;
     }
     forgetComposerEdits(field);
     render(field, text);
+    untouchedText.current = text;
     if (isFocused) placeCaret(caret);
   }, [draft, render, edit, placeCaret]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it draws the latest text.

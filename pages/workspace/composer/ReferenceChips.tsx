@@ -1,4 +1,5 @@
 import { Image, X } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
 import { baseName, parentPath } from '../../../shared/paths';
 import type { RunReference } from '../../../shared/records/run';
 import { IconButton } from '../../kit/Button';
@@ -68,9 +69,16 @@ const REMOVE: Partial<Record<RunReference['kind'], string>> = {
 export function ReferenceChips({ projectId }: { readonly projectId: string }) {
   const references = useWorkspaceStore(({ externalReferences }) => externalReferences);
   const remove = useWorkspaceStore((workspace) => workspace.removeExternalReference);
+  const list = useRef<HTMLDivElement>(null);
+  const shown = useRef(0);
+  useLayoutEffect(() => {
+    // Only one or two fit: what was just added would lie out of sight.
+    if (references.length > shown.current) list.current?.scrollTo(0, list.current.scrollHeight);
+    shown.current = references.length;
+  }, [references.length]);
   if (references.length === 0) return null;
   return (
-    <div className="composer-refs">
+    <div ref={list} className="composer-refs">
       {references.map((reference) => {
         const { kind, path, content } = reference;
         const key = externalReferenceKey(reference);

@@ -4,6 +4,7 @@ import { fileKindOf } from '../../../shared/fileKinds';
 import { splitLibraryMentions } from '../../../shared/libraryMentions';
 import { findMentions, LIBRARY_MENTION_PREFIX, type Mention } from '../../../shared/mentions';
 import { baseName } from '../../../shared/paths';
+import type { RunReference } from '../../../shared/records/run';
 import { FileKindIcon } from '../../kit/FileKindIcon';
 import { Icon } from '../../kit/Icon';
 import { FileLinksContext } from '../../reading/fileLinksContext';
@@ -22,7 +23,7 @@ function FileToken({ path, onOpen }: { readonly path: string; readonly onOpen?: 
       onClick={onOpen}
     >
       <FileKindIcon path={path} size={14} />
-      {baseName(path)}
+      <span className="cut">{baseName(path)}</span>
     </button>
   );
 }
@@ -34,7 +35,7 @@ function SkillToken({ directive }: { readonly directive: string }) {
   return (
     <span className="token" title={skillTooltip(skill)} {...{ [TOKEN_VALUE]: `/${directive}` }}>
       <Icon of={Package} size={14} />
-      {skill.name}
+      <span className="cut">{skill.name}</span>
     </span>
   );
 }
@@ -52,7 +53,8 @@ function Words({ text }: { readonly text: string }) {
         {...{ [TOKEN_VALUE]: `@${LIBRARY_MENTION_PREFIX}${part.title}` }}
         title={part.url ? `已把这本书的骨架目录交给 agent：${part.url}` : '已引用图书馆这本书'}
       >
-        <Icon of={Book} size={14} />《{part.title}》
+        <Icon of={Book} size={14} />
+        <span className="cut">《{part.title}》</span>
       </span>
     ),
   );
@@ -67,10 +69,17 @@ export function copyWithTokens(event: ClipboardEvent<HTMLElement>): void {
   event.clipboardData.setData('text/plain', readComposerText(range.cloneContents()));
 }
 
+interface AuthorTextProps {
+  readonly text: string;
+  /** What went with the text. A file that it names may have moved since, and its name may hold blanks. */
+  readonly references?: readonly RunReference[];
+}
+
 /** What the author wrote, word for word and line by line, with its tokens. */
-export const AuthorText = memo(function AuthorText({ text }: { readonly text: string }) {
+export const AuthorText = memo(function AuthorText({ text, references = [] }: AuthorTextProps) {
   const links = use(FileLinksContext);
-  const paths = links && text.includes('@') ? [...links.aliases.byPath.keys()] : [];
+  const named = references.flatMap(({ kind, path }) => (kind === 'file' && path ? path : []));
+  const paths = text.includes('@') ? [...named, ...(links?.aliases.byPath.keys() ?? [])] : [];
   const tokens = findMentions(text, paths).filter(({ kind }) => kind !== 'library');
   const pieces: ReactNode[] = [];
   let end = 0;

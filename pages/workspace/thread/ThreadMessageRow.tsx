@@ -34,7 +34,7 @@ function AuthorMessage({ message }: { readonly message: ThreadMessage }) {
     <div className="msg-user">
       <div className="msg-name">{useAuthorName()}</div>
       <div className="bubble msg-text" onCopy={copyWithTokens}>
-        <AuthorText text={message.content} />
+        <AuthorText text={message.content} references={message.attachments} />
       </div>
       <AttachmentChips references={message.attachments} />
     </div>
