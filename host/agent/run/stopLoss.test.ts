@@ -25,6 +25,7 @@ const answer = (minute: number): RunEvent => ({
   at: atMinute(minute),
   requestId: 'q',
 });
+const input = '*** Begin Patch';
 const calls = (count: number) => Array.from({ length: count }, (_, n) => call(`${n}`));
 
 describe('a run is stopped', () => {
@@ -47,10 +48,19 @@ describe('a run is stopped', () => {
     [
       'by a patch that is refused again and again',
       ['1', '2', '3'].map((id) =>
-        trace({ id, kind: 'tool-call', toolName: 'apply_patch', input: '***', isRefused: true }),
+        trace({ id, kind: 'tool-call', toolName: 'apply_patch', input, isRefused: true }),
       ),
       1,
       '同一个动作连续重复 3 次，超过上限 3 次',
+    ],
+    [
+      'by a patch that is refused after each look at the file',
+      Array.from({ length: 6 }, (_, n) => [
+        trace({ id: `p${n}`, kind: 'tool-call', toolName: 'apply_patch', input, isRefused: true }),
+        call(`c${n}`, 'cat'),
+      ]).flat(),
+      1,
+      '同一个动作连续重复 6 次，超过上限 6 次',
     ],
     ['not by a call that starts and ends', [call('1'), call('1'), call('1')], 1, undefined],
     [

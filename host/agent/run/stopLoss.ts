@@ -86,6 +86,9 @@ const isSameAction = (left: ModelTraceItem, right: ModelTraceItem | undefined) =
   left.toolName === right?.toolName &&
   left.input === right?.input;
 
+/** A model that reads the file once more before each vain patch gets nowhere either; it shows later. */
+const SCATTERED = 2;
+
 /**
  * The first limit that a run has reached. Calls, thoughts and waits count over the whole run, the
  * clock over the agent's current turn.
@@ -98,6 +101,7 @@ export function detectRunStopLoss(
 ): RunStopLossBreach | undefined {
   const items = events.flatMap((event) => (event.type === 'model-trace' ? event.items : []));
   const seen = new Set<string>();
+  const refusals = new Map<string, number>();
   let calls = 0;
   let repeats = 0;
   let thinking = 0;
@@ -112,6 +116,13 @@ export function detectRunStopLoss(
     calls += 1;
     if (repeats >= limits.identicalToolCalls) {
       return { rule: 'repeated-action', actual: repeats, limit: limits.identicalToolCalls };
+    }
+    if (item.isRefused) {
+      const call = `${item.toolName} ${item.input}`;
+      const actual = (refusals.get(call) ?? 0) + 1;
+      const limit = SCATTERED * limits.identicalToolCalls;
+      if (actual >= limit) return { rule: 'repeated-action', actual, limit };
+      refusals.set(call, actual);
     }
     if (calls >= limits.toolCalls) {
       return { rule: 'tool-calls', actual: calls, limit: limits.toolCalls };
