@@ -97,19 +97,16 @@ test('a turn answers the last thing said; its events come in order, one at a tim
 
 const worked = { type: 'item.completed', item: { type: 'command_execution', command: 'ls' } };
 const reported = { type: 'item.completed', item: { type: 'mcp_tool_call', tool: 'report' } };
+const passage = '雾漫过渡口，船没有来。';
 
 test.each([
   [
     'a passage beside a report',
-    [said('雾漫过渡口。'), reported, said('记下了。')],
-    '雾漫过渡口。\n\n记下了。',
+    [said(passage), reported, said('记下了。')],
+    `${passage}\n\n记下了。`,
   ],
-  [
-    'a report before the passage',
-    [said('先记下。'), reported, said('雾漫过渡口。')],
-    '雾漫过渡口。',
-  ],
-  ['a plan before the work', [said('我先读大纲。'), worked, reported, said('好了。')], '好了。'],
+  ['a draft before the passage', [said(`${passage}完。`), reported, said(passage)], passage],
+  ['a plan before the work', [said(passage), worked, reported, said('好了。')], '好了。'],
 ])('%s: the author reads what was written for them', async (_what, events, content) => {
   expect(await turn({ events: [...events, DONE] })).toMatchObject({ content });
 });

@@ -3,8 +3,8 @@ import type { ThreadEvent } from './codexProgram';
 /**
  * Puts the reply of a turn together from the events of the agent program. It is what was said last. But
  * many models write what they were asked for beside the call of a tool, such as the one that reports on
- * the work, and have then only that left to say: the longer text stands before it. What was said before
- * the agent worked on files lies in them, or was about them.
+ * the work, and have then only that left to say: a text more than twice as long stands before it, and is
+ * no draft of it. What was said before the agent worked on files lies in them, or was about them.
  */
 export function createReplyReader() {
   let reply = '';
@@ -16,7 +16,8 @@ export function createReplyReader() {
       if (item.type === 'command_execution' || item.type === 'file_change') saidSinceWork = '';
       if (item.type !== 'agent_message') return;
       const { text } = item;
-      reply = saidSinceWork.length > text.length ? `${saidSinceWork.trimEnd()}\n\n${text}` : text;
+      const isAfterword = saidSinceWork.length > 2 * text.length;
+      reply = isAfterword ? `${saidSinceWork.trimEnd()}\n\n${text}` : text;
       saidSinceWork = reply;
     },
     reply: () => reply,
