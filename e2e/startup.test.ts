@@ -137,6 +137,8 @@ describe('a running workbench', () => {
         .find((candidate) => candidate.url().endsWith(end)),
     );
     await found.waitForLoadState();
+    // Only one a second opens.
+    await found.waitForTimeout(1000);
     return found;
   }
 

@@ -36,7 +36,7 @@ let server: ReturnType<typeof createServer>;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'inkloom-updates-'));
-  feed = join(folder, 'service', 'updates');
+  feed = join(folder, 'service', 'updates', 'win32-x64');
   mkdirSync(feed, { recursive: true });
   server = createServer(
     createListener({
@@ -94,7 +94,7 @@ function installed(policy: UpdateEnforcement = { required: false }) {
     _testOnlyOptions: { platform: 'win32' },
   });
   const { port } = server.address() as AddressInfo;
-  const url = `http://127.0.0.1:${port}/updates/`;
+  const url = `http://127.0.0.1:${port}/updates/win32-x64/`;
   updater.setFeedURL({ provider: 'generic', url });
   writeFileSync(join(folder, 'app-update.yml'), `provider: generic\nurl: ${url}\n`);
   const quitAndInstall = vi.spyOn(updater, 'quitAndInstall').mockReturnValue();
