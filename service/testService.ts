@@ -4,13 +4,17 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach } from 'vitest';
+import { afterAll, afterEach, beforeEach } from 'vitest';
 import { createListener, type ServiceOptions } from './index';
 
 // A service of its own for each test of the file that imports this.
 
 export const VERIFIER = 'v'.repeat(43);
 export const CHALLENGE = createHash('sha256').update(VERIFIER).digest('base64url');
+
+/** Outlives the tests: a run that one has left behind still writes down how it ends. */
+const home = mkdtempSync(join(tmpdir(), 'inkloom-service-'));
+afterAll(() => rmSync(home, { recursive: true, force: true }));
 
 export let folder: string;
 let servers: Server[] = [];
@@ -37,13 +41,12 @@ export async function startService(options: Partial<ServiceOptions> = {}): Promi
 }
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'inkloom-service-'));
+  folder = mkdtempSync(join(home, 'of-one-test-'));
   await startService();
 });
 afterEach(() => {
   for (const server of servers) server.close().closeAllConnections();
   servers = [];
-  rmSync(folder, { recursive: true });
 });
 
 export async function call(
