@@ -112,13 +112,18 @@ const NO_PROGRESS = 'NO_PROGRESS';
 
 const tokensOf = (count: number) => (Number.isFinite(count) && count > 0 ? Math.floor(count) : 0);
 
-/** Why a goal was given up, in words for its author. */
-export function causeOf({ reason }: GoalVerdict, { intact, failed, ...script }: VerifierOutcome) {
+/** Why a goal was given up, in words for its author. The agent itself may know best what holds it up. */
+export function causeOf(
+  { reason }: GoalVerdict,
+  { intact, failed, ...script }: VerifierOutcome,
+  { action, reason: told }: GoalRoundBlock,
+) {
   if (reason !== NO_PROGRESS) return reason;
+  const known = action === 'pause' && told.replace(/。$/, '');
   const last = intact
     ? failed
       ? `验收脚本执行失败（${compactFailureText(script.reason)}）`
-      : '没有改动作品文件，验收指标也没有变化'
+      : known || '没有改动作品文件，验收指标也没有变化'
     : '验收脚本在确认之后被改动，不再执行';
   return `连续 ${MOST_IDLE_ROUNDS} 轮没有进展：${last}。`;
 }

@@ -103,15 +103,16 @@ async function pursue(
     if (stored?.status !== 'executing') {
       return { ...turn, content: takeGoalRoundBlock(turn.content).content };
     }
+    const block = takeUnansweredCard(run.events.slice(begin)) ?? facts.block;
     const judged = judgeGoalRound({
       goal,
-      block: takeUnansweredCard(run.events.slice(begin)) ?? facts.block,
+      block,
       verifier: facts.verifier,
       artifactFingerprint: facts.fingerprint,
       tokensUsed: 0,
       maxRounds,
     });
-    const verdict = { ...judged, reason: causeOf(judged, facts.verifier) };
+    const verdict = { ...judged, reason: causeOf(judged, facts.verifier, block) };
     goal = verdict.goal;
     await writeGoal(goal);
     const notice = noticeOf(verdict);

@@ -422,9 +422,10 @@ describe('a run that ends well', () => {
     work = async () => {
       round += 1;
       await writeProjectFile(project.id, '我的稿子.md', '雾。'.repeat(round));
-      return '都写好了。';
+      return '停笔。\n```inkloom-goal-round\n{"action":"pause","reason":"缺第三卷大纲。"}\n```';
     };
-    expect((await start('/goal')).content).toContain('**目标已卡住。** 连续 3 轮没有进展');
+    const { content } = await start('/goal');
+    expect(content).toContain('**目标已卡住。** 连续 3 轮没有进展：缺第三卷大纲。');
     expect(round).toBe(4);
   });
 });
