@@ -137,11 +137,14 @@ async function askAgent(
   { home, tools, model, signal }: OpenTurn,
   { prompt, threadId }: Question,
 ): Promise<string> {
+  const isFirst = !run.events.some(({ type }) => type === 'generate');
   // Later turns of a run have instructions of the host's; the record keeps the author's.
-  if (!run.events.some(({ type }) => type === 'generate')) {
+  if (isFirst) {
     const record = { input, prompt, harness: 'codex', version: CODEX_VERSION };
     await writeJsonFileAtomically(join(runDir(run.project, run.id), 'input.json'), record);
   }
+  // Its thread holds them from then on, and would grow by all of them in each round of a goal.
+  const images = isFirst || !threadId ? imagePathsFromReferences(input.references) : [];
   const report = createTurnReport(run, `${randomUUID().slice(0, 8)}-`);
   report.followModel((hooks) => model.relay.setReasoningListener(run.id, hooks));
   await run.record({ type: 'tool', name: 'Codex', outputSummary: `Codex ${CODEX_VERSION}` });
@@ -155,10 +158,7 @@ async function askAgent(
     modelConfig: model.modelConfig,
     prompt: [
       { type: 'text', text: prompt },
-      ...imagePathsFromReferences(input.references).map((path) => ({
-        type: 'local_image' as const,
-        path,
-      })),
+      ...images.map((path) => ({ type: 'local_image' as const, path })),
     ],
     threadId,
     signal,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFile, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import sharp from 'sharp';
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createDesktopAiAccess } from '../../auth/authService';
@@ -291,6 +292,25 @@ describe('a run that ends well', () => {
     const hidden = branch.filter(({ parentRunId }) => parentRunId === runId);
     expect(hidden).toMatchObject([{ title: '查错字', visibility: 'hidden' }]);
     expect(runs.some(({ name }) => name === hidden[0]?.lastRunId)).toBe(false);
+  });
+
+  test('shows the agent a picture once, however many turns follow', async () => {
+    const create = { width: 8, height: 8, channels: 3 as const, background: 'red' };
+    await sharp({ create }).png().toFile(join(project.folderPath, '她.png'));
+    const modelConfig = { ...grant.modelConfig, input: ['text', 'image'] as const };
+    vi.mocked(createDesktopAiAccess).mockResolvedValue({ ...grant, modelConfig });
+    const shown: number[] = [];
+    work = async ({ prompt, home }) => {
+      await keepThread(home);
+      shown.push(prompt.filter(({ type }) => type === 'local_image').length);
+      const ask = '\n```quenda-subagent-request\n{"title":"查错字","instruction":"看第一章"}\n```';
+      return `写好了。${shown.length === 1 ? ask : ''}`;
+    };
+    const references = [{ kind: 'image', label: '她.png', path: '她.png' }];
+    await start('写第一章', undefined, { references });
+    // The second one is a helper, with a thread of its own.
+    expect(shown).toEqual([1, 1, 0]);
+    vi.mocked(createDesktopAiAccess).mockResolvedValue(grant);
   });
 
   test('waits for a service that is away where nobody else does, and never for credit', async () => {
