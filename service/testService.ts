@@ -4,6 +4,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeEach } from 'vitest';
 import { createListener, type ServiceOptions } from './index';
 
@@ -12,9 +13,12 @@ import { createListener, type ServiceOptions } from './index';
 export const VERIFIER = 'v'.repeat(43);
 export const CHALLENGE = createHash('sha256').update(VERIFIER).digest('base64url');
 
-/** Outlives the tests: a run that one has left behind still writes down how it ends. */
 const home = mkdtempSync(join(tmpdir(), 'inkloom-service-'));
-afterAll(() => rmSync(home, { recursive: true, force: true }));
+afterAll(async () => {
+  // A run whose model has just hung up writes down how it ended.
+  await pause(50);
+  rmSync(home, { recursive: true, force: true });
+});
 
 export let folder: string;
 let servers: Server[] = [];
