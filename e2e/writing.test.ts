@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -247,6 +247,33 @@ test('a question takes no letters from whoever writes elsewhere, and outlives a 
   await page.getByPlaceholder('请输入').fill('旧铜色');
   await page.keyboard.press('Enter');
   await lastReply().getByText('记下了。').waitFor();
+});
+
+test('a name with a blank stays whole in a draft that waits, and in its message when the file is gone', async () => {
+  const name = '第2章 雾里的船.md';
+  writeFileSync(join(folder, '正文', name), '船来了。\n');
+  await teachModel(workbench, '读一遍', [{ text: '读完了。' }]);
+  await field().click();
+  await page.keyboard.type('@雾里');
+  await page.getByRole('option', { name: /第2章/ }).waitFor();
+  await page.keyboard.press('Enter');
+  await compose('du', '读一遍');
+  await until('the kept draft', () =>
+    page.evaluate(async () => {
+      const [project] = (await window.quenda?.listProjects()) ?? [];
+      const drafts = await window.quenda?.readDrafts(project?.id ?? '', 'composer');
+      return drafts?.some(({ text }) => text.endsWith('读一遍'));
+    }),
+  );
+  await page.reload();
+  await field().getByText(name, { exact: true }).waitFor();
+  await field().press('Enter');
+  await lastReply().getByText('读完了。').waitFor();
+
+  rmSync(join(folder, '正文', name));
+  await page.reload();
+  await lastReply().getByText('读完了。').waitFor();
+  expect(await page.locator('.msg-user').last().getByRole('button').innerText()).toBe(name);
 });
 
 test('a reply without end and a damaged one take nothing else along, also after a reload', async () => {
