@@ -43,8 +43,9 @@ export async function callTool(
     case 'read_file':
       return readFile(work, path);
     case 'write_file':
-      if (!path || !isPlace(path)) return '做不到。';
-      writeFile(work, path, String(input.content ?? ''));
+      // A call that a model has broken must not leave an empty chapter.
+      if (!path || !isPlace(path) || typeof input.content !== 'string') return '做不到。';
+      writeFile(work, path, input.content);
       return '写好了。';
     case 'read_page':
       return readPage(String(input.url)).then(({ markdown }) => markdown, messageOf);

@@ -126,6 +126,8 @@ test('a language model reads what it needs, and is told what became of each step
     { name: 'read_page', arguments: JSON.stringify({ url: `${address}/library/none/index.md` }) },
     { name: 'read_file', arguments: '{"path":"README.md"}' },
     { name: 'write_file', arguments: '{"path":"../外面.md","content":"不"}' },
+    { name: 'write_file', arguments: '{"path":"README.md","text":"雾。"}' },
+    { name: 'read_file', arguments: '{"path":"README.md"}' },
   ];
   const url = await listen(async (request, response) => {
     asked.push(await new Response(Readable.toWeb(request) as ReadableStream).text());
@@ -139,12 +141,14 @@ test('a language model reads what it needs, and is told what became of each step
   const work = await openWork(await signIn());
   await work.send('看看 README');
   expect(await work.ended()).toMatchObject({ final_answer: '看完了。' });
-  const { messages } = JSON.parse(asked[3] ?? '');
+  const { messages } = JSON.parse(asked.at(-1) ?? '');
   const told = messages.filter(({ role }: { role: string }) => role === 'tool');
   expect(told.map(({ content }: { content: string }) => content)).toEqual([
     '网页返回错误（404）。',
     '# 雾渡\n',
     '做不到。',
+    '做不到。',
+    '# 雾渡\n',
   ]);
 });
 
