@@ -22,6 +22,7 @@ const NOTHING: PromptAssemblyOptions = {
   writingTools: [],
   projectSiteSitemap: '',
   projectSiteAuditHint: '',
+  projectInstructions: '',
 };
 
 const promptOf = (input: object = {}, options: Partial<PromptAssemblyOptions> = {}) =>
@@ -63,8 +64,10 @@ describe('the sections of a prompt', () => {
         hostProjectSiteTool: { toolName: 'inkloom_project_site_update' },
         projectSiteSitemap: '/archive/plot',
         goalDirective: '写完一卷',
+        projectInstructions: '对话用引号。',
       },
     );
+    expect(titlesOf(prompt).slice(-2)).toEqual(['Work Folder Instructions', 'Task Context']);
     expect(prompt).toContain('set parentRunToken exactly to: token-1');
     expect(sectionOf(prompt, 'Project Site Requirements')).toContain('\n/archive/plot');
     expect(sectionOf(prompt, 'Goal Mode Requirements')).toBe(

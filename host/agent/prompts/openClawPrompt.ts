@@ -41,6 +41,8 @@ export interface PromptAssemblyOptions {
   readonly projectSiteSitemap: string;
   readonly projectSiteAuditHint: string;
   readonly goalDirective?: string;
+  /** What the work's folder has to say of itself. */
+  readonly projectInstructions: string;
 }
 
 type Piece = string | false | undefined;
@@ -142,6 +144,8 @@ Call it before the final reply and pass the archive update as its arguments. Do 
         `This run is a hidden branch task. Do not emit a inkloom-project-site block and do not call ${hostProjectSiteTool?.toolName ?? 'the project-site tool'} from this run.`,
     ),
     section('Goal Mode Requirements', options.goalDirective),
+    // Before the task: the relay sends what stands here only when it changes.
+    section('Work Folder Instructions', options.projectInstructions),
     section(
       'Task Context',
       !isForBooks && rules('task'),

@@ -70,22 +70,29 @@ export async function writeTurnPrompt(
   const input = withSkillScope(message, project.scene);
   const hasNoArchive = isHiddenBranch(input) || isBookContainer(project);
   const archive = readProjectDomain(project.id);
-  const [skills, referenceDetails, messages, sitemap, auditHint, ...instructions] =
-    await Promise.all([
-      readSkills(input, run),
-      readReferenceSummaries(input, project),
-      readConversation(project.id, conversationId),
-      hasNoArchive
-        ? ''
-        : archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
-      hasNoArchive
-        ? ''
-        : archive
-            .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
-            .catch(() => ''),
-      readCodexInstructions(),
-      readProjectInstructions(project),
-    ]);
+  const [
+    skills,
+    referenceDetails,
+    messages,
+    sitemap,
+    auditHint,
+    projectInstructions,
+    authorInstructions,
+  ] = await Promise.all([
+    readSkills(input, run),
+    readReferenceSummaries(input, project),
+    readConversation(project.id, conversationId),
+    hasNoArchive
+      ? ''
+      : archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
+    hasNoArchive
+      ? ''
+      : archive
+          .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
+          .catch(() => ''),
+    readProjectInstructions(project),
+    readCodexInstructions(),
+  ]);
   const history = recollect(messages, recollection);
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
   const prompt = buildOpenClawPrompt(withDraft(input, run), {
@@ -111,6 +118,7 @@ export async function writeTurnPrompt(
     projectSiteSitemap: sitemap,
     projectSiteAuditHint: auditHint,
     goalDirective,
+    projectInstructions,
   });
-  return [prompt, ...instructions].filter(Boolean).join('\n\n');
+  return [prompt, authorInstructions].filter(Boolean).join('\n\n');
 }
