@@ -25,6 +25,12 @@ export async function forgetDraft(projectId: string, path: string): Promise<void
   await bridge.forgetDraft(projectId, 'document', path).catch(() => {});
 }
 
+/** Whether a newer text of the document is on its way to where this one was kept. */
+export function isOutdated(projectId: string, { selectedFile, draftFileContent }: Draft): boolean {
+  const known = newest.get(keyOf(projectId, selectedFile?.path ?? ''));
+  return known !== undefined && known !== draftFileContent;
+}
+
 /** Notes what is about to be saved, and answers how to let go of what was kept before it. */
 export function beginSave(projectId: string, { selectedFile, draftFileContent }: Draft) {
   const path = selectedFile?.path ?? '';

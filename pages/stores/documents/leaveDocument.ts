@@ -33,12 +33,13 @@ export async function leaveDocument(
   draft: Draft,
   onSaved: () => void,
 ): Promise<void> {
-  const isKept = await keepDraft(projectId, draft).catch(() => false);
+  const keeping = keepDraft(projectId, draft).catch(() => false);
   try {
+    // At once, in its turn: what is typed next into another tab of this document is saved after it.
     const outcome = await saveLeftDraft(projectId, draft);
     if (outcome.kind === 'saved') onSaved();
   } catch (error) {
-    const consolation = isKept
+    const consolation = (await keeping)
       ? '，你的修改会在下次打开它时恢复'
       : '，你的修改暂时只留在这个窗口里';
     tellUnsaved(draft.selectedFile?.path ?? '', error, consolation);

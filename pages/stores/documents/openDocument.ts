@@ -11,7 +11,7 @@ import {
   pathsSavedMeanwhile,
   recallSaves,
 } from './agentAtWork';
-import { forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
+import { forgetDraft, keepDraft, keptDraft } from './keptDrafts';
 import { canBeSaved } from './saveDraft';
 import { collectTyping } from './typing';
 import { tellUnsaved } from './unsavedNotice';
@@ -30,7 +30,7 @@ export const typedDraft = (path: string) =>
 
 /**
  * Shows a file as it is on disk, or with the text that the author has not saved in it: in another
- * tab, or the last time.
+ * tab, or the last time. What an agent has just written over is such a text again.
  */
 export async function showDocument(projectId: string, file: OpenFile): Promise<void> {
   const kept = await keptDraft(projectId, file);
@@ -38,8 +38,9 @@ export async function showDocument(projectId: string, file: OpenFile): Promise<v
   // It may be this very file that the author is typing into.
   collectTyping();
   const typed = typedDraft(file.path);
-  const startedFrom = typed?.selectedFile ?? (kept ? { ...file, content: kept.startedFrom } : file);
-  const text = typed?.draftFileContent ?? kept?.text;
+  const own = kept ?? overwrittenWords(projectId, file.path, file.content);
+  const startedFrom = typed?.selectedFile ?? (own ? { ...file, content: own.startedFrom } : file);
+  const text = typed?.draftFileContent ?? own?.text;
   workspace().setSelectedFile(startedFrom);
   if (text !== undefined) workspace().setDraftFileContent(text);
   const isChanged = text !== undefined && startedFrom.content !== file.content;
@@ -50,7 +51,8 @@ export async function showDocument(projectId: string, file: OpenFile): Promise<v
 export async function loadFromDisk(projectId: string, path: string): Promise<void> {
   const file = await bridge.readFile(projectId, path);
   if (!isShown(projectId, path)) return;
-  forgetSaves(projectId, path);
+  // Those of the author's words that it still holds may yet be written over.
+  if (overwrittenWords(projectId, path, file.content)) forgetSaves(projectId, path);
   workspace().reloadOpenFile(file);
   workspace().setPendingDiskFilePath(null);
   await forgetDraft(projectId, path);
@@ -114,13 +116,13 @@ async function textNow(projectId: string, path: string): Promise<string> {
 }
 
 async function offerOverwritten(projectId: string, path: string): Promise<void> {
-  const own = overwrittenWords(projectId, path, await textNow(projectId, path));
-  const kept = await keptDrafts(projectId);
+  const content = await textNow(projectId, path);
+  const own = overwrittenWords(projectId, path, content);
+  const kept = await keptDraft(projectId, { path, content });
   collectTyping();
   // A text that is still being typed, or waits, holds the words; it is not saved over others.
   const isTyped = workspace().selectedProjectId === projectId && typedDraft(path) !== undefined;
-  const isKept = kept.some(({ selectedFile }) => selectedFile?.path === path);
-  if (own && !isTyped && !isKept) await offerBack(projectId, path, own);
+  if (own && !isTyped && !kept) await offerBack(projectId, path, own);
 }
 
 /** Lets the agent work. What the author saved meanwhile and it wrote over is offered back. */

@@ -1,6 +1,6 @@
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
-import { beginSave, forgetDraft, keepDraft, keptDrafts } from './keptDrafts';
+import { beginSave, forgetDraft, isOutdated, keepDraft, keptDrafts } from './keptDrafts';
 import { saveLeftDraft } from './leaveDocument';
 import { drafts, isShown } from './openDocument';
 import { type SaveOutcome, saveDraft } from './saveDraft';
@@ -59,7 +59,10 @@ export async function saveDocument(options?: {
 async function saveLeftDrafts(projectId: string): Promise<void> {
   const kept = await keptDrafts(projectId).catch(() => []);
   const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
-  const left = kept.filter(({ selectedFile }) => !isOpen.has(selectedFile?.path));
+  const left = kept.filter(
+    // What has been left since this was read is being saved as it was left.
+    (draft) => !isOpen.has(draft.selectedFile?.path) && !isOutdated(projectId, draft),
+  );
   // The author has been told when it was left, and is asked when the document is opened again.
   await Promise.all(left.map((draft) => saveLeftDraft(projectId, draft).catch(() => {})));
 }

@@ -32,16 +32,16 @@ vi.mock('../../bridge/bridge', () => {
       listFiles: async () => [...disk.keys()].map((path) => ({ path })),
       async readDrafts(_projectId: string, kind: DraftKind) {
         if (disk.has('silent')) throw new Error('磁盘没有回应。');
+        await moment();
         return [...kept.values()].filter((draft) => draft.kind === kind);
       },
       async keepDraft(_projectId: string, draft: KeptDraft) {
-        if (disk.has('full for all')) {
-          await moment();
-          throw new Error('磁盘空间不足。');
-        }
+        await moment();
+        if (disk.has('full for all')) throw new Error('磁盘空间不足。');
         kept.set(`${draft.kind} ${draft.name}`, draft);
       },
       async forgetDraft(_projectId: string, kind: DraftKind, name: string) {
+        await moment();
         kept.delete(`${kind} ${name}`);
       },
       analyticsTrack: async () => {},
@@ -260,6 +260,31 @@ test('one file in two tabs: the older tab takes the newer text before it is type
   expect(disk.get(CHAPTER)).toBe('雾散。天亮。');
 });
 
+test('one file in two tabs: closing the one saves no older text over what is typed into the other', async () => {
+  workspace().addRightPanelFileTab();
+  await open();
+  type('雾散。');
+  workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+  workspace().setRightPanelTab('files');
+  type('雾散。天亮。');
+  await saveDocument();
+  await quiet();
+  expect(disk.get(CHAPTER)).toBe('雾散。天亮。');
+});
+
+test('what was left while an older text of it was saved is kept where the disk is full by then', async () => {
+  type('雾散。');
+  await keepOpenDrafts();
+  const saving = flushEdits();
+  type('雾散。天亮。');
+  workspace().setSelection('别的', null);
+  while (disk.get(CHAPTER) !== '雾散。') await new Promise((resolve) => setImmediate(resolve));
+  disk.set('full', '');
+  await saving;
+  await quiet();
+  expect(kept.get(`document ${CHAPTER}`)?.text).toBe('雾散。天亮。');
+});
+
 test('one file in two tabs: what is saved from the one is saved for the other', async () => {
   workspace().addRightPanelFileTab();
   await open();
@@ -294,6 +319,20 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     expect(workspace().draftFileContent).toBe('雾。\n船来了。');
   });
 
+  test('who comes back to it before the agent has ended finds their own words', async () => {
+    await whileAgentWorks('雾渡', async () => {
+      type('雾。\n船来了。');
+      await open('正文/第二章.md');
+      await quiet();
+      disk.set(CHAPTER, '雾浓。');
+      await open();
+      expect(workspace()).toMatchObject({
+        pendingDiskFilePath: CHAPTER,
+        draftFileContent: '雾。\n船来了。',
+      });
+    });
+  });
+
   test('a disk that does not answer is no chapter without words', async () => {
     await whileAgentWorks('雾渡', async () => {
       type('雾。\n船来了。');
@@ -308,6 +347,7 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     disk.delete('silent');
     disk.set(CHAPTER, '雾浓。');
     await offerLeftWords('雾渡');
+    await quiet();
     expect(workspace().draftFileContent).toBe('雾。\n船来了。');
     expect([...kept.keys()]).toEqual([`document ${CHAPTER}`]);
   });
