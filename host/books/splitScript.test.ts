@@ -32,9 +32,19 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     ['第一章 山门。', '第二章 原来是你。', '第三章 夜雨', '第四章 归途。'],
   ],
   [
-    'two chapters in one',
-    chapters('第12-13章 渡口', '第十四、十五章 归途', '第16章 雪'),
-    ['第12-13章 渡口', '第十四、十五章 归途', '第16章 雪'],
+    'titles with sentences in them',
+    chapters('第一章 “到了。”', '第二章 我来了。你呢？', '第三章 雾，'),
+    ['第一章 “到了。”', '第二章 我来了。你呢？', '第三章 雾，'],
+  ],
+  [
+    'titles that go on like sentences, behind a gap',
+    `${chapters('第九章山门')}\n第十一章里会写到他\n${chapters('第十一章来者不善', '第十二章上山')}`,
+    ['第九章山门', '第十一章来者不善', '第十二章上山'],
+  ],
+  [
+    'several chapters in one',
+    chapters('第12-13章 渡口', '第十四、十五章 归途', '第16、17、18章 雪', '第19章 灯'),
+    ['第12-13章 渡口', '第十四、十五章 归途', '第16、17、18章 雪', '第19章 灯'],
   ],
   [
     'sections in each chapter',
@@ -79,8 +89,8 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
   ],
   [
     'prologue, epilogue, side stories',
-    chapters('楔子', '第一章 山门', '尾声', '番外 灯', '番外二 雾'),
-    ['楔子', '第一章 山门', '尾声', '番外 灯', '番外二 雾'],
+    chapters('楔子', '第一章 山门', '尾声', '番外 灯', '番外二 雾', '番外之雪'),
+    ['楔子', '第一章 山门', '尾声', '番外 灯', '番外二 雾', '番外之雪'],
   ],
   ['a table of contents', `目录\n${contents.join('\n')}\n\n${chapters(...contents)}`, contents],
   [
@@ -120,11 +130,31 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     chapters('1、山门', '2、初见', '3、夜雨'),
     ['1、山门', '2、初见', '3、夜雨'],
   ],
+  [
+    'numbers in brackets',
+    chapters('【001】山门', '【002】初见', '【003】夜雨'),
+    ['【001】山门', '【002】初见', '【003】夜雨'],
+  ],
+  [
+    'numbers with zeros',
+    chapters('001山门', '002初见', '003夜雨'),
+    ['001山门', '002初见', '003夜雨'],
+  ],
   ['Chinese numbers alone', chapters('一', '二', '三'), ['一', '二', '三']],
   [
     'English headings',
     chapters('Chapter 1 Gate', 'Chapter 2 Rain', 'Chapter 3'),
     ['Chapter 1 Gate', 'Chapter 2 Rain', 'Chapter 3'],
+  ],
+  [
+    'titles alone',
+    chapters('楔子', '山门', '初见', '夜雨').replaceAll(TEXT, `${TEXT}\n`.repeat(6)),
+    ['楔子', '山门', '初见', '夜雨'],
+  ],
+  [
+    'what is left of a web page',
+    chapters('<h1>第一章 山门</h1>', '&nbsp;&nbsp;第二章 初见'),
+    ['第一章 山门', '第二章 初见'],
   ],
   ['marks alone', chapters('☆、山门', '☆、初见', '☆、夜雨'), ['☆、山门', '☆、初见', '☆、夜雨']],
   [
@@ -432,6 +462,7 @@ test('readers, streamers and collectors in a novel keep every sentence', async (
     '这本书首发于1987年，未经许可不得转载，印了三千册。',
     '浏览器弹出不支持的提示，内容加载失败，她把网址加入书签。',
     '收藏家把 www.shan.com 记在手机上。',
+    '评价：<A>，获得称号<Lv3 藏家>。',
   ];
   const notices = ['最新章节请到 www.example.com 阅读《藏家》', '新书上传，求收藏，求推荐票！'];
   const text = ['第一章 求什么（求而不得）', ...story, ...notices, '第二章 灯', ...story].join(

@@ -155,8 +155,10 @@ function readInputs(paths) {
 const DOMAIN = String.raw`(?:https?:\/\/)?(?:[a-z0-9-]+\.)+(?:com|net|org|cc|cn|info|xyz|la|tw|me|top|vip|co)\b(?:\/[\w./?=&%-]*)?`;
 /** A quick look that most lines do not pass. */
 const HINT =
-  /https?:|www\.|[a-z0-9]\.(?:com|net|org|cc|cn|info|xyz|la|tw|me|top|vip|co)\b|<\/?[a-z]|document\.|function *\(|本站|网址|收藏|书签|月票|推荐票|打赏|订阅|弹窗|更新最快|首发|手打|加载|刷新|浏览器|转码|报错|举报|本章|下一页|未完待续|笔趣|转载|交流群|QQ群|书友群|下载|[-=_*~#＝＊☆★◆※━─]{6}/i;
-const TAGS = /<\/?[a-z][^<>]*>/gi;
+  /https?:|www\.|[a-z0-9]\.(?:com|net|org|cc|cn|info|xyz|la|tw|me|top|vip|co)\b|<\/?[a-z]|&nbsp;|document\.|function *\(|本站|网址|收藏|书签|月票|推荐票|打赏|订阅|弹窗|更新最快|首发|手打|加载|刷新|浏览器|转码|报错|举报|本章|下一页|未完待续|笔趣|转载|交流群|QQ群|书友群|下载|[-=_*~#＝＊☆★◆※━─]{6}/i;
+/** Novels have ranks and titles in such brackets, too. */
+const TAGS =
+  /<\/?(?:a|b|br|center|div|em|font|h[1-6]|hr|i|img|li|p|script|span|strong|u|ul)(?=[\s/>])[^<>]*>/g;
 const CODE = /document\.|function *\(|window\.|\$\(|^\s*(?:var|let|const) \w+ *=/;
 const WHOLE_LINE = [
   ['url-only', new RegExp(String.raw`^[\s（(【\[]*${DOMAIN}[\s)）】\]]*$`, 'i')],
@@ -218,20 +220,20 @@ function judge(text, names) {
   const hasCode = plain !== text || CODE.test(plain);
   if (hasCode && (CODE.test(plain) || plain.trim() === '')) return { rule: 'script-block' };
   // Authors ask for votes in the titles of their chapters.
-  if (readHeading(text.trim())) {
-    const title = text.replace(ASKING, dropNotice);
+  if (readHeading(plain.trim())) {
+    const title = plain.replace(ASKING, dropNotice);
     return title === text ? {} : { rule: 'trim', kept: title };
   }
-  const isShort = !isSpoken && text.length <= LONGEST_NOTICE;
-  const ruleOf = (line) =>
-    isShort && isNotice(line, names) && WHOLE_LINE.find(([, form]) => form.test(line))?.[0];
   const kept = plain.replace(IN_BRACKETS, dropNotice);
   // A notice in brackets behind a sentence goes alone.
   if (kept !== text && /[\u3400-\u9fff]{4}/.test(kept) && !isNotice(kept, names)) {
     return { rule: 'trim', kept };
   }
-  const rule = ruleOf(plain);
-  return rule ? { rule } : { isSuspect: SUSPECT.test(text) };
+  if (!isSpoken && text.length <= LONGEST_NOTICE && isNotice(plain, names)) {
+    const [rule] = WHOLE_LINE.find(([, form]) => form.test(plain)) ?? [];
+    if (rule) return { rule };
+  }
+  return plain === text ? { isSuspect: SUSPECT.test(text) } : { rule: 'trim', kept: plain };
 }
 
 function createCleaning(isApplied) {
@@ -332,17 +334,18 @@ function toNumber(text) {
 
 const ORNAMENT = '[\\s☆★◎◇◆○●□■▲△※#*=＝~\\-—_、·【〖\\[<《]*';
 const VOLUME = `(?:第\\s*(${NUMERAL})\\s*[卷部册篇集]|卷(?:之)?[一二三四五六七八九十\\d]{1,3}(?=$|[\\s:：、.·]))`;
-/** A word may stand before: "正文 第一章", the name of the book, or the volume. One text may be two chapters. */
+/** A word may stand before: "正文 第一章", the name of the book, or the volume. One text may be several chapters. */
 const CHAPTER = new RegExp(
-  `^${ORNAMENT}(?:([^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+)|(${VOLUME}[^第。！？]{0,24}))?第\\s*(${NUMERAL})(?:\\s*[-—–~～、至到]\\s*(${NUMERAL}))?\\s*([章回节節话話幕折集])(.*)$`,
+  `^${ORNAMENT}(?:([^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+)|(${VOLUME}[^第。！？]{0,24}))?第\\s*(${NUMERAL})(?:\\s*[-—–~～、至到]\\s*(${NUMERAL}))*\\s*([章回节節话話幕折集])(.*)$`,
 );
 const VOLUME_ALONE = new RegExp(
   `^${ORNAMENT}${VOLUME}(?:$|[\\s:：、.·\\-—《【（(].*|[^的里中集，。]{1,20})$`,
 );
 const SPECIAL =
-  /^(?:序[章幕曲言]?|楔子|引子|引言|前言|尾声|终章|后记|大结局|(?:上架|完本|完结)感言|番外(?:篇|章)?|外传|外篇|特别篇)(?:$|[\s:：、.·\-—（(【《0-9一二三四五六七八九十].*)$/;
+  /^(?:序[章幕曲言]?|楔子|引子|引言|前言|尾声|最?终章|后记|大结局|(?:上架|完本|完结)感言|番外(?:篇|章)?|外传|外篇|特别篇)(?:$|[\s:：、.·\-—（(【《之0-9一二三四五六七八九十].*)$/;
+/** "12", "12、山门", "（十二）山门" or "012山门". */
 const NUMBERED = new RegExp(
-  `^${ORNAMENT}(?:chapter\\s*)?[（(]?(${NUMERAL})[)）\\]】]?(?:$|[\\s、.．:：\\-—]+(.{0,30})$)`,
+  `^${ORNAMENT}(?:chapter[\\s.]*)?[（(]?(${NUMERAL})(?:$|(?:[章\\s、.．:：\\-—)）\\]】]+|(?<=\\b0\\d+))(.{0,30})$)`,
   'i',
 );
 const MARKED = /^[☆★◎◆■●▲※]+[、\s]*(.{1,30})$/;
@@ -365,15 +368,12 @@ function readChapterHeading(text) {
   if (!found) return undefined;
   const [, , volume, , numeral, lastNumeral, unit, rest] = found;
   const isApart = rest === '' || /^[\s:：、.．·\-—_】〗\]>《（(「]/.test(rest);
-  // "第三章 原来是你。" may be either.
-  const isSentence = /^[\s:：][^。]{1,20}。$/.test(rest);
-  if (!isSentence && (/[。；，,]$/.test(rest) || rest.includes('。'))) return undefined;
   // Some say where a chapter ends as well.
   if (/^\s*(?:完|终|结束)\W*$/.test(rest)) return undefined;
   if (!isApart && /^[，,；;！？!?…]/.test(rest)) return undefined;
-  const isDoubtful = !isApart && GOES_ON.test(rest);
+  const isDoubtful = /。|[；，,]$/.test(rest) || (!isApart && GOES_ON.test(rest));
   const named = { number: toNumber(numeral), unit, title: titleOf(rest) };
-  const heading = { kind: 'chapter', ...named, isApart, isDoubtful, isSentence };
+  const heading = { kind: 'chapter', ...named, isApart, isDoubtful };
   if (lastNumeral) heading.lastNumber = toNumber(lastNumeral);
   return volume ? { ...heading, volume: volume.trim() } : heading;
 }
@@ -400,11 +400,13 @@ function inOneUnit(headings) {
 }
 
 const MOST_MISSING = 3;
+/** Where there are fewer to each of them, they are no titles. */
+const FEWEST_PARAGRAPHS = 10;
 
-/** A heading may name two chapters, as in "第12-13章". */
+/** A heading may name several chapters, as in "第12-13章". */
 const endOf = ({ number, lastNumber = number }) => lastNumber;
 
-/** "第三章 原来是你。" is a heading where its number stands between those around it. */
+/** Whether the number of a heading stands between those around it. */
 function isInOrder(heading, before, after) {
   const { number, title } = heading;
   if (before?.number === number && before.title === title) return true;
@@ -415,23 +417,26 @@ function isInOrder(heading, before, after) {
   return isNext(from, number) || isNext(endOf(heading), to);
 }
 
-/** "第五章上山" is a heading where titles follow without a blank, and the number is the next one. */
+/**
+ * "第三章 原来是你。" and "第五章上山" may be sentences as well: they are headings where they are written like
+ * the others, and their number is due.
+ */
 function withoutSentences(headings) {
-  const firm = headings.filter(({ unit, isDoubtful }) => unit && !isDoubtful);
-  const isTight = firm.filter(({ isApart }) => !isApart).length * 2 > firm.length;
+  const numbered = headings.filter(({ kind }) => kind === 'chapter');
+  const isTight = numbered.filter(({ isApart }) => !isApart).length * 2 > numbered.length;
+  let place = 0;
   let before;
-  return headings.filter((heading, index) => {
-    const { kind, number, isDoubtful, isSentence } = heading;
-    const next = before ? endOf(before) + 1 : 1;
-    if (isDoubtful && !(isTight && number === next)) return false;
-    const after = () => headings.find((other, at) => at > index && other.kind === 'chapter');
-    if (isSentence && !isInOrder(heading, before, after())) return false;
-    if (kind === 'chapter') before = heading;
+  return headings.filter((heading) => {
+    if (heading.kind !== 'chapter') return true;
+    const { isApart, isDoubtful } = heading;
+    const after = numbered[++place];
+    if (isDoubtful && (isApart === isTight || !isInOrder(heading, before, after))) return false;
+    before = heading;
     return true;
   });
 }
 
-/** For books whose chapters are called "12", "12、山门" or "☆、山门". */
+/** For books whose chapters are called "12", "12、山门", "☆、山门" or just "山门". */
 function readBareHeadings(texts) {
   const numberOf = (index) => toNumber(NUMBERED.exec(texts[index]?.[1] ?? '')?.[1] ?? '');
   const readNumbered = (text, index, last) => {
@@ -453,7 +458,18 @@ function readBareHeadings(texts) {
       ? { kind: 'chapter', number: null, title: titleOf(title) }
       : undefined;
   };
-  for (const read of [readNumbered, readMarked]) {
+  const isIndented = (index) => texts[index]?.[2];
+  // Where paragraphs are indented, the few lines that are not stand above them.
+  const outdented = texts.filter((_, index) => !isIndented(index));
+  const mayTellTitles = outdented.length * FEWEST_PARAGRAPHS <= texts.length;
+  const readOutdented = (text, index) => {
+    const isAbove = !isIndented(index) && isIndented(index + 1);
+    const title = titleOf(text);
+    return isAbove && title && !/[。，；：！？…”」]$/.test(text)
+      ? { kind: 'chapter', number: null, title }
+      : undefined;
+  };
+  for (const read of [readNumbered, readMarked, ...(mayTellTitles ? [readOutdented] : [])]) {
     const headings = [];
     for (const [index, [line, text]] of texts.entries()) {
       const heading = text.length <= LONGEST_HEADING && read(text, index, headings.at(-1));
@@ -476,12 +492,13 @@ function findHeadings(lines, noise) {
   }
   const chosen = withoutSentences(inOneUnit(headings));
   if (chosen.filter(({ kind }) => kind === 'chapter').length > 1) return chosen;
+  const others = chosen.filter(({ kind }) => kind !== 'chapter');
+  const known = new Set(others.map(({ line }) => line));
   const texts = [...lines.entries()]
-    .map(([line, text]) => [line, text.trim()])
-    .filter(([line, text]) => text !== '' && noise.get(line) !== null);
+    .map(([line, raw]) => [line, raw.trim(), /^\s/.test(raw)])
+    .filter(([line, text]) => text !== '' && noise.get(line) !== null && !known.has(line));
   const bare = readBareHeadings(texts);
   if (bare.length === 0) return chosen;
-  const others = chosen.filter(({ kind }) => kind !== 'chapter');
   return [...others, ...bare].sort((a, b) => a.line - b.line);
 }
 
