@@ -368,6 +368,16 @@ describe('several files', () => {
     });
   });
 
+  test.each([
+    ['a prologue and a title', `楔子\n霜。\n${volume(1, 1, '霜')}\n${volume(2, 20, '雷')}`, 0],
+    ['much of it', `${volume(1, 8, '霜')}\n${volume(9, 20, '雷')}`, 8],
+  ])('share %s: whether they are copies', async (_, text, count) => {
+    await writeFile(join(folder, '原.txt'), `楔子\n雾。\n${volume(1, 20, '霜')}`);
+    await writeFile(join(folder, '再.txt'), text);
+    await split(...inputs('原.txt', '再.txt', '外.txt'), '--out', join(folder, '双'));
+    expect((await json('双/manifest.json')).crossAsset.duplicates).toHaveLength(count);
+  });
+
   test('give a new package in place of the old one, and none in a dry run', async () => {
     const out = join(folder, '换');
     await split(...inputs('卷一.txt'), '--out', out);

@@ -726,13 +726,13 @@ function relate(assets) {
       previousLastNumber: last,
     };
     if (first === last + 1) return { kind: 'continues', ...relation };
-    if (first === 1) return { kind: 'restarts', ...relation };
+    if (first <= 1) return { kind: 'restarts', ...relation };
     if (first > last) return { kind: 'gap', ...relation };
     return { kind: 'overlaps', ...relation, overlapChapters: last - first + 1 };
   });
 }
 
-/** Two volumes may well have a chapter of one name; many of them, or one number too, tell a copy. */
+/** Any two volumes may have a prologue, and a chapter of one name: a copy shares much of what it has. */
 function findRepeatedTitles(chapters, assets) {
   const byTitle = new Map();
   for (const chapter of chapters) {
@@ -745,8 +745,13 @@ function findRepeatedTitles(chapters, assets) {
     const sameNumber = all.every(({ number }) => number !== null && number === all[0].number);
     return [{ title, assetIds, occurrenceCount: all.length, sameNumber }];
   });
-  const smallest = Math.min(...assets.map(({ chapterCount }) => chapterCount || 1));
-  return repeated.length * 5 >= smallest ? repeated : repeated.filter((entry) => entry.sameNumber);
+  const isCopy = ({ assetId, chapterCount }) => {
+    const own = repeated.filter(({ assetIds }) => assetIds.includes(assetId));
+    const isMore = own.length > 2 || own.some(({ sameNumber }) => sameNumber);
+    return isMore && own.length * 5 >= chapterCount;
+  };
+  const copies = new Set(assets.filter(isCopy).map(({ assetId }) => assetId));
+  return repeated.filter(({ assetIds }) => assetIds.some((assetId) => copies.has(assetId)));
 }
 
 const rangeOf = (chapters) => ({
@@ -907,7 +912,7 @@ const SCRATCH = '.split-';
  * A chapter that stays as it was, but for what cleaning takes out, keeps its time as well: what was noted
  * of it since still holds.
  */
-function writeChapter(path, former, { heading, body, found }) {
+function writeChapter(path, former, { heading, body, found = body }) {
   const [text, asFound] = [body, found].map((part) => `${heading}\n\n${part}\n`);
   writeFileSync(path, text);
   try {
