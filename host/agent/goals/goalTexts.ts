@@ -65,14 +65,16 @@ ${reason}
 
 本轮不要执行目标。先把原因告诉用户；如果问题在规格书或验收脚本，直接修好，再请用户确认一次。`;
 
-/** What stands in the place of the author's message in each round that the host begins. */
+/**
+ * What stands in the place of the author's message in each round that the host begins. What the goal is
+ * stands in the directive beside it: here it would make the thread longer with every round.
+ */
 export const buildGoalContinuationInstruction = (
   goal: GoalRecord,
 ): string => `[目标模式 · 宿主自动续跑，本轮不是用户发言]
 继续推进当前目标，直到验收脚本判定完成。
 
-已确认的目标要点（以此为准）：
-${confirmedPoints(goal)}
+目标要点以上文「目标模式（执行阶段）」里已确认的为准。
 
 要求：
 - 直接动手，不要提问。
