@@ -37,8 +37,8 @@ function useRewardTasks(onBalanceChanged: () => void) {
       if (typeof answer === 'string') return setError(answer);
       setList(answer);
       setError('');
-      // What was reached meanwhile has been paid out.
-      if (kind === 'silent') onBalanceChanged();
+      // What was reached meanwhile has been paid out with this reading.
+      onBalanceChanged();
       if (!isReported.current) track('credit_center_viewed', { source: 'desktop', tab: 'tasks' });
       isReported.current = true;
     },
