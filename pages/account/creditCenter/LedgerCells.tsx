@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef, useState } from 'react';
+import { withoutSkillKeys } from '../../../shared/mentions';
 import type { CreditLedgerEntry, CreditRunEntry } from '../../../shared/records/credits';
 import { classes } from '../../kit/classes';
 import { noteOf, sourceOf } from './ledger';
@@ -58,7 +59,7 @@ export function RunMessageCell({ entry }: { readonly entry: CreditRunEntry }) {
   }
   return (
     <>
-      <Message text={entry.userMessage} />
+      <Message text={withoutSkillKeys(entry.userMessage).trim() || entry.userMessage} />
       {source && <small>{source}</small>}
       {entry.userMessageTruncated && <small>消息较长，仅保存前 4000 个字符</small>}
     </>
