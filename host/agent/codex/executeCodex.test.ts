@@ -98,6 +98,7 @@ test('a turn answers the last thing said; its events come in order, one at a tim
 const worked = { type: 'item.completed', item: { type: 'command_execution', command: 'ls' } };
 const reported = { type: 'item.completed', item: { type: 'mcp_tool_call', tool: 'report' } };
 const passage = '雾漫过渡口，船没有来。';
+const round = (action: string) => `\n\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\``;
 
 test.each([
   [
@@ -106,6 +107,11 @@ test.each([
     `${passage}\n\n记下了。`,
   ],
   ['a draft before the passage', [said(`${passage}完。`), reported, said(passage)], passage],
+  [
+    'one end of the round',
+    [said(`${passage}${round('advance')}`), reported, said(`记下了。${round('confirm')}`)],
+    `${passage}\n\n记下了。${round('confirm')}`,
+  ],
   ['a plan before the work', [said(passage), worked, reported, said('好了。')], '好了。'],
 ])('%s: the author reads what was written for them', async (_what, events, content) => {
   expect(await turn({ events: [...events, DONE] })).toMatchObject({ content });

@@ -1,3 +1,5 @@
+import { keepGoalRoundBlock } from '../goals/goalRound';
+import { textForAuthor } from '../textForAuthor';
 import type { ThreadEvent } from './codexProgram';
 
 /**
@@ -15,9 +17,11 @@ export function createReplyReader() {
       const { item } = event;
       if (item.type === 'command_execution' || item.type === 'file_change') saidSinceWork = '';
       if (item.type !== 'agent_message') return;
-      const { text } = item;
-      const isAfterword = saidSinceWork.length > 2 * text.length;
-      reply = isAfterword ? `${saidSinceWork.trimEnd()}\n\n${text}` : text;
+      const before = textForAuthor(saidSinceWork).trimEnd();
+      const isAfterword = before.length > 2 * textForAuthor(item.text).trim().length;
+      reply = isAfterword
+        ? `${before}\n\n${keepGoalRoundBlock(item.text, saidSinceWork)}`
+        : item.text;
       saidSinceWork = reply;
     },
     reply: () => reply,
