@@ -51,7 +51,8 @@ const EXECUTING = '执行阶段';
 const REFUSED = '没有生效';
 
 test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
-  ['planning', '主角是船工', 'by a rule', 'planning', PLANNING],
+  ['planning', '主角是船工', 'before', 'planning', PLANNING],
+  ['planning', '写今天的一章', 'by a rule', 'planning'],
   ['planning', '/goal', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '再改改', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '再改改', 'before', 'awaiting_spec_confirmation'],

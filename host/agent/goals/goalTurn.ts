@@ -134,6 +134,12 @@ function turnOf({ goal, notices }: Step, directive?: string): GoalTurn {
 const isNews = (sentAt: string | null, { updated_at }: GoalRecord): boolean =>
   sentAt !== null && (sentAt > updated_at || updated_at > new Date().toISOString());
 
+/** What a goal is to be its author may say at any time, but the chapter of a daily rule is none of it. */
+const isDeaf = (goal: GoalRecord, sentAt: string | null): boolean =>
+  goal.status === 'planning'
+    ? sentAt === null
+    : WAITING.includes(goal.status) && !isNews(sentAt, goal);
+
 /** Whoever has been answered something else since a goal was paused means that with 「继续」. */
 async function hasMovedOn(projectId: string, conversationId: string): Promise<boolean> {
   const messages = await readConversation(projectId, conversationId);
@@ -164,7 +170,7 @@ export async function resolveGoalTurn(
       ? await updateGoal(found, { status: 'paused', completion_pending: false })
       : found;
 
-  if (goal && WAITING.includes(goal.status) && !isNews(sentAt, goal)) {
+  if (goal && isDeaf(goal, sentAt)) {
     const label = goalStatusLabel(goal.status);
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
     return turnOf({ goal, notices: objective === undefined ? [] : ignored });
