@@ -64,13 +64,9 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
     return path;
   });
   const picker = join(userData, 'picker');
-  writeFileSync(
-    picker,
-    `#!/bin/sh\nprintf '%s\\n' ${texts.map((path) => `'${path}'`).join(' ')}\n`,
-    {
-      mode: 0o755,
-    },
-  );
+  // Some systems name the file first that was clicked last.
+  const chosen = texts.toReversed().map((path) => `'${path}'`);
+  writeFileSync(picker, `#!/bin/sh\nprintf '%s\\n' ${chosen.join(' ')}\n`, { mode: 0o755 });
   const env = { INKLOOM_SERVICE_CONTROL: '1', INKLOOM_PICKER: picker };
   workbench = await startWorkbench({ userData, env });
   await signIn(workbench);

@@ -1,6 +1,7 @@
 import { Check, X } from 'lucide-react';
 import { useState } from 'react';
 import { baseName } from '../../../shared/paths';
+import { inOrderOfNumerals } from '../../../shared/sorting';
 import { bridge } from '../../bridge/bridge';
 import { Button, IconButton } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
@@ -12,6 +13,12 @@ import { addTxtFiles, type TxtFile } from '../state/volumes';
 import style from './dialogs.module.css';
 
 const isTxt = ({ filePath }: TxtFile) => /\.txt$/i.test(filePath);
+
+/** Some systems name the file first that was clicked last. */
+function inVolumeOrder(files: readonly TxtFile[]): readonly TxtFile[] {
+  const names = inOrderOfNumerals(files.map(({ fileName }) => fileName));
+  return files.toSorted((a, b) => names.indexOf(a.fileName) - names.indexOf(b.fileName));
+}
 
 export function AddTxtDialog({
   book,
@@ -33,7 +40,7 @@ export function AddTxtDialog({
         fileName: label || baseName(path),
         filePath: path,
       }));
-      const texts = chosen.filter(isTxt);
+      const texts = inVolumeOrder(chosen.filter(isTxt));
       const others = chosen.filter((file) => !isTxt(file)).map(({ fileName }) => fileName);
       if (texts.length === 0) setError('未选择 .txt 文件');
       else if (others.length > 0) setError(`只能添加 .txt 文件，没有加入：${others.join('、')}`);

@@ -21,6 +21,7 @@ import {
   volumeNameOf,
   withoutAsset,
 } from '../model/books';
+import type { ChapterSpan } from '../model/chapters';
 import { sourceRepairIssue } from '../model/issues';
 import type { BookAsset, ReferenceBook } from '../model/records';
 import { assetIdsOf, planDraft } from '../model/setup';
@@ -132,22 +133,39 @@ export function takeImportProgress(progress: BookImportProgress): void {
 
 const show = (book: ReferenceBook) => setBooks(replaceBook(get().books, book));
 
+/** The chapters that get other numbers when the library splits the volumes as they stand here. */
+function renumbered(chapters: readonly ChapterSpan[]): readonly ChapterSpan[] {
+  let next = 1;
+  return chapters
+    .toSorted((a, b) => a.volumeOrdinal - b.volumeOrdinal)
+    .filter(({ from, to }) => {
+      const isMoved = from !== next;
+      next += to - from + 1;
+      return isMoved;
+    });
+}
+
 /**
- * Whether the library goes by more than the volumes of a book. A run reads from its first chapter to its
- * last, and so what was taken out behind the first; one text that doubles another keeps it from starting.
+ * Whether a run would not read what the page shows. It reads from the first chapter to the last, also what
+ * was taken out between them, and in the library's order; one text that doubles another keeps it from
+ * starting. Chapters that were read keep their numbers as long as that is all that has changed.
  */
 function isOutdated(book: ReferenceBook): boolean {
   const { draft, ledger } = get();
   if (!ledger) return false;
-  const { total, first } = planDraft({ ...draft, assetIds: assetIdsOf(book) }, book, ledger);
-  const { totalChapters, warnings } = ledger.source;
-  return totalChapters - first + 1 > total || sourceRepairIssue(warnings) !== undefined;
+  const { source, deconstruction } = ledger;
+  const plan = planDraft({ ...draft, assetIds: assetIdsOf(book) }, book, ledger);
+  if (source.totalChapters - plan.first + 1 > plan.total) return true;
+  if (sourceRepairIssue(source.warnings)) return true;
+  const moved = renumbered(plan.chapters);
+  const wasRead = ({ from, to }: ChapterSpan) =>
+    deconstruction.readBatches?.some((batch) => batch.from <= to && batch.to >= from);
+  return moved.length > 0 && !moved.some(wasRead);
 }
 
 /**
  * Gives a book other volumes, or another order. The library splits them anew at once where it would go by
- * the old ones, or is still at work on them; else with the next upload, as chapters that were read then
- * keep their numbers for so long.
+ * the old ones, or is still at work on them; else with the next upload.
  */
 async function changeVolumes(book: ReferenceBook, next: ReferenceBook): Promise<void> {
   const paths = filePathsOf(next);

@@ -3,6 +3,7 @@ import type { ReferenceBookSummary } from '../../../shared/records/book';
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import type {
   ActiveDeconstruction,
+  ChapterRange,
   DeconstructionStatus,
 } from '../../../shared/records/deconstruction';
 import { bridge } from '../../bridge/bridge';
@@ -210,7 +211,11 @@ async function remove(assetId: string): Promise<boolean> {
 
 const pathsOf = (...numbers: readonly number[]) => numbers.map((n) => `/书库/灯/${n}.txt`);
 
-async function openVolumes(warnings: readonly string[] = [], analysedTo = 0) {
+async function openVolumes(
+  warnings: readonly string[] = [],
+  analysedTo = 0,
+  readBatches: readonly ChapterRange[] = [],
+) {
   vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('灯', 20, 30, 40)]);
   const files = [1, 21, 51].map((fromGlobalNo, index) => {
     const toGlobalNo = [20, 50, 90][index];
@@ -219,7 +224,7 @@ async function openVolumes(warnings: readonly string[] = [], analysedTo = 0) {
   const runs = analysedTo ? [{ phase: 'completed', scope: { from: 1, to: analysedTo } }] : [];
   vi.mocked(bridge.readBookLedger).mockResolvedValue({
     source: { totalChapters: 90, files, warnings },
-    deconstruction: { runs, coveredRanges: [], uncoveredRanges: [] },
+    deconstruction: { runs, coveredRanges: [], uncoveredRanges: [], readBatches },
   } as unknown as BookLedger);
   await refreshLibrary();
   return vi.spyOn(bridge, 'startBookImport').mockResolvedValue({ jobId: 'j' });
@@ -239,10 +244,21 @@ test.each([
 });
 
 test('chapters that were read keep their numbers when those before them are left out', async () => {
-  const split = await openVolumes();
+  const split = await openVolumes([], 0, [{ from: 31, to: 50 }]);
   await remove('卷0');
   expect(split).not.toHaveBeenCalled();
   expect(shownFiles()).toEqual(pathsOf(1, 2));
+});
+
+test('a run reads the volumes in the order of the page, unless it would read some again', async () => {
+  const split = await openVolumes([], 0, [{ from: 1, to: 20 }]);
+  reorderVolumes('卷2', '卷0');
+  expect(split).not.toHaveBeenCalled();
+  reorderVolumes('卷0', '卷2');
+  reorderVolumes('卷2', '卷1');
+  await vi.waitFor(() =>
+    expect(split).toHaveBeenCalledWith({ bookName: '灯', filePaths: pathsOf(0, 2, 1) }),
+  );
 });
 
 test('a volume stays when the library refuses, and where results speak of it', async () => {
