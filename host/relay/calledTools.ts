@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, parseJson, rawTextOf } from '../../shared/jsonValues';
+import { withLinesEscaped } from '../../shared/linesInJson';
 import type { ToolDefinition } from './toolDefinitions';
 
 interface CalledTool {
@@ -31,6 +32,7 @@ function toolMeantBy(name: string, tools: readonly ToolDefinition[]): ToolDefini
 function toItem(call: CalledTool, tools: readonly ToolDefinition[]): JsonRecord {
   if (!call.id || !call.name) throw new Error('模型工具调用不完整');
   const tool = toolMeantBy(call.name, tools);
+  const given = withLinesEscaped(call.arguments);
   const common = {
     call_id: call.id,
     // A tool that nobody knows is refused by the agent program, and the model goes on.
@@ -39,11 +41,11 @@ function toItem(call: CalledTool, tools: readonly ToolDefinition[]): JsonRecord 
     status: 'completed',
   };
   if (tool?.type === 'custom') {
-    const input = freeTextOf(call.arguments);
+    const input = freeTextOf(given);
     return { type: 'custom_tool_call', id: `ct_${call.id}`, ...common, input };
   }
   // The agent program drops empty arguments, and a tool refuses a call without any.
-  const args = call.arguments.trim() ? call.arguments : '{}';
+  const args = given.trim() ? given : '{}';
   return { type: 'function_call', id: `fc_${call.id}`, ...common, arguments: args };
 }
 

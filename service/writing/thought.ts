@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, listOf, parseJson, rawTextOf } from '../../shared/jsonValues';
+import { withLinesEscaped } from '../../shared/linesInJson';
 
 /** What the model says next, and what it wants done before it goes on. */
 export interface Thought {
@@ -42,7 +43,7 @@ export async function readThought(
   return {
     text: text.trim(),
     calls: calls.map(({ input, ...call }) => {
-      const parsed = parseJson(input);
+      const parsed = parseJson(withLinesEscaped(input));
       return { ...call, input: isRecord(parsed) ? parsed : {} };
     }),
   };
