@@ -317,16 +317,27 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
   };
 });
 
+type ComposerStates = PersistedState['conversationComposerStateByKey'];
+
+/** Every letter changes a composer, and there are as many of them as conversations. */
+function hasSameModes(states: ComposerStates, before: ComposerStates): boolean {
+  if (states === before) return true;
+  const keys = Object.keys(states);
+  const isSame = (key: string) =>
+    states[key] === before[key] ||
+    (states[key]?.conversationMode === before[key]?.conversationMode &&
+      states[key]?.isModeGiven === before[key]?.isModeGiven);
+  return keys.length === Object.keys(before).length && keys.every(isSame);
+}
+
 useWorkspaceStore.subscribe((state, before) => {
-  const { conversationComposerStateByKey, lastConversationMode } = state;
-  if (
-    conversationComposerStateByKey === before.conversationComposerStateByKey &&
-    lastConversationMode === before.lastConversationMode
-  ) {
-    return;
-  }
+  const { conversationComposerStateByKey: states, lastConversationMode } = state;
+  const isKept =
+    lastConversationMode === before.lastConversationMode &&
+    hasSameModes(states, before.conversationComposerStateByKey);
+  if (isKept) return;
   const persisted: PersistedState = {
-    conversationComposerStateByKey: onlyModes(conversationComposerStateByKey),
+    conversationComposerStateByKey: onlyModes(states),
     lastConversationMode,
   };
   writeEntry(STORAGE_KEY, JSON.stringify({ state: persisted, version: STORAGE_VERSION }));
