@@ -89,7 +89,9 @@ test('the agent drafts a skill, and its author installs what the latest preview 
   await button('使用技能').click();
   await button('放弃草稿并继续').click();
   await field().getByText('渡口方言表').waitFor();
-  await say('骂他一句', '客官请自重。');
+  // Its name ends where the author sees it end.
+  await page.keyboard.press('Backspace');
+  await say('2次骂他一句', '客官请自重。');
   await page.locator('.side-row', { hasText: '雾渡' }).hover();
   await button('在雾渡中新建对话').click();
   await page.locator('.home-hello').waitFor();

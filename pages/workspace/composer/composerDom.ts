@@ -21,11 +21,32 @@ interface Piece {
 
 const endOf = ({ text, start }: Piece) => start + text.length;
 
+/** Letters and signs of a path, which would become one word with a name beside them. */
+const RUNS_INTO = /[\w./\\:~@-]$/;
+const RUNS_ON = /^[\w./\\@-]/;
+
+function neighbour(node: Node, side: 'previousSibling' | 'nextSibling'): Node | null {
+  let next = node[side];
+  while (next?.nodeValue === '') next = next[side];
+  return next;
+}
+
+/** An author sees where a token ends, and types no blank there; in the text it takes one. */
+function apart(token: Node, value: string): string {
+  const before = neighbour(token, 'previousSibling');
+  const behind = neighbour(token, 'nextSibling');
+  const next = behind && (tokenValue(behind) ?? behind.nodeValue);
+  const [left, right] = [RUNS_INTO.test(before?.nodeValue ?? ''), RUNS_ON.test(next ?? '')];
+  return `${left ? ' ' : ''}${value}${right ? ' ' : ''}`;
+}
+
 const isLastInLine = ({ nextSibling: next }: Node) => !next || isBlock(next);
 
 /** A break at the end of a line shows nothing but that the line after it is there, and empty. */
 function textOf(node: Node): string {
-  const text = node.nodeName === 'BR' ? '\n' : (tokenValue(node) ?? node.nodeValue ?? '');
+  const value = tokenValue(node);
+  if (value !== null) return apart(node, value);
+  const text = node.nodeName === 'BR' ? '\n' : (node.nodeValue ?? '');
   return isLastInLine(node) && text.endsWith('\n') ? text.slice(0, -1) : text;
 }
 
