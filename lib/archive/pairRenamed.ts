@@ -1,4 +1,5 @@
 import { groupBy } from '../../shared/groupBy';
+import { isRecord } from '../../shared/jsonValues';
 import type { ArchiveSource } from '../../shared/records/archive';
 
 /**
@@ -27,8 +28,11 @@ export function pairRenamed<T, R>(
 }
 
 /**
- * A row that its document no longer names. It stays until the author has the documents read anew, and
- * whoever comes later is somebody else.
+ * A row that its document no longer has. It stays until the author has the documents read anew, and is
+ * known again by its name alone: whoever comes later is somebody else.
  */
-export const withoutHeading = <T extends { readonly source?: ArchiveSource }>(row: T): T =>
-  row.source?.heading ? { ...row, source: { ...row.source, heading: '' } } : row;
+export const asGone = <T extends { readonly source?: ArchiveSource }>(row: T): T =>
+  row.source ? { ...row, source: { ...row.source, isGone: true } } : row;
+
+export const isGone = ({ source }: { readonly source?: unknown }): boolean =>
+  isRecord(source) && source.isGone === true;

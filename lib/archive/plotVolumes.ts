@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValu
 import { numberOf } from '../../shared/numerals';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
-import { pairRenamed, withoutHeading } from './pairRenamed';
+import { asGone, isGone, pairRenamed } from './pairRenamed';
 
 /** 卷一 and 第一卷 mark the same volume. */
 const VOLUME_MARKER =
@@ -133,10 +133,16 @@ function pairVolumes(
 ): ReadonlyMap<PlotVolume, JsonRecord> {
   const pairs = new Map(pairRenamed<PlotVolume, JsonRecord>(volumes, known, [volumeName]));
   const found = new Set(pairs.values());
-  const open = new Set(known.filter((row) => !found.has(row)));
+  const left = known.filter((row) => !found.has(row));
+  const isLeft = (row: JsonRecord) =>
+    sourcesOf(row).length > 0 && sourcesOf(row).every((source) => source.isGone);
+  const open = new Set([...left.filter((row) => !isLeft(row)), ...left.filter(isLeft)]);
+  const mayBe = (volume: PlotVolume, row: JsonRecord) =>
+    !isLeft(row) || volumeName(volume) === volumeName(row);
   const pairBy = (isSame: (volume: PlotVolume, row: JsonRecord) => boolean) => {
     for (const volume of volumes) {
-      const row = pairs.has(volume) ? undefined : [...open].find((other) => isSame(volume, other));
+      if (pairs.has(volume)) continue;
+      const row = [...open].find((other) => mayBe(volume, other) && isSame(volume, other));
       if (!row) continue;
       pairs.set(volume, row);
       open.delete(row);
@@ -190,16 +196,20 @@ function actName(act: PlotAct | JsonRecord): string | undefined {
 /** As for volumes. Rows without a document are known by their place alone. */
 function keepActIds(
   acts: readonly PlotAct[],
-  known: readonly JsonRecord[],
+  volume: JsonRecord | undefined,
   volumeId: string,
 ): PlotAct[] {
   const prefix = `${volumeId}-act`;
-  const told = known.filter((row) => textOf(sourceOf(row).heading));
-  const placed = known.filter(({ source }) => !isRecord(source));
+  const known = listOf(volume?.acts).filter(isRecord);
+  const leftOut = listOf(volume?.leftOut);
+  const mayBeRenamed = (act: PlotAct | JsonRecord) =>
+    !isGone(act) && !leftOut.includes(actName(act));
+  const told = known.filter(({ source }) => isRecord(source));
+  const placed = known.filter((row) => !told.includes(row));
   const pairs = pairRenamed<PlotAct, JsonRecord>(acts, told, [
     actName,
-    (act) => textOf(sourceOf(act).file),
-    () => '',
+    (act) => (mayBeRenamed(act) ? textOf(sourceOf(act).file) : undefined),
+    (act) => (mayBeRenamed(act) ? '' : undefined),
   ]);
   const freeId = freeIds(known, prefix);
   return acts.map((act, index) => {
@@ -220,7 +230,7 @@ export function keepVolumeIds(volumes: readonly PlotVolume[], known: unknown): P
   return volumes.map((volume, index) => {
     const row = pairs.get(volume);
     const id = textOf(row?.id) ?? freeId(index + 1);
-    const acts = volume.acts && keepActIds(volume.acts, listOf(row?.acts).filter(isRecord), id);
+    const acts = volume.acts && keepActIds(volume.acts, row, id);
     return { ...volume, id, ...(acts && { acts }) };
   });
 }
@@ -231,22 +241,28 @@ export function withNewHeadings(
   read: readonly PlotVolume[],
 ): PlotVolume[] {
   const present = new Map(keepVolumeIds(read, known).map((volume) => [volume.id, volume]));
-  return known.map((volume) => {
+  return known.map(({ leftOut: _, ...volume }) => {
     const { title, acts: told = [], docs = [] } = present.get(volume.id) ?? {};
     const sources = new Map(told.map(({ id, source }) => [id, source]));
     const acts = volume.acts?.map((act) => {
       const source = sources.get(act.id);
-      return source ? { ...act, source } : withoutHeading(act);
+      return source ? { ...act, source } : asGone(act);
     });
     const documents = volume.docs?.map((doc) => {
-      const source = docs.find((other) => other.source?.file === doc.source?.file)?.source;
-      return source ? { ...doc, source } : doc;
+      const isSame = (other: PlotDoc) =>
+        other.source?.file === doc.source?.file || other.title === doc.title;
+      const { title: called, source } = docs.find(isSame) ?? {};
+      return called && source ? { ...doc, title: called, source } : asGone(doc);
     });
+    const leftOut = told
+      .filter(({ id }) => !volume.acts?.some((act) => act.id === id))
+      .flatMap((act) => actName(act) ?? []);
     const [number, former] = [title, volume.title].map(volumeNumber);
     return {
       ...volume,
       ...(number && former && number !== former && { title }),
       ...(acts && { acts }),
+      ...(leftOut.length > 0 && { leftOut }),
       ...(documents && { docs: documents }),
     };
   });
@@ -264,7 +280,7 @@ export function withToldActs(
     const present = new Set(actsOf(read, volume).map(({ id }) => id));
     const written = (volume.acts ?? []).filter(({ id }) => present.has(id));
     const told = actsOf(known, volume).filter(({ id, source }) => !source && !present.has(id));
-    const { acts: _, ...others } = volume;
+    const { acts: _, leftOut: __, ...others } = volume;
     const acts = [...written, ...told];
     return { ...others, ...(acts.length > 0 && { acts }) };
   });

@@ -7,6 +7,8 @@ import type { ProjectScene } from './project';
 export interface ArchiveSource {
   readonly file: string;
   readonly heading: string;
+  /** The document no longer has it. */
+  readonly isGone?: true;
 }
 
 export interface DomainProfile {
@@ -132,6 +134,8 @@ export interface PlotVolume {
   readonly climax?: string;
   readonly foreshadows?: readonly string[];
   readonly acts?: readonly PlotAct[];
+  /** Names of acts that the documents have and the list has not. */
+  readonly leftOut?: readonly string[];
   readonly docs?: readonly PlotDoc[];
 }
 
@@ -192,6 +196,8 @@ export interface ProjectArchive {
   };
   readonly characters?: {
     readonly roles?: readonly ArchiveRole[];
+    /** Names of people whom the documents have and the list has not, yet or any more. */
+    readonly leftOut?: readonly string[];
     readonly factions?: readonly RoleFaction[];
   } & Partial<CharacterVisuals>;
   readonly plot?: {

@@ -111,7 +111,11 @@ function findDocumentedRows(
   const { roles = [] } = characters ?? {};
   const { rules = [] } = settings ?? {};
   const rowsOf = ({ archive }: ProjectDomain) =>
-    pairPeople(roles, listOf(archive.characters?.roles).filter(isRecord));
+    pairPeople(
+      roles,
+      listOf(archive.characters?.roles).filter(isRecord),
+      archive.characters?.leftOut,
+    );
   const [known, kept] = [rowsOf(before), rowsOf(after)];
   const people = roles.flatMap((person) => {
     const row = kept.has(person) ? undefined : known.get(person);

@@ -32,10 +32,11 @@ const labelOf = (kind: unknown) => KIND_LABEL.get(kind) ?? String(kind);
 export function formatArchiveAuditHint(
   people: readonly ArchiveRole[],
   archived: readonly JsonRecord[],
+  leftOut?: readonly string[],
 ): string {
   const missing: string[] = [];
   const mismatched: string[] = [];
-  const pairs = pairPeople(people, archived);
+  const pairs = pairPeople(people, archived, leftOut);
   for (const person of people) {
     const { name, kind } = person;
     const role = pairs.get(person);
@@ -90,5 +91,5 @@ export async function buildArchiveAuditHint(
   const archived = listOf(domain?.archive.characters?.roles).filter(isRecord);
   if (archived.length === 0) return '';
   const people = await readPeople(root, domain?.template === 'short-drama');
-  return formatArchiveAuditHint(people, archived);
+  return formatArchiveAuditHint(people, archived, domain?.archive.characters?.leftOut);
 }

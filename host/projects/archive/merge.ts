@@ -1,5 +1,5 @@
 import { addressChapters, followFiles } from '../../../lib/archive/chapters';
-import { withoutHeading } from '../../../lib/archive/pairRenamed';
+import { asGone } from '../../../lib/archive/pairRenamed';
 import {
   keepVolumeIds,
   sourcesOf,
@@ -167,7 +167,7 @@ const keptMembers = ({ view, todos, cover, drama }: ProjectDomain) => ({
 function readAsStored({ domain }: Skeleton, { archive: stored }: ProjectDomain): ProjectArchive {
   const { profile, plot, characters, manuscript: _, ...others } = domain.archive;
   const volumes = plot?.volumes && keepVolumeIds(plot.volumes, stored.plot?.volumes);
-  const roles = characters?.roles && callAsStored(characters.roles, stored.characters?.roles);
+  const roles = characters?.roles && callAsStored(characters.roles, stored.characters);
   // No document tells the title and genre of a short drama, so what the agent found out stands.
   const known = domain.template === 'short-drama' && stored.profile;
   return {
@@ -217,15 +217,19 @@ function withNewNames(stored: ProjectDomain, { domain, isComplete }: Skeleton): 
   const { characters } = stored.archive;
   const known = listOf(characters?.roles).filter(isRecord);
   if (!isComplete || people.length === 0 || known.length === 0) return stored;
-  const renamed = findRenamed(people, known);
+  const renamed = findRenamed(people, known, characters?.leftOut);
+  const pairs = pairPeople(people, known, characters?.leftOut);
   const rows = new Map<unknown, ArchiveRole>();
-  for (const [person, row] of pairPeople(people, known)) {
+  for (const [person, row] of pairs) {
     const { name, source } = person;
     const called = renamed.has(person) ? name : String(row.name);
     if (!rows.has(row)) rows.set(row, { ...row, name: called, source });
   }
-  const roles = characters?.roles?.map((row) => rows.get(row) ?? withoutHeading(row));
-  const archive = { ...stored.archive, characters: { ...characters, roles } };
+  const roles = characters?.roles?.map((row) => rows.get(row) ?? asGone(row));
+  const leftOut = people.filter((person) => !pairs.has(person)).map(({ name }) => name);
+  const { leftOut: _, ...others } = characters ?? {};
+  const list = { ...others, roles, ...(leftOut.length > 0 && { leftOut }) };
+  const archive = { ...stored.archive, characters: list };
   if (renamed.size === 0) return { ...stored, archive };
   const named = structuredClone({ ...stored, archive });
   for (const [{ name }, row] of renamed) renameForOthers(named, row.name, name);
@@ -236,18 +240,19 @@ function withNewNames(stored: ProjectDomain, { domain, isComplete }: Skeleton): 
 const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
-function withNewOutline(stored: ProjectDomain, { domain, isComplete }: Skeleton): ProjectDomain {
+/** People, volumes and acts under their names and in the places that the documents give them now. */
+function asDocumented(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  const stored = withNewNames(before, skeleton);
   const { plot } = stored.archive;
-  const read = domain.archive.plot?.volumes;
-  if (!isComplete || !plot?.volumes || !read) return stored;
+  const read = skeleton.domain.archive.plot?.volumes;
+  if (!skeleton.isComplete || !plot?.volumes || !read) return stored;
   const volumes = withNewHeadings(plot.volumes, read);
   return { ...stored, archive: { ...stored.archive, plot: { ...plot, volumes } } };
 }
 
 /** What an archive becomes after a run that has reported nothing. */
-export function followDocuments(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const stored = withNewOutline(withNewNames(before, skeleton), skeleton);
-  const followed = extendFromSkeleton(stored, skeleton);
+export function followDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  const followed = extendFromSkeleton(asDocumented(stored, skeleton), skeleton);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 
@@ -297,16 +302,18 @@ function withToldRows(
  */
 export function rebuildFromSkeleton(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   if (!skeleton.isComplete) return extendFromSkeleton(before, skeleton);
-  const stored = withNewNames(before, skeleton);
+  const stored = asDocumented(before, skeleton);
   const read = readAsStored(skeleton, stored);
   const merged = mergeSkeleton(read, stored.archive, { fillEmpty: false });
   const archive = withToldRows(merged, stored.archive, read);
   const { leftOut: _, ...told } = archive.plot ?? {};
+  const { leftOut: __, ...characters } = archive.characters ?? {};
   const volumes =
     read.plot?.volumes &&
     withToldActs(told.volumes ?? [], read.plot.volumes, stored.archive.plot?.volumes ?? []);
   const plot = { ...told, ...(volumes && { volumes }) };
-  const rebuilt = withChapters({ ...archive, ...(archive.plot && { plot }) }, chaptersOf(skeleton));
+  const pages = { ...(archive.characters && { characters }), ...(archive.plot && { plot }) };
+  const rebuilt = withChapters({ ...archive, ...pages }, chaptersOf(skeleton));
   return {
     ...skeleton.domain,
     ...keptMembers(stored),

@@ -1,7 +1,7 @@
-import { pairRenamed } from '../../../lib/archive/pairRenamed';
+import { isGone, pairRenamed } from '../../../lib/archive/pairRenamed';
 import { uniteRoles } from '../../../lib/archive/people';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
-import type { ArchiveRole } from '../../../shared/records/archive';
+import type { ArchiveRole, ProjectArchive } from '../../../shared/records/archive';
 
 const isSamePlace = (source: unknown, other: unknown) =>
   isRecord(source) &&
@@ -43,6 +43,7 @@ function pairByName<T extends JsonRecord>(
   return pairs;
 }
 
+type KnownPeople = NonNullable<ProjectArchive['characters']>;
 type Person = ArchiveRole | JsonRecord;
 
 const fileOf = ({ source }: Person) => (isRecord(source) ? textOf(source.file) : undefined);
@@ -51,16 +52,20 @@ const fileBesideName = (one: Person) => fileOf(one)?.replaceAll(String(one.name)
 const withTitle = (placeOf: typeof fileOf) => (one: Person) =>
   one.title ? `${placeOf(one)} ${one.title}` : undefined;
 
-/** The people who have got another name in the documents, with the rows that still have the old one. */
+/**
+ * The people who have got another name in the documents, with the rows that still have the old one. Whom the
+ * list has left out before is nobody's new name.
+ */
 export function findRenamed<T extends JsonRecord>(
   people: readonly ArchiveRole[],
   known: readonly T[],
+  leftOut: readonly string[] = [],
   pairs = pairByName(people, known),
 ): ReadonlyMap<ArchiveRole, T> {
   const found = new Set(pairs.values());
   const renamed = pairRenamed<ArchiveRole, T>(
-    people.filter((person) => !pairs.has(person)),
-    known.filter((row) => !found.has(row) && isRecord(row.source) && textOf(row.source.heading)),
+    people.filter((person) => !pairs.has(person) && !leftOut.includes(person.name)),
+    known.filter((row) => !found.has(row) && !isGone(row) && fileOf(row)),
     [withTitle(fileOf), withTitle(fileBesideName), fileOf, fileBesideName],
   );
   const isSame = ([{ title }, row]: readonly [ArchiveRole, T]) =>
@@ -72,14 +77,18 @@ export function findRenamed<T extends JsonRecord>(
 export function pairPeople<T extends JsonRecord>(
   people: readonly ArchiveRole[],
   known: readonly T[],
+  leftOut?: readonly string[],
 ): ReadonlyMap<ArchiveRole, T> {
   const pairs = pairByName(people, known);
-  return new Map([...pairs, ...findRenamed(people, known, pairs)]);
+  return new Map([...pairs, ...findRenamed(people, known, leftOut, pairs)]);
 }
 
 /** The people of the documents, each by the name that the archive has for this one. */
-export function callAsStored(people: readonly ArchiveRole[], known: unknown): ArchiveRole[] {
-  const pairs = pairPeople(people, listOf(known).filter(isRecord));
+export function callAsStored(
+  people: readonly ArchiveRole[],
+  { roles, leftOut }: KnownPeople = {},
+): ArchiveRole[] {
+  const pairs = pairPeople(people, listOf(roles).filter(isRecord), leftOut);
   const named = people.map((person) => {
     const row = pairs.get(person);
     const name = textOf(row?.name);
