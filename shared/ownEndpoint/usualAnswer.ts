@@ -1,5 +1,6 @@
 import { createFrameReader } from '../eventFrames';
 import { isRecord, type JsonRecord, listOf, parseJson, rawTextOf } from '../jsonValues';
+import { messageOf } from '../messageOf';
 import { errorTextFromJson } from '../runFailure';
 import { countUsage } from '../tokenCounts';
 import { createFirstCall } from './firstCall';
@@ -11,6 +12,8 @@ const FILTERED = '语言模型的内容审核拦下了这次回答。请换个�
 /** What endpoints call the end of an answer that may not be given. */
 const FILTERS: readonly unknown[] = ['content_filter', 'sensitive'];
 const SILENT = '语言模型什么也没有回答。请再发一次，或换一个模型再试。';
+/** Whether a request failed because its model said nothing at all, as many do now and then. */
+export const isSilence = (failure: unknown): boolean => messageOf(failure).includes(SILENT);
 const FOREIGN = '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。';
 
 /** Some models answer in parts, as requests hold them. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { goalOf } from '../../../shared/goalCommand';
+import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
 import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
@@ -130,7 +131,12 @@ async function pursue(
     run.active.countedSince = Date.now();
     await beginNextReply(run);
     begin = run.events.length;
-    turn = await takeTurn(buildGoalContinuationInstruction(goal), buildExecutingDirective(goal));
+    const instruction = buildGoalContinuationInstruction(goal);
+    turn = await takeTurn(instruction, buildExecutingDirective(goal)).catch((error) => {
+      // One empty answer is an idle round, and must not end the night.
+      if (!isSilence(error)) throw error;
+      return { ...turn, content: '' };
+    });
     throwIfCancelled(run.active);
   }
 }

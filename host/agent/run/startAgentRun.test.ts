@@ -442,6 +442,8 @@ describe('a run that ends well', () => {
     work = async () => {
       round += 1;
       await writeProjectFile(project.id, '我的稿子.md', '雾。'.repeat(round));
+      // One empty answer is no reason to wait until morning.
+      if (round === 2) throw new Error('语言模型什么也没有回答。请再发一次，或换一个模型再试。');
       return '停笔。\n```inkloom-goal-round\n{"action":"pause","reason":"缺第三卷大纲。"}\n```';
     };
     const { content } = await start('/goal');
