@@ -175,8 +175,10 @@ export function ComposerField({
     if (isHalfTyped.current && hasShown) return;
     // What was typed while a first message was on its way goes on in its new conversation.
     const isSameText = readComposerText(field) === text && text === shown;
-    const isUntouched = isSameText && text !== '' && text === untouchedText.current;
-    if (isSameText && !isUntouched && (isSameDraft || text)) return;
+    const anew = document.createElement('div');
+    if (isSameText && text === untouchedText.current) render(anew, text);
+    const hasNewTokens = anew.hasChildNodes() && anew.innerHTML !== field.innerHTML;
+    if (isSameText && !hasNewTokens && (isSameDraft || text)) return;
     const isFocused = document.activeElement === field;
     // What came before the author's words moves the caret along with them.
     const caret =
@@ -185,7 +187,7 @@ export function ComposerField({
         : text.length;
     const isWanted = isFocused || composerFocusSignal !== followedSignal;
     syncedText.current = text;
-    if (isSameDraft && isWanted && !isUntouched && isLonger(text, shown)) {
+    if (isSameDraft && isWanted && !hasNewTokens && isLonger(text, shown)) {
       edit(field, text, caret);
       return;
     }
