@@ -256,6 +256,7 @@ test.each([
   ['GB18030', Buffer.from(GB18030, 'base64')],
   ['UTF-16 with a mark', Buffer.concat([Buffer.from([0xff, 0xfe]), UTF16])],
   ['UTF-16 without one', UTF16],
+  ['UTF-8 with zeros behind it', Buffer.concat([Buffer.from(TWO), Buffer.alloc(9)])],
   ['UTF-16 the other way round', Buffer.concat([Buffer.from([0xff, 0xfe]), UTF16]).swap16()],
   ['UTF-8 with a torn character', Buffer.concat([Buffer.from(TWO), Buffer.from([0xe9, 0x9b])])],
 ])('reads %s', async (name, bytes) => {
@@ -268,6 +269,13 @@ test.each([
   ]);
   const text = await readFile(join(folder, name, 'chapters/ch001.txt'), 'utf8');
   expect(text).toBe('第一章 山门\n\n　　雾从山脚漫上来。\n');
+});
+
+test('Chinese that is full of zeros is read the right way round', async () => {
+  // Blanks that indent, and the most usual numeral, have theirs in the other half.
+  const text = `${TWO}第三章 夜雨\n${'　　一步，一步，一步。\n'.repeat(99)}`;
+  await writeFile(join(folder, '宽.txt'), Buffer.from(text, 'utf16le'));
+  expect(await split(...inputs('宽.txt'), '--dry-run')).toMatchObject({ totalChapters: 3 });
 });
 
 test('a program that does not know GB18030 reads it all the same', async () => {

@@ -46,16 +46,6 @@ function readOptions(args) {
 
 const damage = (text) => text.split('\uFFFD').length - 1;
 
-/** UTF-16 keeps a zero in one half of every Latin letter and line end. */
-function utf16Of(bytes) {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
-  const zeros = [0, 0];
-  for (let i = 0; i < Math.min(bytes.length, 65536); i++) if (bytes[i] === 0) zeros[i % 2]++;
-  if (zeros[0] + zeros[1] === 0) return undefined;
-  return zeros[1] >= zeros[0] ? 'utf-16le' : 'utf-16be';
-}
-
 /** The programs that run this script do not all know the encoding of Chinese Windows. */
 function decodeGb18030(bytes, fatal) {
   try {
@@ -91,10 +81,41 @@ function decodeByTable(bytes) {
   return new TextDecoder('utf-16le').decode(signs.subarray(0, length));
 }
 
+/** Old or new, a real text holds five or more of these among a hundred signs; in a wrong encoding it holds none. */
+const USUAL = new Uint8Array(0x10000);
+for (const sign of '的一是不了在人有我他之而也曰以为為其子者') USUAL[sign.charCodeAt(0)] = 1;
+const ENOUGH_TO_JUDGE = 1000;
+
+function countSigns(text) {
+  let signs = 0;
+  let usual = 0;
+  for (let i = 0; i < text.length; i++) {
+    const code = text.charCodeAt(i);
+    if (code < 0x4e00 || code > 0x9fff) continue;
+    signs++;
+    usual += USUAL[code];
+  }
+  return { signs, usual };
+}
+
+const LONG_ENOUGH = 65536;
+
+/** Only UTF-16 is full of zeros; a few may have got into any text. */
+function utf16Of(bytes) {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
+  const start = bytes.subarray(0, LONG_ENOUGH);
+  if (!start.includes(0)) return undefined;
+  const usualIn = (encoding) => countSigns(new TextDecoder(encoding).decode(start)).usual;
+  const [little, big] = [usualIn('utf-16le'), usualIn('utf-16be')];
+  if (Math.max(little, big) <= countSigns(decodeGb18030(start, false)).usual) return undefined;
+  return little >= big ? 'utf-16le' : 'utf-16be';
+}
+
 function decode(bytes) {
+  if (isUtf8(bytes)) return bytes.toString('utf8').replace(/^\uFEFF/, '');
   const wide = utf16Of(bytes);
   if (wide) return new TextDecoder(wide).decode(bytes);
-  if (isUtf8(bytes)) return bytes.toString('utf8').replace(/^\uFEFF/, '');
   try {
     return decodeGb18030(bytes, true);
   } catch {}
@@ -104,21 +125,9 @@ function decode(bytes) {
   return damage(utf8) * 3 < damage(gb18030) + utf8.length / 100 ? utf8 : gb18030;
 }
 
-/** Old or new, a real text holds five or more of these among a hundred signs; in a wrong encoding it holds none. */
-const USUAL = new Uint8Array(0x10000);
-for (const sign of '的一是不了在人有我他之而也曰以为為其子者') USUAL[sign.charCodeAt(0)] = 1;
-const ENOUGH_TO_JUDGE = 1000;
-
 /** Big5 reads as GB18030 without a fault, and says nothing. */
 function refuseGarbage(fileName, text) {
-  let signs = 0;
-  let usual = 0;
-  for (let i = 0; i < text.length; i++) {
-    const code = text.charCodeAt(i);
-    if (code < 0x4e00 || code > 0x9fff) continue;
-    signs++;
-    usual += USUAL[code];
-  }
+  const { signs, usual } = countSigns(text);
   if (signs < ENOUGH_TO_JUDGE || usual * 100 >= signs) return;
   throw new Error(
     `「${fileName}」的编码读不出来，读到的是乱码（多半是繁体中文常用的 Big5）。请用记事本等编辑器打开它，另存为 UTF-8 编码后重新上传。`,
@@ -142,7 +151,7 @@ function readInputs(paths) {
     const input = { assetId, fileName, filePath: resolve(path), stem, hash, twin: seen.get(hash) };
     if (!input.twin) {
       seen.set(hash, input);
-      const text = decode(bytes);
+      const text = decode(bytes).replaceAll('\0', '');
       refuseGarbage(fileName, text);
       input.lines = (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text).split('\n');
     }
