@@ -236,7 +236,7 @@ export function askRemoveVolume(assetId: string): void {
     id: `remove-book-asset-${assetId}`,
     kind: 'confirm',
     title: '移出这份 TXT',
-    description: `「${asset.fileName}」会从这本书里移出，下次上传 TXT 重新分章时不再包含它。TXT 文件本身不会被删除，书库里的副本也还在。`,
+    description: `「${asset.fileName}」会从这本书里移出。TXT 文件本身不会被删除，书库里的副本也还在。`,
     confirmText: '移出',
     destructive: true,
     onConfirm: () => removeVolume(book, asset),

@@ -70,9 +70,7 @@ export function SourcePanel({ book }: { readonly book: ReferenceBook }) {
         <IssueButton issues={issues} />
         {!isOpen && <span className="cut faint">{summaryOf(book)}</span>}
         <span className="grow" />
-        {isOpen && book.assets.length > 1 && (
-          <span className="cut faint">拖动排序 · 下次上传时写回</span>
-        )}
+        {isOpen && book.assets.length > 1 && <span className="cut faint">拖动排序</span>}
         <Button isSmall icon={Plus} onClick={() => openDialog({ kind: 'add-txt', book })}>
           添加 TXT
         </Button>

@@ -88,7 +88,7 @@ export function VolumeRow({
       <IconButton
         icon={X}
         isSmall
-        title="移出这本书（下次上传 TXT 时同步到章节索引）"
+        title="移出这本书"
         aria-label={`删除资产 ${fileName}`}
         onClick={() => askRemoveVolume(assetId)}
       />
