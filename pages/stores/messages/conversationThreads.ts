@@ -89,6 +89,13 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
         writeState({ conversationMessagesByKey: Object.fromEntries(needed) });
       }
     },
+    /** Takes over what the log holds; what this page has begun meanwhile goes on below it. */
+    setStoredMessages(key: string, stored: Messages) {
+      const runId = get().runningRunTokens[key];
+      const isBegun = (message: ThreadMessage) => runId !== undefined && message.runId === runId;
+      const begun = (messagesOf(key) ?? []).filter(isBegun);
+      setMessages(key, [...stored.filter((message) => !isBegun(message)), ...begun]);
+    },
     updateMessages: (key: string, change: (messages: Messages) => Messages) =>
       setMessages(key, change(messagesOf(key) ?? [])),
 

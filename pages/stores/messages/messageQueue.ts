@@ -22,6 +22,11 @@ const COULD_NOT_START = '队列操作失败，已暂停，请检查后继续';
 export const messageKey = ({ input }: Pick<QueuedMessage, 'input'>): string =>
   conversationKey(input.projectId, input.conversationId);
 
+/** Whether a conversation is paused, or a rule of its author's is at work there. */
+const holdsBack = ({ paused, scheduled = [] }: ConversationQueueSnapshot, key: string): boolean =>
+  key in paused ||
+  scheduled.some((run) => conversationKey(run.projectId, run.conversationId) === key);
+
 /** The entries that the queue panel lists: a message that starts at once is not among them. */
 export function waitingQueueMessages(
   { messages, paused }: ConversationQueueSnapshot,
@@ -80,7 +85,7 @@ export function messageQueue(
       const message = snapshot.messages.find(({ input }) => input.clientRunId === runId);
       if (!message) return true;
       const key = messageKey(message);
-      const isHeld = key in snapshot.paused || message.status === 'interrupted';
+      const isHeld = holdsBack(snapshot, key) || message.status === 'interrupted';
       return !isHeld && first.get(key) === message;
     };
     return new Set([...get().directMessageRunIds].filter(isDirect));
@@ -147,18 +152,12 @@ export function messageQueue(
     startingKeys.has(key) ||
     pauseReasons.has(key) ||
     threads.runTokenOf(key) !== undefined ||
-    key in get().messageQueue.paused ||
+    holdsBack(get().messageQueue, key) ||
     !signedInUserId();
 
-  const firstQueued = (
-    key: string,
-    { messages, paused, scheduled = [] }: ConversationQueueSnapshot,
-  ) => {
-    const isHeld =
-      key in paused ||
-      scheduled.some((run) => conversationKey(run.projectId, run.conversationId) === key);
-    const message = messages.find((entry) => messageKey(entry) === key);
-    return message?.status === 'queued' && !isHeld ? message : undefined;
+  const firstQueued = (key: string, snapshot: ConversationQueueSnapshot) => {
+    const message = snapshot.messages.find((entry) => messageKey(entry) === key);
+    return message?.status === 'queued' && !holdsBack(snapshot, key) ? message : undefined;
   };
 
   /** Starts the conversation's first waiting message, once nothing stands before it. */

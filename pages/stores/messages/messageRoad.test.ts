@@ -100,6 +100,7 @@ vi.stubGlobal('requestAnimationFrame', (action: () => void) => setTimeout(action
 const { useAuthStore } = await import('../authStore');
 const { useConversationStore } = await import('../conversationStore');
 const { useWorkspaceStore } = await import('../workspaceStore');
+const { waitingQueueMessages } = await import('./messageQueue');
 
 const project = { id: 'w', name: '雾渡', folderPath: '/w' } as never;
 const store = () => useConversationStore.getState();
@@ -327,6 +328,39 @@ test('a rule’s run shows in its conversation, and the next message waits until
   expect(host.stopped.at(-1)).toBe('second');
   host.scheduled = [];
   await refresh();
+});
+
+test('a message that has just missed the start of a rule waits in sight', async () => {
+  const conversationId = `c${round}`;
+  host.scheduled = [{ projectId: 'w', conversationId, runId: 'rule' }];
+  await say('再查一遍');
+  const { messageQueue, directMessageRunIds } = store();
+  expect(waitingQueueMessages(messageQueue, directMessageRunIds, 'w', conversationId)).toHaveLength(
+    1,
+  );
+  host.scheduled = [];
+  await store().updateMessageQueue({ type: 'list' });
+  (await agentFor('再查一遍')).reply('查过了。');
+  await shown('查过了。');
+});
+
+test('a rule’s reply stands above a message that was sent in the very moment it was due', async () => {
+  const refresh = () => store().updateMessageQueue({ type: 'list' });
+  await say('再查一遍');
+  const agent = await agentFor('再查一遍');
+  host.scheduled = [{ projectId: 'w', conversationId: `c${round}`, runId: 'rule' }];
+  await refresh();
+  host.log = [{ role: 'assistant', content: '今天的一章写好了。' }];
+  host.scheduled = [];
+  await refresh();
+  await vi.waitFor(() => expect(store().messages).toHaveLength(3));
+  agent.reply('查过了。');
+  await shown('查过了。');
+  expect(store().messages.map(({ content }) => content)).toEqual([
+    '今天的一章写好了。',
+    '再查一遍',
+    '查过了。',
+  ]);
 });
 
 test('a rule’s run that is over before its conversation was read leaves nothing at work', async () => {

@@ -29,7 +29,7 @@ export function followingScheduledRuns(
       threads.messagesOf(key) &&
       (await bridge.readConversation(projectId, conversationId).catch(() => undefined));
     letGo(key, runId);
-    if (messages && !threads.runTokenOf(key)) threads.setMessages(key, messages);
+    if (messages) threads.setStoredMessages(key, messages);
     startNext(key);
     await get().refreshAllConversations();
     await get().refreshProjectSiteAfterRun(projectId, true);
