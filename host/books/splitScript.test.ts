@@ -92,6 +92,18 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     chapters('楔子', '第一章 山门', '尾声', '番外 灯', '番外二 雾', '番外之雪'),
     ['楔子', '第一章 山门', '尾声', '番外 灯', '番外二 雾', '番外之雪'],
   ],
+  [
+    'the same, as their chapters are written',
+    chapters(
+      '☆、楔子',
+      '正文 第一章 山门',
+      '正文 尾声',
+      '【番外】灯',
+      '番外第一章 雾',
+      '《雾渡》后记',
+    ),
+    ['☆、楔子', '正文 第一章 山门', '正文 尾声', '【番外】灯', '番外第一章 雾', '《雾渡》后记'],
+  ],
   ['a table of contents', `目录\n${contents.join('\n')}\n\n${chapters(...contents)}`, contents],
   [
     'a table and a summary',
@@ -482,7 +494,12 @@ test('readers, streamers and collectors in a novel keep every sentence', async (
     '收藏家把 www.shan.com 记在手机上。',
     '评价：<A>，获得称号<Lv3 藏家>。',
   ];
-  const notices = ['最新章节请到 www.example.com 阅读《藏家》', '新书上传，求收藏，求推荐票！'];
+  const notices = [
+    '最新章节请到 www.example.com 阅读《藏家》',
+    '新书上传，求收藏，求推荐票！',
+    // Only a site says this in every chapter.
+    ...Array<string>(20).fill('章节错误,点此举报(免注册),我们会尽快处理.举报后请耐心等待。'),
+  ];
   const text = ['第一章 求什么（求而不得）', ...story, ...notices, '第二章 灯', ...story].join(
     '\n',
   );

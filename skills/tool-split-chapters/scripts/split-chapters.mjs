@@ -221,8 +221,9 @@ const isNotice = (text, names) =>
 /**
  * What cleaning does to one line that looks as if it came from a web page.
  * @param names of the book, which sites put into their notices
+ * @param isRefrain whether the same line stands all over the book
  */
-function judge(text, names) {
+function judge(text, names, isRefrain) {
   const isSpoken = /[“”「」]/.test(text);
   const dropNotice = (part) => (isNotice(part, names) ? '' : part);
   const plain = text.replace(TAGS, '').replace(/&nbsp;/g, ' ');
@@ -233,14 +234,14 @@ function judge(text, names) {
     const title = plain.replace(ASKING, dropNotice);
     return title === text ? {} : { rule: 'trim', kept: title };
   }
+  if (!isSpoken && text.length <= LONGEST_NOTICE && (isRefrain || isNotice(plain, names))) {
+    const [rule] = WHOLE_LINE.find(([, form]) => form.test(plain)) ?? [];
+    if (rule) return { rule };
+  }
   const kept = plain.replace(IN_BRACKETS, dropNotice);
   // A notice in brackets behind a sentence goes alone.
   if (kept !== text && /[\u3400-\u9fff]{4}/.test(kept) && !isNotice(kept, names)) {
     return { rule: 'trim', kept };
-  }
-  if (!isSpoken && text.length <= LONGEST_NOTICE && isNotice(plain, names)) {
-    const [rule] = WHOLE_LINE.find(([, form]) => form.test(plain)) ?? [];
-    if (rule) return { rule };
   }
   return plain === text ? { isSuspect: SUSPECT.test(text) } : { rule: 'trim', kept: plain };
 }
@@ -263,6 +264,8 @@ function createCleaning(isApplied) {
 }
 
 const LONGEST_SCRIPT = 100;
+/** Sites put their notices into every chapter; no author says anything so often in the same words. */
+const REFRAIN = 20;
 const MOST_SAMPLES = 20;
 const MOST_SUSPICIONS = 200;
 
@@ -278,6 +281,8 @@ function findNoise(lines, names, cleaning) {
       cleaning.samples.push({ line: index + 1, rule, before: lines[index].trim().slice(0, 120) });
     }
   };
+  const times = new Map();
+  for (const line of lines) if (HINT.test(line)) times.set(line, (times.get(line) ?? 0) + 1);
   for (let i = 0; i < lines.length; i++) {
     const line = lines[i];
     if (line.includes('<') && /<script/i.test(line)) {
@@ -288,8 +293,8 @@ function findNoise(lines, names, cleaning) {
       remove(i, 'script-block');
       continue;
     }
-    if (!HINT.test(line)) continue;
-    const { rule, kept, isSuspect } = judge(line, names);
+    if (!times.has(line)) continue;
+    const { rule, kept, isSuspect } = judge(line, names, times.get(line) >= REFRAIN);
     if (rule) remove(i, rule, kept);
     else if (isSuspect && cleaning.suspicion.length < MOST_SUSPICIONS) {
       cleaning.suspicion.push({ line: i + 1, text: line.trim().slice(0, 120) });
@@ -350,8 +355,10 @@ const CHAPTER = new RegExp(
 const VOLUME_ALONE = new RegExp(
   `^${ORNAMENT}${VOLUME}(?:$|[\\s:：、.·\\-—《【（(].*|[^的里中集，。]{1,20})$`,
 );
-const SPECIAL =
-  /^(?:序[章幕曲言]?|楔子|引子|引言|前言|尾声|最?终章|后记|大结局|(?:上架|完本|完结)感言|番外(?:篇|章)?|外传|外篇|特别篇)(?:$|[\s:：、.·\-—（(【《之0-9一二三四五六七八九十].*)$/;
+/** Whatever stands before the chapters of a book may stand before these, too. */
+const SPECIAL = new RegExp(
+  `^${ORNAMENT}(?:[^\\s，。！？：；“”、第卷]{1,16}[\\s》】]+)?(?:序[章幕曲言]?|楔子|引子|引言|前言|尾声|最?终章|后记|大结局|(?:上架|完本|完结)感言|番外(?:篇|章)?|外传|外篇|特别篇)(?:$|[\\s:：、.·\\-—（(【《】》之第0-9一二三四五六七八九十].*)$`,
+);
 /** "12", "12、山门", "（十二）山门" or "012山门". */
 const NUMBERED = new RegExp(
   `^${ORNAMENT}(?:chapter[\\s.]*)?[（(]?(${NUMERAL})(?:$|(?:[章\\s、.．:：\\-—)）\\]】]+|(?<=\\b0\\d+))(.{0,30})$)`,
