@@ -1,6 +1,7 @@
 import { ArrowUp, ChevronDown } from 'lucide-react';
 import { type KeyboardEvent, useMemo } from 'react';
 import { DEFAULT_EXPERT_NAME } from '../../../shared/builtInExperts';
+import { caretAtEnd } from '../../kit/caretAtEnd';
 import { Icon, Spinner } from '../../kit/Icon';
 import { Menu, MenuChoice } from '../../kit/Menu';
 import { buildExpertOptions } from '../../stores/conversationModes';
@@ -44,6 +45,7 @@ export function PromptCard({
         aria-label="作品想法"
         value={text}
         placeholder={placeholder}
+        ref={caretAtEnd}
         // biome-ignore lint/a11y/noAutofocus: the one thing to do on this page.
         autoFocus
         onChange={(event) => onChange(event.target.value)}

@@ -8,6 +8,7 @@ import type {
   RunEvent,
 } from '../../../shared/records/runEvent';
 import { Button, IconButton } from '../../kit/Button';
+import { caretAtEnd } from '../../kit/caretAtEnd';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import {
@@ -161,7 +162,6 @@ function QuestionCard({
           key={question.id}
           question={question}
           draft={draft}
-          isNext={index > 0}
           onChange={(typed) => change({ drafts: withDraft(typed) })}
           onProceed={() => current && proceed()}
         />
@@ -218,8 +218,6 @@ function SubmittedCard({
 interface BodyProps {
   readonly question: AskUserQuestion;
   readonly draft: AnswerDraft;
-  /** The author is answering already, and goes on by keyboard where the question before it was. */
-  readonly isNext: boolean;
   readonly onChange: (change: Partial<AnswerDraft>) => void;
   readonly onProceed: () => void;
 }
@@ -239,7 +237,10 @@ const isWritingElsewhere = () =>
   document.activeElement !== document.body ||
   useWorkspaceStore.getState().instruction.trim() !== '';
 
-function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProps) {
+/** The author comes from another question of the card, and goes on by keyboard where that one was. */
+const isAnswering = () => Boolean(document.activeElement?.closest('.ask'));
+
+function QuestionBody({ question, draft, onChange, onProceed }: BodyProps) {
   if (question.type === 'text') {
     return (
       <div className={style.text}>
@@ -249,7 +250,8 @@ function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProp
           placeholder="请输入"
           maxLength={askUserTextLimit}
           // biome-ignore lint/a11y/noAutofocus: the card takes the composer's place.
-          autoFocus={isNext || !isWritingElsewhere()}
+          autoFocus={isAnswering() || !isWritingElsewhere()}
+          ref={caretAtEnd}
           value={draft.text}
           onChange={({ target }) => onChange({ mode: 'freeform', text: target.value })}
           onKeyDown={onEnter(() => draft.text.trim() && onProceed())}
@@ -282,7 +284,7 @@ function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProp
               title={option.description}
               aria-pressed={isChosen(option)}
               // biome-ignore lint/a11y/noAutofocus: the question before it had the focus.
-              autoFocus={isNext && option === question.options[0]}
+              autoFocus={isAnswering() && option === question.options[0]}
               onClick={() => choose(option)}
               onKeyDown={isChosen(option) ? onEnter(onProceed) : undefined}
             >
@@ -308,7 +310,7 @@ function QuestionBody({ question, draft, isNext, onChange, onProceed }: BodyProp
   );
 }
 
-function OwnWords({ draft, onChange, onProceed }: Omit<BodyProps, 'question' | 'isNext'>) {
+function OwnWords({ draft, onChange, onProceed }: Omit<BodyProps, 'question'>) {
   const isUnused = draft.mode !== 'freeform' && draft.text !== '';
   return (
     <label className="ask-other">

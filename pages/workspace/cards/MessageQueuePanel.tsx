@@ -2,6 +2,7 @@ import { ArrowUp, Ellipsis, ListEnd, X } from 'lucide-react';
 import { useState } from 'react';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import { Button, IconButton } from '../../kit/Button';
+import { caretAtEnd } from '../../kit/caretAtEnd';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuItem } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -59,10 +60,9 @@ function QueueEditor({
         className="textarea"
         aria-label="编辑待发消息"
         value={text}
+        ref={caretAtEnd}
         // biome-ignore lint/a11y/noAutofocus: the author has just asked to edit.
         autoFocus
-        // Whoever corrects a message mostly adds to it.
-        onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
         onChange={(event) => editQueuedMessage(message, event.target.value)}
       />
       <Button tone="quiet" isSmall onClick={close}>
