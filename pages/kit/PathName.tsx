@@ -1,9 +1,14 @@
 import { classes } from './classes';
 
-/** So much of a name gives way last when the line gets narrow: the kind of the file, and （上） or （下）. */
+/** A folder with a longer name gives way first when the line gets narrow. */
+const SHORT_FOLDER = 6;
+/** So much of a name gives way last: the kind of the file, and （上） or （下）. */
 const KEPT_END = 8;
 
-/** A path or a title on one line, cut in the middle: its end tells files apart. */
+/**
+ * A path or a title on one line, cut in the middle of its name: the number of a chapter stands before that,
+ * and the part behind.
+ */
 export function PathName({
   path,
   className,
@@ -11,12 +16,19 @@ export function PathName({
   readonly path: string;
   readonly className?: string;
 }) {
-  const letters = Array.from(path);
-  const cut = Math.max(0, letters.length - KEPT_END);
+  const nameAt = Math.max(0, path.lastIndexOf('/'));
+  const folder = path.slice(0, nameAt);
+  const name = Array.from(path.slice(nameAt));
+  const cut = Math.max(0, name.length - KEPT_END);
   return (
     <span className={classes('name', className)} title={path}>
-      {cut > 0 && <span className="cut">{letters.slice(0, cut).join('')}</span>}
-      <span className="cut">{letters.slice(cut).join('')}</span>
+      {folder && (
+        <span className={classes('cut', folder.length > SHORT_FOLDER ? 'folder' : 'kept')}>
+          {folder}
+        </span>
+      )}
+      {cut > 0 && <span className="cut">{name.slice(0, cut).join('')}</span>}
+      <span className="cut kept">{name.slice(cut).join('')}</span>
     </span>
   );
 }
