@@ -80,6 +80,13 @@ test.each<[string, string, string | readonly string[]]>([
     }),
     ['雾散了。'],
   ],
+  [
+    'ends with the whole answer once more',
+    piece({ content: '雾散' }) +
+      piece({ content: '了。' }) +
+      frame({ choices: [{ message: { content: '雾散了。' }, finish_reason: 'stop' }], usage }),
+    ['雾散了。'],
+  ],
   ['forgets the last blank line', piece({ content: '雾散了。' }, 'stop').trimEnd(), ['雾散了。']],
   [
     'thinks under another name',
@@ -147,6 +154,11 @@ test.each<[string, string, string | readonly string[]]>([
     'breaks off with a reason',
     piece({ content: '雾' }) + frame({ error: { message: `no credit on ${KEY}` } }),
     '语言模型中断了回答：no credit on [REDACTED]',
+  ],
+  [
+    'refuses with the status of success',
+    '{"code":1001,"msg":"令牌已过期"}',
+    '语言模型中断了回答：令牌已过期',
   ],
   [
     'is a web page',

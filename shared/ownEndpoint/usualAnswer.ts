@@ -54,7 +54,10 @@ async function* readEvents(body: AsyncIterable<Uint8Array>): AsyncGenerator<unkn
     isStream = true;
     yield parseJson(data);
   }
-  if (!isStream) yield parseJson(whole);
+  if (isStream) return;
+  const answer = parseJson(whole);
+  // Some endpoints refuse a request as if they had answered it.
+  yield isRecord(answer) && !answer.choices ? { error: answer } : answer;
 }
 
 /**
@@ -75,7 +78,8 @@ export async function* toUsualAnswer(
   let usage: JsonRecord = {};
 
   const mend = (choice: JsonRecord): JsonRecord => {
-    const delta = [choice.delta, choice.message].find(isRecord) ?? {};
+    // Some endpoints end with the whole answer once more.
+    const delta = [choice.delta, !written && choice.message].find(isRecord) ?? {};
     const { content, reasoning: marked } = readThinking(contentOf(delta.content));
     const reasoning = rawTextOf(delta.reasoning_content) || rawTextOf(delta.reasoning) || marked;
     const calls = listOf(delta.tool_calls).filter(isRecord).flatMap(passCall);
