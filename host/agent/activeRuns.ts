@@ -3,6 +3,7 @@ import type { AnswerReception, RunCancellation } from '../../shared/records/run'
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { localAiBridge } from '../relay/localAiBridge';
 import type { AskUserBroker } from './brokers/askUserBroker';
+import type { SpentLimits } from './run/stopLoss';
 
 /** How every stopped run ends. The pages know it by this text, whatever the bridge puts before it. */
 export class RunCancelledError extends Error {
@@ -26,8 +27,8 @@ export interface ActiveAgentRun {
   readonly stop: AbortController;
   /** Why it was stopped, if its author did not do it. */
   stoppedBecause?: string | undefined;
-  /** When the limits of a single run began to count; each stage of a long work begins them anew. */
-  countedSince: number;
+  /** Each stage of a long work takes it away: its limits count anew. */
+  spent?: SpentLimits | undefined;
   /** What the agent has said so far in its current turn. */
   streamedAssistantText: string;
   /** Takes the author's answers while the agent can ask. */
@@ -41,7 +42,6 @@ export function registerRun(run: Pick<ActiveAgentRun, 'runId' | 'projectId' | 'p
   const active: ActiveAgentRun = {
     ...run,
     stop: new AbortController(),
-    countedSince: Date.now(),
     streamedAssistantText: '',
   };
   activeAgentRuns.set(run.runId, active);

@@ -60,7 +60,7 @@ function renewLimits(runId: string, steps: number): void {
     finished.delete(runId);
     return;
   }
-  if (steps > (finished.get(runId) ?? 0)) run.countedSince = Date.now();
+  if (steps > (finished.get(runId) ?? 0)) run.spent = undefined;
   finished.set(runId, steps);
 }
 

@@ -142,7 +142,7 @@ test('a run is told what to do, followed batch by batch, and completed when its 
   await expect(books.cleanBookSource(BOOK)).rejects.toThrow('正在拆解');
 
   const active = activeAgentRuns.get(runId);
-  if (active) active.countedSince = 0;
+  if (active) active.spent = { from: 0, workedMs: 9, waitedMs: 0 };
   await finishBatch('V1-ch001-060', 1, 20);
   await write('V1-ch001-060/_temp/batches/笔记.json', { note: 1 });
   // What other runs have written is none of its business.
@@ -150,7 +150,7 @@ test('a run is told what to do, followed batch by batch, and completed when its 
   expect(await books.listActiveDeconstructions()).toMatchObject([
     { runId, bookTitle: BOOK, taskId: 'V1', completedBatches: 1, totalBatches: 3, progress: 28 },
   ]);
-  expect(active?.countedSince).toBeGreaterThan(0);
+  expect(active?.spent).toBeUndefined();
   const statusFile = join(bookRoot, '.deconstruction', runId, 'status.json');
   await utimes(statusFile, 1, 1);
   await scanBatchProgress(runId);

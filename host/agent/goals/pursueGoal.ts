@@ -128,7 +128,7 @@ async function pursue(
       return { ...turn, content: withNotice(takeGoalRoundBlock(turn.content).content, notice) };
 
     // A goal may take days: what stops a single run that got lost counts within each round.
-    run.active.countedSince = Date.now();
+    run.active.spent = undefined;
     await beginNextReply(run);
     begin = run.events.length;
     const instruction = buildGoalContinuationInstruction(goal);

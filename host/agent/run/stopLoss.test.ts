@@ -1,30 +1,23 @@
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ModelTraceItem, RunEvent } from '../../../shared/records/runEvent';
 import { registerRun } from '../activeRuns';
 import type { AgentRun } from './agentRun';
 import { describeRunStopLossBreach, detectRunStopLoss, resolveRunStopLossLimits } from './stopLoss';
 import { watchStopLoss } from './stopLossWatch';
 
-const START = Date.parse('2026-01-01T00:00:00Z');
-const atMinute = (minute: number) => new Date(START + minute * 60_000).toISOString();
+const MINUTE = 60_000;
+const at = '2026-01-01T00:00:00Z';
 
 const trace = (...items: ModelTraceItem[]): RunEvent => ({
   type: 'model-trace',
-  at: atMinute(0),
+  at,
   items,
 });
 const call = (id: string, input = id): RunEvent =>
   trace({ id, kind: 'tool-call', toolName: 'exec', input });
-const question = (minute: number): RunEvent => ({
-  type: 'ask-user',
-  at: atMinute(minute),
-  requestId: 'q',
-});
-const answer = (minute: number): RunEvent => ({
-  type: 'ask-user-answer',
-  at: atMinute(minute),
-  requestId: 'q',
-});
+const question: RunEvent = { type: 'ask-user', at, requestId: 'q' };
+const answer: RunEvent = { type: 'ask-user-answer', at, requestId: 'q' };
+const plan: RunEvent = { type: 'plan', at, steps: ['写第一章'] };
 const input = '*** Begin Patch';
 const calls = (count: number) => Array.from({ length: count }, (_, n) => call(`${n}`));
 
@@ -62,6 +55,13 @@ describe('a run is stopped', () => {
       1,
       '同一个动作连续重复 6 次，超过上限 6 次',
     ],
+    [
+      'by a plan that is written down again and again',
+      [plan, plan, plan],
+      1,
+      '同一个动作连续重复 3 次，超过上限 3 次',
+    ],
+    ['not by a plan beside the work', [plan, call('1'), plan, call('2'), plan], 1, undefined],
     ['not by a call that starts and ends', [call('1'), call('1'), call('1')], 1, undefined],
     [
       'not by calls between others',
@@ -77,12 +77,9 @@ describe('a run is stopped', () => {
       '思考内容已达 2000000 字符，超过上限 2000000 字符',
     ],
     ['by the clock', [], 10.49, '运行时长已达 10 分钟，超过上限 10 分钟'],
-    ['not by the clock while the author thinks', [question(1), answer(10)], 15, undefined],
-    ['by a question left open', [question(0)], 31, '等待用户作答已达 31 分钟，超过上限 30 分钟'],
-    ['not by an answer without a question', [answer(9)], 9, undefined],
-  ])('%s', (_what, events, minute, expected) => {
-    const now = START + minute * 60_000;
-    const breach = detectRunStopLoss(events, START, now, resolveRunStopLossLimits());
+  ])('%s', (_what, events, minutes, expected) => {
+    const spent = { workedMs: minutes * MINUTE, waitedMs: 0 };
+    const breach = detectRunStopLoss(events, spent, resolveRunStopLossLimits());
     expect(breach && describeRunStopLossBreach(breach)).toBe(expected);
   });
 });
@@ -99,17 +96,64 @@ test.each([
   expect(limits.toolCalls).toBe(expected);
 });
 
-test('the hours in which the machine slept are none of the run', () => {
+/** A run under the watch, with what it tells and what the clock shows meanwhile. */
+function watched() {
   vi.useFakeTimers();
+  const events: RunEvent[] = [];
   const active = registerRun({ runId: 'run', projectId: 'work' });
   const record = () => Promise.resolve();
-  const end = watchStopLoss({ active, events: [], record } as Partial<AgentRun> as AgentRun, {});
-  vi.advanceTimersByTime(5 * 60_000);
-  vi.setSystemTime(Date.now() + 8 * 3_600_000);
-  vi.advanceTimersByTime(4 * 60_000);
-  expect(active.stop.signal.aborted).toBe(false);
-  vi.advanceTimersByTime(2 * 60_000);
-  expect(active.stop.signal.aborted).toBe(true);
-  end();
-  vi.useRealTimers();
+  const end = watchStopLoss({ active, events, record } as Partial<AgentRun> as AgentRun, {});
+  onTestFinished(() => {
+    end();
+    vi.useRealTimers();
+  });
+  const now = performance.now.bind(performance);
+  let slept = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + slept);
+  const setClock = (hours: number) => vi.setSystemTime(Date.now() + hours * 60 * MINUTE);
+  return {
+    pass: (minutes: number) => vi.advanceTimersByTime(minutes * MINUTE),
+    setClock,
+    sleep: (hours: number) => {
+      setClock(hours);
+      slept += hours * 60 * MINUTE;
+    },
+    tell: (...told: RunEvent[]) =>
+      events.push(...told.map((event) => ({ ...event, at: new Date().toISOString() }))),
+    stoppedBecause: () => active.stoppedBecause,
+  };
+}
+
+test('the hours in which the machine slept are none of the run, nor did its author think so long', () => {
+  const { pass, sleep, tell, stoppedBecause } = watched();
+  pass(4);
+  sleep(8);
+  pass(4);
+  tell(question);
+  pass(2);
+  sleep(8);
+  pass(20);
+  tell(answer);
+  pass(1);
+  expect(stoppedBecause()).toBeUndefined();
+  pass(1);
+  expect(stoppedBecause()).toContain('运行时长已达 10 分钟');
+});
+
+test('a question that is left open ends the run some day', () => {
+  const { pass, tell, stoppedBecause } = watched();
+  tell(question);
+  pass(29);
+  expect(stoppedBecause()).toBeUndefined();
+  pass(2);
+  expect(stoppedBecause()).toContain('等待用户作答已达 30 分钟');
+});
+
+test('a clock that is set back hides nothing of the run', () => {
+  const { pass, setClock, tell, stoppedBecause } = watched();
+  pass(1);
+  setClock(-8);
+  tell(call('1', 'ls'), call('2', 'ls'), call('3', 'ls'));
+  pass(1);
+  expect(stoppedBecause()).toContain('同一个动作连续重复 3 次');
 });

@@ -57,24 +57,14 @@ export interface RunStopLossBreach {
   readonly limit: number;
 }
 
-/** How long the run stood still because the author had a question to answer. */
-function waitedMs(events: readonly RunEvent[], nowMs: number): number {
-  const openSince = new Map<string, number>();
-  let total = 0;
-  for (const event of events) {
-    if (event.type === 'ask-user') {
-      const since = Date.parse(event.at);
-      if (event.requestId && Number.isFinite(since)) openSince.set(event.requestId, since);
-    } else if (event.type === 'ask-user-answer' || event.type === 'ask-user-timeout') {
-      const since = openSince.get(event.requestId);
-      if (since === undefined) continue;
-      const until = Date.parse(event.at);
-      total += Math.max(0, (Number.isFinite(until) ? until : nowMs) - since);
-      openSince.delete(event.requestId);
-    }
-  }
-  for (const since of openSince.values()) total += Math.max(0, nowMs - since);
-  return total;
+/** What a run has used up of its limits, as far as its events do not tell. */
+export interface SpentLimits {
+  /** The first of its events that counts. */
+  readonly from: number;
+  /** How long the agent has worked in its current turn. */
+  readonly workedMs: number;
+  /** How long the run stood still because its author had a question to answer. */
+  readonly waitedMs: number;
 }
 
 /**
@@ -86,6 +76,14 @@ const isSameAction = (left: ModelTraceItem, right: ModelTraceItem | undefined) =
   left.toolName === right?.toolName &&
   left.input === right?.input;
 
+/** The steps of the agent. It tells of a call that writes down its plan in a way of its own. */
+const stepsIn = (event: RunEvent): readonly ModelTraceItem[] =>
+  event.type === 'plan'
+    ? [{ id: '', kind: 'tool-call', toolName: 'update_plan', input: event.steps.join('\n') }]
+    : event.type === 'model-trace'
+      ? event.items
+      : [];
+
 /** A model that reads the file once more before each vain patch gets nowhere either; it shows later. */
 const SCATTERED = 2;
 
@@ -95,25 +93,21 @@ const SCATTERED = 2;
  */
 export function detectRunStopLoss(
   events: readonly RunEvent[],
-  startedAtMs: number,
-  nowMs: number,
+  { workedMs, waitedMs }: Omit<SpentLimits, 'from'>,
   limits: RunStopLossLimits,
 ): RunStopLossBreach | undefined {
-  const items = events.flatMap((event) => (event.type === 'model-trace' ? event.items : []));
-  const seen = new Set<string>();
+  const calls = new Set<string>();
   const refusals = new Map<string, number>();
-  let calls = 0;
   let repeats = 0;
   let thinking = 0;
   let previous: ModelTraceItem | undefined;
-  for (const item of items) {
+  for (const item of events.flatMap(stepsIn)) {
     if (item.kind === 'thinking') thinking += item.text?.length ?? 0;
     // The end of a call is recorded under the id of its start.
-    if (item.kind !== 'tool-call' || (item.id && seen.has(item.id))) continue;
-    if (item.id) seen.add(item.id);
+    if (item.kind !== 'tool-call' || calls.has(item.id)) continue;
+    if (item.id) calls.add(item.id);
     repeats = isSameAction(item, previous) ? repeats + 1 : 1;
     previous = item;
-    calls += 1;
     if (repeats >= limits.identicalToolCalls) {
       return { rule: 'repeated-action', actual: repeats, limit: limits.identicalToolCalls };
     }
@@ -124,15 +118,14 @@ export function detectRunStopLoss(
       if (actual >= limit) return { rule: 'repeated-action', actual, limit };
       refusals.set(call, actual);
     }
-    if (calls >= limits.toolCalls) {
-      return { rule: 'tool-calls', actual: calls, limit: limits.toolCalls };
+    if (calls.size >= limits.toolCalls) {
+      return { rule: 'tool-calls', actual: calls.size, limit: limits.toolCalls };
     }
   }
-  const waited = waitedMs(events, nowMs);
   const measured: readonly RunStopLossBreach[] = [
     { rule: 'thinking-chars', actual: thinking, limit: limits.thinkingChars },
-    { rule: 'wait-total', actual: waited, limit: limits.waitTotalMs },
-    { rule: 'wall-clock', actual: nowMs - startedAtMs - waited, limit: limits.wallClockMs },
+    { rule: 'wait-total', actual: waitedMs, limit: limits.waitTotalMs },
+    { rule: 'wall-clock', actual: workedMs, limit: limits.wallClockMs },
   ];
   return measured.find(({ actual, limit }) => actual >= limit);
 }

@@ -1,3 +1,4 @@
+import { isAsking } from '../../../shared/isAsking';
 import type { AppConfig } from '../../../shared/records/shell';
 import type { AgentRun } from './agentRun';
 import {
@@ -8,27 +9,24 @@ import {
 } from './stopLoss';
 
 const CHECK_MS = 1000;
-/** No busy machine is so late: it has slept, or its clock was set. */
-const JUMP_MS = 30_000;
+/** No busy machine is so late: it has slept meanwhile. */
+const LATEST_MS = 30_000;
 
 /** Stops the run when it reaches a limit. Answers how to end the watch. */
 export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () => void {
   const limits = resolveRunStopLossLimits(values);
-  const startedAt = Date.now();
-  let lookedAt = startedAt;
-  let stage = run.active.countedSince;
-  /** What the clock went on by in this stage while the agent could do nothing. */
-  let jumped = 0;
+  const nothing = () => ({ from: run.events.length, workedMs: 0, waitedMs: 0 });
+  run.active.spent = { ...(run.active.spent ?? nothing()), workedMs: 0 };
+  let lookedAt = performance.now();
   const timer = setInterval(() => {
-    const late = Date.now() - lookedAt - CHECK_MS;
-    if (Math.abs(late) > JUMP_MS) jumped += late;
-    lookedAt = Date.now();
-    const { countedSince } = run.active;
-    if (countedSince !== stage) jumped = 0;
-    stage = countedSince;
-    const counted = run.events.filter(({ at }) => Date.parse(at) >= countedSince);
-    const since = Math.max(startedAt, countedSince);
-    const breach = detectRunStopLoss(counted, since, lookedAt - jumped, limits);
+    const now = performance.now();
+    const passed = Math.min(now - lookedAt, LATEST_MS);
+    lookedAt = now;
+    const spent = run.active.spent ?? nothing();
+    const counted = run.events.slice(spent.from);
+    const part = isAsking(counted) ? 'waitedMs' : 'workedMs';
+    run.active.spent = { ...spent, [part]: spent[part] + passed };
+    const breach = detectRunStopLoss(counted, run.active.spent, limits);
     if (!breach) return;
     clearInterval(timer);
     const message = RUN_STOP_LOSS_WARNING_PREFIX + describeRunStopLossBreach(breach);

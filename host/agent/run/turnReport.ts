@@ -161,6 +161,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
       case 'file_change':
         return reportFileChange(item, phase);
       case 'todo_list':
+        // The end of the turn tells it once more.
+        if (phase === 'completed') return;
         return run.record({
           type: 'plan',
           steps: item.items.map(({ text, completed }) => `${completed ? '✓ ' : ''}${text}`),

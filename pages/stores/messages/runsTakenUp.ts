@@ -1,14 +1,11 @@
 import { conversationKey, conversationOfKey } from '../../../shared/conversationKey';
+import { isAsking } from '../../../shared/isAsking';
 import type { ScheduledRun } from '../../../shared/records/messageQueue';
-import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
 import { showStoredMessages } from './earlierReplies';
 import type { RunFlow } from './runFlow';
 import { isPlaceholder, placeholderOf } from './threadMessage';
 import { mergeRunEvents } from './traceEvents';
-
-const isAsking = (events: readonly RunEvent[]) =>
-  events.findLast(({ type }) => type.startsWith('ask-user'))?.type === 'ask-user';
 
 /**
  * A run outlives the page that began it. The next page shows it where it stands, with the question
