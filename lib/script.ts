@@ -1,4 +1,4 @@
-import { type DramaFile, leadingEpisodes, TO } from '../shared/dramaRoles';
+import { type DramaFile, EP, leadingEpisodes, NO_TITLE, TO } from '../shared/dramaRoles';
 import { numberOf } from '../shared/numerals';
 
 export interface MarkdownTable {
@@ -14,14 +14,14 @@ export interface CharacterSection {
 
 export type ReviewVerdict = 'PASS' | 'CONDITIONAL' | 'REJECT';
 
-const EPISODE_PATTERN = /EP0*([0-9]+)/i;
+const EPISODE_PATTERN = new RegExp(`${EP}0*([0-9]+)`, 'i');
 const NUMERAL = '([0-9零〇一二两三四五六七八九十百]+)';
 const NUMBERED_EPISODE = new RegExp(`第\\s*${NUMERAL}\\s*集`);
 
 /** 第41-45集, 41集至45集 and EP41-45; "EP1-2稿" is the second draft of one. */
 const EPISODE_RANGES = [
   new RegExp(`${NUMERAL}\\s*集?${TO}第?\\s*${NUMERAL}\\s*集`),
-  new RegExp(`EP([0-9]+)${TO}(?:EP)?([0-9]+)(?![0-9稿版])`, 'i'),
+  new RegExp(`${EP}([0-9]+)${TO}(?:${EP})?([0-9]+)${NO_TITLE}`, 'iu'),
 ];
 /** Further apart, the second number is a date or the like. */
 const MOST_EPISODES = 200;

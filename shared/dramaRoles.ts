@@ -66,11 +66,16 @@ const roleIn = (text: string): DramaRole | undefined =>
 export const roleNamed = (name: string): DramaRole | undefined =>
   DRAMA_ROLE_ORDER.find((role) => role === name) ?? roleIn(simplified(name));
 
+/** Before the number of an episode: EP01, "EP 01" or EP-01. */
+export const EP = 'EP[\\s._-]*';
 /** Between the first and the last of several numbers. */
 export const TO = '\\s*[-–—~～至到]+\\s*';
+/** Behind the last of them. "05-30天之约" is one episode and its title. */
+export const NO_TITLE = '(?![\\p{L}\\p{N}])';
 const LEADING_NUMBER = '(?=[0-9]{1,3}(?![0-9]))0*[1-9][0-9]*';
 const LEADING_NUMBERS = new RegExp(
-  `^${LEADING_NUMBER}(?:${TO}${LEADING_NUMBER})?(?![0-9稿版场审次轮月年])`,
+  `^${LEADING_NUMBER}(?:${TO}${LEADING_NUMBER}${NO_TITLE})?(?![0-9稿版场审次轮月年])`,
+  'u',
 );
 
 /**
@@ -82,7 +87,7 @@ export const leadingEpisodes = (name: string): string | undefined =>
 
 const NUMERAL = '[0-9零〇一二两三四五六七八九十百]+';
 const EPISODE = new RegExp(
-  `(?<![a-z])EP\\s*[0-9]+|(?:第\\s*|${NUMERAL}\\s*集?${TO}第?\\s*)${NUMERAL}\\s*集(?!团)`,
+  `(?<![a-z])${EP}[0-9]+|(?:第\\s*|${NUMERAL}\\s*集?${TO}第?\\s*)${NUMERAL}\\s*集(?!团)`,
   'i',
 );
 const KIND = DRAMA_ROLE_ORDER.map((role) => ROLE_PATTERNS[role].source).join('|');
