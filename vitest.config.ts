@@ -3,8 +3,8 @@ import { defineConfig } from 'vitest/config';
 // Far more than anything takes: only what never comes is to fail, however busy the machine is.
 const patience = {
   expect: { poll: { timeout: 30_000 } },
-  testTimeout: 120_000,
-  hookTimeout: 120_000,
+  testTimeout: 300_000,
+  hookTimeout: 300_000,
 };
 
 export default defineConfig({

@@ -29,7 +29,7 @@ export interface StartOptions {
 }
 
 /** Far longer than anything takes on a machine that is not busy with other things. */
-const PATIENCE = 60_000;
+const PATIENCE = 120_000;
 
 export async function until<T>(what: string, find: () => T | undefined | Promise<T | undefined>) {
   const deadline = Date.now() + PATIENCE;
