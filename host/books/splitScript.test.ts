@@ -328,7 +328,7 @@ test('a text that would be garbage is refused, with a way out', async () => {
 const volume = (from: number, to: number, word: string) =>
   Array.from({ length: to - from + 1 }, (_, i) => {
     const number = from + i;
-    return `第${number}章 ${word}${number}\n${TEXT}${word}${number}`;
+    return `第${number}章 ${word}${number}\n　　他提着灯，走到第${number}级石阶，说起了${word}。`;
   }).join('\n');
 
 describe('several files', () => {
@@ -340,16 +340,26 @@ describe('several files', () => {
       '重.txt': volume(1, 2, '雪'),
       '叠.txt': volume(2, 4, '雪'),
       '断.txt': volume(9, 9, '雨'),
+      '退.txt': volume(7, 7, '霜'),
       '外.txt': '番外 灯\n灯灭了。',
     };
     for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
   });
 
   test('become one book, whose numbers run on', async () => {
-    const names = ['卷一.txt', '-2.txt', '同.txt', '重.txt', '叠.txt', '断.txt', '外.txt'];
+    const names = [
+      '卷一.txt',
+      '-2.txt',
+      '同.txt',
+      '重.txt',
+      '叠.txt',
+      '断.txt',
+      '退.txt',
+      '外.txt',
+    ];
     const options = ['--title', '--out', '--reference-book-id', '-书'];
     const said = await split(...inputs(...names), '--out', join(folder, '书'), ...options);
-    expect(said).toMatchObject({ ok: true, totalChapters: 12, cleaning: { applied: false } });
+    expect(said).toMatchObject({ ok: true, totalChapters: 13, cleaning: { applied: false } });
     const manifest = await json('书/manifest.json');
     expect(manifest).toMatchObject({
       referenceBookId: '-书',
@@ -364,7 +374,8 @@ describe('several files', () => {
           { assetId: '重', fromGlobalNo: 6 },
           { assetId: '叠', fromGlobalNo: 8 },
           { assetId: '断', fromGlobalNo: 11 },
-          { assetId: '外', fromGlobalNo: 12, toGlobalNo: 12, firstNumber: null },
+          { assetId: '退', fromGlobalNo: 12 },
+          { assetId: '外', fromGlobalNo: 13, toGlobalNo: 13, firstNumber: null },
         ],
         relations: [
           { kind: 'first' },
@@ -372,6 +383,7 @@ describe('several files', () => {
           { kind: 'restarts' },
           { kind: 'overlaps', previousLastNumber: 2, currentFirstNumber: 2, overlapChapters: 1 },
           { kind: 'gap' },
+          { kind: 'gap', previousLastNumber: 9, currentFirstNumber: 7 },
           { kind: 'unnumbered' },
         ],
         duplicates: [
@@ -381,15 +393,16 @@ describe('several files', () => {
     });
     expect(
       (await json('书/章节索引.json')).assets.map((a: { assetId: string }) => a.assetId),
-    ).toEqual(['卷一', '-2', '同', '重', '叠', '断', '外']);
+    ).toEqual(['卷一', '-2', '同', '重', '叠', '断', '退', '外']);
     expect((await json('书/批次计划.json')).tiers.deep).toEqual({
       batchSize: 20,
-      batches: [{ fromGlobalNo: 1, toGlobalNo: 12, volumeNos: [1, 2, 3, 4, 5, 6] }],
+      batches: [{ fromGlobalNo: 1, toGlobalNo: 13, volumeNos: [1, 2, 3, 4, 5, 6, 7] }],
     });
   });
 
   test.each([
     ['a prologue and a title', `楔子\n霜。\n${volume(1, 1, '霜')}\n${volume(2, 20, '雷')}`, 0],
+    ['the titles alone', volume(1, 20, '霜').replaceAll('石阶', '山路'), 0],
     ['much of it', `${volume(1, 8, '霜')}\n${volume(9, 20, '雷')}`, 8],
   ])('share %s: whether they are copies', async (_, text, count) => {
     await writeFile(join(folder, '原.txt'), `楔子\n雾。\n${volume(1, 20, '霜')}`);

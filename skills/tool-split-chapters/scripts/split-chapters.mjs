@@ -726,7 +726,36 @@ function judgeBoundaries(chapters) {
   return { confidence: Math.max(0, Math.round(confidence * 100) / 100), reasons };
 }
 
-function relate(assets) {
+/** What is shorter is said in any chapter. */
+const SENTENCE = 10;
+
+function sentencesOf(chapters) {
+  const lines = chapters.flatMap(({ body }) => body.split('\n')).map((line) => line.trim());
+  return new Set(lines.filter(({ length }) => length >= SENTENCE));
+}
+
+/** Whether the shorter of two texts shares a fifth of its sentences with the other. */
+function isCopy(one, other) {
+  const [fewer, more] = one.size < other.size ? [one, other] : [other, one];
+  const shared = [...fewer].filter((sentence) => more.has(sentence)).length;
+  return shared > 0 && shared * 5 >= fewer.size;
+}
+
+/**
+ * The files whose text has come before, in whole or in part. Any two volumes may have a prologue, chapters
+ * of one name, and numbers that go back.
+ */
+function findCopies(chapters, assets) {
+  const texts = assets.map(({ assetId }) =>
+    sentencesOf(chapters.filter((chapter) => chapter.assetId === assetId)),
+  );
+  const copies = assets.filter((_, index) =>
+    texts.slice(0, index).some((earlier) => isCopy(texts[index], earlier)),
+  );
+  return new Set(copies.map(({ assetId }) => assetId));
+}
+
+function relate(assets, copies) {
   let previous;
   return assets.map((asset) => {
     const { assetId, firstNumber: first } = asset;
@@ -742,32 +771,25 @@ function relate(assets) {
       previousLastNumber: last,
     };
     if (first === last + 1) return { kind: 'continues', ...relation };
-    if (first <= 1) return { kind: 'restarts', ...relation };
-    if (first > last) return { kind: 'gap', ...relation };
-    return { kind: 'overlaps', ...relation, overlapChapters: last - first + 1 };
+    if (first <= last && copies.has(assetId)) {
+      return { kind: 'overlaps', ...relation, overlapChapters: last - first + 1 };
+    }
+    return { kind: first <= 1 ? 'restarts' : 'gap', ...relation };
   });
 }
 
-/** Any two volumes may have a prologue, and a chapter of one name: a copy shares much of what it has. */
-function findRepeatedTitles(chapters, assets) {
+function findRepeatedTitles(chapters, copies) {
   const byTitle = new Map();
   for (const chapter of chapters) {
     if (chapter.title.length < 2) continue;
     byTitle.set(chapter.title, [...(byTitle.get(chapter.title) ?? []), chapter]);
   }
-  const repeated = [...byTitle].flatMap(([title, all]) => {
+  return [...byTitle].flatMap(([title, all]) => {
     const assetIds = [...new Set(all.map(({ assetId }) => assetId))];
-    if (assetIds.length < 2) return [];
+    if (assetIds.length < 2 || !assetIds.some((assetId) => copies.has(assetId))) return [];
     const sameNumber = all.every(({ number }) => number !== null && number === all[0].number);
     return [{ title, assetIds, occurrenceCount: all.length, sameNumber }];
   });
-  const isCopy = ({ assetId, chapterCount }) => {
-    const own = repeated.filter(({ assetIds }) => assetIds.includes(assetId));
-    const isMore = own.length > 2 || own.some(({ sameNumber }) => sameNumber);
-    return isMore && own.length * 5 >= chapterCount;
-  };
-  const copies = new Set(assets.filter(isCopy).map(({ assetId }) => assetId));
-  return repeated.filter(({ assetIds }) => assetIds.some((assetId) => copies.has(assetId)));
 }
 
 const rangeOf = (chapters) => ({
@@ -856,7 +878,8 @@ const planBatches = (chapters, batchSize) => ({
 function documentsOf(book, inputs, options) {
   const { title, counted, assets, quality } = book;
   const { totalChapters, totalChars, volumes, chapters } = counted;
-  const duplicates = findRepeatedTitles(chapters, assets);
+  const copies = findCopies(book.texts, assets);
+  const duplicates = findRepeatedTitles(chapters, copies);
   return {
     '指纹.json': {
       schemaVersion: 1,
@@ -902,7 +925,7 @@ function documentsOf(book, inputs, options) {
       totalChars,
       volumes,
       chapters,
-      crossAsset: { assets, relations: relate(assets), duplicates },
+      crossAsset: { assets, relations: relate(assets, copies), duplicates },
       ignoredInputs: inputs.flatMap(({ assetId, fileName, twin }) =>
         twin ? [{ assetId, fileName, reason: `与「${twin.fileName}」相同` }] : [],
       ),
