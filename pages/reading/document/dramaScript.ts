@@ -26,6 +26,9 @@ function speechesIn(line: string): readonly string[] {
   );
 }
 
+/** "沈知意 OS：" and "沈知意 （冷笑）：" name one speaker. */
+const GAP_IN_NAME = new RegExp(`\\s(?=(?:${NOTE}|[A-Za-z\\s]){0,9}[:：])`, 'g');
+
 type Manner = 'action' | 'speech' | 'plain';
 
 const readingForm = (line: string, action: RegExp): readonly [Manner, string] => {
@@ -33,10 +36,11 @@ const readingForm = (line: string, action: RegExp): readonly [Manner, string] =>
   // The page hides the sign, and whoever copies the script gets it back.
   if (action.test(trimmed)) return ['action', `> ${trimmed}`];
   if (PLAIN_SCENE_HEADING.test(trimmed)) return ['plain', `### ${trimmed}`];
-  if (markdownBlockPattern.test(trimmed) || !dramaDialogueLinePattern.test(trimmed)) {
+  const speech = trimmed.replace(GAP_IN_NAME, '');
+  if (markdownBlockPattern.test(trimmed) || !dramaDialogueLinePattern.test(speech)) {
     return ['plain', line];
   }
-  const speeches = speechesIn(trimmed).map((piece) => {
+  const speeches = speechesIn(speech).map((piece) => {
     const [, name, words = ''] = dramaDialogueLinePattern.exec(piece.trim()) ?? [];
     return name ? `**${name}**：${words.trim()}` : piece.trim();
   });

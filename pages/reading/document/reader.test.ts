@@ -27,6 +27,7 @@ test.each([
       '林夏：手机屏幕 12:30',
       '12:30',
       '顾寒州（攥紧笔，OS）：我不信。陈默（低声，对林夏）：走。',
+      '顾寒州 OS：我不信。陈默 （低声） ：上午 9:30 见。',
     ].join('\n'),
     [
       '1-1\n\n> △门开了。',
@@ -35,6 +36,8 @@ test.each([
       '12:30',
       '**顾寒州（攥紧笔，OS）**：我不信。',
       '**陈默（低声，对林夏）**：走。',
+      '**顾寒州OS**：我不信。',
+      '**陈默（低声）**：上午 9:30 见。',
     ].join('\n\n'),
   ],
   [
@@ -103,6 +106,16 @@ test('a scene begins behind two blank lines, also where a long text is cut', () 
   );
   expect(drawn.length).toBeGreaterThan(1);
   expect(drawn.join('').match(/<p class="scene-start">\d/g)).toHaveLength(3);
+});
+
+test('only the bold word that begins a line is who speaks', () => {
+  const text = '**林夏**：我**不**签。\n\n（镜头推近**戒指**）';
+  const drawn = renderToStaticMarkup(createElement(Markdown, { text, plugins: readingPlugins }));
+  expect(drawn.match(/<strong[^>]*>/g)).toEqual([
+    '<strong class="speaker">',
+    '<strong>',
+    '<strong>',
+  ]);
 });
 
 test.each(['一  \n二', '一\\\n二', '一<br>二', '一<br>\n二'])('%j has no empty line', (text) => {

@@ -18,10 +18,19 @@ function leaveOutTags(parent: Parents): void {
   parent.children = children as typeof parent.children;
 }
 
+/** A line of a play begins with who speaks. Further on a bold word is only emphasised. */
+function markSpeakers(tree: Root): void {
+  for (const block of tree.children) {
+    const [first] = block.type === 'paragraph' ? block.children : [];
+    if (first?.type === 'strong') first.data = { hProperties: { className: ['speaker'] } };
+  }
+}
+
 export const readingPlugins = [
   indentedParagraphs,
   () => (tree: Root, file: unknown) => {
     markSceneStarts(tree, String(file));
     leaveOutTags(tree);
+    markSpeakers(tree);
   },
 ];
