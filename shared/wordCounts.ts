@@ -64,23 +64,26 @@ const CONFLICT_COPY =
 const SETTINGS_NAME =
   /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
 
-/** Whether a document lies among old drafts, or is marked as one: 第60章（旧稿）. */
-export function isOldDraft(path: string): boolean {
-  const [name = '', ...folders] = pathParts(simplified(path)).toReversed();
-  return MARKED_OLD.test(name) || folders.some((folder) => OLD_DRAFTS.includes(plainName(folder)));
+/** The folders of a document and its name, as the program calls them. */
+function readPath(path: string) {
+  const parts = pathParts(simplified(path));
+  return { folders: parts.slice(0, -1).map(plainName), name: parts.at(-1) ?? '' };
 }
+
+const isOld = ({ folders, name }: ReturnType<typeof readPath>): boolean =>
+  MARKED_OLD.test(name) || folders.some((folder) => OLD_DRAFTS.includes(folder));
+
+/** Whether a document lies among old drafts, or is marked as one: 第60章（旧稿）. */
+export const isOldDraft = (path: string): boolean => isOld(readPath(path));
 
 /** What a document of the project is to the counts: first by its nearest known folder, then by its name. */
 export function classifyProjectFile(path: string): ProjectFileKind {
-  const segments = pathParts(simplified(path));
-  const name = segments.at(-1) ?? '';
-  if (segments[0] === STATE_FOLDER) return 'state';
+  const read = readPath(path);
+  const { folders, name } = read;
+  if (folders[0] === STATE_FOLDER) return 'state';
   const isLeftover = OPENED_MARK.test(name) || CONFLICT_COPY.test(name);
-  const isBeside = BESIDE_THE_WORK.includes(segments[0] ?? '') || isOldDraft(path);
-  if (isBeside || isLeftover) return 'other';
-  const folders = segments.slice(0, -1).map(plainName);
-  const folder = folders.findLast((part) => KNOWN_FOLDERS.has(part)) ?? '';
-  const kind = KNOWN_FOLDERS.get(folder);
+  if (BESIDE_THE_WORK.includes(folders[0] ?? '') || isOld(read) || isLeftover) return 'other';
+  const kind = KNOWN_FOLDERS.get(folders.findLast((folder) => KNOWN_FOLDERS.has(folder)) ?? '');
   const isAbout = ABOUT_A_CHAPTER.test(name);
   if (kind && !(isAbout && kind === 'manuscript')) return kind;
   if (CHAPTER_NAME.test(name) && !isAbout) return 'manuscript';

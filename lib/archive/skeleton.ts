@@ -87,9 +87,10 @@ function boundScene({ paths }: WorkDocuments): SceneDefinition {
 function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
   const page = findScenePage(scene, pageId);
   if (!page) return [];
-  const texts = paths.filter((path) => isTextDocument(path) && !isOldDraft(path));
-  const inFolder = texts.filter((path) => path.startsWith(`${pageFolder(page)}/`));
-  return inFolder.length > 0 ? inFolder : topDocuments(page, texts);
+  const isRead = (path: string) => isTextDocument(path) && !isOldDraft(path);
+  // The folder first: beside it lie thousands of chapters.
+  const inFolder = paths.filter((path) => path.startsWith(`${pageFolder(page)}/`) && isRead(path));
+  return inFolder.length > 0 ? inFolder : topDocuments(page, paths).filter(isRead);
 }
 
 /** Chapters lie in the manuscript's folder, or at the top: many authors keep their volumes there. */
