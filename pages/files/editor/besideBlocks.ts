@@ -76,7 +76,8 @@ const isNewRule = (step: Step) =>
 export const writeBehindNewRule = $prose(
   () =>
     new Plugin({
-      appendTransaction: (transactions, _before, { tr }) => {
+      appendTransaction: (transactions, _before, { selection, tr }) => {
+        if (!(selection instanceof NodeSelection)) return null;
         const made = transactions.find(
           (one) => one.steps.some(isNewRule) && !one.getMeta('history$'),
         );
@@ -87,21 +88,6 @@ export const writeBehindNewRule = $prose(
           end = made.mapping.slice(at + 1).map(to);
         });
         return writeBehind(tr, end);
-      },
-    }),
-);
-
-/** A heading goes with its section: an empty one would not be seen on the page, only in the file. */
-export const headingGoesWithSection = $prose(
-  () =>
-    new Plugin({
-      appendTransaction: (transactions, { selection }, { selection: { $from }, schema, tr }) => {
-        const isSection = !selection.$from.sameParent(selection.$to);
-        const isEmptied = $from.parent.type.name === 'heading' && $from.parent.childCount === 0;
-        if (!isSection || !isEmptied || !transactions.some(({ docChanged }) => docChanged)) {
-          return null;
-        }
-        return tr.setNodeMarkup($from.before(), schema.node('paragraph').type);
       },
     }),
 );

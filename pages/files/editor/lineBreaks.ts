@@ -21,7 +21,7 @@ export const isLineBreak = (node?: Node | null): boolean => node?.type.name === 
 type Edges = Pick<Slice, 'openStart' | 'openEnd'>;
 
 /** A line break at the edge of a block says nothing, unless this is only a part of one. */
-export function wordsIn(block: Node, { openStart, openEnd }: Edges = Slice.empty): readonly Node[] {
+function wordsIn(block: Node, { openStart, openEnd }: Edges = Slice.empty): readonly Node[] {
   const words = [...block.children];
   while (!openStart && isLineBreak(words[0])) words.shift();
   while (!openEnd && isLineBreak(words.at(-1))) words.pop();
@@ -67,6 +67,9 @@ export function breakLine({ selection, schema, tr }: EditorState): Transaction |
       .delete(from - 1, from)
       .split(from - 1)
       .scrollIntoView();
+  // A heading goes down by a line, and stays one.
+  if ($from.parent.type.name === 'heading' && $from.parentOffset === 0 && empty)
+    return tr.insert($from.before(), schema.node('paragraph')).scrollIntoView();
   const lineBreak = schema.node('hardbreak');
   return tr.setMeta('hardbreak', true).replaceSelectionWith(lineBreak, false).scrollIntoView();
 }

@@ -1,7 +1,6 @@
 import { imageBlockSchema } from '@milkdown/kit/component/image-block';
 import type { MilkdownPlugin } from '@milkdown/kit/ctx';
-import { headingSchema, paragraphSchema } from '@milkdown/kit/preset/commonmark';
-import { Fragment } from '@milkdown/kit/prose/model';
+import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import type { Nodes } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
@@ -11,7 +10,7 @@ import { hasFrontMatter } from '../../../lib/frontMatter';
 import { rawTextOf } from '../../../shared/jsonValues';
 import { indentedParagraphs } from '../../reading/document/indentedParagraphs';
 import { authorsMarkdown } from '../../reading/syntax/authorsMarkdown';
-import { lineBreakSchema, paragraphsIn, wordsIn } from './lineBreaks';
+import { lineBreakSchema, paragraphsIn } from './lineBreaks';
 import { listSigns } from './listSigns';
 
 /** The data at the top of a document. It is selected and deleted as a whole, never typed into. */
@@ -76,25 +75,19 @@ const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
   };
 });
 
-/** A line break at the edge of a heading would stand in the text as `&#xA;`. */
-const soundHeadingSchema = headingSchema.extendSchema((base) => (ctx) => {
-  const schema = base(ctx);
-  return {
-    ...schema,
-    toMarkdown: {
-      ...schema.toMarkdown,
-      runner: (state, node) =>
-        schema.toMarkdown.runner(state, node.copy(Fragment.from(wordsIn(node)))),
-    },
-  };
-});
-
 /** The kit keeps a picture's size where its description stands. Here the description stays. */
 const describedImageSchema = imageBlockSchema.extendSchema((base) => (ctx) => {
   const schema = base(ctx);
   return {
     ...schema,
     attrs: { ...schema.attrs, description: { default: '', validate: 'string' } },
+    parseDOM: schema.parseDOM?.map((rule) => ({
+      ...rule,
+      getAttrs: (element) => ({
+        ...rule.getAttrs?.(element),
+        description: element.getAttribute('description') ?? '',
+      }),
+    })),
     parseMarkdown: {
       ...schema.parseMarkdown,
       runner: (state, node, type) => {
@@ -129,7 +122,6 @@ export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   $remark('frontmatter', () => frontmatter),
   frontmatterSchema,
   emptyParagraphSchema,
-  soundHeadingSchema,
   lineBreakSchema,
   describedImageSchema,
   ...listSigns,

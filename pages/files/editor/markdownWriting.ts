@@ -16,8 +16,7 @@ const withBlanksOutside =
     const written = write(...place);
     const mark = written.slice(0, length);
     const inner = written.slice(length, -length);
-    const [, before = '', words = '', after = ''] =
-      /^([^\S\n]*)(.*?)([^\S\n]*)$/s.exec(inner) ?? [];
+    const [, before = '', words = '', after = ''] = /^(\s*)(.*?)(\s*)$/s.exec(inner) ?? [];
     return words ? [before, words, after].join(mark) : inner;
   };
 
@@ -41,10 +40,8 @@ const withTagsInCells =
     return lines.map((value) => write({ ...node, value }, parent, state, info)).join('<br>');
   };
 
-const writeBreak: Handle = (_node, _parent, { stack }) => {
-  if (stack.includes('tableCell')) return '<br>';
-  return stack.includes('headingAtx') ? ' ' : '\\\n';
-};
+const writeBreak: Handle = (_node, _parent, { stack }) =>
+  stack.includes('tableCell') ? '<br>' : '\\\n';
 
 const BULLETS = ['-', '*', '+'];
 const BEHIND_NUMBERS = ['.', ')'];
@@ -67,14 +64,9 @@ const writeList: Handle = (node, _parent, state, info) => {
   return written;
 };
 
-/**
- * The kit leaves text before a blank as it is, also "- " at the beginning of a line. A heading with a
- * number sign is one line.
- */
-const writeText: Handle = ({ value }, _parent, state, info) => {
-  const text = state.stack.includes('headingAtx') ? value.replaceAll('\n', ' ') : value;
-  return state.safe(text, { ...info, encode: [] });
-};
+/** The kit leaves text before a blank as it is, also "- " at the beginning of a line. */
+const writeText: Handle = ({ value }, _parent, state, info) =>
+  state.safe(value, { ...info, encode: [] });
 
 /** An empty paragraph is a blank line more, not one with blank lines around it. */
 export const joinSpace: Join = (left) =>

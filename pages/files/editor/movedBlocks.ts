@@ -99,12 +99,12 @@ export function placeBlocks(tr: Transaction, copied: Slice): Transaction | undef
   const { parent, parentOffset, depth } = $from;
   const isKept = parent.type.spec.code || $from.node(-1)?.type.spec.tableRole;
   if (depth === 0 || isKept) return undefined;
-  const table = copiedTable(copied);
-  const slice = withoutQuotesAround($from, table ?? copied);
+  const slice = withoutQuotesAround($from, copiedTable(copied) ?? copied);
   // A heading stays one, whatever goes above it.
   const isBeforeHeading =
     parent.type.name === 'heading' && parentOffset === 0 && parent.childCount > 0;
-  const isWhole = table || (isBeforeHeading && slice.content.childCount > 1);
+  const isClosed = slice.openStart + slice.openEnd === 0 && slice.content.firstChild?.isBlock;
+  const isWhole = isClosed || (isBeforeHeading && slice.content.childCount > 1);
   const whole = wholeBlocks(slice.content, slice.openEnd) ?? (isWhole ? slice.content : undefined);
   if (whole) return placeWhole(tr, whole, slice.openStart);
   return slice.content.eq(copied.content) ? undefined : tr.replaceSelection(slice);

@@ -21,14 +21,10 @@ import { isNestedTooDeep } from '../../reading/deepNesting';
 import { shownText } from '../../reading/document/shownText';
 import { typingPause } from '../../stores/documents/typing';
 import { toast } from '../../stores/toastStore';
-import {
-  dataStaysOnTop,
-  headingGoesWithSection,
-  writeBehindNewRule,
-  writeBesideSelected,
-} from './besideBlocks';
+import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besideBlocks';
 import { pasteBack, rememberCut } from './cutText';
 import { addFeatures, type EditorLook } from './features';
+import { headingGoesWithSection, headingIsOneLine } from './headings';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
@@ -185,6 +181,7 @@ export async function openRichEditor(
       .use(writeBehindNewRule)
       .use(dataStaysOnTop)
       .use(headingGoesWithSection)
+      .use(headingIsOneLine)
       .use(strikeWithTwoTildes)
       .use(markWithUnderscores)
       .use(rememberCut)
