@@ -1,3 +1,4 @@
+import { EditorState, Transaction } from '@codemirror/state';
 import type { CrepeBuilder } from '@milkdown/crepe/builder';
 import { blockEdit } from '@milkdown/crepe/feature/block-edit';
 import { codeMirror } from '@milkdown/crepe/feature/code-mirror';
@@ -20,6 +21,11 @@ export interface EditorLook {
 
 /** Between the handle and its block, in pixels. */
 const HANDLE_GAP = 2;
+
+/** The document alone remembers the steps in its code: by a second memory undo would bring them back. */
+const noMemoryOfItsOwn = EditorState.transactionExtender.of(() => ({
+  annotations: Transaction.addToHistory.of(false),
+}));
 
 const insertMenu = {
   textGroup: {
@@ -56,6 +62,7 @@ export function addFeatures(
 ): void {
   crepe
     .addFeature(codeMirror, {
+      extensions: [noMemoryOfItsOwn],
       searchPlaceholder: '查找语言',
       noResultText: '没有结果',
       copyText: '复制',

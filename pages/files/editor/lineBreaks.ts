@@ -10,6 +10,7 @@ import { canSplit } from '@milkdown/kit/prose/transform';
 export const lineBreakSchema = hardbreakSchema.extendSchema((base) => (ctx) => ({
   ...base(ctx),
   attrs: { isInline: { default: true, validate: 'boolean' } },
+  linebreakReplacement: true,
   parseDOM: [
     { tag: 'br', getAttrs: ({ dataset }) => ({ isInline: dataset.isInline !== 'false' }) },
   ],
