@@ -1,9 +1,10 @@
 import { type DramaFile, sumOf, withRole } from './dramaFiles';
 
+/** Without who speaks them: a hero may have got another name since. */
 const linesOf = ({ text }: DramaFile): readonly string[] =>
   text
     .split('\n')
-    .map((line) => line.trim())
+    .map((line) => line.replace(/^[^:：]{1,12}[:：]/, '').trim())
     .filter(Boolean);
 
 /** How many episodes a script holds. One that names none is the whole drama. */

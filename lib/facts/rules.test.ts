@@ -92,6 +92,11 @@ test.each([
   ['each episode by itself', { EP1: FIRST, EP2: SECOND }, 18],
   ['the binding of all', { EP1: FIRST, EP2: SECOND, 全剧剧本: `# 夜\n${FIRST}\n${SECOND}` }, 20],
   ['one touched up since', { EP1: `${FIRST}\n快！`, EP2: SECOND, 全剧: `${FIRST}\n${SECOND}` }, 20],
+  [
+    'a hero renamed since',
+    { EP1: '林晚：走。\n林晚：等等。', 全剧: '林夏：走。\n林夏：等等。' },
+    11,
+  ],
   ['other episodes', { 'EP1-2': `${FIRST}\n${SECOND}`, EP3: THIRD }, 27],
   [
     'a binding of bindings',
