@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import type { CreditLedgerEntry, CreditRunEntry } from '../shared/records/credits';
 import { creditBalance } from './ledger';
 import { requireSession, type SignedIn } from './sessions';
-import type { ServiceRun, Store } from './store';
+import { isRunCharge, type ServiceRun, type Store } from './store';
 
 const toRunEntry = (run: ServiceRun): CreditRunEntry => ({
   runId: run.runId,
@@ -26,14 +26,12 @@ function newestPage<T>(entries: readonly T[], query: Readonly<Record<string, str
   };
 }
 
-const RUN_CATEGORIES = ['conversation', 'image_generation'];
-
 const isAsked =
   ({ filter, scope }: Readonly<Record<string, string>>) =>
-  ({ amount, category }: CreditLedgerEntry) =>
-    (filter !== 'income' || amount > 0) &&
-    (filter !== 'expense' || amount < 0) &&
-    (scope !== 'non_run' || !RUN_CATEGORIES.includes(category));
+  (entry: CreditLedgerEntry) =>
+    (filter !== 'income' || entry.amount > 0) &&
+    (filter !== 'expense' || entry.amount < 0) &&
+    (scope !== 'non_run' || !isRunCharge(entry));
 
 export const creditRoutes = (store: Store) =>
   new Hono<SignedIn>()

@@ -337,6 +337,14 @@ test('a check-in and each task pay out once', async () => {
   expect(await signedWork()).toBe('claimed');
   const { items } = (await call('/api/credits/ledger?filter=income', { token })).body;
   expect(items.map(({ amount }: { amount: number }) => amount)).toEqual([300, 20, 1000]);
+
+  const path = join(folder, 'state.json');
+  const state = JSON.parse(readFileSync(path, 'utf8'));
+  const charge = { category: 'conversation', amount: -1, balanceAfter: 9 };
+  state.accounts[0].ledger.push(...Array(5001).fill(charge));
+  writeFileSync(path, JSON.stringify(state));
+  await startService();
+  expect([(await checkin()).checkedIn, await signedWork()]).toEqual([true, 'claimed']);
 });
 
 test('an invitation binds a friend once, and pays out when the friend begins to work', async () => {

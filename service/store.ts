@@ -69,14 +69,24 @@ function readState(path: string): ServiceState {
   }
 }
 
-/** The whole state is written at every change: years of work must not make that slow. */
+const RUN_CATEGORIES = ['conversation', 'image_generation'];
+
+/** What a run has cost, beside what was granted and whatever else was paid. */
+export const isRunCharge = ({ category }: CreditLedgerEntry): boolean =>
+  RUN_CATEGORIES.includes(category);
+
+/**
+ * The whole state is written at every change: years of work must not make that slow. Runs alone are many;
+ * what was granted once must not be granted again.
+ */
 const MAX_HISTORY = 5000;
 
 export function openStore(folder: string): Store {
   const path = join(folder, 'state.json');
   const state = readState(path);
   for (const { ledger, runs } of state.accounts) {
-    ledger.splice(0, ledger.length - MAX_HISTORY);
+    const forgotten = new Set(ledger.filter(isRunCharge).slice(0, -MAX_HISTORY));
+    ledger.splice(0, ledger.length, ...ledger.filter((entry) => !forgotten.has(entry)));
     runs.splice(0, runs.length - MAX_HISTORY);
   }
   mkdirSync(folder, { recursive: true });
