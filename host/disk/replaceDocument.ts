@@ -31,8 +31,10 @@ export async function replaceDocument(
   const folder = dirname(path);
   let old: FileHandle | undefined;
   try {
-    await mkdir(folder, { recursive: true });
     const present = await stat(path).catch(() => undefined);
+    // A folder that was renamed while its document was open does not come back, empty.
+    if (!present && !isExpected(undefined)) return false;
+    await mkdir(folder, { recursive: true });
     // Moving a file over another asks nobody, but the author may have locked this one.
     if (present) await access(path, constants.W_OK);
     const mayReplace = async () => {

@@ -106,6 +106,9 @@ test('an editor does not write over what somebody else has written since it open
   await deleteProjectFile(project.id, 'a.md');
   expect(await save('我的三', '我的二')).toBe(false);
   expect(await save('我的三', '')).toBe(true);
+  // A folder that was renamed meanwhile does not come back, empty.
+  expect(await writeProjectFile(project.id, '正文/a.md', '我的', '旧')).toBe(false);
+  expect(await readdir(project.folderPath)).toEqual(['README.md', 'a.md']);
 });
 
 test('a line that another program adds while a text is being written stays', async () => {

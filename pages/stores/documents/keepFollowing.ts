@@ -1,7 +1,9 @@
 import type { FileNews, ProjectFileContent } from '../../../shared/records/file';
 import { bridge } from '../../bridge/bridge';
+import { useConversationStore } from '../conversationStore';
 import { keepAsking } from '../keepAsking';
 import { useWorkspaceStore } from '../workspaceStore';
+import { followRenames } from './movedDocuments';
 import { followDisk, noticeGone } from './openDocument';
 
 /** How often the open document is compared with the disk. */
@@ -26,6 +28,9 @@ export function keepFollowing(): () => void {
   const follow = () =>
     followDisk(
       useWorkspaceStore.getState().pendingDiskFilePath === null ? readNews : undefined,
-    ).catch(noticeGone);
+    ).catch(async () => {
+      await followRenames(useConversationStore.getState().referenceFiles);
+      await noticeGone();
+    });
   return keepAsking(follow, LOOK_MS);
 }

@@ -1,16 +1,16 @@
 import { baseName } from '../../../shared/paths';
-import type { ProjectFileChange } from '../../../shared/records/file';
+import type { ProjectFileChange, ProjectFileEntry } from '../../../shared/records/file';
+import { bridge } from '../../bridge/bridge';
 import type { OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
 import { forgetFiles, keepDraft } from './keptDrafts';
-import { typedDraft } from './openDocument';
+import { drafts, typedDraft } from './openDocument';
 import { collectTyping } from './typing';
 
-/** Where a document went: the run took it away, and made one file that says the same. */
-function newPlaceOf(
-  { path, content }: OpenFile,
-  changes: readonly ProjectFileChange[],
-): string | undefined {
+type Change = Pick<ProjectFileChange, 'action' | 'path' | 'nextContent'>;
+
+/** Where a document went: it was taken away, and one file made that says the same. */
+function newPlaceOf({ path, content }: OpenFile, changes: readonly Change[]): string | undefined {
   const isGone = changes.some((change) => change.action === 'delete' && change.path === path);
   if (!isGone || content.trim() === '') return undefined;
   const same = changes.filter(
@@ -20,17 +20,15 @@ function newPlaceOf(
   return (namesake ?? (same.length === 1 ? same[0] : undefined))?.path;
 }
 
+const workspace = () => useWorkspaceStore.getState();
+
 /**
- * A document that the agent has moved stays open, with all that is typed into it: saved where it was, it
- * would come to stand in the work twice.
+ * A document that was moved stays open, with all that is typed into it: saved where it was, it would come
+ * to stand in the work twice.
  */
-export async function followMoves(
-  projectId: string,
-  changes: readonly ProjectFileChange[],
-): Promise<void> {
-  const workspace = () => useWorkspaceStore.getState();
+export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
   if (workspace().selectedProjectId !== projectId) return;
-  for (const { selectedFile } of workspace().rightPanelTabs.filter((tab) => tab.kind === 'files')) {
+  for (const { selectedFile } of drafts()) {
     const to = selectedFile && newPlaceOf(selectedFile, changes);
     if (!to) continue;
     collectTyping();
@@ -46,4 +44,32 @@ export async function followMoves(
     // What stays is of no file any more, and the agent's work is done all the same.
     await forgetFiles(projectId, (path) => path === selectedFile.path).catch(() => {});
   }
+}
+
+const bytesOf = (text = ''): number => new TextEncoder().encode(text).length;
+
+/**
+ * Authors rename and move their chapters in other programs, with these open here. `before` are the files as
+ * they were last listed: an older copy that says the same is no new place.
+ */
+export async function followRenames(before: readonly ProjectFileEntry[]): Promise<void> {
+  const { selectedProjectId: projectId, selectedFile } = workspace();
+  const known = new Set(before.map(({ path }) => path));
+  if (!projectId || !known.has(selectedFile?.path ?? '')) return;
+  const files = await bridge.listFiles(projectId, '', false, true);
+  const present = new Set(files.map(({ path }) => path));
+  const sizes = new Set(drafts().map((tab) => bytesOf(tab.selectedFile?.content)));
+  const isNew = ({ path, size = 0 }: ProjectFileEntry) => !known.has(path) && sizes.has(size);
+  const created = await Promise.all(
+    files.filter(isNew).map(({ path }) => bridge.readFile(projectId, path)),
+  );
+  await followMoves(projectId, [
+    ...before
+      .filter(({ path }) => !present.has(path))
+      .map(({ path }): Change => ({ action: 'delete', path })),
+    ...created.map(
+      ({ path, content }): Change => ({ action: 'create', path, nextContent: content }),
+    ),
+  ]);
+  workspace().bumpFileTreeRefresh();
 }

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DraftKind, KeptDraft } from '../../../shared/records/draft';
+import type { ProjectFileEntry } from '../../../shared/records/file';
 import type { ConversationStoreAccess } from '../conversationState';
 
 /** The project folder, with a moment's delay for each answer as the host has it. */
@@ -29,7 +30,8 @@ vi.mock('../../bridge/bridge', () => {
         disk.set(path, content);
         return true;
       },
-      listFiles: async () => [...disk.keys()].map((path) => ({ path })),
+      listFiles: async () =>
+        [...disk].map(([path, text]) => ({ path, size: Buffer.byteLength(text) })),
       async readDrafts(_projectId: string, kind: DraftKind) {
         if (disk.has('silent')) throw new Error('磁盘没有回应。');
         await moment();
@@ -55,7 +57,7 @@ const { followDisk, loadFromDisk, noticeGone, offerLeftWords, showDocument, whil
 const { flushEdits, keepOpenDrafts, saveDocument } = await import('./saveDocument');
 const { fileChangeActions } = await import('../fileChangeActions');
 const { forgetFiles, keepRefused } = await import('./keptDrafts');
-const { followMoves } = await import('./movedDocuments');
+const { followMoves, followRenames } = await import('./movedDocuments');
 const { reportsTyping } = await import('./typing');
 
 const CHAPTER = '正文/第一章.md';
@@ -433,15 +435,15 @@ test.each([
 });
 
 test('a chapter that the agent moves takes along what is being written in it', async () => {
-  const [status, text, to] = ['applied', '雾。', '卷一/第一章 雾.md'] as const;
+  const [text, to] = ['雾。', '卷一/第一章 雾.md'];
   type('雾散。');
   await keepOpenDrafts();
   disk.delete(CHAPTER);
   disk.set(to, text);
   await followMoves('雾渡', [
-    { id: '1', action: 'create', path: '别的.md', nextContent: '别的。', status },
-    { id: '2', action: 'create', path: to, nextContent: text, status },
-    { id: '3', action: 'delete', path: CHAPTER, previousContent: text, status },
+    { action: 'create', path: '别的.md', nextContent: '别的。' },
+    { action: 'create', path: to, nextContent: text },
+    { action: 'delete', path: CHAPTER },
   ]);
   expect((await saveDocument()).kind).toBe('saved');
   type('雾散了。');
@@ -453,8 +455,8 @@ test('a chapter that the agent moves takes along what is being written in it', a
 test('a chapter that moves to where it is open already has one text there, with all that was typed', async () => {
   const to = '卷一/第一章.md';
   const moves = [
-    { id: '1', action: 'create', path: to, nextContent: '雾。', status: 'applied' },
-    { id: '2', action: 'delete', path: CHAPTER, previousContent: '雾。', status: 'applied' },
+    { action: 'create', path: to, nextContent: '雾。' },
+    { action: 'delete', path: CHAPTER },
   ] as const;
   type('雾散。');
   disk.delete(CHAPTER);
@@ -465,6 +467,24 @@ test('a chapter that moves to where it is open already has one text there, with 
   disk.set('silent', '');
   await followMoves('雾渡', moves);
   expect(workspace()).toMatchObject({ selectedFile: { path: to }, draftFileContent: '雾散。' });
+});
+
+test('a chapter that is renamed in another program stays open, and none is taken for an older copy', async () => {
+  const to = '第一卷/第一章 雾.md';
+  disk.set('旧稿/第一章.md', '雾。');
+  const before = [...disk.keys()].map((path) => ({ path }) as ProjectFileEntry);
+  type('雾散。');
+  disk.delete(CHAPTER);
+  await followRenames(before);
+  expect(workspace().selectedFile?.path).toBe(CHAPTER);
+  disk.set(to, '雾。');
+  await followRenames(before);
+  expect((await saveDocument()).kind).toBe('saved');
+  expect([disk.get(to), disk.get('旧稿/第一章.md'), disk.has(CHAPTER)]).toEqual([
+    '雾散。',
+    '雾。',
+    false,
+  ]);
 });
 
 test('whatever the author and the agent do, no word of either is lost', async () => {
