@@ -45,14 +45,25 @@ const hasFailed = ({ analysisState }: BookAsset) => analysisState === 'failed';
 const changeBook = (id: string, change: (book: ReferenceBook) => ReferenceBook): void =>
   setBooks(get().books.map((book) => (book.id === id ? change(book) : book)));
 
-/** Hands the files of a book to the library, in the order of its volumes. Answers whether it takes them. */
+/** Results name chapters by their numbers: the volumes that they speak of stay at their places. */
+const analysedVolumes = () => {
+  const { ledger } = get();
+  return ledger ? analysedFiles(ledger) : [];
+};
+
+/**
+ * Hands the files of a book to the library, in the order of its volumes. Answers whether it takes them. Where
+ * the page alone has moved a volume or left it out, results may have come since that hold it in its place.
+ */
 async function importFiles(
   book: ReferenceBook,
-  filePaths: readonly string[],
+  volumes: readonly string[],
   isNew: (asset: BookAsset) => boolean,
   failure: string,
 ): Promise<boolean> {
   const { id, title } = book;
+  const analysed = analysedVolumes().flatMap(({ filePath }) => filePath || []);
+  const filePaths = [...new Set([...analysed, ...volumes])];
   set({ error: '' });
   try {
     const { jobId } = await bridge.startBookImport({ filePaths, bookName: title });
@@ -179,19 +190,13 @@ async function changeVolumes(book: ReferenceBook, next: ReferenceBook): Promise<
   if (!next.local) keepAssetOrder(next.id, paths);
 }
 
-/** Results name chapters by their numbers: the volumes that they speak of stay at their places. */
-const analysedIds = (): readonly string[] => {
-  const { ledger } = get();
-  return ledger ? analysedFiles(ledger).map(({ assetId }) => assetId) : [];
-};
-
 export function reorderVolumes(moved: string, target: string): void {
   const book = shownBook(get());
   if (!book) return;
   const next = moveAsset(book, moved, target);
-  const analysed = analysedIds();
+  const analysed = analysedVolumes();
   const isInPlace = ({ assets }: ReferenceBook) =>
-    analysed.every((assetId, index) => assets[index]?.assetId === assetId);
+    analysed.every(({ assetId }, index) => assets[index]?.assetId === assetId);
   if (isInPlace(book) && !isInPlace(next)) {
     toast.error('已有拆解成品的分卷不能换位置。要换顺序，请先删除那次拆解。', FAILURE_SHOWN);
     return;
@@ -228,7 +233,7 @@ export function askRemoveVolume(assetId: string): void {
   const book = shownBook(get());
   const asset = book?.assets.find((volume) => volume.assetId === assetId);
   if (!book || !asset) return;
-  if (analysedIds().includes(assetId)) {
+  if (analysedVolumes().some((volume) => volume.assetId === assetId)) {
     toast.error('这一卷已有拆解成品，不能移出。要换掉它，请先删除那次拆解。', FAILURE_SHOWN);
     return;
   }

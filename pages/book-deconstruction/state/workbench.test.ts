@@ -219,7 +219,8 @@ async function openVolumes(
   vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('灯', 20, 30, 40)]);
   const files = [1, 21, 51].map((fromGlobalNo, index) => {
     const toGlobalNo = [20, 50, 90][index];
-    return { assetId: `卷${index}`, state: 'active', fromGlobalNo, toGlobalNo };
+    const [filePath] = pathsOf(index);
+    return { assetId: `卷${index}`, filePath, state: 'active', fromGlobalNo, toGlobalNo };
   });
   const runs = analysedTo ? [{ phase: 'completed', scope: { from: 1, to: analysedTo } }] : [];
   vi.mocked(bridge.readBookLedger).mockResolvedValue({
@@ -269,6 +270,15 @@ test('a volume stays when the library refuses, and where results speak of it', a
   expect(await remove('卷2')).toBe(true);
   expect(get().error).toBe('这本书正在拆解');
   expect(shownFiles()).toEqual(pathsOf(0, 1, 2));
+});
+
+test('a volume that the page alone has left out comes back where results speak of it', async () => {
+  const split = await openVolumes([], 50);
+  const [book] = get().books;
+  const left = book && { ...book, assets: book.assets.slice(1) };
+  if (left) await addTxtFiles(left, [{ fileName: '三.txt', filePath: '/a/三.txt' }]);
+  const filePaths = [...pathsOf(0, 1, 2), '/a/三.txt'];
+  expect(split).toHaveBeenCalledWith({ bookName: '灯', filePaths });
 });
 
 test('a text that is taken out during its import does not come back with it', async () => {
