@@ -21,6 +21,7 @@ test.each([
   [episodeIdsFromCell, '第 3 集', ['EP003']],
   [episodeIdsFromCell, '07', ['EP007']],
   [episodeIdsFromCell, '9-11', ['EP009', 'EP010', 'EP011']],
+  [episodeIdsFromCell, '**8**', ['EP008']],
   [episodeIdsFromCell, '三', []],
   [episodeLabel, 'EP001', 'EP01'],
   [episodeLabel, 'EP123', 'EP123'],
@@ -75,6 +76,7 @@ test.each([
   ['结论：修改后可通过', '有条件通过'],
   ['**有条件通过**（41/50）\n顾霆拒绝签字的一场太长。', '有条件通过'],
   ['结论：没有通过', '退回'],
+  ['结论：无条件通过', '通过'],
   ['结论：通过，上一稿的退回意见都改了', '通过'],
   ['', '未审'],
 ])('the review %j reads %s', (text, label) => {

@@ -44,7 +44,7 @@ export function dramaEpisodeIds(fileName: string): readonly string[] {
   return Array.from({ length: to - from + 1 }, (_, place) => idOfEpisode(String(from + place)));
 }
 
-const idsOfNumbers = (numbers: string) => dramaEpisodeIds(`EP${numbers.trim()}`);
+const idsOfNumbers = (numbers: string) => dramaEpisodeIds(`EP${numbers}`);
 
 /** The same of a script, a review or a list of shots: in a folder "01 离婚协议.md" is enough. */
 export function episodesOfFile({ path, name }: DramaFile): readonly string[] {
@@ -58,11 +58,13 @@ export function episodeLabel(id: string): string {
   return digits === undefined ? id : `EP${digits.padStart(2, '0')}`;
 }
 
-const NUMBERS_ALONE = new RegExp(`^\\s*[0-9]+(?:${TO}[0-9]+)?\\s*$`);
+const NUMBERS_ALONE = new RegExp(`^[\\s*]*([0-9]+(?:${TO}[0-9]+)?)[\\s*]*$`);
 
 /** The episodes that a row of a plan is for: 3, 第 3 集, or a stage such as 1-10. */
-export const episodeIdsFromCell = (cell: string): readonly string[] =>
-  NUMBERS_ALONE.test(cell) ? idsOfNumbers(cell) : dramaEpisodeIds(cell);
+export function episodeIdsFromCell(cell: string): readonly string[] {
+  const numbers = NUMBERS_ALONE.exec(cell)?.[1];
+  return numbers ? idsOfNumbers(numbers) : dramaEpisodeIds(cell);
+}
 
 export const splitRow = (line: string): string[] =>
   line
@@ -123,7 +125,7 @@ const verdictIn = (text: string): ReviewVerdict | null =>
 
 /** What stands first is the verdict; behind it may be told what was sent back before. */
 const CONCLUDED =
-  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?条件|[小大修]?改后)[的地再才可]*通过)|(?<PASS>pass|通过)/i;
+  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?(?<!无)条件|[小大修]?改后)[的地再才可]*通过)|(?<PASS>pass|通过)/i;
 /** A line that begins with a verdict, perhaps behind a word such as 总评: "通过，可以拆镜头". */
 const VERDICT_LINE = new RegExp(
   `^[^\\p{L}\\n]*(?:(?:总评|意见|结果|判定)[^\\p{L}\\n]*)?(?:${CONCLUDED.source})(?:修改|重写)?(?!\\p{L})`,

@@ -96,7 +96,7 @@ test.each([
   ],
   [
     'a sum below the plan belongs to no episode',
-    tableOf('集|集名', '1|夜账', '3|两本账', '合计|'),
+    tableOf('集|集名', '**1**|夜账', '3|两本账', '**合计**|'),
     ['EP01 · 夜账 ✓', 'EP03 · 两本账 ✓', '合计'],
   ],
   [

@@ -155,6 +155,10 @@ function plannedRows(documents: readonly PlanDocument[]): readonly PlannedRow[] 
   return rows;
 }
 
+/** What stands in a line of its own is set as plain text. */
+const withoutEmphasis = (text: string): string =>
+  text.replace(/(\*{1,3}|~~|`)(\S(?:.*?\S)?)\1/g, '$2');
+
 /**
  * What is planned. A row for a stage, such as 1-10, belongs to each of its episodes, and one that names none
  * to the episode at its place, unless that has its own.
@@ -175,7 +179,7 @@ export function readBeats(
     }
     const atPlace = episodes[index]?.id;
     const id = atPlace && !named.has(atPlace) ? atPlace : `row-${index}`;
-    const cell = row.cells[row.idIndex]?.trim();
+    const cell = withoutEmphasis(row.cells[row.idIndex]?.trim() ?? '');
     const label = id.startsWith('EP') ? episodeLabel(id) : cell || `第 ${index + 1} 集`;
     return { id, label, ...row };
   });
@@ -199,10 +203,6 @@ export function outlineEpisodes(
   }
   return inEpisodeOrder(entries.values());
 }
-
-/** What stands in a line of its own is set as plain text. */
-const withoutEmphasis = (text: string): string =>
-  text.replace(/(\*{1,3}|~~|`)(\S(?:.*?\S)?)\1/g, '$2');
 
 function beatField(beat: EpisodeBeatRow | undefined, header: RegExp): string | undefined {
   const index = beat?.headers.findIndex((text) => header.test(text)) ?? -1;
