@@ -229,6 +229,8 @@ test.each([
   ['女主 沈知意 26岁', '沈知意', { kind: 'lead' }],
   ['沈知意 女 二十六岁，落魄千金', '沈知意', { title: '落魄千金' }],
   ['闺蜜：唐果，25岁', '唐果', { title: '闺蜜' }],
+  ['恶毒女配·林婉儿', '林婉儿', { kind: 'support' }],
+  ['👩‍⚖️ 沈知意 👑', '沈知意', {}],
 ])('the heading %s is about %s', (heading, name, expected) => {
   const [role] = parseCharacters(`# 角色库\n## ${heading}`, '人物库/索引.md');
   const { source, ...person } = role ?? {};

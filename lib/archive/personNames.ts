@@ -60,8 +60,8 @@ const NEAR_ONE_ALONE = new RegExp(`^${NEAR_ONE}$`);
 const RELATION = `${PART}\\s*的?(?:${NEAR_ONE}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;
 const OF_SOMEBODY = new RegExp(RELATION);
 
-/** "核心主角：" and "恶毒女配 " are labels too, where a name follows. */
-const WHICH_PART = `[\\u4e00-\\u9fff]{1,2}(?=${PART}[\\s:：]+\\S)`;
+/** "核心主角：" and "恶毒女配·" are labels too, where a name follows. */
+const WHICH_PART = `[\\u4e00-\\u9fff]{1,2}(?=${PART}[\\s:：·]+\\S)`;
 
 /** "配角A：" before a name. A letter alone tells people of one part from each other. */
 const ROLE_LABEL = new RegExp(
@@ -99,7 +99,7 @@ export const plainTitle = (title: string): string =>
     .replace(/[*`~]+/g, '')
     .replace(/^\s*【([^】]*)】/, '$1：')
     .replace(/【([^】]*)】/g, '（$1）')
-    .replace(/^[\p{S}\p{M}\s]+/u, '')
+    .replace(/^[\p{S}\p{M}\p{Cf}\s]+|(?:\p{S}[\p{M}\p{Cf}\s]*)+$/gu, '')
     .replace(HEADING_NUMBER, '')
     .trim();
 
