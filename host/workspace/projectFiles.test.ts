@@ -169,7 +169,7 @@ test('nothing outside the project is reached', async () => {
   }
   await deleteProjectFile(project.id, '外面');
   expect(await readdir(outside)).toEqual(['a.md', 'a.png']);
-  await expect(deleteProjectFile(project.id, '没有.md')).rejects.toThrow('ENOENT');
+  await expect(deleteProjectFile(project.id, '没有.md')).rejects.toThrow('已被移走或删除');
 });
 
 test('copies from outside never write over anything', async () => {
@@ -189,6 +189,8 @@ test('copies from outside never write over anything', async () => {
   await copyExternalFiles(project.id, [join(outside, 'link.md')]);
   expect((await lstat(at('link.md'))).isFile()).toBe(true);
   await expect(copyExternalFiles(project.id, ['/'])).rejects.toThrow('无法复制文件：/');
+  const itself = copyExternalFiles(project.id, [project.folderPath]);
+  await expect(itself).rejects.toThrow('不能复制到它自己里面');
 });
 
 test('pictures are shown, other things say why not', async () => {
