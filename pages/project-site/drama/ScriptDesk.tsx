@@ -77,7 +77,7 @@ function EpisodeRail({
             <small>{script ? '已写' : '未写'}</small>
           </>
         );
-        return { content };
+        return { hint: label, content };
       }}
       onChoose={({ id }) => onChoose(id)}
     />
