@@ -8,7 +8,6 @@ import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
-import { isBookAnalysing } from '../model/bookState';
 import {
   filePathsOf,
   isNamed,
@@ -21,8 +20,6 @@ import {
   volumeNameOf,
   withoutAsset,
 } from '../model/books';
-import type { ChapterSpan } from '../model/chapters';
-import { sourceRepairIssue } from '../model/issues';
 import type { BookAsset, ReferenceBook } from '../model/records';
 import { assetIdsOf, planDraft } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
@@ -45,25 +42,14 @@ const hasFailed = ({ analysisState }: BookAsset) => analysisState === 'failed';
 const changeBook = (id: string, change: (book: ReferenceBook) => ReferenceBook): void =>
   setBooks(get().books.map((book) => (book.id === id ? change(book) : book)));
 
-/** Results name chapters by their numbers: the volumes that they speak of stay at their places. */
-const analysedVolumes = () => {
-  const { ledger } = get();
-  return ledger ? analysedFiles(ledger) : [];
-};
-
-/**
- * Hands the files of a book to the library, in the order of its volumes. Answers whether it takes them. Where
- * the page alone has moved a volume or left it out, results may have come since that hold it in its place.
- */
+/** Hands the files of a book to the library, in the order of its volumes. Answers whether it takes them. */
 async function importFiles(
   book: ReferenceBook,
-  volumes: readonly string[],
+  filePaths: readonly string[],
   isNew: (asset: BookAsset) => boolean,
   failure: string,
 ): Promise<boolean> {
   const { id, title } = book;
-  const analysed = analysedVolumes().flatMap(({ filePath }) => filePath || []);
-  const filePaths = [...new Set([...analysed, ...volumes])];
   set({ error: '' });
   try {
     const { jobId } = await bridge.startBookImport({ filePaths, bookName: title });
@@ -144,64 +130,67 @@ export function takeImportProgress(progress: BookImportProgress): void {
 
 const show = (book: ReferenceBook) => setBooks(replaceBook(get().books, book));
 
-/** The chapters that get other numbers when the library splits the volumes as they stand here. */
-function renumbered(chapters: readonly ChapterSpan[]): readonly ChapterSpan[] {
+/** What it costs to split the volumes as they stand here: chapters that get other numbers are read again. */
+function rereadNote(book: ReferenceBook): string {
+  const { draft, ledger } = get();
+  const { chapters } = planDraft({ ...draft, assetIds: assetIdsOf(book) }, book, ledger);
   let next = 1;
-  return chapters
+  const moved = chapters
     .toSorted((a, b) => a.volumeOrdinal - b.volumeOrdinal)
     .filter(({ from, to }) => {
       const isMoved = from !== next;
       next += to - from + 1;
       return isMoved;
     });
+  const lost = ledger?.deconstruction.readBatches?.filter((batch) =>
+    moved.some(({ from, to }) => batch.from <= to && batch.to >= from),
+  );
+  return lost?.length ? `章节会重新编号，已读过的 ${lost.length} 批要重新读。` : '';
 }
 
-/**
- * Whether a run would not read what the page shows. It reads from the first chapter to the last, also what
- * was taken out between them, and in the library's order; one text that doubles another keeps it from
- * starting. Chapters that were read keep their numbers as long as that is all that has changed.
- */
-function isOutdated(book: ReferenceBook): boolean {
-  const { draft, ledger } = get();
-  if (!ledger) return false;
-  const { source, deconstruction } = ledger;
-  const plan = planDraft({ ...draft, assetIds: assetIdsOf(book) }, book, ledger);
-  if (source.totalChapters - plan.first + 1 > plan.total) return true;
-  if (sourceRepairIssue(source.warnings)) return true;
-  const moved = renumbered(plan.chapters);
-  const wasRead = ({ from, to }: ChapterSpan) =>
-    deconstruction.readBatches?.some((batch) => batch.from <= to && batch.to >= from);
-  return moved.length > 0 && !moved.some(wasRead);
-}
-
-/**
- * Gives a book other volumes, or another order. The library splits them anew at once where it would go by
- * the old ones, or is still at work on them; else with the next upload.
- */
+/** Gives a book other volumes, or another order. A run reads what the library has, which splits them anew. */
 async function changeVolumes(book: ReferenceBook, next: ReferenceBook): Promise<void> {
   const paths = filePathsOf(next);
-  if (paths.length > 0 && (isBookAnalysing(book) || isOutdated(next))) {
-    show(markAssets(next, () => true));
-    const isTaken = await importFiles(next, paths, () => false, '分卷没有改动，请稍后重试。');
-    if (!isTaken) show(book);
+  if (paths.length === 0) {
+    show(next);
+    if (!next.local) keepAssetOrder(next.id, []);
     return;
   }
-  show(next);
-  if (!next.local) keepAssetOrder(next.id, paths);
+  show(markAssets(next, () => true));
+  const isTaken = await importFiles(next, paths, () => false, '分卷没有改动，请稍后重试。');
+  if (!isTaken) show(book);
 }
+
+/** Results name chapters by their numbers: the volumes that they speak of stay at their places. */
+const analysedIds = (): readonly string[] => {
+  const { ledger } = get();
+  return ledger ? analysedFiles(ledger).map(({ assetId }) => assetId) : [];
+};
 
 export function reorderVolumes(moved: string, target: string): void {
   const book = shownBook(get());
   if (!book) return;
   const next = moveAsset(book, moved, target);
-  const analysed = analysedVolumes();
+  const analysed = analysedIds();
   const isInPlace = ({ assets }: ReferenceBook) =>
-    analysed.every(({ assetId }, index) => assets[index]?.assetId === assetId);
+    analysed.every((assetId, index) => assets[index]?.assetId === assetId);
   if (isInPlace(book) && !isInPlace(next)) {
     toast.error('已有拆解成品的分卷不能换位置。要换顺序，请先删除那次拆解。', FAILURE_SHOWN);
     return;
   }
-  void changeVolumes(book, next);
+  const description = rereadNote(next);
+  if (!description) {
+    void changeVolumes(book, next);
+    return;
+  }
+  ask()({
+    id: `move-book-asset-${moved}`,
+    kind: 'confirm',
+    title: '换分卷的位置',
+    description,
+    confirmText: '换位置',
+    onConfirm: () => changeVolumes(book, next),
+  });
 }
 
 async function removeVolume(book: ReferenceBook, asset: BookAsset): Promise<void> {
@@ -233,7 +222,7 @@ export function askRemoveVolume(assetId: string): void {
   const book = shownBook(get());
   const asset = book?.assets.find((volume) => volume.assetId === assetId);
   if (!book || !asset) return;
-  if (analysedVolumes().some((volume) => volume.assetId === assetId)) {
+  if (analysedIds().includes(assetId)) {
     toast.error('这一卷已有拆解成品，不能移出。要换掉它，请先删除那次拆解。', FAILURE_SHOWN);
     return;
   }
@@ -241,7 +230,7 @@ export function askRemoveVolume(assetId: string): void {
     id: `remove-book-asset-${assetId}`,
     kind: 'confirm',
     title: '移出这份 TXT',
-    description: `「${asset.fileName}」会从这本书里移出。TXT 文件本身不会被删除，书库里的副本也还在。`,
+    description: `「${asset.fileName}」会从这本书里移出。TXT 文件本身不会被删除，书库里的副本也还在。${rereadNote(withoutAsset(book, assetId))}`,
     confirmText: '移出',
     destructive: true,
     onConfirm: () => removeVolume(book, asset),

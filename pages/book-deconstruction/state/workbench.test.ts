@@ -9,6 +9,7 @@ import type {
 import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
+import type { ConfirmRequest } from '../../stores/dialogRequest';
 import { createBook, selectBook } from './books';
 import { refreshLibrary } from './library';
 import { backToSetup, closeReader, continueRecord, continueUncovered, openReader } from './results';
@@ -196,35 +197,32 @@ test('the page opens on the run that goes on, and stays where the author went fr
   expect(useDeconstructionRunsStore.getState().focus).toBeNull();
 });
 
-/** Confirms what the author is asked. Answers whether there was a question. */
-async function remove(assetId: string): Promise<boolean> {
-  const questions: (() => unknown)[] = [];
+/** Confirms what the author is asked, and answers it. */
+async function confirming(action: () => void): Promise<string | undefined> {
+  const questions: ConfirmRequest[] = [];
   useConversationStore.setState({
     ask: (request) => {
-      if (request.kind === 'confirm') questions.push(request.onConfirm);
+      if (request.kind === 'confirm') questions.push(request);
     },
   } as Partial<ReturnType<typeof useConversationStore.getState>>);
-  askRemoveVolume(assetId);
-  for (const confirm of questions) await confirm();
-  return questions.length > 0;
+  action();
+  for (const { onConfirm } of questions) await onConfirm();
+  return questions[0]?.description;
 }
+const remove = (assetId: string) => confirming(() => askRemoveVolume(assetId));
+const move = (moved: string, target: string) => confirming(() => reorderVolumes(moved, target));
 
 const pathsOf = (...numbers: readonly number[]) => numbers.map((n) => `/书库/灯/${n}.txt`);
 
-async function openVolumes(
-  warnings: readonly string[] = [],
-  analysedTo = 0,
-  readBatches: readonly ChapterRange[] = [],
-) {
+async function openVolumes(analysedTo = 0, readBatches: readonly ChapterRange[] = []) {
   vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('灯', 20, 30, 40)]);
   const files = [1, 21, 51].map((fromGlobalNo, index) => {
     const toGlobalNo = [20, 50, 90][index];
-    const [filePath] = pathsOf(index);
-    return { assetId: `卷${index}`, filePath, state: 'active', fromGlobalNo, toGlobalNo };
+    return { assetId: `卷${index}`, state: 'active', fromGlobalNo, toGlobalNo };
   });
   const runs = analysedTo ? [{ phase: 'completed', scope: { from: 1, to: analysedTo } }] : [];
   vi.mocked(bridge.readBookLedger).mockResolvedValue({
-    source: { totalChapters: 90, files, warnings },
+    source: { totalChapters: 90, files, warnings: [] },
     deconstruction: { runs, coveredRanges: [], uncoveredRanges: [], readBatches },
   } as unknown as BookLedger);
   await refreshLibrary();
@@ -232,53 +230,34 @@ async function openVolumes(
 }
 const shownFiles = () => shownBook(get())?.assets.map(({ filePath }) => filePath);
 
-test.each([
-  ['behind others', '卷1', [], [0, 2]],
-  ['at the end', '卷2', [], [0, 1]],
-  ['that doubles another', '卷0', ['疑似重复上传'], [1, 2]],
-])('a volume %s leaves the library at once', async (_place, assetId, warnings, left) => {
-  const split = await openVolumes(warnings);
-  await remove(assetId);
-  expect(split).toHaveBeenCalledWith({ bookName: '灯', filePaths: pathsOf(...left) });
-  expect(shownFiles()).toEqual(pathsOf(...left));
-  expect(get().books[0]?.assets.every((asset) => asset.analysisState === 'pending')).toBe(true);
-});
+test('volumes that are moved or taken out are split anew, and what is read again is told before', async () => {
+  const split = await openVolumes(0, [{ from: 1, to: 30 }]);
+  const taken = (...left: readonly number[]) => {
+    expect(split).toHaveBeenLastCalledWith({ bookName: '灯', filePaths: pathsOf(...left) });
+    expect(shownFiles()).toEqual(pathsOf(...left));
+    return refreshLibrary();
+  };
+  expect(await move('卷2', '卷1')).toContain('1 批要重新读');
+  await taken(0, 2, 1);
+  expect(await remove('卷0')).toContain('1 批要重新读');
+  await taken(1, 2);
+  expect(await remove('卷1')).not.toContain('重新读');
+  await taken(0, 2);
+  expect(get().books[0]?.assets.every((asset) => asset.analysisState === 'done')).toBe(true);
 
-test('chapters that were read keep their numbers when those before them are left out', async () => {
-  const split = await openVolumes([], 0, [{ from: 31, to: 50 }]);
-  await remove('卷0');
-  expect(split).not.toHaveBeenCalled();
-  expect(shownFiles()).toEqual(pathsOf(1, 2));
-});
-
-test('a run reads the volumes in the order of the page, unless it would read some again', async () => {
-  const split = await openVolumes([], 0, [{ from: 1, to: 20 }]);
-  reorderVolumes('卷2', '卷0');
-  expect(split).not.toHaveBeenCalled();
-  reorderVolumes('卷0', '卷2');
-  reorderVolumes('卷2', '卷1');
-  await vi.waitFor(() =>
-    expect(split).toHaveBeenCalledWith({ bookName: '灯', filePaths: pathsOf(0, 2, 1) }),
-  );
+  await openVolumes();
+  expect(await move('卷2', '卷0')).toBeUndefined();
+  await taken(2, 0, 1);
 });
 
 test('a volume stays when the library refuses, and where results speak of it', async () => {
-  const split = await openVolumes([], 50);
+  const split = await openVolumes(50);
   split.mockRejectedValue(new Error('这本书正在拆解'));
-  expect(await remove('卷1')).toBe(false);
-  reorderVolumes('卷2', '卷0');
-  expect(await remove('卷2')).toBe(true);
+  expect(await remove('卷1')).toBeUndefined();
+  await move('卷2', '卷0');
+  expect(await remove('卷2')).toBeDefined();
   expect(get().error).toBe('这本书正在拆解');
   expect(shownFiles()).toEqual(pathsOf(0, 1, 2));
-});
-
-test('a volume that the page alone has left out comes back where results speak of it', async () => {
-  const split = await openVolumes([], 50);
-  const [book] = get().books;
-  const left = book && { ...book, assets: book.assets.slice(1) };
-  if (left) await addTxtFiles(left, [{ fileName: '三.txt', filePath: '/a/三.txt' }]);
-  const filePaths = [...pathsOf(0, 1, 2), '/a/三.txt'];
-  expect(split).toHaveBeenCalledWith({ bookName: '灯', filePaths });
 });
 
 test('a text that is taken out during its import does not come back with it', async () => {
