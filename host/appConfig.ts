@@ -41,12 +41,17 @@ export function normalizeAppConfig(answer: unknown, development: boolean): AppCo
   };
 }
 
-/** The maker's settings for this application; an empty table when they cannot be had. */
+let lastAnswer: unknown;
+
+/**
+ * The maker's settings for this application. While they cannot be had, they stay as they were: else the
+ * next round of a goal would come under far lower limits than the one before.
+ */
 export async function getAppConfig(): Promise<AppConfig> {
-  const answer =
-    configAddress &&
-    (await readSiteJson(configAddress, '应用配置', TIMEOUT_MS).catch(() => undefined));
-  return normalizeAppConfig(answer, isDev);
+  if (configAddress) {
+    lastAnswer = await readSiteJson(configAddress, '应用配置', TIMEOUT_MS).catch(() => lastAnswer);
+  }
+  return normalizeAppConfig(lastAnswer, isDev);
 }
 
 export const openFeedback = async (): Promise<void> =>

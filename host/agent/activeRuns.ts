@@ -27,7 +27,7 @@ export interface ActiveAgentRun {
   readonly stop: AbortController;
   /** Why it was stopped, if its author did not do it. */
   stoppedBecause?: string | undefined;
-  /** Each stage of a long work takes it away: its limits count anew. */
+  /** What it has used up. A long work takes that away at each of its stages, and the limits count anew. */
   spent?: SpentLimits | undefined;
   /** What the agent has said so far in its current turn. */
   streamedAssistantText: string;
