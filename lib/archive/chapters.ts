@@ -1,6 +1,11 @@
 import { groupBy } from '../../shared/groupBy';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
-import type { ChapterIndexEntry, ProjectArchive } from '../../shared/records/archive';
+import { parentPath } from '../../shared/paths';
+import type {
+  ChapterIndexEntry,
+  CurrentChapter,
+  ProjectArchive,
+} from '../../shared/records/archive';
 import { chapterKey, indexEntries, type NamedChapter, shortName } from '../chapterFiles';
 import { chapterPlaceOf, countChapterWords, VOLUME } from '../manuscript';
 import { pairRenamed } from './pairRenamed';
@@ -24,21 +29,29 @@ const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolea
 const titleOf = ({ title }: ChapterIndexEntry) => title || undefined;
 const numberOf = ({ number, title }: ChapterIndexEntry) =>
   String(number || chapterPlaceOf(title).number);
-const inVolume = (nameOf: typeof titleOf) => (entry: ChapterIndexEntry) => {
-  const name = nameOf(entry);
-  return name && `${chapterPlaceOf(entry.id ?? '').volume} ${name}`;
-};
-
+const inVolume =
+  (volumeOf: (id: string) => unknown) => (nameOf: typeof titleOf) => (entry: ChapterIndexEntry) => {
+    const name = nameOf(entry);
+    return name && `${volumeOf(entry.id ?? '')} ${name}`;
+  };
 /** Volumes that have names are numbered anew when another one comes before them. */
-const inNamedVolume = ({ id }: ChapterIndexEntry) => id?.replace(VOLUME, '');
+const inNamedVolume = inVolume((id) => parentPath(id).replace(VOLUME, ''));
+const inNumberedVolume = inVolume((id) => chapterPlaceOf(id).volume);
+
+const inWork = (nameOf: typeof titleOf) => [
+  inNamedVolume(nameOf),
+  inNumberedVolume(nameOf),
+  nameOf,
+];
 
 /**
- * What was known of each chapter. Mostly it stands at the same place. Where others come before it a
- * chapter keeps its title, and its number where it or the folder of its volume gets another name.
+ * What was known of each chapter. Mostly it stands at the same place. It keeps its title where others
+ * come before it, and its number where it gets another title. One that comes back is known by its title
+ * alone: another may have been written in its place.
  */
 function knownChapters(
   present: readonly ChapterIndexEntry[],
-  known: readonly ChapterIndexEntry[],
+  { chapterIndex: known = [], gone: before = [] }: Manuscript,
   isComplete: boolean,
 ): ReadonlyMap<ChapterIndexEntry, ChapterIndexEntry> {
   const rows = new Map<ChapterIndexEntry, ChapterIndexEntry>();
@@ -52,10 +65,10 @@ function knownChapters(
   const came = present.filter((entry) => !rows.has(entry));
   const gone = known.filter((row) => !found.has(row));
   // What could not be read has not gone.
-  const keys = isComplete
-    ? [inVolume(titleOf), titleOf, inNamedVolume, chapterKey, inVolume(numberOf), numberOf]
-    : [chapterKey];
-  return new Map([...rows, ...pairRenamed(came, gone, keys)]);
+  const keys = isComplete ? [...inWork(titleOf), ...inWork(numberOf)] : [chapterKey];
+  const pairs = pairRenamed(came, gone, keys);
+  const others = came.filter((entry) => !pairs.has(entry));
+  return new Map([...rows, ...pairs, ...pairRenamed(others, before, inWork(titleOf))]);
 }
 
 /**
@@ -68,8 +81,9 @@ export function followFiles(
   stored: Manuscript = {},
   isComplete = true,
 ): Manuscript {
-  const { chapterIndex: known = [], chapter: former } = stored;
-  const knownRows = knownChapters(chapterIndex, known, isComplete);
+  const { gone: before = [], ...others } = stored;
+  const { chapterIndex: known = [], chapter: former } = others;
+  const knownRows = knownChapters(chapterIndex, stored, isComplete);
   const current = chapterIndex.at(-1);
   const isFormer = (entry: ChapterIndexEntry) => former && isSameChapter(entry, former);
   const formerRow = known.findLast(isFormer);
@@ -85,16 +99,19 @@ export function followFiles(
     return status ? { ...entry, title, status } : { ...entry, title };
   });
   const found = new Set(knownRows.values());
-  const missed = isComplete ? [] : known.filter((row) => !found.has(row));
-  const rows = { ...stored, chapterIndex: [...missed, ...followed] };
+  const missed = known.filter((row) => !found.has(row));
+  const left = missed.map((row) => (row === formerRow ? { ...former, ...row } : row));
+  const gone = [...before.filter((row) => !found.has(row)), ...(isComplete ? left : [])];
+  const rows = {
+    ...others,
+    chapterIndex: isComplete ? followed : [...missed, ...followed],
+    ...(gone.length > 0 && { gone }),
+  };
   const last = followed.at(-1);
-  if (!chapter || !last) return rows;
-  const {
-    status = last.status,
-    pending,
-    target,
-    wordCount = 0,
-  } = (current === formerOne && former) || {};
+  if (!chapter || !current || !last) return rows;
+  const said: Partial<CurrentChapter> | undefined =
+    current === formerOne ? former : knownRows.get(current);
+  const { status = last.status, pending, target, wordCount = 0 } = said ?? {};
   return {
     ...rows,
     chapter: {

@@ -27,6 +27,12 @@ export function pairRenamed<T, R>(
   return pairs;
 }
 
+/** Keys that only those have of whom the test holds. */
+export const keysOf = <T>(
+  test: (one: T) => boolean,
+  keys: readonly ((one: T) => string | undefined)[],
+) => keys.map((keyOf) => (one: T) => (test(one) ? keyOf(one) : undefined));
+
 /**
  * A row that its document no longer has. It stays until the author has the documents read anew, and is
  * known again by its name alone: whoever comes later is somebody else.

@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValu
 import { numberOf } from '../../shared/numerals';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
 import { type HeadingNode, listItems } from './headings';
-import { asGone, isGone, pairRenamed } from './pairRenamed';
+import { asGone, isGone, keysOf, pairRenamed } from './pairRenamed';
 
 /** 卷一 and 第一卷 mark the same volume. */
 const VOLUME_MARKER =
@@ -126,52 +126,35 @@ function volumeName(volume: PlotVolume | JsonRecord): string | undefined {
   return isNamed ? own : undefined;
 }
 
-/** Which volume of the archive each volume of the documents is. */
+/**
+ * Which volume of the archive each volume of the documents is. One that has no documents any more is known
+ * by its name alone.
+ */
 function pairVolumes(
   volumes: readonly PlotVolume[],
   known: readonly JsonRecord[],
 ): ReadonlyMap<PlotVolume, JsonRecord> {
-  const pairs = new Map(pairRenamed<PlotVolume, JsonRecord>(volumes, known, [volumeName]));
-  const found = new Set(pairs.values());
-  const left = known.filter((row) => !found.has(row));
-  const isLeft = (row: JsonRecord) =>
-    sourcesOf(row).length > 0 && sourcesOf(row).every((source) => source.isGone);
-  const open = new Set([...left.filter((row) => !isLeft(row)), ...left.filter(isLeft)]);
-  const mayBe = (volume: PlotVolume, row: JsonRecord) =>
-    !isLeft(row) || volumeName(volume) === volumeName(row);
-  const pairBy = (isSame: (volume: PlotVolume, row: JsonRecord) => boolean) => {
-    for (const volume of volumes) {
-      if (pairs.has(volume)) continue;
-      const row = [...open].find((other) => mayBe(volume, other) && isSame(volume, other));
-      if (!row) continue;
-      pairs.set(volume, row);
-      open.delete(row);
-    }
+  type Volume = PlotVolume | JsonRecord;
+  const isThere = (volume: Volume) => {
+    const sources = sourcesOf(volume);
+    return sources.length === 0 || sources.some((source) => !source.isGone);
   };
-  pairBy(({ title }, row) => row.title === title);
-  // The agent may have written 第三卷 before there was a document that is called 卷三.
-  pairBy(({ title }, row) => {
-    const number = volumeNumber(title);
-    return number !== undefined && number === volumeNumber(row.title);
-  });
-  const share = (volume: PlotVolume, row: JsonRecord, members: readonly string[]) =>
-    sourcesOf(volume).some((source) =>
-      sourcesOf(row).some((other) => members.every((member) => other[member] === source[member])),
-    );
-  pairBy((volume, row) => share(volume, row, ['file', 'heading']));
-  const isAloneInFile = (volume: PlotVolume) =>
-    volumes.every((other) => other === volume || !share(volume, { ...other }, ['file']));
-  pairBy((volume, row) => isAloneInFile(volume) && share(volume, row, ['file']));
+  const numberIn = ({ title }: Volume) => volumeNumber(title)?.toString();
+  const fileIn = (volume: Volume) => textOf(sourcesOf(volume)[0]?.file);
   // One of the documents that the agent has given a name of its own is still the one at its place.
-  const isSameCount = known.length === volumes.length;
-  pairBy((volume, row) => {
-    const sources = sourcesOf(row);
-    const isRead = sources.length > 0 || listOf(row.acts).length > 0;
-    const isOwnName = sources.some(({ heading }) => heading === row.title);
-    const isRenamed = isRead && !isOwnName && volumeNumber(row.title) === undefined;
-    return isSameCount && isRenamed && known.indexOf(row) === volumes.indexOf(volume);
-  });
-  return pairs;
+  const placeIn = (volume: Volume) => {
+    const place = known.indexOf(volume as JsonRecord);
+    if (place < 0) return String(volumes.indexOf(volume as PlotVolume));
+    const sources = sourcesOf(volume);
+    const isRead = sources.length > 0 || listOf(volume.acts).length > 0;
+    const isOwnName = sources.some(({ heading }) => heading === volume.title);
+    const isRenamed = isRead && !isOwnName && !numberIn(volume);
+    return isRenamed && known.length === volumes.length ? String(place) : undefined;
+  };
+  return pairRenamed<PlotVolume, JsonRecord>(volumes, known, [
+    (volume) => volumeName(volume) ?? textOf(volume.title),
+    ...keysOf(isThere, [numberIn, fileIn, placeIn]),
+  ]);
 }
 
 /** Gives out ids by place that nobody in the archive has had. */
@@ -208,8 +191,7 @@ function keepActIds(
   const placed = known.filter((row) => !told.includes(row));
   const pairs = pairRenamed<PlotAct, JsonRecord>(acts, told, [
     actName,
-    (act) => (mayBeRenamed(act) ? textOf(sourceOf(act).file) : undefined),
-    (act) => (mayBeRenamed(act) ? '' : undefined),
+    ...keysOf(mayBeRenamed, [(act) => textOf(sourceOf(act).file), () => '']),
   ]);
   const freeId = freeIds(known, prefix);
   return acts.map((act, index) => {

@@ -210,6 +210,8 @@ export interface ProjectArchive {
   readonly manuscript?: {
     readonly chapter?: CurrentChapter;
     readonly chapterIndex?: readonly ChapterIndexEntry[];
+    /** Chapters whose files have gone: an author, or an undo, may bring them back. */
+    readonly gone?: readonly ChapterIndexEntry[];
   };
 }
 

@@ -110,12 +110,8 @@ function findDocumentedRows(
 ): ProjectSiteEditError[] {
   const { roles = [] } = characters ?? {};
   const { rules = [] } = settings ?? {};
-  const rowsOf = ({ archive }: ProjectDomain) =>
-    pairPeople(
-      roles,
-      listOf(archive.characters?.roles).filter(isRecord),
-      archive.characters?.leftOut,
-    );
+  const rowsOf = ({ archive: { characters } }: ProjectDomain) =>
+    pairPeople(roles, listOf(characters?.roles).filter(isRecord), characters?.leftOut).rows;
   const [known, kept] = [rowsOf(before), rowsOf(after)];
   const people = roles.flatMap((person) => {
     const row = kept.has(person) ? undefined : known.get(person);

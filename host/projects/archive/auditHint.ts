@@ -36,10 +36,10 @@ export function formatArchiveAuditHint(
 ): string {
   const missing: string[] = [];
   const mismatched: string[] = [];
-  const pairs = pairPeople(people, archived, leftOut);
+  const { rows } = pairPeople(people, archived, leftOut);
   for (const person of people) {
     const { name, kind } = person;
-    const role = pairs.get(person);
+    const role = rows.get(person);
     const stored = role?.kind ?? 'idea';
     if (!role) missing.push(kind ? `${name}（${labelOf(kind)}）` : name);
     else if (kind && kind !== stored) {

@@ -13,7 +13,7 @@ import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonV
 import type { ArchiveRole, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
 import { ARRAY_IDENTITY, renameForOthers } from './archivePaths';
-import { callAsStored, findRenamed, pairPeople } from './pairPeople';
+import { callAsStored, pairPeople } from './pairPeople';
 import type { ChapterScan, Skeleton } from './skeleton';
 
 /** By which members two versions of a row know each other, the earlier ones first. */
@@ -217,16 +217,15 @@ function withNewNames(stored: ProjectDomain, { domain, isComplete }: Skeleton): 
   const { characters } = stored.archive;
   const known = listOf(characters?.roles).filter(isRecord);
   if (!isComplete || people.length === 0 || known.length === 0) return stored;
-  const renamed = findRenamed(people, known, characters?.leftOut);
-  const pairs = pairPeople(people, known, characters?.leftOut);
-  const rows = new Map<unknown, ArchiveRole>();
-  for (const [person, row] of pairs) {
+  const { rows, renamed } = pairPeople(people, known, characters?.leftOut);
+  const followed = new Map<unknown, ArchiveRole>();
+  for (const [person, row] of rows) {
     const { name, source } = person;
     const called = renamed.has(person) ? name : String(row.name);
-    if (!rows.has(row)) rows.set(row, { ...row, name: called, source });
+    if (!followed.has(row)) followed.set(row, { ...row, name: called, source });
   }
-  const roles = characters?.roles?.map((row) => rows.get(row) ?? asGone(row));
-  const leftOut = people.filter((person) => !pairs.has(person)).map(({ name }) => name);
+  const roles = characters?.roles?.map((row) => followed.get(row) ?? asGone(row));
+  const leftOut = people.filter((person) => !rows.has(person)).map(({ name }) => name);
   const { leftOut: _, ...others } = characters ?? {};
   const list = { ...others, roles, ...(leftOut.length > 0 && { leftOut }) };
   const archive = { ...stored.archive, characters: list };

@@ -125,8 +125,6 @@ async function playHistory(seed: number): Promise<void> {
     else if (way === 1 && list.length > 1) list.splice(at, 1);
     else list.splice(at, 0, create());
     return () => {
-      // A chapter that is gone takes its mark along.
-      if (list === chapters || list === work.volumes) return;
       list.splice(0, list.length, ...before.list);
       if (one) one.name = before.name;
     };

@@ -53,34 +53,26 @@ const withTitle = (placeOf: typeof fileOf) => (one: Person) =>
   one.title ? `${placeOf(one)} ${one.title}` : undefined;
 
 /**
- * The people who have got another name in the documents, with the rows that still have the old one. Whom the
- * list has left out before is nobody's new name.
+ * Which row of the archive each person of the documents is, and who of them has got another name there.
+ * Whom the list has left out before is nobody's new name.
  */
-export function findRenamed<T extends JsonRecord>(
+export function pairPeople<T extends JsonRecord>(
   people: readonly ArchiveRole[],
   known: readonly T[],
   leftOut: readonly string[] = [],
-  pairs = pairByName(people, known),
-): ReadonlyMap<ArchiveRole, T> {
-  const found = new Set(pairs.values());
-  const renamed = pairRenamed<ArchiveRole, T>(
-    people.filter((person) => !pairs.has(person) && !leftOut.includes(person.name)),
+) {
+  const named = pairByName(people, known);
+  const found = new Set(named.values());
+  const likely = pairRenamed<ArchiveRole, T>(
+    people.filter((person) => !named.has(person) && !leftOut.includes(person.name)),
     known.filter((row) => !found.has(row) && !isGone(row) && fileOf(row)),
     [withTitle(fileOf), withTitle(fileBesideName), fileOf, fileBesideName],
   );
   const isSame = ([{ title }, row]: readonly [ArchiveRole, T]) =>
     !title || !row.title || title === row.title;
-  return new Map([...renamed].filter(isSame));
-}
-
-/** Which row of the archive each person of the documents is. */
-export function pairPeople<T extends JsonRecord>(
-  people: readonly ArchiveRole[],
-  known: readonly T[],
-  leftOut?: readonly string[],
-): ReadonlyMap<ArchiveRole, T> {
-  const pairs = pairByName(people, known);
-  return new Map([...pairs, ...findRenamed(people, known, leftOut, pairs)]);
+  const renamed: ReadonlyMap<ArchiveRole, T> = new Map([...likely].filter(isSame));
+  const rows: ReadonlyMap<ArchiveRole, T> = new Map([...named, ...renamed]);
+  return { rows, renamed };
 }
 
 /** The people of the documents, each by the name that the archive has for this one. */
@@ -88,9 +80,9 @@ export function callAsStored(
   people: readonly ArchiveRole[],
   { roles, leftOut }: KnownPeople = {},
 ): ArchiveRole[] {
-  const pairs = pairPeople(people, listOf(roles).filter(isRecord), leftOut);
+  const { rows } = pairPeople(people, listOf(roles).filter(isRecord), leftOut);
   const named = people.map((person) => {
-    const row = pairs.get(person);
+    const row = rows.get(person);
     const name = textOf(row?.name);
     if (!name || name === person.name) return person;
     // What the documents took for a name, or for the position, must not be read so again.
