@@ -24,6 +24,11 @@ function newsReader() {
 /** Any program may write to the open document at any time: it follows until it is no longer shown. */
 export function keepFollowing(): () => void {
   const readNews = newsReader();
+  const { selectedFile } = useWorkspaceStore.getState();
+  const { referenceFiles, refreshReferenceFiles } = useConversationStore.getState();
+  // Who makes a chapter in another program soon gives it its name there.
+  const isListed = referenceFiles.some(({ path }) => path === selectedFile?.path);
+  if (selectedFile && !isListed) refreshReferenceFiles().catch(() => {});
   // What the author has typed over a newer text may be taken back, which is no news on the disk.
   const follow = () =>
     followDisk(

@@ -57,6 +57,8 @@ export async function followRenames(before: readonly ProjectFileEntry[]): Promis
   const known = new Set(before.map(({ path }) => path));
   if (!projectId || !known.has(selectedFile?.path ?? '')) return;
   const files = await bridge.listFiles(projectId, '', false, true);
+  // The work is away with its disk, and comes back as it was.
+  if (files.length === 0) return;
   const present = new Set(files.map(({ path }) => path));
   const sizes = new Set(drafts().map((tab) => bytesOf(tab.selectedFile?.content)));
   const isNew = ({ path, size = 0 }: ProjectFileEntry) => !known.has(path) && sizes.has(size);
