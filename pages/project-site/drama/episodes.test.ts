@@ -166,6 +166,9 @@ test('a row tells all but its number, and its summary', () => {
     ['卡点', '太后推门'],
   ]);
   expect(beatSummary(beat)).toBeUndefined();
-  const [bold] = readBeats(planOf(tableOf('集|冲突', '1|太后**不肯**，`他`*走*了 2 * 3')), made);
-  expect(beatSummary(bold)).toBe('太后不肯，他走了 2 * 3');
+  const [bold] = readBeats(
+    planOf(tableOf('集|冲突', '1|太后**不肯**，<br>`他`*走*了 2 * 3')),
+    made,
+  );
+  expect(beatSummary(bold)).toBe('太后不肯，\n他走了 2 * 3');
 });

@@ -14,6 +14,7 @@ import {
 } from '../../../shared/dramaRoles';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { inNameOrder, newestFirst } from '../../../shared/sorting';
+import { plainTitle } from '../../reading/document/documentText';
 
 /** The files of a short drama that its episodes are made of, those changed last at the end. */
 export interface DramaFileGroups {
@@ -155,10 +156,6 @@ function plannedRows(documents: readonly PlanDocument[]): readonly PlannedRow[] 
   return rows;
 }
 
-/** What stands in a line of its own is set as plain text. */
-const withoutEmphasis = (text: string): string =>
-  text.replace(/(\*{1,3}|~~|`)(\S(?:.*?\S)?)\1/g, '$2');
-
 /**
  * What is planned. A row for a stage, such as 1-10, belongs to each of its episodes, and one that names none
  * to the episode at its place, unless that has its own.
@@ -179,7 +176,7 @@ export function readBeats(
     }
     const atPlace = episodes[index]?.id;
     const id = atPlace && !named.has(atPlace) ? atPlace : `row-${index}`;
-    const cell = withoutEmphasis(row.cells[row.idIndex]?.trim() ?? '');
+    const cell = plainTitle(row.cells[row.idIndex] ?? '');
     const label = id.startsWith('EP') ? episodeLabel(id) : cell || `第 ${index + 1} 集`;
     return { id, label, ...row };
   });
@@ -206,7 +203,7 @@ export function outlineEpisodes(
 
 function beatField(beat: EpisodeBeatRow | undefined, header: RegExp): string | undefined {
   const index = beat?.headers.findIndex((text) => header.test(text)) ?? -1;
-  return withoutEmphasis(beat?.cells[index]?.trim() ?? '') || undefined;
+  return plainTitle(beat?.cells[index] ?? '') || undefined;
 }
 
 export const beatSummary = (beat: EpisodeBeatRow | undefined) =>

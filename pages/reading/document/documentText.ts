@@ -16,7 +16,8 @@ const EMPHASIS = [
   /(?<![\p{L}\p{N}\\])(_{1,3})(?=\S)(.+?)(?<=[^\s\\])\1(?![\p{L}\p{N}])/gu,
 ];
 
-const plainTitle = (heading: string): string =>
+/** Words that stand in a line of their own, without the marks of Markdown. */
+export const plainTitle = (heading: string): string =>
   EMPHASIS.reduce((text, marks) => text.replace(marks, '$2'), withoutTags(withoutLinks(heading)))
     .replace(/\s#+\s*$/, '')
     .replace(/\\([!-/:-@[-`{-~])/g, '$1')
