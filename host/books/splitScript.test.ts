@@ -302,6 +302,19 @@ test('a program that does not know GB18030 reads it all the same', async () => {
   expect(text).toBe('第二章 初见\n\n　　“到了。”她说。\n');
 });
 
+test('chapters in parts leave no doubt where they begin, and lost ones do', async () => {
+  const parts = chapters(
+    '第一章 雾（上）',
+    '第一章 雾（下）',
+    '第二章 灯（上）',
+    '第二章 灯（下）',
+  );
+  await writeFile(join(folder, '上下.txt'), parts);
+  expect(await split(...inputs('上下.txt'), '--dry-run')).toMatchObject({ confidence: 1 });
+  await writeFile(join(folder, '上下.txt'), parts.replaceAll('第二章', '第九章'));
+  expect(await split(...inputs('上下.txt'), '--dry-run')).toMatchObject({ confidence: 0.5 });
+});
+
 /** No encoder writes Big5 here, so its table is read from the decoder. */
 function toBig5(text: string): Buffer {
   const decoder = new TextDecoder('big5');

@@ -693,7 +693,9 @@ function judgeBoundaries(chapters) {
   const numbered = chapters.filter(({ number }) => number !== null);
   const jumps = numbered.filter(({ number, assetId }, index) => {
     const last = numbered[index - 1];
-    return last && last.assetId === assetId && number !== 1 && number !== endOf(last) + 1;
+    if (last?.assetId !== assetId) return false;
+    // A volume may begin again, and a chapter have several parts.
+    return ![1, last.number, endOf(last) + 1].includes(number);
   });
   const long = chapters.filter(({ chars }) => chars > LONGEST_CHAPTER);
   const empty = chapters.filter(({ chars }) => chars === 0);
