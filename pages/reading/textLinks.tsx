@@ -1,4 +1,5 @@
 import type { Components } from 'react-markdown';
+import { FileLink } from './FileLink';
 import { isWebAddress, resolveProjectFileLink } from './fileLinks';
 
 /**
@@ -15,9 +16,9 @@ export const textLinks = (
     const target = open && resolveProjectFileLink(path, href);
     if (target) {
       return (
-        <button type="button" className={className} onClick={() => open(target)}>
+        <FileLink className={className} path={target} onOpen={open}>
           {children}
-        </button>
+        </FileLink>
       );
     }
     if (!isWebAddress(href)) return children;

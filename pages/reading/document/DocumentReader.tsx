@@ -12,6 +12,7 @@ import { stripFrontMatter } from '../../../lib/frontMatter';
 import { withoutMarkdownEnding } from '../../../shared/fileKinds';
 import { classes } from '../../kit/classes';
 import { reportedExtension, track } from '../../stores/analytics';
+import { FileLink } from '../FileLink';
 import { resolveProjectFileLink } from '../fileLinks';
 import { showLinkedPlace } from '../linkedPlace';
 import { MarkdownText } from '../MarkdownText';
@@ -182,22 +183,24 @@ export function DocumentReader({
 
   const components = useMemo<Components>(() => {
     const open = (event: MouseEvent, href: string) => {
-      const linked = resolveProjectFileLink(path, href);
-      if (linked) onOpenFile(linked);
       if (href.startsWith('#')) showLinkedPlace(event.currentTarget.closest('article'), href);
-      if (linked || !/^https?:/i.test(href)) event.preventDefault();
+      if (!/^https?:/i.test(href)) event.preventDefault();
     };
     return {
       // A footnote leads back to its link by that link's id.
-      a: ({ node: _, href = '', ...link }) => (
-        <a
-          {...link}
-          href={href}
-          target="_blank"
-          rel="noreferrer"
-          onClick={(event) => open(event, href)}
-        />
-      ),
+      a: ({ node: _, href = '', ...link }) => {
+        const linked = resolveProjectFileLink(path, href);
+        if (linked) return <FileLink {...link} path={linked} onOpen={onOpenFile} />;
+        return (
+          <a
+            {...link}
+            href={href}
+            target="_blank"
+            rel="noreferrer"
+            onClick={(event) => open(event, href)}
+          />
+        );
+      },
       table: WideTable,
       img: ({ src, alt }) => (
         <DocumentImage reference={String(src ?? '')} alt={alt ?? ''} documentPath={path} />

@@ -1,6 +1,7 @@
 import { type ComponentProps, memo, use, useMemo } from 'react';
 import type { Components } from 'react-markdown';
 import { classes } from '../../kit/classes';
+import { FileLink } from '../../reading/FileLink';
 import { isWebAddress, resolveProjectFileLink, resolveProjectLink } from '../../reading/fileLinks';
 import { FileLinksContext } from '../../reading/fileLinksContext';
 import { showLinkedPlace } from '../../reading/linkedPlace';
@@ -20,14 +21,14 @@ function ReplyLink({ href = '', id, children }: ComponentProps<'a'>) {
     links && (resolveProjectLink(links.aliases, href)?.path ?? resolveProjectFileLink('', href));
   if (links && path) {
     return (
-      <button
-        type="button"
+      <FileLink
         className={style.fileLink}
         title={`打开 ${path}`}
-        onClick={() => links.openFile(path)}
+        path={path}
+        onOpen={links.openFile}
       >
         {children}
-      </button>
+      </FileLink>
     );
   }
   if (href.startsWith(FOOTNOTE)) {
