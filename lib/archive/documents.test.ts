@@ -421,4 +421,22 @@ test('what is known of a chapter stays with it while others come, also those of 
   const known = { chapterIndex: [{ number: 5, title: '还伞', status: 'done' as const }] };
   const { chapterIndex } = followFiles(titled('第5章 接桨.md', '第6章 还伞.md'), known);
   expect(chapterIndex?.map(({ status }) => status)).toEqual([undefined, 'done']);
+
+  // Each volume has a prologue, and another volume comes before them.
+  const prologue = { number: 0, title: '序' };
+  const marked = [
+    { id: '第一卷 渡口/序', ...prologue, status: 'done' as const },
+    { id: '第二卷 雪夜/序', ...prologue },
+  ];
+  const volumes = ['第一卷 前传', '第二卷 渡口', '第三卷 雪夜'];
+  const now = read(...volumes.map((volume) => [volume, '序.md'] as const));
+  const followed = followFiles(now, { chapterIndex: marked }).chapterIndex;
+  expect(followed?.map(({ status }) => status)).toEqual([undefined, 'done', undefined]);
+
+  // The chapter that is being written goes, and an undo brings it back.
+  const files = ['第5章 接桨.md', '第6章 还伞.md'];
+  const said = { title: '还伞', wordCount: 2, number: 6, pending: [{ label: '对白' }] };
+  const written = followFiles(titled(...files), { ...titled(...files), chapter: said });
+  const undone = followFiles(titled(...files), followFiles(titled('第5章 接桨.md'), written));
+  expect(undone.chapter).toEqual(said);
 });
