@@ -6,6 +6,7 @@ import Markdown from 'react-markdown';
 import remarkFrontmatter from 'remark-frontmatter';
 import remarkGfm from 'remark-gfm';
 import { startEditorPage } from '../e2e/editor/editorPage';
+import { withNamedReferences } from '../pages/files/editor/shortReferences';
 import { editableText } from '../pages/files/editor/sourceForm';
 import { indentedParagraphs } from '../pages/reading/document/indentedParagraphs';
 import { type Action, editDocument } from './editDocument';
@@ -57,8 +58,12 @@ function othersChanged(before: string, after: string): number {
   return last < 0 ? places.length - first : last - first;
 }
 
+/** `[雾][]` leads where its own words say. Once these are edited it needs its old name. */
+const withNames = (text: string) => withNamedReferences(text, text)?.text ?? text;
+
 const isUntouched: Readonly<Record<Action, (before: string, after: string) => boolean>> = {
-  letter: (before, after) => before !== after && after.replace('龘', '') === before,
+  letter: (before, after) =>
+    before !== after && withNames(after.replace('龘', '')) === withNames(before),
   Enter: (before, after) => othersChanged(before, after) === 0,
   Backspace: (before, after) => othersChanged(before, after) <= 1,
 };
