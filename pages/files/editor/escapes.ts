@@ -25,14 +25,19 @@ function plainLine(line: string, references: string, kit: MarkdownKit): string {
 /** The lines that were written last. While the author types in one, the others stay as they are. */
 let lastWritten = { references: '', lines: new Map<string, string>() };
 
-/** One sentence with two stars must not put backslashes into all others. */
-function plainLines(text: string, references: string, kit: MarkdownKit): string {
+/** One sentence with two stars must not put backslashes into all others: each line by itself. */
+function plainLines(text: string, references: string, kit: MarkdownKit) {
   const before = lastWritten.references === references ? lastWritten.lines : undefined;
-  const lines = text
-    .split('\n')
-    .map((line) => [line, before?.get(line) ?? plainLine(line, references, kit)] as const);
-  lastWritten = { references, lines: new Map(lines) };
-  return lines.map(([, plain]) => plain).join('\n');
+  const lines = new Map<string, string>();
+  for (const line of text.split('\n')) {
+    lines.set(line, before?.get(line) ?? plainLine(line, references, kit));
+  }
+  lastWritten = { references, lines };
+  return (some: string) =>
+    some
+      .split('\n')
+      .map((line) => lines.get(line) ?? line)
+      .join('\n');
 }
 
 interface Plain {
@@ -42,23 +47,23 @@ interface Plain {
 
 const written = new WeakMap<Node, Plain>();
 
-function writePlainBlock(block: Node, own: string, references: string, kit: MarkdownKit): string {
-  const known = written.get(block);
-  if (known?.references === references) return known.text;
-  const plain = plainLines(own, references, kit);
-  const isSaid = plain === own || says(`${plain}\n\n${references}`, [block], kit);
-  const text = isSaid ? plain : own;
-  written.set(block, { references, text });
-  return text;
-}
-
 /**
  * The kit escapes more than it must: 【系统】[获得经验] needs no backslash. Of several blocks one that would
  * say something else without keeps them; whether one alone does is seen when its edit is read.
  */
 export function writePlain(blocks: readonly Node[], references: string, kit: MarkdownKit): string {
   const all = kit.write(blocks);
-  if (blocks.length === 1) return plainLines(all, references, kit);
+  const inPlainLines = plainLines(all, references, kit);
+  if (blocks.length === 1) return inPlainLines(all);
+  const writeBlock = (block: Node, own: string): string => {
+    const known = written.get(block);
+    if (known?.references === references) return known.text;
+    const plain = inPlainLines(own);
+    const isSaid = plain === own || says(`${plain}\n\n${references}`, [block], kit);
+    const text = isSaid ? plain : own;
+    written.set(block, { references, text });
+    return text;
+  };
   let text = '';
   let at = 0;
   for (const block of blocks) {
@@ -66,7 +71,7 @@ export function writePlain(blocks: readonly Node[], references: string, kit: Mar
     const start = all.indexOf(own, at);
     // Beside another list the kit may take another sign.
     if (start < 0) continue;
-    text += all.slice(at, start) + writePlainBlock(block, own, references, kit);
+    text += all.slice(at, start) + writeBlock(block, own);
     at = start + own.length;
   }
   return text + all.slice(at);
