@@ -116,6 +116,7 @@ test('each person of a document gets a card, with the headings below the name', 
 test.each([
   ['| 镜号 | 画面 |\n|---|---|\n| SH01 | 门开了 |\n| 2 | 人进 |', 2],
   ['| 镜号 | 接 |\n|---|---|\n| **SH01** | |\n| S02 | SH01 |\n| 镜3 | |\n| 镜头 4 | |', 4],
+  ['| 镜号 | 画面 |\n|---|---|\n| 镜头一 | 门开了 |\n| 镜头二 | 人进 |', 2],
   ['SH01 门开了，SH02、SH03 人进，sh04 不算', 3],
 ])('the shots of %j', (text, shots) => {
   expect(countShotRows(text)).toBe(shots);

@@ -104,12 +104,16 @@ const tableRows = (text: string): string[] =>
     .filter((line) => line.length > 1 && line.startsWith('|') && line.endsWith('|'))
     .filter((line) => !/^[\s:|-]*$/.test(line));
 
-/** The shots of a plan: the numbered rows of its tables, else the shot ids that it names. */
+/**
+ * The shots of a plan: the numbered rows of its tables, else the shot ids that it names, else the rows of
+ * its first table, where they are numbered in words.
+ */
 export function countShotRows(text: string): number {
   const shots = tableRows(text).filter((row) =>
     /^(?:SH?|镜头?)?\s*\d/i.test(row.split('|')[1]?.replace(/^[\s*_`]+/, '') ?? ''),
   );
-  return shots.length || (text.match(/SH\d+/g)?.length ?? 0);
+  const named = text.match(/SH\d+/g) ?? [];
+  return shots.length || named.length || (parseFirstMarkdownTable(text)?.rows.length ?? 0);
 }
 
 /** In this order: "有条件通过" holds "通过", and a refusal outweighs a pass beside it. */
