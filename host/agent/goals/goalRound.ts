@@ -15,6 +15,9 @@ export interface GoalRoundBlock {
 export const GOAL_ROUND_INFO = 'inkloom-goal-round';
 const INVALID: GoalRoundBlock = { action: 'none', reason: '' };
 
+export const writeGoalRoundBlock = (block: GoalRoundBlock): string =>
+  `\`\`\`${GOAL_ROUND_INFO}\n${JSON.stringify(block)}\n\`\`\``;
+
 /** Quotation marks and line breaks within the reason make no JSON, and mean what they say. */
 const LOOSE = /"action"\s*:\s*"([^"]*)"(?:\s*,\s*"reason"\s*:\s*"([\s\S]*)")?/;
 

@@ -1,14 +1,12 @@
 import { type GoalRecord, goalStatusLabel } from './goalRecord';
-import { GOAL_ROUND_INFO } from './goalRound';
+import { type GoalRoundBlock, writeGoalRoundBlock } from './goalRound';
 
 const ENTRY_MARKER =
   '消息开头的 `/goal` 是宿主的入口标记，是全局能力，不是 Skill：不要把它当成 Skill 处理，也不要回答当前专家模式不允许使用它。';
 
-const roundEnd = (action: string, reason: string) => `每轮回复的最后必须带一个轮末标记，格式如下：
+const roundEnd = (example: GoalRoundBlock) => `每轮回复的最后必须带一个轮末标记，格式如下：
 
-\`\`\`${GOAL_ROUND_INFO}
-${JSON.stringify({ action, reason })}
-\`\`\``;
+${writeGoalRoundBlock(example)}`;
 
 const confirmedPoints = (goal: GoalRecord) => goal.objective_confirmed || goal.objective_raw;
 
@@ -31,7 +29,7 @@ ${ENTRY_MARKER}
 5. \`${goal.verifier_path}\` 只能使用脚本运行时自带的标准库，不联网，不访问项目文件夹以外的路径，不使用任何凭证；它在项目文件夹里运行，只输出一行 JSON，包含 \`done\` 和 \`stop\`（true 或 false）、\`metrics\`（对象）、\`reason\`（文本），退出码为 0。写章节或短剧剧集的目标，\`metrics\` 里都用 \`chapters\` 表示已完成的章数或集数，用 \`total\` 表示总数。
 6. 还有问题要问时，轮末标记为 \`ask\`；规格书和验收脚本都准备好后，标记为 \`spec\`。
 
-${roundEnd('ask', '还有完成条件没有确认')}
+${roundEnd({ action: 'ask', reason: '还有完成条件没有确认' })}
 
 规划阶段的 action 只能是 \`ask\` 或 \`spec\`。不要自报完成，不要问「要不要继续」。`;
 
@@ -50,7 +48,7 @@ ${ENTRY_MARKER}
 已确认的目标要点（以此为准，不是用户原话）：
 ${confirmedPoints(goal)}
 
-${roundEnd('advance', '本轮完成了什么')}
+${roundEnd({ action: 'advance', reason: '本轮完成了什么' })}
 
 执行阶段的 action 只能是以下四种：
 - \`advance\`：本轮有进展。

@@ -6,10 +6,13 @@ import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
+import { isThreadLost } from '../codex/codexHome';
 import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
+import { describeFailure } from '../run/badEnd';
 import { findChanges } from '../run/runChanges';
 import { beginNextReply } from '../run/spokenReply';
+import { textForAuthor } from '../textForAuthor';
 import { type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
 import {
   causeOf,
@@ -17,6 +20,7 @@ import {
   judgeGoalRound,
   takeGoalRoundBlock,
   takeUnansweredCard,
+  writeGoalRoundBlock,
 } from './goalRound';
 import { evaluateGoalRound } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
@@ -81,6 +85,19 @@ async function findOwnChanges(run: AgentRun, files: FollowedFiles) {
   return [...changes, ...unattributedChanges.filter(({ hasOtherWriter }) => !hasOtherWriter)];
 }
 
+/**
+ * What a round has said that its model did not finish. Two things must not end a whole night: one empty
+ * answer, and a thread that became too long for the model in the middle of the work. The next round
+ * begins another thread, and finds in the files how far this one has come.
+ */
+function takeBrokenRound(run: AgentRun, begin: number, error: unknown): string {
+  const hasWorked = run.events.slice(begin).some(({ type }) => type === 'model-trace');
+  if (!isSilence(error) && !(hasWorked && isThreadLost(error))) throw error;
+  const { reason } = describeFailure(run.project, error);
+  const said = textForAuthor(run.active.streamedAssistantText);
+  return `${said}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`;
+}
+
 type TakeTurn = (instruction: string, directive: string) => Promise<TurnResult>;
 
 /** Lets the agent work round after round, until the goal's own script or its author says stop. */
@@ -132,11 +149,10 @@ async function pursue(
     await beginNextReply(run);
     begin = run.events.length;
     const instruction = buildGoalContinuationInstruction(goal);
-    turn = await takeTurn(instruction, buildExecutingDirective(goal)).catch((error) => {
-      // One empty answer is an idle round, and must not end the night.
-      if (!isSilence(error)) throw error;
-      return { ...turn, content: '' };
-    });
+    turn = await takeTurn(instruction, buildExecutingDirective(goal)).catch((error) => ({
+      ...turn,
+      content: takeBrokenRound(run, begin, error),
+    }));
     throwIfCancelled(run.active);
   }
 }
