@@ -8,19 +8,23 @@ import { resolveDataRoot, workspaceFolder } from './dataRoots';
 /** The unsaved words of many chapters. */
 const BYTES = 4 * 1024 * 1024;
 
-/** On the disk that holds the records of new works. */
-async function findPlace(): Promise<string> {
+/** One on each disk that holds records: those of new works may lie on another than the author's home. */
+async function findPlaces(): Promise<readonly string[]> {
   const { root, source } = await resolveDataRoot();
-  return join(source === 'install-drive' ? root : workspaceFolder(), 'spare-room');
+  const folders = [workspaceFolder(), ...(source === 'install-drive' ? [root] : [])];
+  return folders.map((folder) => join(folder, 'spare-room'));
 }
 
-/** Holds a little of the disk free, for the words that are typed when nothing is left of it. */
-export async function setRoomAside(): Promise<void> {
-  const place = await findPlace();
+async function setAside(place: string): Promise<void> {
   if (await fileExists(place)) return;
   await mkdir(dirname(place), { recursive: true, mode: 0o700 });
   // Of equal bytes, some disks would store next to nothing.
   await replaceFile(place, randomBytes(BYTES), { temporary: `${place}.tmp` });
+}
+
+/** Holds a little of the disk free, for the words that are typed when nothing is left of it. */
+export async function setRoomAside(): Promise<void> {
+  await Promise.all((await findPlaces()).map(setAside));
 }
 
 /** Writes something small; what a full disk refuses gets the room that was set aside. */
@@ -30,7 +34,7 @@ export async function writeInSpareRoom(write: () => Promise<void>): Promise<void
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOSPC') throw error;
     // Somebody else may have needed it a moment ago, and left enough.
-    await rm(await findPlace(), { force: true });
+    for (const place of await findPlaces()) await rm(place, { force: true });
     await write();
   }
 }
