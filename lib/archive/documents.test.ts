@@ -231,7 +231,7 @@ test.each([
   ['闺蜜：唐果，25岁', '唐果', { title: '闺蜜' }],
   ['大师兄：陆七', '陆七', { title: '大师兄' }],
   ['恶毒女配·林婉儿', '林婉儿', { kind: 'support' }],
-  ['👩‍⚖️ 沈知意 👑', '沈知意', {}],
+  ['1️⃣ 沈知意 👩‍⚖️', '沈知意', {}],
 ])('the heading %s is about %s', (heading, name, expected) => {
   const [role] = parseCharacters(`# 角色库\n## ${heading}`, '人物库/索引.md');
   const { source, ...person } = role ?? {};

@@ -99,7 +99,7 @@ export const plainTitle = (title: string): string =>
     .replace(/[*`~]+/g, '')
     .replace(/^\s*【([^】]*)】/, '$1：')
     .replace(/【([^】]*)】/g, '（$1）')
-    .replace(/^[\p{S}\p{M}\p{Cf}\s]+|(?:\p{S}[\p{M}\p{Cf}\s]*)+$/gu, '')
+    .replace(/^(?:[0-9](?=\p{M})|[\p{S}\p{M}\p{Cf}\s])+|(?:\p{S}[\p{M}\p{Cf}\s]*)+$/gu, '')
     .replace(HEADING_NUMBER, '')
     .trim();
 
