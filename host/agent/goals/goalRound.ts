@@ -12,7 +12,7 @@ export interface GoalRoundBlock {
   readonly reason: string;
 }
 
-export const GOAL_ROUND_INFO = 'inkloom-goal-round';
+const GOAL_ROUND_INFO = 'inkloom-goal-round';
 const INVALID: GoalRoundBlock = { action: 'none', reason: '' };
 
 export const writeGoalRoundBlock = (block: GoalRoundBlock): string =>

@@ -86,16 +86,24 @@ async function findOwnChanges(run: AgentRun, files: FollowedFiles) {
 }
 
 /**
- * What a round has said that its model did not finish. Two things must not end a whole night: one empty
- * answer, and a thread that became too long for the model in the middle of the work. The next round
- * begins another thread, and finds in the files how far this one has come.
+ * Lets the agent take one round of a goal. Two things break it off and must not end a whole night: one
+ * empty answer, and a thread that becomes too long for the model in the middle of the work. The next
+ * round begins another thread, and finds in the files how far this one has come.
  */
-function takeBrokenRound(run: AgentRun, begin: number, error: unknown): string {
-  const hasWorked = run.events.slice(begin).some(({ type }) => type === 'model-trace');
-  if (!isSilence(error) && !(hasWorked && isThreadLost(error))) throw error;
-  const { reason } = describeFailure(run.project, error);
-  const said = textForAuthor(run.active.streamedAssistantText);
-  return `${said}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`;
+export async function takeRound(
+  run: AgentRun,
+  takeTurn: () => Promise<TurnResult>,
+): Promise<TurnResult> {
+  const begin = run.events.length;
+  try {
+    return await takeTurn();
+  } catch (error) {
+    const hasWorked = run.events.slice(begin).some(({ type }) => type === 'model-trace');
+    if (!isSilence(error) && !(hasWorked && isThreadLost(error))) throw error;
+    const { reason } = describeFailure(run.project, error);
+    const said = textForAuthor(run.active.streamedAssistantText);
+    return { content: `${said}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}` };
+  }
 }
 
 type TakeTurn = (instruction: string, directive: string) => Promise<TurnResult>;
@@ -149,10 +157,8 @@ async function pursue(
     await beginNextReply(run);
     begin = run.events.length;
     const instruction = buildGoalContinuationInstruction(goal);
-    turn = await takeTurn(instruction, buildExecutingDirective(goal)).catch((error) => ({
-      ...turn,
-      content: takeBrokenRound(run, begin, error),
-    }));
+    const directive = buildExecutingDirective(goal);
+    turn = await takeRound(run, () => takeTurn(instruction, directive));
     throwIfCancelled(run.active);
   }
 }

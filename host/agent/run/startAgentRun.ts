@@ -21,7 +21,7 @@ import {
 } from '../activeRuns';
 import { deleteThreads } from '../codex/codexHome';
 import type { GoalTurn } from '../goals/goalTurn';
-import { beginGoalTurn, followGoal, pauseGoal } from '../goals/pursueGoal';
+import { beginGoalTurn, followGoal, pauseGoal, takeRound } from '../goals/pursueGoal';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import type { AgentRun, BranchOptions } from './agentRun';
@@ -112,8 +112,9 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     );
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
-    const { directive } = goalTurn;
-    const first = await takeTurn(run, input.instruction, directive);
+    const { goal, directive } = goalTurn;
+    const begin = () => takeTurn(run, input.instruction, directive);
+    const first = await (goal?.status === 'executing' ? takeRound(run, begin) : begin());
     const resumed = await resumeWithSubagents(run, first, (instruction) =>
       takeTurn(run, instruction, directive),
     );
