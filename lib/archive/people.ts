@@ -21,9 +21,11 @@ import {
   withoutPersonIds,
 } from './personNames';
 
+/** What tells either the part that somebody plays, or the position. */
+const POSITION = ['定位', '角色定位', '人物定位'];
 const ROLE_FIELD_ALIASES = {
   name: ['名字', '姓名', '名称', 'name'],
-  title: ['身份', '定位', '头衔', '职业', 'title'],
+  title: ['身份', ...POSITION, '头衔', '职业', 'title'],
   motivation: ['动机', '目标', '诉求', '欲望', '要什么', 'motivation'],
   arc: ['弧光', '弧线', '成长', 'arc'],
 };
@@ -51,7 +53,7 @@ function fieldsOf(rows: readonly KeyValueRow[]) {
 
 /** "定位：反派" tells the part of a person whose heading does not; short dramas call it 功能位. */
 function partInRows(text: string): Pick<ArchiveRole, 'kind'> {
-  const kind = partIn(firstValue(parseKeyValues(text), ['定位', '功能位']) ?? '');
+  const kind = partIn(firstValue(parseKeyValues(text), [...POSITION, '功能位']) ?? '');
   return kind ? { kind } : {};
 }
 
