@@ -490,13 +490,13 @@ test('a chapter that is renamed in another program stays open, and none is taken
 test('whatever the author and the agent do, no word of either is lost', async () => {
   const authors: string[] = [];
   const agents: string[] = [];
+  const paths = [CHAPTER, '正文/第二章.md'];
   for (let seed = 1; seed <= 15; seed += 1) {
     let state = seed * 7919;
     const pick = (count: number) => {
       state = (state * 1103515245 + 12345) % 2147483648;
       return Math.floor((state / 2147483648) * count);
     };
-    const paths = [CHAPTER, '正文/第二章.md'];
     const history: string[] = [];
     const steps = [
       () => {
@@ -510,8 +510,17 @@ test('whatever the author and the agent do, no word of either is lost', async ()
         agents.push(`它${agents.length}。`);
         disk.set(path, `${disk.get(path)}${agents.at(-1)}`);
       },
+      async () => {
+        const [which, before] = [pick(2), [...disk.keys()]];
+        const from = paths[which] ?? '';
+        const to = `${seed}.${history.length}.md`;
+        disk.set(to, disk.get(from) ?? '');
+        disk.delete(from);
+        paths[which] = to;
+        await followRenames(before.map((path) => ({ path }) as ProjectFileEntry));
+      },
       () => void saveDocument(),
-      () => void followDisk(),
+      () => void followDisk().catch(noticeGone),
       () => void workspace().addRightPanelFileTab(),
       () => {
         const tabs = workspace().rightPanelTabs;
