@@ -169,6 +169,11 @@ test('a new volume comes at its place and takes nothing from the others', () => 
     ['卷二', undefined, '过河 · 卷纲'],
     ['卷三', undefined, '灯'],
   ]);
+  const mixed = volumesOf('第一卷 灯灭', '卷1 · 幕1 渡口', '卷2 · 幕1', '第二卷 过河');
+  expect(mixed.map(({ title, acts, docs }) => [title, acts?.length, docs?.[0]?.title])).toEqual([
+    ['卷一', 1, '灯灭'],
+    ['卷2', 1, '过河'],
+  ]);
   // A volume that the agent has given another title is still the one at its place; one that no document
   // told of is another, unless it has the same number, and so is one whose document called it so.
   const acts = [{ id: 'vol1-act1' }];

@@ -31,8 +31,9 @@ function splitTitle(title: string): { readonly name: string; readonly subtitle?:
 interface OpenVolume {
   readonly id: string;
   readonly title: string;
-  /** As the author writes it: 卷1 and 卷一 are two volumes. */
+  /** As the author writes it: 卷1 and 卷一 are two volumes, and 第一卷 is whichever there is. */
   readonly marker?: string;
+  readonly isEither: boolean;
   readonly foreshadows: string[];
   readonly acts: PlotAct[];
   readonly docs: PlotDoc[];
@@ -70,19 +71,23 @@ function dividedByVolume(nodes: readonly HeadingNode[]): readonly HeadingNode[] 
 /** Volumes with their acts and documents, from the top headings of all plot documents in order. */
 export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
   const volumes: OpenVolume[] = [];
-  const openVolume = (title: string, marker?: string): OpenVolume => {
+  const openVolume = (title: string, isEither: boolean, marker?: string): OpenVolume => {
     const id = `vol${volumes.length + 1}`;
     const lists = { foreshadows: [], acts: [], docs: [] };
-    const volume = { id, title, ...(marker && { marker }), ...lists, hasDocument: false };
+    const volume = { id, title, isEither, ...(marker && { marker }), ...lists, hasDocument: false };
     volumes.push(volume);
     return volume;
   };
   for (const node of dividedByVolume(headings)) {
     const { name, subtitle } = splitTitle(node.title);
     const marker = markerIn(name, VOLUME_MARKER);
+    const isEither = name.startsWith('第');
+    const isSame = (known: OpenVolume) =>
+      known.marker === marker ||
+      ((isEither || known.isEither) && volumeNumber(known.title) === volumeNumber(name));
     const volume = marker
-      ? (volumes.find((known) => known.marker === marker) ?? openVolume(`卷${marker}`, marker))
-      : (volumes.at(-1) ?? openVolume(name));
+      ? (volumes.find(isSame) ?? openVolume(`卷${marker}`, isEither, marker))
+      : (volumes.at(-1) ?? openVolume(name, false));
     for (const { title, body } of node.children) {
       if (title.includes('伏笔') && body) volume.foreshadows.push(...listItems(body));
     }
