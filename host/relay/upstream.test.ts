@@ -1,25 +1,37 @@
 import { createServer } from 'node:http';
-import type { AddressInfo, Socket } from 'node:net';
+import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { postUpstream } from './upstream';
 
-test('a connection that the service closed while it was idle costs no request', async () => {
-  const sockets = new Set<Socket>();
+/** Asks twice over one connection, which the service closes in place of its second answer. */
+async function askTwice(workedMs: number) {
+  let asked = 0;
   const server = createServer((request, response) => {
-    // The second request comes over the connection of the first, which is gone.
-    if (sockets.has(request.socket)) request.socket.resetAndDestroy();
-    else response.end('好');
-    sockets.add(request.socket);
+    asked += 1;
+    if (asked !== 2) return response.end('好');
+    const now = performance.now() + workedMs;
+    vi.spyOn(performance, 'now').mockReturnValue(now);
+    request.socket.resetAndDestroy();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void server.close());
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    server.close();
+  });
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const post = async () => {
     const { signal } = new AbortController();
     return text(await postUpstream(address, { headers: {}, body: '{}', signal }));
   };
   expect(await post()).toBe('好');
-  expect(await post()).toBe('好');
-  expect(sockets.size).toBe(2);
+  return { answer: await post().catch(({ code }) => code), asked };
+}
+
+test('a connection that the service closed while it was idle costs no request', async () => {
+  expect(await askTwice(0)).toEqual({ answer: '好', asked: 3 });
+});
+
+test('what the service has worked on is never asked again', async () => {
+  expect(await askTwice(60_000)).toEqual({ answer: 'ECONNRESET', asked: 2 });
 });

@@ -21,6 +21,9 @@ const secure = { request: https.request, agent: new https.Agent(idle) };
 const isClosed = (error: NodeJS.ErrnoException) =>
   error.code === 'ECONNRESET' || error.code === 'EPIPE';
 
+/** Later than that, the service may have been at work on the request, and would be paid for it twice. */
+const AT_ONCE_MS = 3_000;
+
 /**
  * One POST. Not `fetch`, which gives up a model that thinks for five minutes before it speaks.
  * Redirects are not followed.
@@ -28,11 +31,13 @@ const isClosed = (error: NodeJS.ErrnoException) =>
 export const postUpstream: FetchUpstream = (address, { headers, body, signal }) =>
   new Promise((done, fail) => {
     const { request, agent } = address.startsWith('https:') ? secure : plain;
+    const begin = performance.now();
     const send = (connections: http.Agent | false) => {
       const post = request(address, { method: 'POST', headers, signal, agent: connections }, done);
       post.on('error', (error) => {
         // On a busy machine an idle connection can be closed before we hear of it: a new one is not.
-        if (post.reusedSocket && isClosed(error)) send(false);
+        const isAtOnce = performance.now() - begin < AT_ONCE_MS;
+        if (post.reusedSocket && isAtOnce && isClosed(error)) send(false);
         else fail(error);
       });
       post.end(body);
