@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { basename } from 'node:path';
 import { bookChannels } from '../../bridge/channels/books';
+import { inTurn } from '../../shared/inTurn';
 import { isFilledText, listOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import type { BookImportJob, BookImportRequest } from '../../shared/records/book';
@@ -66,16 +67,11 @@ async function runImportJob(begun: BookImportJob, page: Page | undefined): Promi
   );
 }
 
-/** Begins an import, which goes on whatever becomes of the page. */
-export async function startBookImport(
-  request: BookImportRequest,
-  page?: Page,
+async function beginImport(
+  bookName: string,
+  filePaths: readonly string[],
+  page: Page | undefined,
 ): Promise<{ readonly jobId: string }> {
-  const filePaths = listOf(request.filePaths).map(String);
-  const bookName = bookNameOf(request, filePaths);
-  if (!isSafeBookName(bookName)) {
-    throw new Error(`书名不能包含路径分隔符或 ..（收到：${bookName}）。`);
-  }
   if (filePaths.length > 0) await checkUpload(bookName, filePaths);
   const createdAt = new Date().toISOString();
   const job: BookImportJob = {
@@ -92,4 +88,18 @@ export async function startBookImport(
   await writeImportJob(job);
   void runImportJob(job, page);
   return { jobId: job.jobId };
+}
+
+/** Begins an import, which goes on whatever becomes of the page. */
+export async function startBookImport(
+  request: BookImportRequest,
+  page?: Page,
+): Promise<{ readonly jobId: string }> {
+  const filePaths = listOf(request.filePaths).map(String);
+  const bookName = bookNameOf(request, filePaths);
+  if (!isSafeBookName(bookName)) {
+    throw new Error(`书名不能包含路径分隔符或 ..（收到：${bookName}）。`);
+  }
+  // The last list of files has to win, however long it takes to look at them.
+  return inTurn(`upload:${bookName}`, () => beginImport(bookName, filePaths, page));
 }
