@@ -66,12 +66,14 @@ const roleIn = (text: string): DramaRole | undefined =>
 export const roleNamed = (name: string): DramaRole | undefined =>
   DRAMA_ROLE_ORDER.find((role) => role === name) ?? roleIn(simplified(name));
 
+const KIND = DRAMA_ROLE_ORDER.map((role) => ROLE_PATTERNS[role].source).join('|');
+
 /** Before the number of an episode: EP01, "EP 01" or EP-01. */
 export const EP = 'EP[\\s._-]*';
 /** Between the first and the last of several numbers. */
 export const TO = '\\s*[-–—~～至到]+\\s*';
-/** Behind the last of them. "05-30天之约" is one episode and its title. */
-export const NO_TITLE = '(?![\\p{L}\\p{N}])';
+/** Behind the last of them: "1-10合订" and "1-10审稿" are for ten episodes, "05-30天之约" is one with its title. */
+export const NO_TITLE = `(?=合|${KIND}|(?![\\p{L}\\p{N}]))`;
 const LEADING_NUMBER = '(?=[0-9]{1,3}(?![0-9]))0*[1-9][0-9]*';
 const LEADING_NUMBERS = new RegExp(
   `^${LEADING_NUMBER}(?:${TO}${LEADING_NUMBER}${NO_TITLE})?(?![0-9稿版场审次轮月年])`,
@@ -90,7 +92,6 @@ const EPISODE = new RegExp(
   `(?<![a-z])${EP}[0-9]+|(?:第\\s*|${NUMERAL}\\s*集?${TO}第?\\s*)${NUMERAL}\\s*集(?!团)`,
   'i',
 );
-const KIND = DRAMA_ROLE_ORDER.map((role) => ROLE_PATTERNS[role].source).join('|');
 const OF_A_DOCUMENT =
   '意见|意图|报告|记录|结果|统计|说明|设计|大纲|清单|脚本|关系|小传|list|notes?|s|[总表单卡版稿初终定修改第一二三v]';
 /** What a file is, somewhere behind its number and title: "审稿意见", "分镜表". */
