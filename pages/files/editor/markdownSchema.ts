@@ -1,6 +1,7 @@
 import { imageBlockSchema } from '@milkdown/kit/component/image-block';
 import type { MilkdownPlugin } from '@milkdown/kit/ctx';
-import { paragraphSchema } from '@milkdown/kit/preset/commonmark';
+import { imageSchema, paragraphSchema } from '@milkdown/kit/preset/commonmark';
+import type { TagParseRule } from '@milkdown/kit/prose/model';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
 import type { Nodes } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
@@ -75,19 +76,29 @@ const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
   };
 });
 
+/** What a copied element says of itself, where the kit would leave it out or take something else. */
+const withAttribute = (name: string, rules: readonly TagParseRule[] = []): TagParseRule[] =>
+  rules.map((rule) => ({
+    ...rule,
+    getAttrs: (element) => ({
+      ...rule.getAttrs?.(element),
+      [name]: element.getAttribute(name) ?? '',
+    }),
+  }));
+
+/** A copied picture without a title would get its description for one. */
+const titledImageSchema = imageSchema.extendSchema((base) => (ctx) => {
+  const schema = base(ctx);
+  return { ...schema, parseDOM: withAttribute('title', schema.parseDOM) };
+});
+
 /** The kit keeps a picture's size where its description stands. Here the description stays. */
 const describedImageSchema = imageBlockSchema.extendSchema((base) => (ctx) => {
   const schema = base(ctx);
   return {
     ...schema,
     attrs: { ...schema.attrs, description: { default: '', validate: 'string' } },
-    parseDOM: schema.parseDOM?.map((rule) => ({
-      ...rule,
-      getAttrs: (element) => ({
-        ...rule.getAttrs?.(element),
-        description: element.getAttribute('description') ?? '',
-      }),
-    })),
+    parseDOM: withAttribute('description', schema.parseDOM),
     parseMarkdown: {
       ...schema.parseMarkdown,
       runner: (state, node, type) => {
@@ -123,6 +134,7 @@ export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   frontmatterSchema,
   emptyParagraphSchema,
   lineBreakSchema,
+  titledImageSchema,
   describedImageSchema,
   ...listSigns,
 ];

@@ -5,15 +5,17 @@ import type { EditorView } from '@milkdown/kit/prose/view';
 const isTable = (block?: Node | null) => block?.type.spec.tableRole === 'table';
 
 /**
- * The rows that were copied out of a table; none, where these are the words of one cell. The kit puts an
- * empty head above rows without one.
+ * The rows that were copied out of a table; none, where these are the words of one cell. Rows without a
+ * head the kit puts into a table with an empty one, also where the head stands above that table.
  */
 function rowsIn({ content }: Slice): readonly Node[] {
-  const { firstChild: first, childCount } = content;
-  const rows = isTable(first) && childCount === 1 ? first?.children : content.content;
-  if (rows?.[0]?.type.spec.tableRole !== 'row') return [];
-  const copied = rows.length > 1 && rows[0].textContent === '' ? rows.slice(1) : rows;
-  return copied.length > 1 || (copied[0]?.childCount ?? 0) > 1 ? copied : [];
+  if (isTable(content.firstChild) && content.childCount > 1) return [];
+  const rows = content.content.flatMap((block) => {
+    const [head, ...others] = isTable(block) ? block.children : [block];
+    return head?.textContent === '' && others.length > 0 ? others : [head ?? block, ...others];
+  });
+  const isOfTable = rows.every(({ type }) => type.spec.tableRole === 'row');
+  return isOfTable && (rows.length > 1 || (rows[0]?.childCount ?? 0) > 1) ? rows : [];
 }
 
 /**
