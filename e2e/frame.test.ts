@@ -134,6 +134,30 @@ test('a dialog is opened, used and left by keys alone, and gives the focus back'
   await expect.poll(focusedName).toBe('新建标签页');
 });
 
+test('a dialog stays open under the second click of an author who clicks everything twice', async () => {
+  const button = await page.getByRole('button', { name: '搜索', exact: true }).boundingBox();
+  if (!button) throw new Error('The button is not there.');
+  const session = await page.context().newCDPSession(page);
+  const dialog = page.getByRole('dialog', { name: '搜索对话' });
+  const begun = Date.now() / 1000;
+  for (const clickCount of [1, 2]) {
+    // However long the machine takes, the clicks are a fifth of a second apart.
+    const place = { x: button.x + 10, y: button.y + 10, timestamp: begun + clickCount / 5 };
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      await session.send('Input.dispatchMouseEvent', {
+        type,
+        ...place,
+        button: 'left',
+        clickCount,
+      });
+    }
+    await dialog.waitFor();
+  }
+  expect(await dialog.getAttribute('data-state')).toBe('open');
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'hidden' });
+});
+
 test('who chooses something by mouse while writing writes on in the same place', async () => {
   const field = page.getByRole('textbox', { name: '任务指令' });
   await field.click();

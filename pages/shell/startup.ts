@@ -9,6 +9,7 @@ import { useSettingsStore } from '../stores/settingsStore';
 import { onWindowReturn } from '../stores/staleness';
 import { interfaceReloadGuard } from './interfaceReloadGuard';
 import { loadLaterParts } from './laterParts';
+import { dropSecondClicks } from './secondClick';
 
 const loadedAt = Date.now();
 const MODEL_REFRESH_SPACING = 30_000;
@@ -63,6 +64,7 @@ export function useStartup(): void {
   useEffect(() => window.inkloomShell?.onReloadRequested(() => void interfaceReloadGuard()), []);
   useEffect(reportHiding, []);
   useEffect(keepUndoInItsField, []);
+  useEffect(dropSecondClicks, []);
   useEffect(startOnce, []);
   useEffect(keepWordsWhileTyping, []);
   useEffect(() => (isSignedIn ? followModels() : undefined), [isSignedIn]);
