@@ -47,13 +47,19 @@ describe('a run is stopped', () => {
       '同一个动作连续重复 3 次，超过上限 3 次',
     ],
     [
-      'by a patch that is refused after each look at the file',
-      Array.from({ length: 6 }, (_, n) => [
-        trace({ id: `p${n}`, kind: 'tool-call', toolName: 'apply_patch', input, isRefused: true }),
+      'by patches that are all refused, after each look at the file',
+      Array.from({ length: 10 }, (_, n) => [
+        trace({
+          id: `p${n}`,
+          kind: 'tool-call',
+          toolName: 'apply_patch',
+          input: `${input} ${n}`,
+          isRefused: true,
+        }),
         call(`c${n}`, 'cat'),
       ]).flat(),
       1,
-      '同一个动作连续重复 6 次，超过上限 6 次',
+      '同一个动作连续重复 9 次，超过上限 9 次',
     ],
     [
       'by a plan that is written down again and again',
@@ -62,6 +68,16 @@ describe('a run is stopped', () => {
       '同一个动作连续重复 3 次，超过上限 3 次',
     ],
     ['not by a plan beside the work', [plan, call('1'), plan, call('2'), plan], 1, undefined],
+    [
+      'not by a call that is refused in each chapter while the chapters are written',
+      Array.from({ length: 9 }, (_, n) => [
+        trace({ id: `r${n}`, kind: 'tool-call', toolName: 'read', input: '{}', isRefused: true }),
+        call(`c${n}`, 'cat'),
+        call(`w${n}`),
+      ]).flat(),
+      1,
+      undefined,
+    ],
     ['not by a call that starts and ends', [call('1'), call('1'), call('1')], 1, undefined],
     [
       'not by calls between others',

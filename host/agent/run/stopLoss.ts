@@ -71,10 +71,8 @@ export interface SpentLimits {
  * A patch that fits is told without its text: three in a row to one chapter are three steps of the
  * work. One that was refused is told whole.
  */
-const isSameAction = (left: ModelTraceItem, right: ModelTraceItem | undefined) =>
-  (left.toolName !== 'apply_patch' || left.isRefused) &&
-  left.toolName === right?.toolName &&
-  left.input === right?.input;
+const isFittingPatch = ({ toolName, isRefused }: ModelTraceItem) =>
+  toolName === 'apply_patch' && !isRefused;
 
 /** The steps of the agent. It tells of a call that writes down its plan in a way of its own. */
 const stepsIn = (event: RunEvent): readonly ModelTraceItem[] =>
@@ -84,8 +82,8 @@ const stepsIn = (event: RunEvent): readonly ModelTraceItem[] =>
       ? event.items
       : [];
 
-/** A model that reads the file once more before each vain patch gets nowhere either; it shows later. */
-const SCATTERED = 2;
+/** A refused call can be mended: so many times more of them show that a model gets nowhere. */
+const TRIES = 3;
 
 /**
  * The first limit that a run has reached. Calls, thoughts and waits count over the whole run, the
@@ -97,26 +95,30 @@ export function detectRunStopLoss(
   limits: RunStopLossLimits,
 ): RunStopLossBreach | undefined {
   const calls = new Set<string>();
-  const refusals = new Map<string, number>();
+  const done = new Set<string>();
+  let refused = 0;
   let repeats = 0;
   let thinking = 0;
-  let previous: ModelTraceItem | undefined;
+  let previous = '';
   for (const item of events.flatMap(stepsIn)) {
     if (item.kind === 'thinking') thinking += item.text?.length ?? 0;
     // The end of a call is recorded under the id of its start.
     if (item.kind !== 'tool-call' || calls.has(item.id)) continue;
     if (item.id) calls.add(item.id);
-    repeats = isSameAction(item, previous) ? repeats + 1 : 1;
-    previous = item;
+    const action = `${item.toolName} ${item.input}`;
+    repeats = action === previous && !isFittingPatch(item) ? repeats + 1 : 1;
+    previous = action;
     if (repeats >= limits.identicalToolCalls) {
       return { rule: 'repeated-action', actual: repeats, limit: limits.identicalToolCalls };
     }
     if (item.isRefused) {
-      const call = `${item.toolName} ${item.input}`;
-      const actual = (refusals.get(call) ?? 0) + 1;
-      const limit = SCATTERED * limits.identicalToolCalls;
-      if (actual >= limit) return { rule: 'repeated-action', actual, limit };
-      refusals.set(call, actual);
+      refused += 1;
+      const limit = TRIES * limits.identicalToolCalls;
+      if (refused >= limit) return { rule: 'repeated-action', actual: refused, limit };
+    } else if (isFittingPatch(item) || !done.has(action)) {
+      // Whoever does something new gets somewhere. To read the same file again is nothing new.
+      refused = 0;
+      done.add(action);
     }
     if (calls.size >= limits.toolCalls) {
       return { rule: 'tool-calls', actual: calls.size, limit: limits.toolCalls };
