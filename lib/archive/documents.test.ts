@@ -142,6 +142,20 @@ test('one document may outline all volumes', () => {
   expect(titlesOf(`# 大纲\n还债。\n${volumes}`)).toEqual([['大纲', '卷纲'], ...read]);
 });
 
+test('the name of a document or of its folder tells the volume that its heading leaves out', () => {
+  const documents = [
+    ['卷1-卷纲.md', '渡口雪'],
+    ['卷1-幕1-出门.md', '出门'],
+    ['第二卷/卷纲.md', '王府灯'],
+    ['第二卷/入府.md', '第一幕 入府'],
+  ] as const;
+  const nodes = documents.flatMap(([file, title]) => parseByHeading(`# ${title}`, `大纲/${file}`));
+  expect(toPlotVolumes(nodes)).toMatchObject([
+    { title: '卷1', docs: [{ title: '渡口雪' }], acts: [{ source: { heading: '出门' } }] },
+    { title: '卷二', docs: [{ title: '王府灯' }], acts: [{ source: { heading: '第一幕 入府' } }] },
+  ]);
+});
+
 test('hints may stand in a table', () => {
   const table =
     '| 内容 | 埋在 | 收在 |\n| --- | --- | --- |\n| 石狮子 | 第 1 章 | 第 22 章 |\n| 灯 | | |';

@@ -1,6 +1,8 @@
 import { isRecord, type JsonRecord, listOf, textOf } from '../../shared/jsonValues';
 import { numberOf } from '../../shared/numerals';
+import { pathParts } from '../../shared/paths';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
+import { stripFileExtension } from '../manuscript';
 import { type HeadingNode, listItems } from './headings';
 import { asGone, isGone, keysOf, pairRenamed } from './pairRenamed';
 
@@ -26,6 +28,25 @@ function splitTitle(title: string): { readonly name: string; readonly subtitle?:
   if (marker && behind) return { name: marker, subtitle: behind.trim() };
   const [, name, subtitle] = /^(.+?)[·•|｜:：\-—–](.+)$/.exec(title) ?? [];
   return { name: (name ?? title).trim(), ...(subtitle?.trim() && { subtitle: subtitle.trim() }) };
+}
+
+interface Place {
+  readonly file?: unknown;
+  readonly heading?: unknown;
+}
+
+/**
+ * Where a heading names no volume, its document or the folder may: "# 夜渡" in 卷1-幕2-夜渡.md is
+ * 卷1 · 幕2 夜渡.
+ */
+function splitHeading({ file, heading }: Place): ReturnType<typeof splitTitle> {
+  const title = textOf(heading) ?? '';
+  const parts = pathParts(stripFileExtension(textOf(file) ?? '')).map(splitTitle);
+  const volume = parts.findLast(({ name }) => volumeNumber(name) !== undefined);
+  if (!volume || volumeNumber(title) !== undefined) return splitTitle(title);
+  const { name = '', subtitle = '' } = parts.at(-1) ?? {};
+  const act = [name, subtitle].map((text) => ACT_MARKER.exec(text)?.[0]).find(Boolean) ?? '';
+  return { name: volume.name, subtitle: ACT_MARKER.test(title) ? title : `${act} ${title}`.trim() };
 }
 
 interface OpenVolume {
@@ -79,7 +100,7 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
     return volume;
   };
   for (const node of dividedByVolume(headings)) {
-    const { name, subtitle } = splitTitle(node.title);
+    const { name, subtitle } = splitHeading(node.source);
     const marker = markerIn(name, VOLUME_MARKER);
     const isEither = name.startsWith('第');
     const isSame = (known: OpenVolume) =>
@@ -123,8 +144,7 @@ const sourceOf = ({ source }: PlotAct | JsonRecord): JsonRecord => (isRecord(sou
 /** What a volume is called behind its number, which changes with every one that comes before it. */
 function volumeName(volume: PlotVolume | JsonRecord): string | undefined {
   const [first] = listOf(volume.docs);
-  const heading = isRecord(first) ? textOf(sourceOf(first).heading) : undefined;
-  const { name, subtitle = '' } = splitTitle(heading ?? '');
+  const { name, subtitle = '' } = splitHeading(isRecord(first) ? sourceOf(first) : {});
   const [own] = subtitle.split(/\s*[·•|｜：:\-—–]/);
   // 卷纲 says only what kind of document it is.
   const isNamed = own && volumeNumber(name) !== undefined && !/(?:纲|brief)$/i.test(own);
@@ -175,10 +195,9 @@ function freeIds(rows: readonly JsonRecord[], prefix: string): (place: number) =
 
 /** What an act is called behind its number, which changes with every one that comes before it. */
 function actName(act: PlotAct | JsonRecord): string | undefined {
-  const heading = textOf(sourceOf(act).heading);
-  const { subtitle = '' } = splitTitle(heading ?? '');
+  const { subtitle = '' } = splitHeading(sourceOf(act));
   const name = subtitle.replace(ACT_MARKER, '').replace(/^[\s·•|｜:：\-—–]+/, '');
-  return name || heading;
+  return name || textOf(sourceOf(act).heading);
 }
 
 /** As for volumes. Rows without a document are known by their place alone. */
