@@ -31,46 +31,65 @@ export function setBooks(books: readonly ReferenceBook[]): void {
 }
 
 /** An empty answer may only mean that the library could not be read. */
-async function refreshBooks(): Promise<void> {
+async function findBooks(): Promise<() => void> {
   const summaries = await bridge.listBooks().catch(() => []);
-  if (summaries.length === 0) return;
-  const library = applyAssetOrder(summaries.map(bookFromSummary), readAssetOrder());
-  setBooks(mergeRealBooks(get().books, library));
+  return () => {
+    if (summaries.length === 0) return;
+    const library = applyAssetOrder(summaries.map(bookFromSummary), readAssetOrder());
+    setBooks(mergeRealBooks(get().books, library));
+  };
 }
+
+const shownName = () => {
+  const book = shownBook(get());
+  return book && libraryNameOf(book);
+};
 
 let reading = 0;
 
-/** Reads what has come of the book that is shown. */
-export async function readResults(): Promise<void> {
-  const book = shownBook(get());
+/** What has come of the book that is shown. Another one may be by the time that this is. */
+async function findResults(): Promise<() => Promise<void>> {
+  const name = shownName();
   reading += 1;
   const turn = reading;
-  if (!book) {
-    set({ ledger: null, files: null });
-    return;
-  }
-  const name = libraryNameOf(book);
-  const [ledger, entries, runs] = await Promise.all([
-    bridge.readBookLedger(name).catch(() => null),
-    bridge.listDeconstructionArtifacts(name).catch(() => []),
-    bridge.listDeconstructions(name).catch(() => []),
-  ]);
-  if (turn !== reading) return;
-  const { records } = get();
-  const own = records.filter(({ bookId }) => bookId === book.id);
-  const others = records.filter(({ bookId }) => bookId !== book.id);
-  set({
-    ledger,
-    files: entries.filter(({ isDirectory }) => !isDirectory),
-    records: [...mergeRuns(own, book, runs), ...others],
-  });
+  const [ledger, entries, runs] = name
+    ? await Promise.all([
+        bridge.readBookLedger(name).catch(() => null),
+        bridge.listDeconstructionArtifacts(name).catch(() => []),
+        bridge.listDeconstructions(name).catch(() => []),
+      ])
+    : [null, null, []];
+  return async () => {
+    if (turn !== reading) return;
+    if (shownName() !== name) {
+      await readResults();
+      return;
+    }
+    const { records } = get();
+    const book = shownBook(get());
+    const own = records.filter(({ bookId }) => bookId === book?.id);
+    const others = records.filter(({ bookId }) => bookId !== book?.id);
+    set({
+      ledger,
+      files: entries?.filter(({ isDirectory }) => !isDirectory) ?? null,
+      ...(book && { records: [...mergeRuns(own, book, runs), ...others] }),
+    });
+  };
+}
+
+/** Reads what has come of the book that is shown. */
+export async function readResults(): Promise<void> {
+  const show = await findResults();
+  await show();
 }
 
 /** Reads the shelf and the book that is shown, and fits the draft to what a split has found. */
 export async function refreshLibrary(): Promise<void> {
   const wasAnalysing = isBookAnalysing(shownBook(get()));
-  await refreshBooks();
-  await readResults();
+  const [showBooks, showResults] = await Promise.all([findBooks(), findResults()]);
+  // At once: beside an older ledger, the volumes would seem to be out of order.
+  showBooks();
+  await showResults();
   if (!wasAnalysing || isBookAnalysing(shownBook(get()))) return;
   set({ draft: reconcileDraftAfterAnalysis(get().draft, currentPlan()) });
 }
