@@ -141,12 +141,13 @@ async function revert(): Promise<void> {
   const undo = page.locator('.msg-ai').getByRole('button', { name: '撤销', exact: true }).last();
   if (!(await undo.isVisible())) return;
   await undo.click();
+  const others = [...words].filter(({ writer }) => writer !== '我');
+  // Noted first: the end may come between.
+  for (const word of others) words.delete(word);
   await page.getByRole('dialog').getByRole('button', { name: '撤销' }).click();
   await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
   const found = everything();
-  for (const word of words) {
-    if (word.writer !== '我' && !found.includes(word.text)) words.delete(word);
-  }
+  for (const word of others) if (found.includes(word.text)) words.add(word);
   count('reverts');
 }
 
