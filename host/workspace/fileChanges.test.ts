@@ -83,6 +83,8 @@ test('a run’s changes are told by kind and path, with the texts that it takes 
       '.git/HEAD': 'x',
       '项目日志-雾渡-20300101-120000.zip': 'x',
       '.项目日志-雾渡-20300101-120000.1.tmp': 'x',
+      '正文/.DS_Store': 'x',
+      '~$设定.docx': 'x',
       'node_modules/a.js': 'x',
       dist: 'x',
     },

@@ -22,10 +22,14 @@ export interface FileDigest {
 const MAX_KEPT_BYTES = 256 * 1024;
 const OWN_FOLDERS = ['.quenda', '.dorvane', '.git'];
 
+/** What the system and word processors put beside documents while somebody looks at them. */
+const LEFT_BESIDE = /^(?:\.DS_Store|desktop\.ini|Thumbs\.db|~\$.*|\.~.*|~.*\.tmp)$/i;
+
 const isCompared = (name: string): boolean =>
   !OWN_FOLDERS.includes(name) &&
   !excludedProjectDirectoryNames.has(name) &&
   !isUnfinishedDocument(name) &&
+  !LEFT_BESIDE.test(name) &&
   // Its author may pack it while the agent works.
   !isLogArchive(name);
 
