@@ -6,7 +6,6 @@ const refusals: ReadonlyMap<string, string> = new Map([
   ['EACCES', '文件是只读的，或没有写入的权限。'],
   ['EPERM', '文件是只读的，或没有写入的权限。'],
   ['EBUSY', '文件正被别的程序占用。'],
-  ['ENOENT', '文件或文件夹已被移走或删除。'],
   ['ERR_FS_CP_EINVAL', '文件夹不能复制到它自己里面。'],
   ['EISDIR', '这个位置上现在是一个文件夹。'],
   ['ENOTDIR', '它所在的文件夹已经不在，那里现在是一个文件。'],

@@ -20,13 +20,17 @@ import { replaceDocument } from '../disk/replaceDocument';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { asAuthor, noteAuthorText } from './authorChanges';
 
-async function readIn(project: ProjectRecord, filePath: string): Promise<ProjectFileContent> {
-  const path = await resolveProjectPath(project, filePath);
-  const details = await stat(path).catch((error) => {
+const orSayMissing =
+  (filePath: string) =>
+  (error: NodeJS.ErrnoException): never => {
     throw isMissing(error)
       ? new Error(`找不到文件，它可能已被移走或删除：${filePath}`, { cause: error })
       : error;
-  });
+  };
+
+async function readIn(project: ProjectRecord, filePath: string): Promise<ProjectFileContent> {
+  const path = await resolveProjectPath(project, filePath);
+  const details = await stat(path).catch(orSayMissing(filePath));
   if (!details.isFile()) throw new Error(`Not a file: ${filePath}`);
   if (details.size > MAX_EDITABLE_BYTES) {
     throw new Error(`File is too large to open in the editor: ${filePath}`);
@@ -103,7 +107,7 @@ export async function deleteProjectFile(projectId: string, filePath: string): Pr
     const folder = await resolveWritablePath(project, toProjectRelative(root, dirname(path)));
     const entry = join(folder, basename(path));
     await asAuthor(project, toProjectRelative(root, entry), () =>
-      rm(entry, { recursive: true, maxRetries: 5 }),
+      rm(entry, { recursive: true, maxRetries: 5 }).catch(orSayMissing(filePath)),
     );
   };
   await explained(changingDocuments(projectId, remove));
