@@ -1,6 +1,6 @@
 import { ArrowRight, CalendarCheck, Check } from 'lucide-react';
 import { grouped } from '../../../shared/numbers';
-import type { CreditBalance, DailyCheckinStatus } from '../../../shared/records/credits';
+import type { DailyCheckinStatus } from '../../../shared/records/credits';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
@@ -30,12 +30,13 @@ const checkinLabel = (status: DailyCheckinStatus | undefined) =>
 
 /** How many credits the author has, and today's check-in. */
 export function CreditBalanceCheckin({
-  creditBalance,
+  available,
   checkin,
   checkingIn,
   onCheckin,
 }: {
-  readonly creditBalance: CreditBalance | undefined;
+  /** Null while they are not known. */
+  readonly available: number | null;
   readonly checkin: DailyCheckinStatus | undefined;
   readonly checkingIn: boolean;
   readonly onCheckin: () => void;
@@ -44,8 +45,8 @@ export function CreditBalanceCheckin({
   return (
     <section className={styles.purse}>
       <Who />
-      <p className={classes(styles.sum, 'num', !creditBalance && styles.isUnknown)}>
-        {creditBalance ? grouped(creditBalance.available) : '—'}
+      <p className={classes(styles.sum, 'num', available === null && styles.isUnknown)}>
+        {available === null ? '—' : grouped(available)}
         <span>
           可用
           <Hint label="峰值计费说明" text={PRICES} />

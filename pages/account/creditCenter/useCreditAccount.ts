@@ -1,22 +1,21 @@
 import { useCallback, useRef, useState } from 'react';
 import { grouped } from '../../../shared/numbers';
-import type { CreditBalance, DailyCheckinStatus } from '../../../shared/records/credits';
+import type { DailyCheckinStatus } from '../../../shared/records/credits';
 import { bridge } from '../../bridge/bridge';
 import { useCreditBalance } from '../../stores/creditBalance';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { toast } from '../../stores/toastStore';
 
-/** The author's balance and today's check-in, as they were read last. */
+/** The author's credits, the same that the menu tells, and today's check-in. */
 export function useCreditAccount(userId: string | undefined) {
-  const [creditBalance, setCreditBalance] = useState<CreditBalance>();
+  const available = useCreditBalance((store) => store.available);
   const [checkin, setCheckin] = useState<DailyCheckinStatus>();
   const [checkingIn, setCheckingIn] = useState(false);
   const [error, setError] = useState('');
   const [whose, setWhose] = useState(userId);
   if (userId !== whose) {
     setWhose(userId);
-    setCreditBalance(undefined);
     setCheckin(undefined);
   }
 
@@ -30,7 +29,6 @@ export function useCreditAccount(userId: string | undefined) {
     Promise.all([bridge.getCreditBalance(), bridge.getDailyCheckinStatus()]).then(
       ([balance, status]) => {
         if (reading !== lastReading.current) return;
-        setCreditBalance(balance);
         setCheckin(status);
         useCreditBalance.getState().onBalanceChanged(balance);
       },
@@ -48,8 +46,7 @@ export function useCreditAccount(userId: string | undefined) {
     try {
       const { checkinDate, points, ...balance } = await bridge.claimDailyCheckin();
       setCheckin({ checkinDate, checkedIn: true, points });
-      setCreditBalance(balance);
-      useCreditBalance.getState().onBalanceChanged();
+      useCreditBalance.getState().onBalanceChanged(balance);
       useSettingsStore.getState().setDailyCheckinPending(false);
       toast.success(`签到成功，获得 ${grouped(points)} 算力`);
     } catch (failure) {
@@ -61,5 +58,5 @@ export function useCreditAccount(userId: string | undefined) {
     }
   };
 
-  return { creditBalance, checkin, checkingIn, error, reload, onCheckin };
+  return { available, checkin, checkingIn, error, reload, onCheckin };
 }
