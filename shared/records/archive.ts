@@ -191,6 +191,8 @@ export interface ProjectArchive {
   readonly profile?: DomainProfile;
   readonly settings?: {
     readonly rules?: readonly WorldRule[];
+    /** Titles of rules that the documents have and the list has not, yet or any more. */
+    readonly leftOut?: readonly string[];
     readonly map?: WorldMap;
     readonly history?: WorldHistory;
   };

@@ -7,7 +7,7 @@ import {
   withNewVolumes,
   withToldActs,
 } from '../../../lib/archive/plotVolumes';
-import { isMapOrHistoryRule } from '../../../lib/archive/worldRules';
+import { isMapOrHistoryRule, withNewTitles } from '../../../lib/archive/worldRules';
 import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
@@ -239,14 +239,19 @@ function withNewNames(stored: ProjectDomain, { domain, isComplete }: Skeleton): 
 const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
-/** People, volumes and acts under their names and in the places that the documents give them now. */
+/** People, rules, volumes and acts under their names and in the places that the documents give them now. */
 function asDocumented(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   const stored = withNewNames(before, skeleton);
-  const { plot } = stored.archive;
-  const read = skeleton.domain.archive.plot?.volumes;
-  if (!skeleton.isComplete || !plot?.volumes || !read) return stored;
-  const volumes = withNewHeadings(plot.volumes, read);
-  return { ...stored, archive: { ...stored.archive, plot: { ...plot, volumes } } };
+  if (!skeleton.isComplete) return stored;
+  const { settings, plot } = stored.archive;
+  const { rules } = skeleton.domain.archive.settings ?? {};
+  const { volumes } = skeleton.domain.archive.plot ?? {};
+  const pages = {
+    ...(settings?.rules && rules && { settings: withNewTitles(settings, rules) }),
+    ...(plot?.volumes &&
+      volumes && { plot: { ...plot, volumes: withNewHeadings(plot.volumes, volumes) } }),
+  };
+  return { ...stored, archive: { ...stored.archive, ...pages } };
 }
 
 /** What an archive becomes after a run that has reported nothing. */
@@ -295,6 +300,15 @@ function withToldRows(
   return { ...archive, ...Object.fromEntries(pages) };
 }
 
+/** Lists that were made anew leave nothing out. */
+const withoutLeftOut = (archive: ProjectArchive): ProjectArchive =>
+  Object.fromEntries(
+    Object.entries(archive).map(([key, page]) => {
+      const { leftOut: _, ...others }: JsonRecord = { ...page };
+      return [key, others];
+    }),
+  );
+
 /**
  * The documents as they are now, with what the stored archive knew about each of their rows. A row of
  * theirs that they no longer name goes, unless that may only be because they could not all be read.
@@ -304,15 +318,13 @@ export function rebuildFromSkeleton(before: ProjectDomain, skeleton: Skeleton): 
   const stored = asDocumented(before, skeleton);
   const read = readAsStored(skeleton, stored);
   const merged = mergeSkeleton(read, stored.archive, { fillEmpty: false });
-  const archive = withToldRows(merged, stored.archive, read);
-  const { leftOut: _, ...told } = archive.plot ?? {};
-  const { leftOut: __, ...characters } = archive.characters ?? {};
+  const archive = withToldRows(withoutLeftOut(merged), stored.archive, read);
+  const { plot } = archive;
   const volumes =
     read.plot?.volumes &&
-    withToldActs(told.volumes ?? [], read.plot.volumes, stored.archive.plot?.volumes ?? []);
-  const plot = { ...told, ...(volumes && { volumes }) };
-  const pages = { ...(archive.characters && { characters }), ...(archive.plot && { plot }) };
-  const rebuilt = withChapters({ ...archive, ...pages }, chaptersOf(skeleton));
+    withToldActs(plot?.volumes ?? [], read.plot.volumes, stored.archive.plot?.volumes ?? []);
+  const whole = { ...archive, ...(volumes && { plot: { ...plot, volumes } }) };
+  const rebuilt = withChapters(whole, chaptersOf(skeleton));
   return {
     ...skeleton.domain,
     ...keptMembers(stored),

@@ -20,15 +20,17 @@ interface Work {
   readonly cast: Named[];
   /** Each has a document of his own. */
   readonly heroes: Named[];
+  readonly rules: Named[];
   readonly volumes: Volume[];
 }
 
 /** The documents of a work, its volumes, acts and chapters numbered as they stand. */
-function documentsOf({ cast, heroes, volumes }: Work): ReadonlyMap<string, string> {
+function documentsOf({ cast, heroes, rules, volumes }: Work): ReadonlyMap<string, string> {
   let count = 0;
   return new Map([
     ['人物/配角.md', `# 配角\n${cast.map(({ name }) => `## ${name}\n`).join('')}`],
     ...heroes.map(({ name }) => [`人物/${name}.md`, `# ${name}\n## 童年\n苦。\n`] as const),
+    ['设定/规矩.md', rules.map(({ name }) => `# ${name}\n`).join('')],
     ...volumes.flatMap(({ name, acts, chapters }, index) => {
       const volume = `第${index + 1}卷`;
       return [
@@ -57,13 +59,18 @@ async function readDocuments(work: Work) {
 }
 
 /** Each row of the archive by the name that its documents give it, with the place for a mark. */
-function rowsOf({ characters, plot, manuscript }: ProjectArchive) {
+function rowsOf({ settings, characters, plot, manuscript }: ProjectArchive) {
   const volumes = '/archive/plot/volumes';
   return [
     ...(characters?.roles ?? []).map(({ name, arc }) => ({
       name,
       mark: arc,
       path: `/archive/characters/roles[${name}]/arc`,
+    })),
+    ...(settings?.rules ?? []).map(({ title, note }) => ({
+      name: title,
+      mark: note,
+      path: `/archive/settings/rules[${title}]/note`,
     })),
     ...(plot?.volumes ?? []).flatMap(({ id, docs, goal, acts = [] }) => [
       { name: docs?.[0]?.title, mark: goal, path: `${volumes}[${id}]/goal` },
@@ -98,11 +105,13 @@ async function playHistory(seed: number): Promise<void> {
   const work: Work = {
     cast: [named(), named(), named()],
     heroes: [named(), named()],
+    rules: [named(), named()],
     volumes: [volume(), volume()],
   };
   const everything = () => [
     ...work.cast,
     ...work.heroes,
+    ...work.rules,
     ...work.volumes.flatMap((one) => [one, ...one.acts, ...one.chapters]),
   ];
 
@@ -112,6 +121,7 @@ async function playHistory(seed: number): Promise<void> {
     const lists: readonly (readonly [Named[], () => Named])[] = [
       [work.cast, named],
       [work.heroes, named],
+      [work.rules, named],
       [acts, named],
       [chapters, named],
       [work.volumes, volume],
@@ -162,6 +172,6 @@ async function playHistory(seed: number): Promise<void> {
   }
 }
 
-test('what the agent has recorded stays with its people, volumes, acts and chapters', async () => {
+test('what the agent has recorded stays with its people, rules, volumes, acts and chapters', async () => {
   for (let seed = 0; seed < HISTORIES; seed += 1) await playHistory(seed);
 });
