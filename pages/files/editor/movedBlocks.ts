@@ -1,7 +1,7 @@
 import { Fragment, type Node, type ResolvedPos, Slice } from '@milkdown/kit/prose/model';
 import { Selection, type Transaction } from '@milkdown/kit/prose/state';
 import type { EditorView } from '@milkdown/kit/prose/view';
-import { copiedTable } from './pastedCells';
+import { copiedTable, isTable } from './pastedCells';
 
 const isList = (block?: Node | null) => block?.type.name.endsWith('_list') === true;
 const isQuote = (block?: Node | null) => block?.type.name === 'blockquote';
@@ -10,12 +10,17 @@ const isQuote = (block?: Node | null) => block?.type.name === 'blockquote';
 export const isOnlyBegun = (block: Node, openEnd: number): boolean =>
   openEnd > 0 && block.nodeSize === 2 * openEnd;
 
-/** The blocks that are selected as a whole, where the selection ended at the beginning of another. */
+/** The blocks that are selected as a whole, where the selection ended at the beginning of another or in a table. */
 function wholeBlocks(content: Fragment, openEnd: number): Fragment | undefined {
   const { lastChild: last, childCount } = content;
   if (!last || openEnd === 0) return undefined;
   if (isOnlyBegun(last, openEnd)) {
     return childCount > 1 ? content.cut(0, content.size - last.nodeSize) : undefined;
+  }
+  // What stands behind the caret belongs into no cell.
+  if (isTable(last)) {
+    const whole = last.type.createAndFill(last.attrs, last.content);
+    return whole ? content.replaceChild(childCount - 1, whole) : undefined;
   }
   const inner = wholeBlocks(last.content, openEnd - 1);
   return inner && content.replaceChild(childCount - 1, last.copy(inner));
@@ -105,7 +110,11 @@ export function placeBlocks(tr: Transaction, copied: Slice): Transaction | undef
     parent.type.name === 'heading' && parentOffset === 0 && parent.childCount > 0;
   const isClosed = slice.openStart + slice.openEnd === 0 && slice.content.firstChild?.isBlock;
   const isWhole = isClosed || (isBeforeHeading && slice.content.childCount > 1);
-  const whole = wholeBlocks(slice.content, slice.openEnd) ?? (isWhole ? slice.content : undefined);
+  // The words of one cell are no table.
+  const isOfCell = isTable(slice.content.firstChild) && slice.openStart === slice.openEnd;
+  const whole =
+    (isOfCell ? undefined : wholeBlocks(slice.content, slice.openEnd)) ??
+    (isWhole ? slice.content : undefined);
   if (whole) return placeWhole(tr, whole, slice.openStart);
   return slice.content.eq(copied.content) ? undefined : tr.replaceSelection(slice);
 }

@@ -2,7 +2,7 @@ import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model';
 import { CellSelection, handlePaste, isInTable, selectedRect } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 
-const isTable = (block?: Node | null) => block?.type.spec.tableRole === 'table';
+export const isTable = (block?: Node | null): boolean => block?.type.spec.tableRole === 'table';
 
 /**
  * The rows that were copied out of a table; none, where these are the words of one cell. Rows without a
