@@ -5,6 +5,7 @@ import { closeHistory } from '@milkdown/kit/prose/history';
 import { undoInputRule } from '@milkdown/kit/prose/inputrules';
 import type { ResolvedPos } from '@milkdown/kit/prose/model';
 import type { Transaction } from '@milkdown/kit/prose/state';
+import { isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { $inputRule } from '@milkdown/kit/utils';
 
@@ -53,7 +54,10 @@ export function readFormula(view: EditorView, place: number, next: string): bool
 export function readTyped(view: EditorView, place: number, text: string): void {
   if (readFormula(view, place, text) || /[$　]$/.test(text)) return;
   const { parent, parentOffset } = view.state.selection.$from;
-  if (/\s$/.test(text) && /^\s*　/.test(parent.textBetween(0, parentOffset))) return;
+  const line = parent.textBetween(0, parentOffset);
+  if (/\s$/.test(text) && /^\s*　/.test(line)) return;
+  // A scene rule would tear the table apart. In a cell dashes say that there is nothing.
+  if (isInTable(view.state) && /^(?:---|[*_]{3}\s)$/.test(line)) return;
   readShorthand(view, place + text.length);
 }
 
