@@ -42,6 +42,7 @@ const start = (data = 'data') =>
       INKLOOM_ACCOUNT_BASE_URL: service.address,
       INKLOOM_AUTHORIZATION_BASE_URL: 'https://account.inkloom.example',
       INKLOOM_SERVICE_KEY: service.key,
+      INKLOOM_PATIENCE: '10',
     },
   });
 

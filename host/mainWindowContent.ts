@@ -7,13 +7,14 @@ import { nextReadyPage } from './desktopUi';
 import { note, originAndPath } from './devLog';
 import { isTrustedPage, remoteDirectory } from './pageDirectory';
 import { idlePageAddress, isDev, localPageAddress, localPageFile } from './paths';
+import { waitingTime } from './patience';
 import { localPagesBuiltAt, releaseKeys } from './releases/keys';
 import type { Release } from './releases/manifest';
 import { createPageReleases } from './releases/pageReleases';
 import { bringPageStorage } from './releases/pageStorage';
 import { serveRelease } from './releases/servedReleases';
 
-const START_TIMEOUT_MS = 15_000;
+const START_TIMEOUT_MS = waitingTime(15_000);
 
 /** Far longer than a local page takes. */
 const SILENT_AFTER_MS = 10_000;

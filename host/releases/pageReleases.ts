@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import type { Desktop } from '../desktop/port';
 import { replaceFile } from '../disk/replaceFile';
+import { waitingTime } from '../patience';
 import { digestOf, keptFiles } from './keptFiles';
 import { type Release, readRelease } from './manifest';
 
@@ -20,7 +21,7 @@ export interface Surroundings {
   readonly patienceMs?: number;
 }
 
-const PATIENCE_MS = 8000;
+const PATIENCE_MS = waitingTime(8000);
 /** For one file, over the slowest line on which one can still work. */
 const FILE_TIMEOUT_MS = 10 * 60 * 1000;
 const MAX_MANIFEST_LENGTH = 262_144;

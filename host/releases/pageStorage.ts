@@ -3,10 +3,11 @@ import { isRecord } from '../../shared/jsonValues';
 import { desktop, type Window } from '../desktop/port';
 import { readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { idlePageAddress } from '../paths';
+import { waitingTime } from '../patience';
 import { serveRelease } from './servedReleases';
 
 /** Far longer than it takes. */
-const PATIENCE_MS = 10_000;
+const PATIENCE_MS = waitingTime(10_000);
 
 const noteFile = () => join(desktop.app.getPath('userData'), 'page-storage.json');
 
