@@ -1,7 +1,7 @@
 import { classes } from './classes';
 
 /** A folder with a longer name gives way first when the line gets narrow. */
-const SHORT_FOLDER = 6;
+const SHORT_FOLDER = 4;
 /** So much of a name gives way last: the kind of the file, and （上） or （下）. */
 const KEPT_END = 8;
 
