@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { writeDocuments } from './sampleWorks';
 import { startWorkbench, until, type Workbench } from './workbench';
@@ -168,6 +169,41 @@ test('a selected passage goes to the message, with its place in the file', async
   await page.getByRole('textbox', { name: '评论到对话' }).press('Enter');
   await page.getByText('第二章.md L3').waitFor();
   expect(await page.locator('.select-bar').count()).toBe(0);
+});
+
+test('a phrase that is dragged moves within its chapter, and is copied into the message', async () => {
+  const { page } = workbench;
+  agentWrites('# 第二章\n\n雾起。船来了。\n', OTHER);
+  // It may still stand in its editor.
+  await open(CHAPTER);
+  await open(OTHER);
+  await button('退出阅读视图').click();
+  const line = page.locator('.ProseMirror p').first();
+  const message = page.getByRole('textbox', { name: '任务指令' });
+  const dragTo = async (place: Locator) => {
+    const from = await page.evaluate(() =>
+      getSelection()?.getRangeAt(0).getBoundingClientRect().toJSON(),
+    );
+    const to = await place.boundingBox();
+    if (!to) throw new Error('There is nowhere to drag to.');
+    const [x, y] = [from.x + from.width / 2, from.y + from.height / 2];
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    // A drag begins with a small step.
+    await page.mouse.move(x + 4, y);
+    await page.mouse.move(to.x + to.width - 5, to.y + to.height / 2, { steps: 5 });
+    await page.mouse.up();
+  };
+  await line.click();
+  await page.keyboard.press('Home');
+  for (const _ of '雾起。') await page.keyboard.press('Shift+ArrowRight');
+  await dragTo(line);
+  await expect.poll(() => line.innerText()).toBe('船来了。雾起。');
+  for (const _ of '雾起。') await page.keyboard.press('Shift+ArrowLeft');
+  await dragTo(message);
+  await expect.poll(() => message.innerText()).toBe('雾起。');
+  await message.fill('');
+  await saved('# 第二章\n\n船来了。雾起。\n', OTHER);
 });
 
 test('a chapter that is copied from its page is the text that stands there, with its scenes', async () => {

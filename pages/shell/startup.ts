@@ -51,6 +51,26 @@ function keepUndoInItsField(): () => void {
   return () => document.removeEventListener('beforeinput', keep, true);
 }
 
+const FIELD = '[contenteditable], textarea, input';
+
+/** The browser moves what is dragged. A passage that is shown to the agent stays in its chapter. */
+function keepDraggedWords(): () => void {
+  let field: Element | null | undefined;
+  const fieldOf = ({ target }: Event) => (target as Element).closest?.(FIELD);
+  const note = (event: DragEvent) => {
+    field = fieldOf(event);
+  };
+  const keep = (event: InputEvent) => {
+    if (event.inputType === 'deleteByDrag' && fieldOf(event) !== field) event.preventDefault();
+  };
+  document.addEventListener('drop', note, true);
+  document.addEventListener('beforeinput', keep, true);
+  return () => {
+    document.removeEventListener('drop', note, true);
+    document.removeEventListener('beforeinput', keep, true);
+  };
+}
+
 /** The models on offer belong to the account, and may change while the window is away. */
 function followModels(): () => void {
   const { refreshChatModels } = useSettingsStore.getState();
@@ -64,6 +84,7 @@ export function useStartup(): void {
   useEffect(() => window.inkloomShell?.onReloadRequested(() => void interfaceReloadGuard()), []);
   useEffect(reportHiding, []);
   useEffect(keepUndoInItsField, []);
+  useEffect(keepDraggedWords, []);
   useEffect(dropSecondClicks, []);
   useEffect(startOnce, []);
   useEffect(keepWordsWhileTyping, []);

@@ -126,7 +126,7 @@ export function pasteBlocks(view: EditorView, slice: Slice): boolean {
   return tr !== undefined;
 }
 
-/** Drops blocks of a document where the mouse is; answers whether it did. */
+/** Drops what was selected where the mouse is; the kit would put it between two blocks. */
 export function dropBlocks(
   view: EditorView,
   { clientX, clientY }: DragEvent,
@@ -139,7 +139,7 @@ export function dropBlocks(
   const { tr } = view.state;
   if (isMoved) tr.deleteSelection();
   const caret = Selection.near(tr.doc.resolve(tr.mapping.map(place.pos)));
-  const moved = placeBlocks(tr.setSelection(caret), slice);
-  if (moved) view.dispatch(moved.setMeta('uiEvent', 'drop'));
-  return moved !== undefined;
+  const moved = placeBlocks(tr.setSelection(caret), slice) ?? tr.replaceSelection(slice);
+  view.dispatch(moved.setMeta('uiEvent', 'drop'));
+  return true;
 }
