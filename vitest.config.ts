@@ -19,8 +19,14 @@ export default defineConfig({
         },
       },
       {
-        // A window keeps less than one core busy.
-        test: { ...patience, name: 'window', include: ['e2e/**/*.test.ts'], maxWorkers: '75%' },
+        test: {
+          ...patience,
+          name: 'window',
+          include: ['e2e/**/*.test.ts'],
+          globalSetup: 'e2e/buildOnce.ts',
+          // A window keeps less than one core busy.
+          maxWorkers: '75%',
+        },
       },
     ],
   },
