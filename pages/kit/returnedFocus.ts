@@ -2,7 +2,7 @@ import { useRef } from 'react';
 
 interface Place {
   readonly element: Element | null;
-  /** What stands around it, nearest first: the element may be what the dialog deletes. */
+  /** What stands around it, nearest first, in the same dialog: the element may be what the next one deletes. */
   readonly around: readonly Element[];
   /** In a dialog, the place from which that one was opened: it may be gone first. */
   readonly outer: Place | undefined;
@@ -15,7 +15,7 @@ const FOCUSABLE = 'button:enabled, input:enabled, textarea:enabled, [href], [tab
 
 function elementsAround(element: Element | null): readonly Element[] {
   const around: Element[] = [];
-  for (let at = element; at && at !== document.body; at = at.parentElement) {
+  for (let at = element; at && !at.matches(`${DIALOG}, body`); at = at.parentElement) {
     for (const one of [at.nextElementSibling, at.previousElementSibling]) if (one) around.push(one);
   }
   return around;

@@ -25,6 +25,8 @@ export function dropSecondClicks(): () => void {
   const drop = (event: PointerEvent) => {
     // The clicks that keys make belong to no pointer.
     if (!isSecond || event.pointerId !== last?.press.pointerId) return;
+    // Over a button that is new there, the click itself tells whether it is a second one.
+    if (last.over?.contains(event.target as Node) && event.detail < 2) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
