@@ -127,6 +127,8 @@ test('a deleted expert leaves no pin behind, and new conversations begin without
   await openMyExperts();
   await button('删除').first().click();
   await inDialog('删除').click();
+  // Keys that lead elsewhere wait for the dialog, behind which the list is empty already.
+  await dialog().waitFor({ state: 'detached' });
   await workbench.page.getByText('还没有自己的专家').waitFor();
   const pins = () => workbench.page.evaluate(() => localStorage.getItem('inkloom.expertPins'));
   expect(await pins()).not.toContain('local-expert-');
