@@ -157,7 +157,8 @@ test('an author changes name and picture, and sees what is new until it is read'
   await page.reload();
   await page.getByRole('dialog', { name: '周日维护' }).waitFor();
   // Enter means that it has been read, not that its link is wanted.
-  expect(await page.getByRole('button', { name: '知道了' }).evaluate(hasFocus)).toBe(true);
+  const notice = page.getByRole('button', { name: '知道了' });
+  await expect.poll(() => notice.evaluate(hasFocus)).toBe(true);
   await page.keyboard.press('Enter');
   await choose(page, '版本更新 1');
   await page.getByRole('heading', { name: '人物关系可以手动改了' }).waitFor();

@@ -105,7 +105,7 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
   await expect.poll(() => progress.getAttribute('aria-valuenow')).toBe('43');
   await press('自动化');
   await openBooks();
-  expect(await progress.getAttribute('aria-valuenow')).toBe('43');
+  await expect.poll(() => progress.getAttribute('aria-valuenow')).toBe('43');
   await enter('停止任务');
   await page.getByRole('dialog').waitFor();
   await enter('停止');

@@ -199,5 +199,5 @@ test('the news of the day open inside the workbench, and count as read', async (
   const news = page.locator('iframe').contentFrame();
   await news.getByRole('link', { name: '看全部征稿' }).click();
   await news.getByRole('heading', { name: '练手征稿' }).waitFor();
-  expect(await dot.count()).toBe(0);
+  await expect.poll(() => dot.count()).toBe(0);
 });

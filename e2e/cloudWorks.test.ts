@@ -89,6 +89,7 @@ test('a work in the cloud is written there, beside those of this machine', async
   await send('写第二章');
   await page.getByRole('dialog', { name: '云任务状态需确认' }).waitFor();
   await button('知道了').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.getByRole('textbox', { name: '任务指令' }).press('Enter');
   await reply('第二章写好了。').waitFor();
   expect(await page.locator('.msg-ai').count()).toBe(3);

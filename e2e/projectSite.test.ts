@@ -152,7 +152,7 @@ test('a person is opened by key in the graph, and stays open while the documents
   await page.mouse.down();
   await page.mouse.move(box.x + 40, box.y + 20, { steps: 3 });
   await page.mouse.up();
-  expect(await person.boundingBox()).toMatchObject({ x: box.x + 30, y: box.y + 10 });
+  await expect.poll(() => person.boundingBox()).toMatchObject({ x: box.x + 30, y: box.y + 10 });
   expect(await drawer.isVisible()).toBe(false);
   await person.click();
   await drawer.waitFor();

@@ -38,6 +38,7 @@ test('a book from the library and a text that reads as a machine’s both reach 
   await button(/长夜驿/).click();
   await button('引用到草稿').click();
   await button('知道了').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await send('读过骨架了。', '/library/5/index.md，先 curl 读完再动笔');
 
   await button('AI工具箱').click();
@@ -88,8 +89,10 @@ test('a dialog whose code could not be read says so, and the next opening reads 
   await page.locator('.side-account').waitFor();
   const openSettings = () => page.keyboard.press('ControlOrMeta+,');
   await openSettings();
-  await page.getByRole('dialog', { name: '暂时打不开' }).waitFor();
+  const failure = page.getByRole('dialog', { name: '暂时打不开' });
+  await failure.waitFor();
   await page.keyboard.press('Escape');
+  await failure.waitFor({ state: 'detached' });
   await page.unroute(code);
   await page.waitForTimeout(1000);
   await openSettings();

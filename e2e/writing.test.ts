@@ -78,7 +78,7 @@ test('a new work begins with a sentence', async () => {
   expect(chapter()).toBe('雾很大。\n');
   expect(await page.locator('.msg-user').innerText()).toContain('写一个渡口的故事');
   expect(await field().innerText()).toBe('灯要旧');
-  expect(await hasFocus()).toBe(true);
+  await expect.poll(hasFocus).toBe(true);
   await page.keyboard.press('ControlOrMeta+a');
   await page.keyboard.press('Delete');
 });
@@ -179,7 +179,7 @@ test('a reply that broke off keeps what it had said and the way back, and the ne
   await lastReply().getByText('雾从河心起来，雾从').waitFor();
   await button('停止任务').click();
   await lastReply().getByText('已结束本次对话。').waitFor();
-  expect(await hasFocus()).toBe(true);
+  await expect.poll(hasFocus).toBe(true);
   expect(chapter()).toBe('写坏了');
   await confirm('撤销');
   await until('the old text', () => chapter() === before);
