@@ -4,7 +4,7 @@ import { resolveProjectPath } from '../disk/projectPaths';
 import { inThread } from '../disk/threads/inThread';
 import { untilNew } from '../disk/untilNew';
 import { requireProject } from '../projects/projectStore';
-import { readProjectFile } from './projectFiles';
+import { readStampedFile } from './projectFiles';
 
 /** The open document, once it says something else than the window knows. */
 export async function awaitFileNews(
@@ -18,9 +18,8 @@ export async function awaitFileNews(
     await resolveProjectPath(project, path);
     const [digest] = await inThread('digestFiles', project.folderPath, [path], [knownStamp]);
     if (digest && digest.hash === knownStamp) return null;
-    // Read after its digest: what changes in between is news the next time.
-    const file = await readProjectFile(projectId, path);
-    return { stamp: digest?.hash ?? '', file };
+    // What it says may be another text by now, and the next one that of the digest again.
+    return readStampedFile(projectId, path);
   };
   return untilNew('document', look, (news) => news !== null);
 }

@@ -1,10 +1,11 @@
 import { isUtf8 } from 'node:buffer';
+import { hash } from 'node:crypto';
 import { readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { MAX_EDITABLE_BYTES } from '../../shared/documentLimit';
 import { inTurn } from '../../shared/inTurn';
 import { normalizeRelativePath } from '../../shared/paths';
-import type { ProjectFileContent } from '../../shared/records/file';
+import type { FileNews, ProjectFileContent } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, decodeDocument } from '../disk/documents';
 import { isMissing, readIfPresent } from '../disk/jsonFiles';
@@ -28,7 +29,7 @@ const orSayMissing =
       : error;
   };
 
-async function readIn(project: ProjectRecord, filePath: string): Promise<ProjectFileContent> {
+async function readIn(project: ProjectRecord, filePath: string): Promise<FileNews> {
   const path = await resolveProjectPath(project, filePath);
   const details = await stat(path).catch(orSayMissing(filePath));
   if (!details.isFile()) throw new Error(`Not a file: ${filePath}`);
@@ -36,22 +37,26 @@ async function readIn(project: ProjectRecord, filePath: string): Promise<Project
     throw new Error(`File is too large to open in the editor: ${filePath}`);
   }
   const bytes = await readFile(path);
-  return {
+  const file = {
     path: normalizeRelativePath(filePath),
     updatedAt: details.mtime.toISOString(),
     content: decodeDocument(bytes),
     ...((await leadsOutside(project, path)) && { isOutside: true }),
     ...(!isUtf8(bytes) && { isReadOnly: true }),
   };
+  return { stamp: hash('sha256', bytes), file };
 }
 
-export async function readProjectFile(
-  projectId: string,
-  filePath: string,
-): Promise<ProjectFileContent> {
+/** A document with the digest of just the bytes that were read. */
+export async function readStampedFile(projectId: string, filePath: string): Promise<FileNews> {
   const project = await requireProject(projectId);
   return unlessSilent(project.folderPath, () => readIn(project, filePath));
 }
+
+export const readProjectFile = async (
+  projectId: string,
+  filePath: string,
+): Promise<ProjectFileContent> => (await readStampedFile(projectId, filePath)).file;
 
 /**
  * Saves a document. With `startedFrom`, the text that an editor opened, it is left alone and false
