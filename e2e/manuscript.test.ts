@@ -339,6 +339,21 @@ test('a line that was found is there for whoever begins to write, though the tre
   await open(CHAPTER);
 });
 
+test('what is gone soon after a dialog gave it the focus leaves that to what stands beside it', async () => {
+  const { page } = workbench;
+  agentWrites('灯。', '正文/第三章.md');
+  await open('正文/第三章.md');
+  const row = page.locator('.tree-row[title="正文/第三章.md"]');
+  await row.focus();
+  await page.keyboard.press('Control+Comma');
+  await page.getByRole('dialog', { name: '设置' }).waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => row.evaluate((one) => one === document.activeElement)).toBe(true);
+  rmSync(join(folder, '正文/第三章.md'));
+  await row.waitFor({ state: 'detached' });
+  await page.locator('.tree-row:focus').waitFor();
+});
+
 test('what stands beside a passage hides no letter of it, and lies inside the panel', async () => {
   const { page } = workbench;
   agentWrites('雾从河面上漫过来。\n\n'.repeat(60), OTHER);

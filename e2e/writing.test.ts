@@ -34,7 +34,9 @@ async function confirm(name: '撤销' | '重新应用') {
   await lastReply().getByRole('button', { name }).click();
   await page.getByRole('dialog').getByRole('button', { name }).click();
   await page.getByRole('dialog').getByRole('button', { name: '知道了' }).click();
-  // Whoever works by keyboard goes on beside the button.
+  // Whoever works by keyboard goes on beside the button, which leaves its place to the opposite one.
+  const opposite = name === '撤销' ? '重新应用' : '撤销';
+  await lastReply().getByRole('button', { name: opposite }).waitFor();
   await lastReply().locator(':focus').waitFor();
 }
 

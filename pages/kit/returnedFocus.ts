@@ -49,12 +49,16 @@ function returnNear(around: readonly Element[]): boolean {
   return false;
 }
 
-function returnTo({ element, around, outer, range }: Place): void {
+function returnTo(place: Place): void {
+  const { element, around, outer, range } = place;
   const isGone = !element?.isConnected || element === document.body;
   // Where the dialog led to, such as the composer, somebody may be writing already.
   if (isGone && document.activeElement !== document.body) return;
   if (isGone && !returnNear(around) && outer) returnTo(outer);
   if (isGone) return;
+  // The page may only hear now what the dialog has done, and take the element away with the focus.
+  const goOn = () => setTimeout(() => !element?.isConnected && returnTo(place));
+  element?.addEventListener('blur', goOn, { once: true });
   if (element instanceof SVGElement) element.focus();
   if (!(element instanceof HTMLElement)) return;
   // A document is taller than its view, which would go to where it begins.
