@@ -4,6 +4,8 @@ import type { ConversationRecord } from '../../shared/records/conversation';
 const host = vi.hoisted(() => ({
   /** Answers the lists that were asked for, in their order. */
   lists: [] as ((ids: readonly string[]) => void)[],
+  skills: [] as readonly string[],
+  listFiles: async (): Promise<readonly string[]> => [],
   answerCloud: undefined as undefined | ((works: readonly object[]) => void),
 }));
 const here = { id: 'here', location: 'local' };
@@ -15,6 +17,8 @@ vi.mock('../bridge/bridge', () => ({
     {
       listConversations: () =>
         new Promise((resolve) => host.lists.push((ids) => resolve(ids.map(record)))),
+      listSkills: async () => host.skills,
+      listFiles: () => host.listFiles(),
       listProjects: async () => [here],
       listCloudProjects: () =>
         new Promise((resolve) => {
@@ -54,6 +58,32 @@ test('a conversation that begins while lists are read stays in them, and selecte
   for (const answer of host.lists) answer(['old']);
   await again;
   expect(store().projectConversations.b).toBe(before);
+});
+
+test('a skill that is removed while the lists are read does not come back with them', async () => {
+  const store = useConversationStore.getState;
+  host.skills = ['对白打磨'];
+  const reading = store().refreshProjectData('a');
+  host.skills = [];
+  await store().reloadSelectedProjectSkills();
+  for (const answer of host.lists) answer(['old']);
+  await reading;
+  expect(store().skills).toEqual([]);
+});
+
+test('a late list of files does not take the place of a newer one', async () => {
+  const store = useConversationStore.getState;
+  let answerLate = (_files: readonly string[]) => {};
+  host.listFiles = () =>
+    new Promise((resolve) => {
+      answerLate = resolve;
+    });
+  const first = store().refreshReferenceFiles();
+  host.listFiles = async () => ['第一章.md', '第二章.md'];
+  await store().refreshReferenceFiles();
+  answerLate(['第一章.md']);
+  await first;
+  expect(store().referenceFiles).toEqual(['第一章.md', '第二章.md']);
 });
 
 /** Answers whatever else is asked until then. */

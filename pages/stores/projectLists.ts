@@ -50,6 +50,9 @@ export function projectListActions(
   const workspace = () => useWorkspaceStore.getState();
   /** The service did not answer, and the author has heard so: every return to the window asks again. */
   let isCloudAway = false;
+  /** How often the files were asked for, and which of the answers is shown. */
+  let filesAsked = 0;
+  let filesShown = 0;
 
   /** A list that cannot be read stays as it is known. */
   const readConversations = (projectId: string): Promise<Conversations> =>
@@ -146,10 +149,11 @@ export function projectListActions(
 
     async refreshProjectData(projectId) {
       const before = get().projectConversations[projectId];
-      const [list, skillConfig, skills] = await Promise.all([
+      const [list] = await Promise.all([
         readConversations(projectId),
-        bridge.getSkillConfig(projectId).catch(() => null),
-        bridge.listSkills(projectId).catch(() => []),
+        get()
+          .reloadSelectedProjectSkills()
+          .catch(() => {}),
       ]);
       if (workspace().selectedProjectId !== projectId) return;
       const conversations = newest(projectId, before, list) ?? [];
@@ -157,8 +161,6 @@ export function projectListActions(
       writeState({
         conversations,
         projectConversations: { ...get().projectConversations, [projectId]: conversations },
-        skillConfig,
-        skills,
       });
       const isGone =
         selectedConversationId !== null &&
@@ -171,8 +173,13 @@ export function projectListActions(
       const projectId = workspace().selectedProjectId;
       if (!projectId) return;
       const { showHiddenDirectories } = useSettingsStore.getState();
+      filesAsked += 1;
+      const question = filesAsked;
       const referenceFiles = await bridge.listFiles(projectId, '', showHiddenDirectories, true);
-      if (workspace().selectedProjectId === projectId) set({ referenceFiles });
+      // A long list may come after one that was asked for later.
+      if (workspace().selectedProjectId !== projectId || question < filesShown) return;
+      filesShown = question;
+      set({ referenceFiles });
     },
   };
 }

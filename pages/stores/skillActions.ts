@@ -1,3 +1,4 @@
+import { inTurn } from '../../shared/inTurn';
 import type { SkillSyncResult } from '../../shared/records/skillCatalogue';
 import { bridge } from '../bridge/bridge';
 import { projectCapabilities } from '../cloud/cloudIds';
@@ -51,11 +52,7 @@ export function skillActions({ get, set }: ConversationStoreAccess): SkillAction
     try {
       const notice = await change(projectId);
       if (!notice) return;
-      const [skillConfig, skills] = await Promise.all([
-        bridge.getSkillConfig(projectId),
-        bridge.listSkills(projectId),
-      ]);
-      if (get().selectedProject?.id === projectId) set({ skillConfig, skills });
+      await get().reloadSelectedProjectSkills();
       get().showNotice(...notice);
     } catch (error) {
       get().showNotice(failureTitle, errorText(error, otherwise));
@@ -93,10 +90,16 @@ export function skillActions({ get, set }: ConversationStoreAccess): SkillAction
         const { skill } = await bridge.installRemoteSkill(projectId, skillId, version);
         return ['Skill 已安装', `/${skill.name} ${skill.version ?? ''} 已添加到技能库。`];
       }),
-    async reloadSelectedProjectSkills() {
+    reloadSelectedProjectSkills() {
       const projectId = get().selectedProject?.id;
-      const skills = await bridge.listSkills(projectId);
-      if (get().selectedProject?.id === projectId) set({ skills });
+      // One reading after the other: a late answer would bring back what was removed since.
+      return inTurn(`skills:${projectId}`, async () => {
+        const [skillConfig, skills] = await Promise.all([
+          projectId === undefined ? null : bridge.getSkillConfig(projectId).catch(() => null),
+          bridge.listSkills(projectId),
+        ]);
+        if (get().selectedProject?.id === projectId) set({ skillConfig, skills });
+      });
     },
     chooseLocalSkillsFolder: () =>
       act('设置本地 Skills 文件夹失败', '请稍后重试。', async (projectId) => {
