@@ -69,6 +69,8 @@ test('a new work begins with a sentence', async () => {
   await button('返回工作区').click();
   await page.reload();
   await open();
+  // After a reload this page is fetched first, and keys are nobody's until it is there.
+  await page.locator('textarea:focus').waitFor();
   await page.keyboard.press('Control+Enter');
   // Whoever goes on at once is still on the page that is about to close.
   await page.keyboard.insertText('灯要旧');
