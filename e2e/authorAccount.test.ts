@@ -201,16 +201,16 @@ test('usage events of a host that was killed arrive once, after a time without a
     .poll(async () => (await flush())?.remaining === queued().length && queued().length > 0)
     .toBe(true);
   expect(await flush()).toMatchObject({ accepted: 0 });
-  await page.context().setOffline(false);
-  // The service has them, and the answer gets lost: they are sent again.
+  // The service has them, and the answer gets lost: they are sent again, by this test or by the host itself.
   await control(page, 'fault', { path: '/api/analytics', dropAfter: 0 });
-  let duplicated = 0;
-  await until('the last event', async () => {
-    const answer = await flush();
-    duplicated += answer?.duplicated ?? 0;
-    return answer?.remaining === 0 || undefined;
-  });
-  expect(duplicated).toBeGreaterThan(0);
+  const sentAgain = page.waitForResponse(
+    async (response) =>
+      response.url().includes('/api/analytics') &&
+      (await response.json().catch(() => ({}))).duplicated > 0,
+  );
+  await page.context().setOffline(false);
+  await until('the last event', async () => (await flush())?.remaining === 0 || undefined);
+  await sentAgain;
   await expect.poll(queued).toEqual([]);
   const arrived = eventIds(
     join(userData, 'service', 'state.json'),
