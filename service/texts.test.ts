@@ -46,10 +46,10 @@ test.each([
 });
 
 test('a page that was made to be slow is read as quickly as any other', () => {
-  const began = performance.now();
+  const began = process.cpuUsage();
   for (const piece of ['<', '<!--', '<svg ', '<svg>', '<a ', '<li', '<div>', 'url(', ' ']) {
     toMarkdown(piece.repeat(1_000_000 / piece.length));
   }
   // Whoever looked at each beginning anew would need minutes.
-  expect(performance.now() - began).toBeLessThan(20_000);
+  expect(process.cpuUsage(began).user).toBeLessThan(20_000_000);
 });

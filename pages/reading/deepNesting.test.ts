@@ -20,8 +20,8 @@ test('a long line between two scenes is none', () => {
 
 test('a whole novel is looked through at once', () => {
   const novel = `${'- '.repeat(90)}他说。\n${' '.repeat(2000)}${'1234567890 '.repeat(200)}\n`;
-  const start = performance.now();
+  const start = process.cpuUsage();
   expect(isNestedTooDeep(novel.repeat(1000))).toBe(false);
-  // It takes some 20 ms.
-  expect(performance.now() - start).toBeLessThan(5000);
+  // It takes some 20 ms of a processor, however many others want it.
+  expect(process.cpuUsage(start).user).toBeLessThan(5_000_000);
 });

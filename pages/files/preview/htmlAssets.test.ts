@@ -71,9 +71,9 @@ test('a page of a stranger gets stylesheets and nothing else of the work, howeve
     const html = `<head><link rel="stylesheet" href="${href}"></head>`;
     expect(await prepareHtmlPage(html, 'p', '页/index.html')).toContain(`href="${href}"`);
   }
-  const began = performance.now();
+  const began = process.cpuUsage();
   for (const piece of ['<', '<!--', '<link ', '<head ', '<a ', 'src="', 'rel=', 'url(', ' ']) {
     await prepareHtmlPage(piece.repeat(1_000_000 / piece.length), 'p', 'index.html');
   }
-  expect(performance.now() - began).toBeLessThan(20_000);
+  expect(process.cpuUsage(began).user).toBeLessThan(20_000_000);
 });

@@ -60,10 +60,10 @@ describe('names of files in a reply', () => {
     const many = Array.from({ length: 3000 }, (_, i) => file(`正文/第${i}章 夜渡.md`));
     const table = buildProjectFileAliases(many, '/home/x/小说');
     const reply = '他把正文里第三章的灯提高了一寸，等客人自己开口。'.repeat(20_000);
-    const start = performance.now();
+    const start = process.cpuUsage();
     render(reply, linkFileAliasesPlugin(table));
     // It takes a quarter of a second; looking for each name at each place would take minutes.
-    expect(performance.now() - start).toBeLessThan(15_000);
+    expect(process.cpuUsage(start).user).toBeLessThan(15_000_000);
   });
 });
 
