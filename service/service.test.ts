@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import {
   address,
   CHALLENGE,
@@ -317,6 +317,8 @@ test('a package is the same at every start, and its latest version moves when as
 });
 
 test('a check-in and each task pay out once', async () => {
+  // All of it on one day.
+  vi.setSystemTime(new Date());
   const token = await signIn();
   const checkin = async () => (await call('/api/daily-checkin', { token })).body;
   expect(await checkin()).toMatchObject({ checkedIn: false, points: 20 });
@@ -345,6 +347,7 @@ test('a check-in and each task pay out once', async () => {
   writeFileSync(path, JSON.stringify(state));
   await startService();
   expect([(await checkin()).checkedIn, await signedWork()]).toEqual([true, 'claimed']);
+  vi.useRealTimers();
 });
 
 test('an invitation binds a friend once, and pays out when the friend begins to work', async () => {

@@ -75,6 +75,8 @@ test('everybody may see the beginnings, and only an author works', async () => {
 });
 
 test('an author who began in the browser finds two works, with pictures, numbers and people', async () => {
+  // All of it on one day.
+  vi.setSystemTime(new Date());
   const token = await signInWithWorks();
   expect(await signInWithWorks()).not.toBe(token);
   expect((await call('/api/writing/projects', { token })).body.projects).toHaveLength(2);
@@ -118,6 +120,7 @@ test('an author who began in the browser finds two works, with pictures, numbers
   const drama = await openWork(token, '半夜来电');
   const { body } = await drama.readFile(FACTS);
   expect(JSON.parse(body.content)).toMatchObject({ drama: { scripted: 1 } });
+  vi.useRealTimers();
 });
 
 test('a language model reads what it needs, and is told what became of each step', async () => {

@@ -25,6 +25,7 @@ const announcement = (change: Partial<Announcement> = {}): Announcement => ({
 
 beforeEach(() => {
   entries.clear();
+  vi.setSystemTime(new Date('2026-03-01T04:00:00Z'));
 });
 
 test.each([
@@ -32,7 +33,7 @@ test.each([
   ['whatever', '1', false],
   ['always', '1', true],
   ['daily', '2020-01-01', true],
-  ['daily', new Date().toISOString().slice(0, 10), false],
+  ['daily', '2026-03-01', false],
   ['once', undefined, true],
 ])('an announcement shown %s and seen %j is due: %j', (displayPolicy, seen, isDue) => {
   if (seen) entries.set('inkloom:announcement:a', seen);
