@@ -58,7 +58,7 @@ async function openWork(token: string, named?: string) {
         const run = (await read()).runs.at(-1);
         expect(run.status).not.toBe('running');
         return run;
-      }, 10_000),
+      }),
     readFile: (file: string, query = '') =>
       call(`/api/writing/artifacts?${new URLSearchParams({ projectId, path: file })}${query}`, {
         token,
