@@ -32,7 +32,7 @@ vi.mock('../bridge/bridge', () => ({
 vi.stubGlobal('ResizeObserver', class {});
 const { useConversationStore } = await import('./conversationStore');
 const { useProjectSiteStore } = await import('./projectSiteStore');
-const { useToastStore } = await import('./toastStore');
+const { toast } = await import('./toastStore');
 const { useWorkspaceStore } = await import('./workspaceStore');
 
 test('a conversation that begins while lists are read stays in them, and selected', async () => {
@@ -126,12 +126,13 @@ test('the works on this machine are there while the cloud is silent', async () =
 });
 
 test('a silent cloud is told of once, until it has answered again', async () => {
+  const tell = vi.spyOn(toast, 'error');
   const told: number[] = [];
   for (const isSilent of [true, true, false, true]) {
-    useToastStore.getState().clear();
+    tell.mockClear();
     const answer = await read();
     await answer(isSilent ? (Promise.reject(new Error('断网')) as never) : []);
-    told.push(useToastStore.getState().toasts.length);
+    told.push(tell.mock.calls.length);
   }
   expect(told).toEqual([1, 0, 0, 1]);
 });
