@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { runCommand, teachModel } from './conversation';
+import { runCommand, teachModel, waitFor } from './conversation';
 import { signIn } from './signIn';
 import { startWorkbench, until, type Workbench } from './workbench';
 
@@ -95,10 +95,7 @@ test('an author takes a book apart, goes on after a stop, and brings what came o
   const first = prepare('V1-ch001-120', batches(1, 31));
   await teachModel(workbench, '根据拆书配置', [
     { tools: [runCommand(first)] },
-    // The agent looks after each of them for a few seconds.
-    ...[601, 602, 603, 604, 605, 606].map((seconds) => ({
-      tools: [runCommand(`sleep ${seconds}`)],
-    })),
+    ...waitFor('sleep 600'),
   ]);
   await enter('开始拆解 · 第 1–120 章');
   const progress = page.getByRole('progressbar', { name: '拆解进度' });

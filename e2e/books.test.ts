@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { runCommand, teachModel } from './conversation';
+import { runCommand, teachModel, waitFor } from './conversation';
 import { signIn } from './signIn';
 import { killHost, startWorkbench, until, type Workbench } from './workbench';
 
@@ -110,7 +110,7 @@ test('a book is taken apart batch by batch, and goes on behind what a crash has 
   for (const from of [1, 31]) {
     await teachModel(workbench, `只做第 ${from} 章起`, [{ tools: [batch(first, from)] }]);
   }
-  await teachModel(workbench, '只做第 61 章起', [{ tools: [runCommand('sleep 600')] }]);
+  await teachModel(workbench, '只做第 61 章起', waitFor('sleep 600'));
   const interrupted = await startRun(1, 90);
   await until('the second batch', async () => (await runOf(interrupted))?.completedBatches === 2);
   killHost(userData);

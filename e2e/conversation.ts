@@ -17,7 +17,17 @@ export async function teachModel(
   if (!response.ok) throw new Error(`The model learnt nothing: ${response.status}`);
 }
 
-export const runCommand = (cmd: string) => ({ name: 'exec_command', arguments: { cmd } });
+/** The model hears of a command once it has ended, or after half a minute. */
+export const runCommand = (cmd: string) => ({
+  name: 'exec_command',
+  arguments: { cmd, yield_time_ms: 30_000 },
+});
+
+/** What a model does that waits for a command until somebody stops it. */
+export const waitFor = (cmd: string): readonly ModelStep[] => [
+  { tools: [runCommand(cmd)] },
+  { text: '还没好。', delayMs: 600_000 },
+];
 
 /** A new conversation in a new work. */
 export async function openConversation(workbench: Workbench, name: string) {

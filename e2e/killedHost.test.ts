@@ -3,13 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import {
-  conversationIn,
-  openConversation,
-  readQueue,
-  runCommand,
-  teachModel,
-} from './conversation';
+import { conversationIn, openConversation, readQueue, teachModel, waitFor } from './conversation';
 import { signIn } from './signIn';
 import { killHost, startWorkbench, until, type Workbench } from './workbench';
 
@@ -30,9 +24,8 @@ test('after a crash nothing works on, and the message can be sent again or left'
   await signIn(workbench);
   const { project, conversationId, ...before } = await openConversation(workbench, '雾渡');
   const sleep = `sleep ${1000 + Math.random()}`;
-  await teachModel(workbench, '写开头', [
-    { tools: [runCommand(`echo 雾 > 开头.md; ${sleep}; echo 迟 > 开头.md`)] },
-  ]);
+  const command = `echo 雾 > 开头.md; ${sleep}; echo 迟 > 开头.md`;
+  await teachModel(workbench, '写开头', waitFor(command));
   writeFileSync(join(project.folderPath, '开头.md'), '旧的开头');
   const id = await before.queue('写开头');
   before.run(id).catch(() => {});

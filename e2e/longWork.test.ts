@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { conversationIn, openConversation, runCommand, teachModel } from './conversation';
+import { conversationIn, openConversation, runCommand, teachModel, waitFor } from './conversation';
 import { signIn } from './signIn';
 import { killPage, startWorkbench, until, type Workbench } from './workbench';
 
@@ -79,7 +79,7 @@ test('whoever ends a goal after a stop is not told that it is unfinished', async
   await page.getByRole('button', { name: '在半途中新建对话' }).click();
   await page.getByRole('textbox', { name: '任务指令' }).fill('/goal 只写一章');
   await page.keyboard.press('Enter');
-  await teachModel(workbench, '目标模式（执行阶段）', [{ tools: [runCommand('sleep 60')] }]);
+  await teachModel(workbench, '目标模式（执行阶段）', waitFor('sleep 600'));
   await page.getByRole('button', { name: '开始执行' }).click();
   await page.getByRole('button', { name: '停止任务' }).click();
   const queue = page.getByRole('region', { name: '待发消息队列' });
@@ -137,7 +137,7 @@ test('whoever stops a run stops its helpers and all that they have started', asy
   const conversation = await openConversation(workbench, '停下');
   const sleep = `sleep ${1000 + Math.random()}`;
   await teachModel(workbench, '请人慢慢看', [{ tools: [askHelper('慢慢看')] }]);
-  await teachModel(workbench, '支线任务说明', [{ tools: [runCommand(sleep)] }]);
+  await teachModel(workbench, '支线任务说明', waitFor(sleep));
   const isAtWork = () =>
     execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(sleep);
   const id = await conversation.queue('请人慢慢看');

@@ -8,6 +8,7 @@ import {
   readQueue,
   runCommand,
   teachModel,
+  waitFor,
 } from './conversation';
 import { signIn } from './signIn';
 import { startWorkbench, until, type Workbench } from './workbench';
@@ -106,12 +107,11 @@ test('the agent asks, the author answers, and the work goes on', async () => {
 test('a stop at any moment ends the work and leaves the conversation usable', async () => {
   const conversation = await openConversation(workbench, '归舟');
   const written = (name: string) => existsSync(join(conversation.project.folderPath, name));
-  const steps = (seconds: number) => [
-    { tools: [runCommand(`echo 1 > early.md; sleep ${seconds}; echo 2 > late.md`)] },
+  await teachModel(workbench, '慢慢写', waitFor('echo 1 > early.md; sleep 600; echo 2 > late.md'));
+  await teachModel(workbench, '快快写', [
+    { tools: [runCommand('echo 1 > early.md; echo 2 > late.md')] },
     { text: '写完了。' },
-  ];
-  await teachModel(workbench, '慢慢写', steps(60));
-  await teachModel(workbench, '快快写', steps(0));
+  ]);
 
   const moments: [string, () => unknown][] = [
     ['at once', () => {}],
@@ -146,7 +146,7 @@ test('a stop at any moment ends the work and leaves the conversation usable', as
 
 test('a work is deleted only after its run has ended', async () => {
   const conversation = await openConversation(workbench, '弃稿');
-  await teachModel(workbench, '一直写', [{ tools: [runCommand('sleep 60')] }]);
+  await teachModel(workbench, '一直写', waitFor('sleep 600'));
   const heard = await listen();
   const reply = conversation.run(await conversation.queue('一直写'));
   await heard('model-trace');
@@ -163,7 +163,7 @@ test('a work is deleted only after its run has ended', async () => {
 
 test('signing out stops what is at work and pauses what waits', async () => {
   const conversation = await openConversation(workbench, '长夜');
-  await teachModel(workbench, '一直写', [{ tools: [runCommand('sleep 60')] }]);
+  await teachModel(workbench, '一直写', waitFor('sleep 600'));
   const heard = await listen();
   const id = await conversation.queue('一直写');
   const reply = conversation.run(id);

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { runCommand, teachModel } from './conversation';
+import { runCommand, teachModel, waitFor } from './conversation';
 import { signIn } from './signIn';
 import { startWorkbench, type Workbench } from './workbench';
 
@@ -67,7 +67,7 @@ test('the agent drafts a skill, and its author installs what the latest preview 
   await page.getByText('这份技能草稿正在修订或已有更新').waitFor();
 
   // What is stopped takes nothing away.
-  await teachModel(workbench, '再想想', [{ tools: [runCommand('sleep 60')] }]);
+  await teachModel(workbench, '再想想', waitFor('sleep 600'));
   await page.keyboard.type('再想想');
   await page.keyboard.press('Enter');
   await button('停止').first().click();
