@@ -31,6 +31,8 @@ test('works from the browser come down to an empty machine, and leave it as a pa
   await page.getByRole('textbox', { name: '任务指令' }).fill('接着写');
   await page.keyboard.press('Enter');
   await page.getByText('第三章有了。').waitFor();
+  // It stands there before it is on the disk.
+  await page.getByRole('button', { name: '停止任务' }).waitFor({ state: 'detached' });
 
   await page.getByRole('button', { name: '渡口伞匠' }).first().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '打包项目日志' }).click();
