@@ -9,6 +9,8 @@ import { projectStateRoot } from '../stateRoots';
 import { dailySnapshotPath } from './dailySnapshot';
 import { readProjectFacts, recountProject } from './recounts';
 
+/** Else midnight in China may come between what was done today and its count. */
+const stopClock = () => vi.useFakeTimers({ toFake: ['Date'] });
 afterEach(() => vi.useRealTimers());
 
 type Documents = Readonly<Record<string, string>>;
@@ -80,6 +82,7 @@ test('a manuscript in the encodings of old editors is counted by its characters'
 });
 
 test('a novel is counted by its documents, its state and its runs', async () => {
+  stopClock();
   const project = await writeWork({
     '正文/第1章 渡口.md': '# 渡口\n他推开门。',
     '正文/第2章.md': '雾起了。',
@@ -122,6 +125,7 @@ test('a novel is counted by its documents, its state and its runs', async () => 
 });
 
 test('an incremental recount renews the runs and leaves the words', async () => {
+  stopClock();
   const project = await writeWork({ '正文/第1章.md': '一二三' });
   expect((await recountProject(project.id, 'incremental')).scope).toBe('full');
   await change(project, { '正文/第1章.md': '一二三四五' });
@@ -139,7 +143,7 @@ test('an incremental recount renews the runs and leaves the words', async () => 
 });
 
 test('days, streaks and milestones live on after midnight, a pause and a clock set back', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  stopClock();
   const at = (time: string) => vi.setSystemTime(new Date(time));
   const count = async () => {
     await recountProject(project.id);
@@ -194,6 +198,7 @@ test('a history that cannot be read is never written over', async () => {
 });
 
 test('a short drama is counted by the roles of its files', async () => {
+  stopClock();
   const project = await writeWork(
     {
       '05-剧本/EP001.md': '△ 门开了\n林夏：你来了。',
