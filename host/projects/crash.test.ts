@@ -107,4 +107,4 @@ test('a killed host loses nothing that it had finished, and shows nothing half-w
   expect(() =>
     JSON.parse(readFileSync(join(workspaceFolder(), 'projects.json'), 'utf8')),
   ).not.toThrow();
-}, 60_000);
+});
