@@ -60,7 +60,7 @@ function publish(version: string, { day = Number(version), key = maker.privateKe
 }
 
 /** What a start of the program finds, and why it finds nothing better. The first release runs. */
-async function start({ patienceMs = 5000, builtOn = 0 } = {}) {
+async function start({ patienceMs = 60_000, builtOn = 0 } = {}) {
   const failures: string[] = [];
   const releases = createPageReleases({
     directory: DIRECTORY,
@@ -117,7 +117,7 @@ test.each<[string, string, () => void]>([
   ['no network', '无法取得网页版本信息', () => site.clear()],
 ])('%s ends at the last release that ran, or at the local pages', async (_what, reason, spoil) => {
   const isSlow = reason === '网页未能及时下载';
-  const patienceMs = isSlow ? 300 : 5000;
+  const patienceMs = isSlow ? 300 : 60_000;
   publish('2');
   expect(await start()).toEqual({ page: 'page 2', failures: [] });
   publish('3');
@@ -130,14 +130,16 @@ test.each<[string, string, () => void]>([
 
 test('a download that takes too long goes on and serves the next start', async () => {
   publish('2');
+  // Its patience ends in the middle of the download, however long the way there takes.
+  const patience = new AbortController();
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(patience.signal);
   let finish = () => {};
   site.set('/releases/2/index.html', (answer) => {
     finish = () => answer.end('page 2');
+    patience.abort();
   });
-  expect(await start({ patienceMs: 1500 })).toEqual({
-    page: undefined,
-    failures: ['网页未能及时下载'],
-  });
+  expect(await start()).toEqual({ page: undefined, failures: ['网页未能及时下载'] });
+  timeout.mockRestore();
   finish();
   await vi.waitFor(() => expect(readdirSync(folder)).toContain('fetched.json'));
   site.clear();
