@@ -210,8 +210,9 @@ describe('an inspection', () => {
   });
 
   test('takes no longer for a text that is made to hold it up', async () => {
-    const begun = performance.now();
+    // Not by the clock: on a busy machine others have most of the time.
+    const begun = process.cpuUsage();
     await inspectSkillPackage(await write({ 'SKILL.md': '[](a '.repeat(16_000) }));
-    expect(performance.now() - begun).toBeLessThan(2000);
+    expect(process.cpuUsage(begun).user).toBeLessThan(2_000_000);
   });
 });
