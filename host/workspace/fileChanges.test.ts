@@ -362,11 +362,13 @@ test('what the author saves while the files are being compared is no change of t
     while (!isCompared) await author({ [`${saves++ % 200}.md`]: `二${saves}` });
   })();
   const files = await followProjectFiles(project);
-  const changes = await files.changes();
+  const changes: ProjectFileChange[] = [];
+  // On a slow disk one save may take longer than to compare all files.
+  do changes.push(...(await files.changes()));
+  while (saves < 2);
   isCompared = true;
   await saving;
   files.end();
-  expect(saves).toBeGreaterThan(1);
   expect(changes).toEqual([]);
 });
 
