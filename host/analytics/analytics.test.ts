@@ -12,6 +12,8 @@ vi.mock('../desktop/port', () => ({ desktop: {} }));
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'inkloom-analytics-'));
+  // On a busy machine it would send by itself what a test is about to send.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -97,7 +99,6 @@ test('waits longer after each failure, whatever comes meanwhile', async () => {
     throw new Error('offline');
   });
   const analytics = start(submit);
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await analytics.track({ eventName: 'a' });
   const waits: number[] = [];
   for (let time = 0; time < 9; time += 1) {
