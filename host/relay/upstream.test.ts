@@ -7,11 +7,12 @@ import { postUpstream } from './upstream';
 /** Asks twice over one connection, which the service closes in place of its second answer. */
 async function askTwice(workedMs: number) {
   let asked = 0;
+  // Else a machine that is busy for so long would have worked on it, too.
+  const now = vi.spyOn(performance, 'now').mockReturnValue(0);
   const server = createServer((request, response) => {
     asked += 1;
     if (asked !== 2) return response.end('好');
-    const now = performance.now() + workedMs;
-    vi.spyOn(performance, 'now').mockReturnValue(now);
+    now.mockReturnValue(workedMs);
     request.socket.resetAndDestroy();
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
