@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { quendaTable } from '../bridge/channels';
+import { Browser } from '../host/desktop/chromium/browser';
 import { runStart, startWorkbench, until, type Workbench } from './workbench';
 
 const OBJECTS = ['quenda', 'dorvane', 'inkloomShell', 'inkloomAccountHost'];
@@ -259,6 +260,33 @@ describe('a running workbench', () => {
     await page.evaluate((href) => window.open(href), `${outsideAddress}/back`);
     await arrived('inkloom://auth/callback?code=redirected');
   });
+});
+
+test('a page that opens a window goes on, and nobody is asked for what would stand in it', async () => {
+  const asked: string[] = [];
+  const site = createServer(({ url = '' }, response) => {
+    asked.push(url);
+    response.end();
+  });
+  await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+  const profile = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
+  const program = process.env.INKLOOM_BROWSER ?? '';
+  // No other tool may be connected: it would wake the page.
+  const browser = new Browser({ program, profile, headless: true, background: '#000', args: [] });
+  const { session } = await browser.openPage({ hidden: false });
+  const run = (expression: string) =>
+    session.send('Runtime.evaluate', { expression, awaitPromise: true, userGesture: true });
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  await session.send('Page.navigate', { url });
+  await expect.poll(async () => (await run('origin')).result.value).toBe(url);
+  for (let windows = 0; windows < 10; windows += 1) {
+    await run("void open('/window')");
+    await run('new Promise((done) => setTimeout(done))');
+  }
+  await browser.close();
+  site.close();
+  expect(asked).not.toContain('/window');
+  rmSync(profile, { recursive: true, force: true, maxRetries: 10 });
 });
 
 test('a workbench that was killed leaves its place to the next one', async () => {

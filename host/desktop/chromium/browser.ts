@@ -29,6 +29,8 @@ const APPLICATION = 'application';
 
 const ORDINARY = { url: 'about:blank', newWindow: true };
 
+const OFFLINE = { offline: true, latency: 0, downloadThroughput: 0, uploadThroughput: 0 };
+
 export interface PageTarget {
   readonly info: TargetInfo;
   readonly session: DevToolsSession;
@@ -138,6 +140,13 @@ export class Browser {
     return this.connection.session(sessionId);
   }
 
+  /** The page that has opened this one stands still until it runs. It does, and reaches nothing. */
+  async #refuse({ targetId }: TargetInfo, session: DevToolsSession): Promise<void> {
+    session.tell('Network.emulateNetworkConditions', OFFLINE);
+    await session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    this.connection.browser.tell('Target.closeTarget', { targetId });
+  }
+
   #attachToPages(): void {
     const { browser } = this.connection;
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
@@ -148,7 +157,7 @@ export class Browser {
       }
       // A page that a page opened is refused: whoever listens for it has been told its address.
       if (targetInfo.openerId) {
-        browser.tell('Target.closeTarget', { targetId: targetInfo.targetId });
+        void this.#refuse(targetInfo, session);
         return;
       }
       this.#pages.set(targetInfo.targetId, session);
