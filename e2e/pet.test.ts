@@ -75,12 +75,17 @@ test('it is dragged, scaled, and talks of nothing but what one tells it', async 
   await pet.mouse.up();
   await mood(pet, 'failed').waitFor();
   const place = () => pet.evaluate(() => [screenX, screenY]);
-  expect(await place()).not.toEqual(before);
+  // The window follows the hand, on a busy machine a while later.
+  await expect.poll(place).not.toEqual(before);
+  const left = await until('its rest', async () => {
+    const seen = await place();
+    await pet.waitForTimeout(500);
+    return `${await place()}` === `${seen}` ? seen : undefined;
+  });
 
   // A menu may take the release: whoever comes back later holds nothing any more.
   await pet.mouse.move(90, 110);
   await pet.mouse.down();
-  const left = await place();
   const mouse = await pet.context().newCDPSession(pet);
   const free = { type: 'mouseMoved', buttons: 0, y: 120 } as const;
   for (const x of [100, 110, 120]) await mouse.send('Input.dispatchMouseEvent', { ...free, x });
