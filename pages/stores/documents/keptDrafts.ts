@@ -9,8 +9,8 @@ import { dismissUnsaved } from './unsavedNotice';
 /** How often a draft was kept or forgotten. */
 let changes = 0;
 
-/** What was last kept of each document, or is on its way into it. */
-const newest = new Map<string, string>();
+/** What was last kept of each document, or is on its way into it; nothing, where that was let go of. */
+const newest = new Map<string, Draft | undefined>();
 /** What a full disk did not take: it stands in this page alone, until there is room. */
 const refused = new Map<string, { readonly projectId: string; readonly draft: KeptDraft }>();
 const keyOf = (projectId: string, path: string) => `${projectId}:${path}`;
@@ -19,26 +19,27 @@ export async function forgetDraft(projectId: string, path: string): Promise<void
   const key = keyOf(projectId, path);
   changes += 1;
   // The disk may be about to refuse it once more.
-  newest.delete(key);
+  newest.set(key, undefined);
   refused.delete(key);
   // What stays too long is offered once more, and no harm done.
   await bridge.forgetDraft(projectId, 'document', path).catch(() => {});
 }
 
-/** Whether a newer text of the document is on its way to where this one was kept. */
+/** Whether this text is no longer kept, or a newer one on its way to where it was. */
 export function isOutdated(projectId: string, { selectedFile, draftFileContent }: Draft): boolean {
-  const known = newest.get(keyOf(projectId, selectedFile?.path ?? ''));
-  return known !== undefined && known !== draftFileContent;
+  const key = keyOf(projectId, selectedFile?.path ?? '');
+  return newest.has(key) && newest.get(key)?.draftFileContent !== draftFileContent;
 }
 
 /** Notes what is about to be saved, and answers how to let go of what was kept before it. */
-export function beginSave(projectId: string, { selectedFile, draftFileContent }: Draft) {
-  const path = selectedFile?.path ?? '';
+export function beginSave(projectId: string, draft: Draft) {
+  const path = draft.selectedFile?.path ?? '';
   const key = keyOf(projectId, path);
-  newest.set(key, draftFileContent);
+  newest.set(key, draft);
   return async (): Promise<void> => {
     dismissUnsaved(path);
-    if (newest.get(key) === draftFileContent) await forgetDraft(projectId, path);
+    const isNewest = newest.get(key)?.draftFileContent === draft.draftFileContent;
+    if (isNewest) await forgetDraft(projectId, path);
   };
 }
 
@@ -52,14 +53,14 @@ export async function keepDraft(projectId: string, draft: Draft): Promise<boolea
   if (!canBeSaved(projectId, selectedFile)) return false;
   const { path: name, content: startedFrom } = selectedFile;
   changes += 1;
-  newest.set(keyOf(projectId, name), text);
+  newest.set(keyOf(projectId, name), draft);
   await handOver(projectId, { kind: 'document', name, startedFrom, text });
   return true;
 }
 
 async function handOver(projectId: string, draft: KeptDraft): Promise<void> {
   const key = keyOf(projectId, draft.name);
-  const isNewest = () => newest.get(key) === draft.text;
+  const isNewest = () => newest.get(key)?.draftFileContent === draft.text;
   try {
     await bridge.keepDraft(projectId, draft);
     if (isNewest()) refused.delete(key);
@@ -87,10 +88,12 @@ export async function keptDrafts(projectId: string): Promise<readonly Draft[]> {
   for (const { projectId: id, draft } of refused.values()) {
     if (id === projectId) kept.set(draft.name, draft);
   }
-  return [...kept.values()].map(({ name, startedFrom = '', text }) => ({
-    selectedFile: { path: name, content: startedFrom },
-    draftFileContent: text,
-  }));
+  return [...kept.values()].map(({ name, startedFrom = '', text }) => {
+    const known = newest.get(keyOf(projectId, name));
+    // By its document one sees whether it has been saved meanwhile.
+    if (known?.draftFileContent === text) return known;
+    return { selectedFile: { path: name, content: startedFrom }, draftFileContent: text };
+  });
 }
 
 /** The text that was kept for a file, unless the file itself holds it. */

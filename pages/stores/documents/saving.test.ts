@@ -51,6 +51,7 @@ vi.mock('../../bridge/bridge', () => {
   };
 });
 
+const { bridge } = await import('../../bridge/bridge');
 const { useWorkspaceStore } = await import('../workspaceStore');
 const { followDisk, loadFromDisk, noticeGone, offerLeftWords, showDocument, whileAgentWorks } =
   await import('./openDocument');
@@ -97,6 +98,22 @@ test('saves that overlap end with the newest text, and none takes the other for 
   expect((await saveDocument()).kind).toBe('saved');
   expect(disk.get(CHAPTER)).toBe('雾起了，船来。');
   expect(workspace().pendingDiskFilePath).toBe(null);
+});
+
+test('what was left is saved once, at whatever moment of it all else is saved', async () => {
+  // Whoever writes the old text back between two saves would find it gone.
+  const write = vi.spyOn(bridge, 'writeFile');
+  for (let turns = 0; turns < 12; turns += 1) {
+    type(`雾起${turns}。`);
+    void open('正文/第二章.md');
+    for (let turn = 0; turn < turns; turn += 1)
+      await new Promise((resolve) => setImmediate(resolve));
+    await flushEdits();
+    await quiet();
+    await open();
+  }
+  expect(write).toHaveBeenCalledTimes(12);
+  write.mockRestore();
 });
 
 test('the save by which a document becomes too long to be opened again says so, once', async () => {
