@@ -12,6 +12,7 @@ const OTHER = '正文/第二章.md';
 const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
 let workbench: Workbench;
 let folder: string;
+let projectId: string;
 
 const onDisk = (path = CHAPTER) => readFileSync(join(folder, path), 'utf8');
 /** The agent writes to the folder as any program does. */
@@ -48,7 +49,7 @@ async function write(path = CHAPTER) {
 
 beforeAll(async () => {
   workbench = await startWorkbench({ userData });
-  folder = await workbench.page.evaluate(async () => {
+  [folder, projectId] = await workbench.page.evaluate(async () => {
     const { quenda } = window;
     if (!quenda) throw new Error('no bridge');
     await quenda.createProject({ name: '别的作品' });
@@ -57,7 +58,7 @@ beforeAll(async () => {
     await quenda.writeFile(project.id, '正文/第二章.md', '船。');
     await quenda.createConversation(project.id, { title: '第一次谈' });
     await quenda.createConversation(project.id, { title: '第二次谈' });
-    return project.folderPath;
+    return [project.folderPath, project.id] as const;
   });
   await workbench.page.reload();
   await workbench.page.waitForFunction(() => !document.getElementById('boot'));
@@ -66,7 +67,14 @@ afterAll(async () => {
   await workbench?.stop();
   rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
 });
-beforeEach(() => {
+beforeEach(async () => {
+  // Words that the window does not know to be saved yet would be saved once more, over these texts.
+  await until('the end of the last save', () =>
+    workbench.page.evaluate(
+      async (id) => (await window.quenda?.readDrafts(id, 'document'))?.length === 0,
+      projectId,
+    ),
+  );
   agentWrites('雾。');
   agentWrites('船。', OTHER);
 });
