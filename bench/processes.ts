@@ -1,8 +1,13 @@
+import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
+import { WebSocket } from 'undici';
+import { until, type Workbench } from '../e2e/workbench';
 
 const TICKS_A_SECOND = 100;
 const WATCHED_MS = 10_000;
+/** Freed memory goes back to the system a moment later. */
+const CLEARED_MS = 2000;
 
 interface Process {
   readonly pid: number;
@@ -51,6 +56,20 @@ const kilobytes = (pid: number, file: string, field: string): number =>
   Number(
     new RegExp(`^${field}:\\s*(\\d+)`, 'm').exec(readFileSync(`/proc/${pid}/${file}`, 'utf8'))?.[1],
   );
+
+/**
+ * Has the host clear its memory, as debugging tools can. Else a measurement of it would tell how much room
+ * there happens to be for what is needed for a moment only.
+ */
+export async function clearMemory({ process: host, output }: Workbench): Promise<void> {
+  host.kill('SIGUSR1');
+  const tools = new WebSocket(await until('the debugger', () => /ws:\S+/.exec(output())?.[0]));
+  await once(tools, 'open');
+  tools.send(JSON.stringify({ id: 1, method: 'HeapProfiler.collectGarbage' }));
+  await once(tools, 'message');
+  tools.close();
+  await pause(CLEARED_MS);
+}
 
 /** What the host holds in memory, and what its helpers add to that, in megabytes. */
 export function hostMemory(root: number): number {

@@ -1,7 +1,7 @@
 import { startWorkbench } from '../e2e/workbench';
 import type { Figure } from './index';
 import { LONG_WORK, manyWorks } from './manyWorks';
-import { hostMemory, restingShare } from './processes';
+import { clearMemory, hostMemory, restingShare } from './processes';
 
 const VOLUMES = 30;
 /** The threads that read the tree first have ended by then. */
@@ -35,10 +35,11 @@ export async function resting(): Promise<readonly Figure[]> {
   for (let volume = VOLUMES; volume > 0; volume--) await unfold(`正文/第${volume}卷`);
   await page.waitForTimeout(SETTLED_MS);
   const share = await restingShare(host);
+  await clearMemory(workbench);
   const memory = hostMemory(host);
   await stop();
   return [
     { name: '展开三十个文件夹后静置，占一个核心', figure: share, goal: 8, unit: '%' },
-    { name: '其间主机占的内存', figure: memory, goal: 150, unit: 'MB' },
+    { name: '其间主机占的内存', figure: memory, goal: 125, unit: 'MB' },
   ];
 }
