@@ -1,6 +1,6 @@
 import { groupBy } from '../shared/groupBy';
 import type { ChapterIndexEntry } from '../shared/records/archive';
-import { BEHIND_ALL_NUMBERS, inOrderOfNumerals } from '../shared/sorting';
+import { BEHIND_ALL_NUMBERS, inOrderOfNumerals, isNumbered } from '../shared/sorting';
 import { classifyProjectFile } from '../shared/wordCounts';
 import {
   byChapterPlace,
@@ -42,11 +42,22 @@ export function readChapterName<T extends ChapterFile>(file: T): NamedChapter<T>
   return { ...file, place: chapterPlaceOf(file.name), entry: { number: number ?? 0, title } };
 }
 
-/** Volume by volume. A 后记 beside the volumes ends the work, like one among its chapters. */
+/**
+ * Volume by volume. Folders without a number, and what lies beside the folders, stand as their chapters are
+ * numbered. A 后记 beside the volumes ends the work, like one among its chapters.
+ */
 export function chapterOrder<T extends NamedChapter>(files: readonly T[]): T[] {
   const isEnding = ({ place }: T) => place.number >= BEHIND_ALL_NUMBERS;
   const byVolume = groupBy(files, (file) => file.volume || (isEnding(file) ? file.name : ''));
-  return inOrderOfNumerals([...byVolume.keys()].map(String)).flatMap((volume) => {
+  const lastIn = (volume: string): number =>
+    (byVolume.get(volume) ?? [])
+      .map((file) => (file.volume && isEnding(file) ? -1 : file.place.number))
+      .reduce((last, number) => Math.max(last, number), -1);
+  const volumes = inOrderOfNumerals([...byVolume.keys()].map(String));
+  const last = Math.max(0, ...volumes.filter(isNumbered).map(lastIn));
+  const places = new Map(volumes.map((name) => [name, isNumbered(name) ? last : lastIn(name)]));
+  const inOrder = volumes.sort((a, b) => (places.get(a) ?? 0) - (places.get(b) ?? 0));
+  return inOrder.flatMap((volume) => {
     const chapters = byVolume.get(volume)?.filter(({ name }) => isTextChapterFileName(name)) ?? [];
     return chapters.sort((a, b) => byChapterPlace(a.place, b.place));
   });

@@ -78,13 +78,15 @@ export interface ChapterPlace {
 /** A chapter without a number opens the work or its volume, unless it ends it. */
 export function chapterPlaceOf(fileName: string): ChapterPlace {
   const base = stripFileExtension(fileName);
-  const numeral = findNumber(base)?.[1] ?? CHINESE_NUMERAL.exec(base)?.[0];
+  const found = findNumber(base) ?? CHINESE_NUMERAL.exec(base);
+  const numeral = found?.[1] ?? found?.[0];
   const number = numeral === undefined ? placeWithoutNumber(base) : numberOf(numeral);
   const volume = numeral === undefined ? Math.max(0, number) : 0;
   const name = fileName.replace(PART, (part) => String('上中下'.indexOf(part)));
   return {
     number,
-    volume: volumeNumberIn(fileName) ?? volume,
+    // Behind its number stands the title: 第60章 席卷八荒 belongs to no volume.
+    volume: volumeNumberIn(base.slice(0, found?.index)) ?? volume,
     name: numeral === undefined ? withComparableNumbers(name, NUMERALS) : name,
   };
 }

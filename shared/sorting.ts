@@ -36,8 +36,10 @@ const VOLUME = /第\s*([0-9零〇一二两三四五六七八九十百]+)\s*卷/g
 /** Numbers elsewhere are those of a version or a date: 总纲2.0. */
 const NUMBERED = /[卷幕第]\s*[0-9零〇一二两三四五六七八九十百]|^[a-z\s._-]*[0-9]/i;
 
+export const isNumbered = (name: string): boolean => NUMBERED.test(name);
+
 function comparableName(name: string): string {
-  const place = NUMBERED.test(name) ? 0 : placeWithoutNumber(name);
+  const place = isNumbered(name) ? 0 : placeWithoutNumber(name);
   const told = withComparableNumbers(name.replace(VOLUME, '卷$1'), NUMERALS);
   return String(place + 1).padStart(10, '0') + told;
 }

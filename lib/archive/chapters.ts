@@ -6,9 +6,9 @@ import type {
   CurrentChapter,
   ProjectArchive,
 } from '../../shared/records/archive';
-import { chapterKey, indexEntries, type NamedChapter, shortName } from '../chapterFiles';
-import { chapterPlaceOf, countChapterWords, VOLUME } from '../manuscript';
-import { pairRenamed } from './pairRenamed';
+import { indexEntries, type NamedChapter, shortName } from '../chapterFiles';
+import { countChapterWords, VOLUME } from '../manuscript';
+import { knowAgain } from './told';
 
 type Manuscript = NonNullable<ProjectArchive['manuscript']>;
 
@@ -26,49 +26,53 @@ export function parseByFile(
 const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolean =>
   (one.id ?? other.id) === (other.id ?? one.id) && shortName(one) === shortName(other);
 
-const titleOf = ({ title }: ChapterIndexEntry) => title || undefined;
-const numberOf = ({ number, title }: ChapterIndexEntry) =>
-  String(number || chapterPlaceOf(title).number);
-const inVolume =
-  (volumeOf: (id: string) => unknown) => (nameOf: typeof titleOf) => (entry: ChapterIndexEntry) => {
-    const name = nameOf(entry);
-    return name && `${volumeOf(entry.id ?? '')} ${name}`;
-  };
-/** Volumes that have names are numbered anew when another one comes before them. */
-const inNamedVolume = inVolume((id) => parentPath(id).replace(VOLUME, ''));
-const inNumberedVolume = inVolume((id) => chapterPlaceOf(id).volume);
+/** 第三章 is part of the title where a file name is numbered so, and changes with every chapter before it. */
+const titleOf = ({ title }: ChapterIndexEntry) =>
+  title.replace(/^第\s*[零〇一二两三四五六七八九十百千０-９]+\s*[章回节][\s._\-–—:：·]*/, '');
 
-const inWork = (nameOf: typeof titleOf) => [
-  inNamedVolume(nameOf),
-  inNumberedVolume(nameOf),
-  nameOf,
-];
+const volumeOf = ({ id = '' }: ChapterIndexEntry) => parentPath(id);
+const toFolders = (entries: readonly ChapterIndexEntry[]) =>
+  [...new Set(entries.map(volumeOf))].map((key) => {
+    const name = key.replace(VOLUME, '').trim() || key;
+    return { key, name, within: '' };
+  });
 
 /**
- * What was known of each chapter. Mostly it stands at the same place. It keeps its title where others
- * come before it, and its number where it gets another title. One that comes back is known by its title
- * alone: another may have been written in its place.
+ * What was known of each chapter. One without a title in its file's name is known by its number. One that comes
+ * back is known by its title alone: another may have been written in its place.
  */
 function knownChapters(
   present: readonly ChapterIndexEntry[],
-  { chapterIndex: known = [], gone: before = [] }: Manuscript,
+  { chapterIndex: known = [], gone = [] }: Manuscript,
   isComplete: boolean,
 ): ReadonlyMap<ChapterIndexEntry, ChapterIndexEntry> {
-  const rows = new Map<ChapterIndexEntry, ChapterIndexEntry>();
-  for (const [place, entry] of present.entries()) {
-    const row = known[place];
-    const isTitled = entry.title && row?.title && entry.title !== row.title;
-    if (row && !isTitled && isSameChapter(entry, row)) rows.set(entry, row);
-  }
-  if (rows.size === present.length) return rows;
-  const found = new Set(rows.values());
-  const came = present.filter((entry) => !rows.has(entry));
-  const gone = known.filter((row) => !found.has(row));
+  const folders = knowAgain(toFolders(present), toFolders(known));
+  const volumes = new Map([...folders].map(([folder, former]) => [folder.key, former.key]));
+  const toThing = (entry: ChapterIndexEntry, within: string) => ({
+    entry,
+    key: `${within} ${shortName(entry)}`,
+    name: titleOf(entry) || String(entry.number),
+    within,
+  });
+  const before = known.map((row) => toThing(row, volumeOf(row)));
+  const numbered = new Map(before.toReversed().map((thing) => [thing.key, thing]));
+  const now = present.map((entry) => {
+    const thing = toThing(entry, volumes.get(volumeOf(entry)) ?? volumeOf(entry));
+    const row = numbered.get(thing.key);
+    const isOther = !row || (entry.title && row.entry.title && entry.title !== row.entry.title);
+    return isOther ? thing : { ...thing, name: row.name };
+  });
   // What could not be read has not gone.
-  const keys = isComplete ? [...inWork(titleOf), ...inWork(numberOf)] : [chapterKey];
-  const pairs = pairRenamed(came, gone, keys);
-  const others = came.filter((entry) => !pairs.has(entry));
-  return new Map([...rows, ...pairs, ...pairRenamed(others, before, inWork(titleOf))]);
+  const pairs = [...knowAgain(now, before)].filter(
+    ([{ key }, row]) => isComplete || key === row.key,
+  );
+  const rows = new Map(pairs.map(([{ entry }, row]) => [entry, row.entry]));
+  for (const entry of isComplete && gone.length > 0 ? present : []) {
+    const isBack = (row: ChapterIndexEntry) => row.title && titleOf(row) === titleOf(entry);
+    const row = rows.has(entry) ? undefined : gone.find(isBack);
+    if (row) rows.set(entry, row);
+  }
+  return rows;
 }
 
 /**

@@ -7,7 +7,7 @@ import { followFiles, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
 import { parseCharacters, parseDramaCharacters } from './people';
-import { keepVolumeIds, toPlotVolumes } from './plotVolumes';
+import { toPlotVolumes } from './plotVolumes';
 import { buildDomain } from './skeleton';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
@@ -169,14 +169,6 @@ test('a new volume comes at its place and takes nothing from the others', () => 
   expect(inOrderOfNumerals(paths.toSorted())).toEqual(paths);
   const volumesOf = (...titles: string[]) =>
     toPlotVolumes(titles.flatMap((title) => parseByHeading(`# ${title}\n`, 'a.md')));
-  const known = volumesOf('卷1 · 幕1', '卷2 · 幕1');
-  const now = keepVolumeIds(volumesOf('前传', '卷1', '卷2 · 幕1', '卷3'), known);
-  expect(now.map(({ id, title, acts }) => [title, id, acts?.[0]?.id])).toEqual([
-    ['前传', 'vol3', undefined],
-    ['卷1', 'vol1', undefined],
-    ['卷2', 'vol2', 'vol2-act1'],
-    ['卷3', 'vol4', undefined],
-  ]);
   const spelled = volumesOf('第一卷 · 灯灭', '第一卷 第二幕', '第二卷 过河 · 卷纲', '卷三 - 灯');
   expect(spelled.map(({ title, acts, docs }) => [title, acts?.length, docs?.[0]?.title])).toEqual([
     ['卷一', 1, '灯灭'],
@@ -188,16 +180,6 @@ test('a new volume comes at its place and takes nothing from the others', () => 
     ['卷一', 1, '灯灭'],
     ['卷2', 1, '过河'],
   ]);
-  // A volume that the agent has given another title is still the one at its place; one that no document
-  // told of is another, unless it has the same number, and so is one whose document called it so.
-  const acts = [{ id: 'vol1-act1' }];
-  const docs = [{ source: { file: '大纲.md', heading: '总纲' } }];
-  const rows = [{ title: '灯灭', acts }, { title: '番外' }, { title: '第1卷' }];
-  expect(
-    [...rows, { title: '总纲', docs }, { title: '灯灭', docs }].map((row) =>
-      keepVolumeIds(volumesOf('卷1'), [{ id: 'vol1', ...row }]).map(({ id }) => id),
-    ),
-  ).toEqual([['vol1'], ['vol2'], ['vol1'], ['vol2'], ['vol1']]);
 });
 
 test.each([
@@ -295,6 +277,7 @@ test.each([
   ['## 性格\n## 经历', '人物库/林晚.md', ['林晚']],
   ['# 林晚\n## 相关人物\n### 周浔', '人物库/林晚.md', ['林晚']],
   ['# 主角小传：陈默\n## 雨夜', '人物库/主角.md', ['陈默']],
+  ['# 陈默 人物小传\n身份：外卖员', '人物库/陈默.md', ['陈默']],
   ['# 主角\n## 基本信息\n姓名：陈默\n## 童年', '人物库/主角.md', ['陈默']],
   ['他很穷。', '人物库/主角.md', []],
   ['陈默：快递员\n苏禾：医生', '人物库/人物表.txt', []],
@@ -306,6 +289,8 @@ test.each([
   ['# 主角金手指\n## 系统面板', '人物库/主角金手指.md', []],
   ['## 陈默\n### 童年\n## 莫妮卡', '人物库/主要人物.md', ['陈默', '莫妮卡']],
   ['# 起名备选\n- 叶孤舟', '人物库/起名备选.md', []],
+  ['# 主要人物\n## 陈默\n# 次要人物\n## 老赵\n# 世界观\n## 灵气', '人物.md', ['陈默', '老赵']],
+  ['# 人物\n## 陈默\n## 其他人物\n### 老赵\n## 其他\n### 道具', '人物.md', ['陈默', '老赵']],
   ['# Characters\n## Loen Ash\n**Role:** lead', '人物库/Characters.md', ['Loen Ash']],
   ['| 关系 | 说明 |\n| - | - |\n| 师徒 | 决裂 |', '人物库/人物表.md', []],
   ['---\ntitle: 笔记\n---\n# [[陈默]]', '人物库/01-陈默.md', ['陈默']],

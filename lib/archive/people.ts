@@ -164,7 +164,11 @@ function topOf(nodes: readonly HeadingNode[], file: string): HeadingNode {
   if (first && isOnly && (first.level === 1 || !isSection(first))) return first;
   const { names, isLabelled } = readPersonHeading(first?.title ?? '');
   const isTitle = first?.level === 1 && names.length === 0 && !isLabelled;
-  if (first && isTitle) return first;
+  // "# 次要人物" may stand beside "# 主要人物", and each person beside "# 人物小传".
+  const tellsOfPeople = (node: HeadingNode) =>
+    isGroupHeading(node) || partOfMany(node.title) !== undefined || isDescribed(node);
+  const others = nodes.slice(1).filter(tellsOfPeople);
+  if (first && isTitle) return { ...first, children: [...first.children, ...others] };
   const title = titleOfFile(file);
   return { level: 0, title, children: nodes, source: { file, heading: title } };
 }

@@ -10,7 +10,7 @@ export const isOfOpponents = (title: string): boolean => OF_OPPONENTS.test(title
 
 /** Sections that hold no people, whatever stands under them. */
 const WITHOUT_PEOPLE = new RegExp(
-  `^(?:${OPPONENTS}|${anyOf('势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 其他 目录')}|第${NUMERAL}档)`,
+  `^(?:${OPPONENTS}|${anyOf('势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 其他(?!(?:人物|角色|配角|反派)) 目录')}|第${NUMERAL}档)`,
 );
 
 /** Parts of the description of one person. The last ones may also begin a name. */
@@ -103,12 +103,14 @@ export const plainTitle = (title: string): string =>
     .replace(HEADING_NUMBER, '')
     .trim();
 
-/** 陈默小传 is about 陈默. */
+/** 陈默小传 and "陈默 人物小传" are about 陈默. */
 const withoutDocumentWord = (text: string): string =>
-  text.replace(
-    /(?<=..)的?(?:(?:人物|角色)?(?:小传|档案|设定|资料|简介|介绍)|(?:人物|角色)卡片?)$/,
-    '',
-  );
+  text
+    .replace(
+      /(?<=..)的?(?:(?:人物|角色)?(?:小传|档案|设定|资料|简介|介绍)|(?:人物|角色)卡片?)$/,
+      '',
+    )
+    .trim();
 
 const PART_BEHIND = new RegExp(`[\\s/／]+${PART}$`);
 

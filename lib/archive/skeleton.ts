@@ -27,6 +27,7 @@ import { parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
 import { toPlotVolumes } from './plotVolumes';
+import { thingsIn } from './told';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
 export const DOMAIN_SCHEMA_VERSION = 1;
@@ -206,11 +207,13 @@ export async function buildDomain(
   if (sceneId === 'short-drama') {
     const profile = { name, ...(story && { oneLine: story, storyLine: story }), genre: '短剧' };
     const archive = { profile, ...(await buildDramaArchive(documents)) };
-    return { ...record, archive, binding: { pages: {} }, todos: [] };
+    return { ...record, archive, told: thingsIn(archive), binding: { pages: {} }, todos: [] };
   }
+  const archive = await buildNovelArchive(documents);
   return {
     ...record,
-    archive: await buildNovelArchive(documents),
+    archive,
+    told: thingsIn(archive),
     binding: buildProjectBinding(scene, documents.paths),
     view: DEFAULT_DOMAIN_VIEW,
   };

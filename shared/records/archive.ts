@@ -7,9 +7,22 @@ import type { ProjectScene } from './project';
 export interface ArchiveSource {
   readonly file: string;
   readonly heading: string;
-  /** The document no longer has it. */
-  readonly isGone?: true;
 }
+
+/** Something of which the documents told when the archive last followed them. */
+export interface Told {
+  /** What the archive calls it: the name of a person, the title of a rule, the id of a volume or an act. */
+  readonly key: string;
+  /** What its author calls it, without the number that changes with each one that comes before it. */
+  readonly name: string;
+  readonly source?: ArchiveSource;
+  /** The volume of an act. */
+  readonly within?: string;
+  /** What tells a person from others. */
+  readonly position?: string;
+}
+
+export type ToldThings = Readonly<Record<'roles' | 'rules' | 'volumes' | 'acts', readonly Told[]>>;
 
 export interface DomainProfile {
   readonly name?: string;
@@ -134,8 +147,6 @@ export interface PlotVolume {
   readonly climax?: string;
   readonly foreshadows?: readonly string[];
   readonly acts?: readonly PlotAct[];
-  /** Names of acts that the documents have and the list has not. */
-  readonly leftOut?: readonly string[];
   readonly docs?: readonly PlotDoc[];
 }
 
@@ -191,21 +202,15 @@ export interface ProjectArchive {
   readonly profile?: DomainProfile;
   readonly settings?: {
     readonly rules?: readonly WorldRule[];
-    /** Titles of rules that the documents have and the list has not, yet or any more. */
-    readonly leftOut?: readonly string[];
     readonly map?: WorldMap;
     readonly history?: WorldHistory;
   };
   readonly characters?: {
     readonly roles?: readonly ArchiveRole[];
-    /** Names of people whom the documents have and the list has not, yet or any more. */
-    readonly leftOut?: readonly string[];
     readonly factions?: readonly RoleFaction[];
   } & Partial<CharacterVisuals>;
   readonly plot?: {
     readonly volumes?: readonly PlotVolume[];
-    /** Titles of volumes that the documents have and the agent has dropped, or merged into others. */
-    readonly leftOut?: readonly string[];
     readonly lines?: readonly PlotLine[];
     readonly foreshadows?: readonly PlotForeshadow[];
   };
@@ -245,6 +250,8 @@ export interface ProjectDomain {
   readonly updatedAt: string;
   readonly stale: boolean;
   readonly archive: ProjectArchive;
+  /** What the archive leaves out of it, its agent has dropped. */
+  readonly told?: ToldThings;
   readonly binding: ProjectBinding;
   readonly view?: DomainView;
   readonly todos?: readonly DomainTodo[];

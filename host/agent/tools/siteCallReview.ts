@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { ProjectDomain, ToldThings } from '../../../shared/records/archive';
 import {
   ARCHIVE_PAGE_KEYS,
   enforceArchiveEnums,
@@ -17,8 +17,8 @@ import {
   readSiteCall,
   wordPathOf,
 } from '../../projects/archive/archiveUpdate';
+import { meetDocuments } from '../../projects/archive/follow';
 import { AGENT_FIRST_KEYS, findLeftOut } from '../../projects/archive/merge';
-import { pairPeople } from '../../projects/archive/pairPeople';
 
 const MAX_NAMED_ROWS = 10;
 
@@ -106,27 +106,22 @@ function findForgottenRows(
 function findDocumentedRows(
   before: ProjectDomain,
   after: ProjectDomain,
-  { characters, settings }: ProjectArchive,
+  told: ToldThings,
 ): ProjectSiteEditError[] {
-  const { roles = [] } = characters ?? {};
-  const { rules = [] } = settings ?? {};
-  const rowsOf = ({ archive: { characters } }: ProjectDomain) =>
-    pairPeople(roles, listOf(characters?.roles).filter(isRecord), characters?.leftOut).rows;
-  const [known, kept] = [rowsOf(before), rowsOf(after)];
-  const people = roles.flatMap((person) => {
-    const row = kept.has(person) ? undefined : known.get(person);
-    return row ? [{ path: `/archive/characters/roles[${row.name}]`, source: person.source }] : [];
-  });
-  const titlesOf = ({ archive }: ProjectDomain) =>
-    new Set(listOf(archive.settings?.rules).map((rule) => isRecord(rule) && rule.title));
-  const [titles, left] = [titlesOf(before), titlesOf(after)];
-  const lost = rules
-    .filter(({ title }) => titles.has(title) && !left.has(title))
-    .map(({ title, source }) => ({ path: `/archive/settings/rules[${title}]`, source }));
-  return [...people, ...lost].map(({ path, source }) => ({
-    path,
-    error: `这一行写在「${source?.file}」里，每轮结束都会重新读取，请改这份文档`,
-  }));
+  const rowsOf = (domain: ProjectDomain) => {
+    const { roles, rules } = meetDocuments(domain, told);
+    return [
+      ...roles.map(({ thing, key }) => ({ thing, path: `/archive/characters/roles[${key}]` })),
+      ...rules.map(({ thing, key }) => ({ thing, path: `/archive/settings/rules[${key}]` })),
+    ].filter(({ path }) => resolveProjectSitePath(domain, path));
+  };
+  const kept = new Set(rowsOf(after).map(({ thing }) => thing));
+  return rowsOf(before)
+    .filter(({ thing }) => !kept.has(thing))
+    .map(({ thing, path }) => ({
+      path,
+      error: `这一行写在「${thing.source?.file}」里，每轮结束都会重新读取，请改这份文档`,
+    }));
 }
 
 /** Whether a value holds all that another one says. */
@@ -170,7 +165,7 @@ export interface SiteCallReview {
 export function reviewSiteCall(
   before: ProjectDomain,
   call: JsonRecord,
-  documents: ProjectArchive = {},
+  told?: ToldThings,
 ): SiteCallReview {
   const update = readSiteCall(call);
   const { domain: after, errors } = applyArchiveUpdate(before, update);
@@ -184,7 +179,7 @@ export function reviewSiteCall(
       ...findUnnamedRows(after).filter(({ path, error }) => !known.includes(path + error)),
       ...findHomelessLines(reportedPages(call)),
       ...findForgottenRows(before, reported, after),
-      ...findDocumentedRows(before, after, documents),
+      ...(told ? findDocumentedRows(before, after, told) : []),
     ],
     ignored: [...findUnread(call, update), ...findIgnored(reported, after.archive, '')],
   };

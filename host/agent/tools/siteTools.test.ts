@@ -141,7 +141,8 @@ test('what was dropped meanwhile takes nothing else of a report with it', async 
 
 test('the agent reads the archive whole, by path and as a map', async () => {
   const read = (args: Record<string, unknown>) => readProjectSite(project.id, args);
-  expect(await read({})).toEqual((await readProjectDomain(project.id)).domain);
+  const { told, ...domain } = (await readProjectDomain(project.id)).domain ?? {};
+  expect([await read({}), told]).toEqual([domain, expect.anything()]);
   expect(await read({ path: `${ROLES}[洛恩]/kind` })).toBe('lead');
   expect(await read({ mode: 'sitemap' })).toContain(`  ${ROLES}[洛恩]  已填 `);
   await expect(read({ path: '/nothing' })).rejects.toThrow('路径不存在；请用 sitemap 里的 path。');
@@ -166,13 +167,13 @@ test('a run is reminded of people whom the archive lacks or takes for others', a
     { name: '卡恩', kind: 'villain' as const },
     { name: '洛恩', kind: 'lead' as const },
     { name: '老赵' },
-  ];
-  const archived = [
-    { name: '卡恩', kind: 'support' },
+  ].map((person) => ({ ...person, source: { file: '人物.md', heading: person.name } }));
+  const roles = [
+    { name: '卡恩', kind: 'support' as const },
     { name: '洛恩' },
-    { name: 'x', title: ' 老赵 ' },
+    { name: 'x', title: '老赵' },
   ];
-  expect(formatArchiveAuditHint(people, archived)).toBe(
+  expect(formatArchiveAuditHint(people, { archive: { characters: { roles } } })).toBe(
     '档案对账（宿主自动生成）：档案缺少：林晚（主角）、陆崇山；归类不符：卡恩 应为反派，档案写成配角、洛恩 应为主角，档案写成构思。本轮结束前请核对 characters.roles，按人物文档补齐缺失人物并修正归类；没有变化则保持现状。',
   );
   await writeDocuments(project.folderPath, {

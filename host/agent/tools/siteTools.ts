@@ -1,6 +1,6 @@
 import { DOMAIN_SCHEMA_VERSION } from '../../../lib/archive/skeleton';
 import { isFilledText, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { ProjectDomain, ToldThings } from '../../../shared/records/archive';
 import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from '../../projects/archive/archive';
 import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { resolveProjectSitePath, wordErrors } from '../../projects/archive/archivePaths';
@@ -39,10 +39,10 @@ async function readArchive(projectId: string): Promise<ProjectDomain | null> {
 }
 
 /** What the documents of a short drama tell: its archive follows them after every run. */
-async function readFollowedDocuments(projectId: string): Promise<ProjectArchive | undefined> {
+async function readFollowedDocuments(projectId: string): Promise<ToldThings | undefined> {
   const project = await readProject(projectId);
   if (project?.scene !== 'short-drama') return undefined;
-  return (await buildProjectSiteBase(project)).domain.archive;
+  return (await buildProjectSiteBase(project)).domain.told;
 }
 
 const RECORDED = '已记录，本轮结束时会写入项目总档。';
@@ -83,7 +83,7 @@ export async function readProjectSite(
   projectId: string,
   { path, mode }: JsonRecord,
 ): Promise<unknown> {
-  const domain = (await readArchive(projectId)) ?? {};
+  const { told: _, ...domain }: Partial<ProjectDomain> = (await readArchive(projectId)) ?? {};
   if (mode === 'sitemap') return projectSiteSitemapText(domain);
   if (!isFilledText(path)) return domain;
   const value = resolveProjectSitePath(domain, path);

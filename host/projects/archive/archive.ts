@@ -99,7 +99,7 @@ async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
     const skeleton = await buildSkeleton(project);
-    return stored ? rebuildFromSkeleton(stored, skeleton) : skeleton.domain;
+    return rebuildFromSkeleton(stored ?? skeleton.domain, skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
 }
@@ -120,9 +120,11 @@ async function buildOrFollow(project: ProjectRecord): Promise<void> {
     if (stored) return followRun(stored, project);
     isBuilding = true;
     notifyDomainRefreshing(project.id, true);
-    const { domain, isComplete } = await buildProjectSiteBase(project);
+    const skeleton = await buildProjectSiteBase(project);
+    const { domain, isComplete } = skeleton;
     // A disk that did not answer says nothing about the work: the next look may find it whole.
-    return isComplete || Object.keys(domain.archive).length > 0 ? domain : null;
+    const isRead = isComplete || Object.keys(domain.archive).length > 0;
+    return isRead ? followDocuments(domain, skeleton) : null;
   }).finally(() => {
     if (isBuilding) notifyDomainRefreshing(project.id, false);
   });

@@ -92,6 +92,22 @@ test.each([
     ],
   ],
   [
+    'a list goes in row by row, and who is not named stays',
+    { path: ROLES, op: 'merge', value: [{ name: '洛恩', arc: '过河' }, { name: '卡恩' }] },
+    ROLES,
+    [
+      ...domain.archive.characters.roles.slice(0, 2),
+      { name: '洛恩', arc: '过河' },
+      { name: '卡恩' },
+    ],
+  ],
+  [
+    'a list can be appended as well',
+    { path: `${ROLES}[周浔]/relations`, op: 'append', value: [{ target: '卡恩' }] },
+    `${ROLES}[周浔]/relations`,
+    [{ target: '洛恩' }, { target: '卡恩' }],
+  ],
+  [
     'a line of another volume may bear the same name',
     {
       path: '/archive/plot/lines',

@@ -161,14 +161,25 @@ function appendTo(list: readonly unknown[], value: unknown, listKey: string): re
   );
 }
 
+/** Short lists that an agent gives anew as a whole. */
+const GIVEN_ANEW: ReadonlySet<string> = new Set(['todos', 'relations', 'subrules', 'acts', 'docs']);
+
+/** Agents are told that a row which they do not name stays as it is. */
+const keepsRows = (list: string, op: string) =>
+  op === 'merge' || (ARRAY_IDENTITY.has(list) && !GIVEN_ANEW.has(list));
+
 function changeMember(holder: unknown, name: string, op: string, value: unknown): void {
   if (!isRecord(holder)) throw new Error(`路径末段 ${name} 不是对象`);
   const current = memberOf(holder, name);
   if (op === 'delete') {
     if (!Object.hasOwn(holder, name)) throw new Error(`要删除的字段不存在：${name}`);
     delete holder[name];
-  } else if (op === 'append') {
-    holder[name] = appendTo(listOf(current), value, name);
+  } else if (op === 'append' || (Array.isArray(value) && keepsRows(name, op))) {
+    const rows: readonly unknown[] = Array.isArray(value) ? value : [value];
+    holder[name] = rows.reduce<readonly unknown[]>(
+      (list, row) => appendTo(list, row, name),
+      listOf(current),
+    );
   } else {
     const isMerge = op === 'merge' && isRecord(current) && isRecord(value);
     holder[name] = isMerge ? { ...current, ...value } : value;

@@ -65,12 +65,13 @@ export const withoutDoneEdits = (domain: ProjectDomain, update: ArchiveUpdate): 
 });
 
 /** Where an edit writes, in the form by which the allowed words are known; none outside the pages. */
-export function wordPathOf({ path, op }: JsonRecord): string | undefined {
+export function wordPathOf({ path, op, value, fields }: JsonRecord): string | undefined {
   const [root, ...members] = String(path)
     .replace(/\[[^\]]*\]/g, '[]/')
     .split('/')
     .filter(Boolean);
-  return root === 'archive' ? `${members.join('.')}${op === 'append' ? '[]' : ''}` : undefined;
+  const isRow = op === 'append' && !Array.isArray(value ?? fields);
+  return root === 'archive' ? `${members.join('.')}${isRow ? '[]' : ''}` : undefined;
 }
 
 /** The edit without words that are not allowed: what stands in their places is better than nothing. */

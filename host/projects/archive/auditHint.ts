@@ -4,10 +4,11 @@ import {
   groupDramaDocuments,
   type WorkDocuments,
 } from '../../../lib/archive/skeleton';
+import { thingsIn } from '../../../lib/archive/told';
 import { isMarkdownPath } from '../../../shared/fileKinds';
-import { isFilledText, isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isFilledText } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
-import { pairPeople } from './pairPeople';
+import { meetDocuments } from './follow';
 import { describeFiles } from './projectScan';
 import { documentsOf } from './skeleton';
 
@@ -31,15 +32,14 @@ const labelOf = (kind: unknown) => KIND_LABEL.get(kind) ?? String(kind);
 /** In what the documents and the archive differ about people, as one line of a run's prompt. */
 export function formatArchiveAuditHint(
   people: readonly ArchiveRole[],
-  archived: readonly JsonRecord[],
-  leftOut?: readonly string[],
+  domain: Pick<ProjectDomain, 'archive' | 'told'>,
 ): string {
   const missing: string[] = [];
   const mismatched: string[] = [];
-  const { rows } = pairPeople(people, archived, leftOut);
-  for (const person of people) {
-    const { name, kind } = person;
-    const role = rows.get(person);
+  const { roles } = meetDocuments(domain, thingsIn({ characters: { roles: people } }));
+  const rows = new Map(domain.archive.characters?.roles?.map((row) => [row.name, row]));
+  for (const [index, { name, kind }] of people.entries()) {
+    const role = rows.get(roles[index]?.key ?? '');
     const stored = role?.kind ?? 'idea';
     if (!role) missing.push(kind ? `${name}（${labelOf(kind)}）` : name);
     else if (kind && kind !== stored) {
@@ -88,8 +88,6 @@ export async function buildArchiveAuditHint(
   domain: ProjectDomain | null,
   root: string,
 ): Promise<string> {
-  const archived = listOf(domain?.archive.characters?.roles).filter(isRecord);
-  if (archived.length === 0) return '';
-  const people = await readPeople(root, domain?.template === 'short-drama');
-  return formatArchiveAuditHint(people, archived, domain?.archive.characters?.leftOut);
+  if (!domain?.archive.characters?.roles?.length) return '';
+  return formatArchiveAuditHint(await readPeople(root, domain.template === 'short-drama'), domain);
 }

@@ -1,6 +1,6 @@
 import { isRecord, rawTextOf, textOf } from '../../../shared/jsonValues';
 import { normalizeDomainView } from '../../../shared/pageViews';
-import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { ProjectArchive, ProjectDomain, ToldThings } from '../../../shared/records/archive';
 import type { PageBinding } from '../../../shared/scenes';
 import { isPlaceholder } from '../placeholders';
 import { normalizeDramaDomain } from './dramaSection';
@@ -32,6 +32,7 @@ export function normalizeDomain(value: unknown): ProjectDomain | null {
     binding: {
       pages: isRecord(binding.pages) ? (binding.pages as Record<string, PageBinding>) : {},
     },
+    ...(isRecord(value.told) && { told: value.told as unknown as ToldThings }),
     ...(view && { view }),
     ...(todos && { todos }),
     ...(cover && { cover }),

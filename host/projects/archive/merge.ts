@@ -1,19 +1,12 @@
 import { addressChapters, followFiles } from '../../../lib/archive/chapters';
-import { asGone } from '../../../lib/archive/pairRenamed';
-import {
-  keepVolumeIds,
-  sourcesOf,
-  withNewHeadings,
-  withNewVolumes,
-  withToldActs,
-} from '../../../lib/archive/plotVolumes';
-import { isMapOrHistoryRule, withNewTitles } from '../../../lib/archive/worldRules';
+import { thingsIn } from '../../../lib/archive/told';
+import { isMapOrHistoryRule } from '../../../lib/archive/worldRules';
 import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
-import type { ArchiveRole, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
-import { ARRAY_IDENTITY, renameForOthers } from './archivePaths';
-import { callAsStored, pairPeople } from './pairPeople';
+import { ARRAY_IDENTITY } from './archivePaths';
+import { asArchived, followNamesAndPlaces, meetDocuments } from './follow';
 import type { ChapterScan, Skeleton } from './skeleton';
 
 /** By which members two versions of a row know each other, the earlier ones first. */
@@ -156,27 +149,13 @@ export function mergeDomainAgentResult(
 }
 
 /** What only the agent and the author's requests have put into the archive. */
-const keptMembers = ({ view, todos, cover, drama }: ProjectDomain) => ({
+const keptMembers = ({ view, todos, cover, drama, told }: ProjectDomain) => ({
+  ...(told && { told }),
   ...(view && { view }),
   ...(todos && { todos }),
   ...(cover && { cover }),
   ...(drama && { drama }),
 });
-
-/** What the documents tell, under the names and numbers by which the archive knows it. */
-function readAsStored({ domain }: Skeleton, { archive: stored }: ProjectDomain): ProjectArchive {
-  const { profile, plot, characters, manuscript: _, ...others } = domain.archive;
-  const volumes = plot?.volumes && keepVolumeIds(plot.volumes, stored.plot?.volumes);
-  const roles = characters?.roles && callAsStored(characters.roles, stored.characters);
-  // No document tells the title and genre of a short drama, so what the agent found out stands.
-  const known = domain.template === 'short-drama' && stored.profile;
-  return {
-    ...(profile && { profile: { ...profile, ...known } }),
-    ...others,
-    ...(roles && { characters: { roles } }),
-    ...(volumes && { plot: { volumes } }),
-  };
-}
 
 /** The chapters are those of the files, whatever anybody reports. */
 export function withChapters(
@@ -192,13 +171,37 @@ const chaptersOf = ({ domain, isComplete }: Skeleton): ChapterScan => ({
   isComplete,
 });
 
-/** The stored archive with what it lacks and the documents tell. */
+/** What the documents tell, under the names and ids by which the archive knows it. */
+function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchive {
+  const { profile, manuscript: _, ...pages } = domain.archive;
+  // No document tells the title and genre of a short drama, so what the agent found out stands.
+  const known = domain.template === 'short-drama' && stored.archive.profile;
+  return {
+    ...(profile && { profile: { ...profile, ...known } }),
+    ...asArchived(pages, meetDocuments(stored, domain.told ?? thingsIn(pages))),
+  };
+}
+
+/** Adds the volumes that are new in the documents, each behind the one that it follows there. */
+function withNewVolumes(
+  { archive, told = thingsIn(archive) }: ProjectDomain,
+  read: readonly PlotVolume[] = [],
+): readonly PlotVolume[] {
+  const volumes = [...(archive.plot?.volumes ?? [])];
+  const known = new Set([...volumes.map(({ id }) => id), ...told.volumes.map(({ key }) => key)]);
+  const placeOf = (volume: PlotVolume) => volumes.findIndex(({ id }) => id === volume.id);
+  for (const [index, volume] of read.entries()) {
+    const before = read.slice(0, index).findLast((other) => placeOf(other) >= 0);
+    if (!known.has(volume.id)) volumes.splice(before ? placeOf(before) + 1 : 0, 0, volume);
+  }
+  return volumes;
+}
+
+/** The stored archive with what it lacks and the documents tell: what a round reports may speak of it. */
 export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   const read = readAsStored(skeleton, stored);
   const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
-  const leftOut = listOf(archive.plot?.leftOut);
-  const present = read.plot?.volumes?.filter(({ title }) => !leftOut.includes(title)) ?? [];
-  const volumes = withNewVolumes(archive.plot?.volumes ?? [], present);
+  const volumes = withNewVolumes({ ...stored, archive }, read.plot?.volumes);
   const grown = volumes.length > 0 && { plot: { ...archive.plot, volumes } };
   return {
     ...skeleton.domain,
@@ -208,141 +211,69 @@ export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): P
   };
 }
 
-/**
- * The people as the documents call them now, and where these tell of them. It is not for reports: one
- * that gives somebody the same new name would look for the old one, and add a person.
- */
-function withNewNames(stored: ProjectDomain, { domain, isComplete }: Skeleton): ProjectDomain {
-  const people = domain.archive.characters?.roles ?? [];
-  const { characters } = stored.archive;
-  const known = listOf(characters?.roles).filter(isRecord);
-  if (!isComplete || people.length === 0 || known.length === 0) return stored;
-  const { rows, renamed } = pairPeople(people, known, characters?.leftOut);
-  const followed = new Map<unknown, ArchiveRole>();
-  for (const [person, row] of rows) {
-    const { name, source } = person;
-    const called = renamed.has(person) ? name : String(row.name);
-    if (!followed.has(row)) followed.set(row, { ...row, name: called, source });
-  }
-  const roles = characters?.roles?.map((row) => followed.get(row) ?? asGone(row));
-  const leftOut = people.filter((person) => !rows.has(person)).map(({ name }) => name);
-  const { leftOut: _, ...others } = characters ?? {};
-  const list = { ...others, roles, ...(leftOut.length > 0 && { leftOut }) };
-  const archive = { ...stored.archive, characters: list };
-  if (renamed.size === 0) return { ...stored, archive };
-  const named = structuredClone({ ...stored, archive });
-  for (const [{ name }, row] of renamed) renameForOthers(named, row.name, name);
-  return named;
-}
-
 /** The people of the graph are those of the list, once there is one. */
 const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
-/** People, rules, volumes and acts under their names and in the places that the documents give them now. */
-function asDocumented(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const stored = withNewNames(before, skeleton);
-  if (!skeleton.isComplete) return stored;
-  const { settings, plot } = stored.archive;
-  const { rules } = skeleton.domain.archive.settings ?? {};
-  const { volumes } = skeleton.domain.archive.plot ?? {};
-  const pages = {
-    ...(settings?.rules && rules && { settings: withNewTitles(settings, rules) }),
-    ...(plot?.volumes &&
-      volumes && { plot: { ...plot, volumes: withNewHeadings(plot.volumes, volumes) } }),
-  };
-  return { ...stored, archive: { ...stored.archive, ...pages } };
-}
-
-/** What an archive becomes after a run that has reported nothing. */
-export function followDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const followed = extendFromSkeleton(asDocumented(stored, skeleton), skeleton);
+function withNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  if (!skeleton.isComplete) return domain;
+  const followed = followNamesAndPlaces(domain, skeleton.domain);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 
-const hasDocument = (row: JsonRecord) =>
-  Boolean(row.source) || listOf(row.docs).length > 0 || sourcesOf(row).length > 0;
+/** Sets right what the reports of a round may have changed and the documents decide. */
+export const settleWithDocuments = (domain: ProjectDomain, skeleton: Skeleton): ProjectDomain => {
+  const archive = withChapters(domain.archive, chaptersOf(skeleton));
+  return withNamesAndPlaces({ ...domain, archive }, skeleton);
+};
 
-/** The rows that only the agent has told: no document can say that they are gone. */
-function findToldRows(
-  key: string,
-  rows: readonly unknown[],
-  known: readonly unknown[],
-): JsonRecord[] {
-  const member = ARRAY_IDENTITY.get(key) ?? 'name';
-  const names = new Set(rows.map((row) => isRecord(row) && row[member]));
-  return known.filter(isRecord).filter((row) => !hasDocument(row) && !names.has(row[member]));
-}
+/** What an archive becomes after a run that has reported nothing. */
+export const followDocuments = (stored: ProjectDomain, skeleton: Skeleton): ProjectDomain =>
+  withNamesAndPlaces(extendFromSkeleton(stored, skeleton), skeleton);
+
+const hasDocument = (row: JsonRecord): boolean =>
+  Boolean(row.source) ||
+  [...listOf(row.docs), ...listOf(row.acts)].filter(isRecord).some(hasDocument);
 
 /**
- * Puts them behind those of the documents. A rule that the documents have below another one stands
- * there already: agents regroup rules all the time.
+ * The documents' rows, and behind them those that only the agent has told: no document can say that these are
+ * gone. A rule that the documents have below another one stands there already: agents regroup rules all the
+ * time.
  */
-function withToldRows(
-  archive: ProjectArchive,
-  stored: ProjectArchive,
-  { settings }: ProjectArchive,
-): ProjectArchive {
-  const subrules = settings?.rules?.flatMap((rule) => rule.subrules ?? []) ?? [];
-  const isSubrule = ({ title }: JsonRecord) => subrules.some((subrule) => subrule.title === title);
-  const pages = ARCHIVE_PAGE_KEYS.flatMap((page) => {
-    const key = AGENT_FIRST_KEYS[page];
-    if (!key) return [];
-    const rowsOf = (pages: ProjectArchive) =>
-      listOf((pages[page] as JsonRecord | undefined)?.[key]);
-    const rows = rowsOf(archive);
-    const told = findToldRows(key, rows, rowsOf(stored)).filter(
-      (row) => page !== 'settings' || !isSubrule(row),
-    );
-    const list = { [key]: [...rows, ...told] };
-    return told.length > 0 ? [[page, { ...archive[page], ...list }] as const] : [];
+function withToldRows(read: ProjectArchive, stored: ProjectArchive): ProjectArchive {
+  const rules = read.settings?.rules ?? [];
+  const subrules = new Set(rules.flatMap((rule) => rule.subrules?.map(({ title }) => title) ?? []));
+  const add = (key: string, rows: unknown, known: unknown) => {
+    const nameOf = (row: JsonRecord) => row[ARRAY_IDENTITY.get(key) ?? 'name'];
+    const names = new Set(listOf(rows).filter(isRecord).map(nameOf));
+    const told = listOf(known)
+      .filter(isRecord)
+      .filter((row) => !hasDocument(row) && !names.has(nameOf(row)))
+      .filter((row) => key !== 'rules' || !subrules.has(String(row.title)));
+    return rows !== undefined && told.length > 0 && { [key]: [...listOf(rows), ...told] };
+  };
+  const volumes = read.plot?.volumes?.map((volume) => {
+    const row = stored.plot?.volumes?.find(({ id }) => id === volume.id);
+    return { ...volume, ...add('acts', volume.acts ?? [], row?.acts) };
   });
-  return { ...archive, ...Object.fromEntries(pages) };
+  const whole: ProjectArchive = { ...read, ...(volumes && { plot: { volumes } }) };
+  const pages = ARCHIVE_PAGE_KEYS.flatMap((page) => {
+    const key = AGENT_FIRST_KEYS[page] ?? '';
+    const rowsOf = (archive: ProjectArchive) => (archive[page] as JsonRecord | undefined)?.[key];
+    const list = add(key, rowsOf(whole), rowsOf(stored));
+    return list ? [[page, { ...whole[page], ...list }] as const] : [];
+  });
+  return { ...whole, ...Object.fromEntries(pages) };
 }
 
-/** Lists that were made anew leave nothing out. */
-const withoutLeftOut = (archive: ProjectArchive): ProjectArchive =>
-  Object.fromEntries(
-    Object.entries(archive).map(([key, page]) => {
-      const { leftOut: _, ...others }: JsonRecord = { ...page };
-      return [key, others];
-    }),
-  );
-
 /**
- * The documents as they are now, with what the stored archive knew about each of their rows. A row of
- * theirs that they no longer name goes, unless that may only be because they could not all be read.
+ * The documents as they are now, with what the archive knows about each of their rows. A row of theirs that
+ * they no longer name goes, unless that may only be because they could not all be read.
  */
 export function rebuildFromSkeleton(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  if (!skeleton.isComplete) return extendFromSkeleton(before, skeleton);
-  const stored = asDocumented(before, skeleton);
-  const read = readAsStored(skeleton, stored);
-  const merged = mergeSkeleton(read, stored.archive, { fillEmpty: false });
-  const archive = withToldRows(withoutLeftOut(merged), stored.archive, read);
-  const { plot } = archive;
-  const volumes =
-    read.plot?.volumes &&
-    withToldActs(plot?.volumes ?? [], read.plot.volumes, stored.archive.plot?.volumes ?? []);
-  const whole = { ...archive, ...(volumes && { plot: { ...plot, volumes } }) };
-  const rebuilt = withChapters(whole, chaptersOf(skeleton));
-  return {
-    ...skeleton.domain,
-    ...keptMembers(stored),
-    archive: withDrawnPeople(rebuilt),
-  };
-}
-
-/**
- * Sets right what an update may have changed and the files decide. It also remembers which volumes of
- * the documents the agent has dropped, so that they do not come back as new ones.
- */
-export function settleWithDocuments(domain: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const archive = withChapters(domain.archive, chaptersOf(skeleton));
-  const { leftOut: before = [], ...plot } = archive.plot ?? {};
-  const known = new Set(plot.volumes?.map(({ id }) => id));
-  const read = keepVolumeIds(skeleton.domain.archive.plot?.volumes ?? [], plot.volumes);
-  const dropped = read.filter(({ id }) => !known.has(id)).flatMap(({ title }) => title ?? []);
-  const leftOut = skeleton.isComplete ? dropped : [...new Set([...before, ...dropped])];
-  const settled = { ...plot, ...(leftOut.length > 0 && { leftOut }) };
-  return { ...domain, archive: { ...archive, ...(archive.plot && { plot: settled }) } };
+  const stored = followDocuments(before, skeleton);
+  if (!skeleton.isComplete) return stored;
+  const read = withToldRows(readAsStored(skeleton, stored), stored.archive);
+  const archive = mergeSkeleton(read, stored.archive, { fillEmpty: false });
+  return { ...stored, archive: withDrawnPeople(archive) };
 }

@@ -80,6 +80,8 @@ test.each(looks)('%s knows people by their new names', async (_, look) => {
     '人物库/索引.md': index('顾三\n身份：郎中', '薇薇\n身份：斥候', '卡恩'),
     '人物库/沈雪.md': '# 沈雪\n## 童年\n苦。\n',
   });
+  // The agent may read the new name before anybody has looked at the documents.
+  await edit({ path: `${role('沈雪')}/motivation`, value: '过河' });
   await look(project.id);
   await rescanProjectDomain(project.id);
   expect(await people()).toEqual({
@@ -145,7 +147,7 @@ test.each(looks)('%s takes nobody for somebody who went before', async (_, look)
   const outline = (path: string, heading: string) =>
     write({ [`剧情库/${path}.md`]: `# ${heading}\n` });
   const chapter = (volume: string) => write({ [`正文/${volume}/第1章.md`]: '雾。' });
-  await people('薇拉', '卡恩');
+  await people('卡恩', '薇拉');
   await outline('第一卷', '第一卷 灰栏记');
   await outline('第一卷-幕1', '第一卷 · 幕1 伏击');
   await outline('第二卷', '第二卷 夜渡');
@@ -156,14 +158,13 @@ test.each(looks)('%s takes nobody for somebody who went before', async (_, look)
   await edit(
     { path: '/archive/characters/roles[卡恩]/arc', value: '赎罪' },
     { path: `${volume('vol1')}/acts[vol1-act1]/note`, value: '中箭' },
-    { path: `${volume('vol2')}/goal`, value: '过河' },
+    { path: volume('vol2'), value: { title: '渡河之卷', goal: '过河' } },
     { path: '/archive/manuscript/chapterIndex[第二卷 夜渡/1]/status', value: 'done' },
   );
 
-  await people('薇拉');
+  await people('薇拉', '周五');
   await outline('第一卷-幕1', '第一卷 · 幕1 埋伏');
   await look(project.id);
-  await people('薇拉', '周五');
   await outline('第一卷-幕2', '第一卷 · 幕2 归潮');
   // Another volume comes between the two.
   await outline('第二卷', '第二卷 断桥');

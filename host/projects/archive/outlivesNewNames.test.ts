@@ -30,11 +30,11 @@ function documentsOf({ cast, heroes, rules, volumes }: Work): ReadonlyMap<string
   return new Map([
     ['人物/配角.md', `# 配角\n${cast.map(({ name }) => `## ${name}\n`).join('')}`],
     ...heroes.map(({ name }) => [`人物/${name}.md`, `# ${name}\n## 童年\n苦。\n`] as const),
-    ['设定/规矩.md', rules.map(({ name }) => `# ${name}\n`).join('')],
+    ...rules.map(({ name }) => [`设定/${name}.md`, `# ${name}\n`] as const),
     ...volumes.flatMap(({ name, acts, chapters }, index) => {
       const volume = `第${index + 1}卷`;
       return [
-        [`大纲/${volume}.md`, `# ${volume} ${name}\n`] as const,
+        [`大纲/${volume} ${name}.md`, `# ${volume} ${name}\n`] as const,
         ...acts.map((act, place) => {
           const heading = `${volume} · 幕${place + 1} ${act.name}`;
           return [`大纲/${heading}.md`, `# ${heading}\n`] as const;

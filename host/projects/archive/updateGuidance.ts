@@ -41,7 +41,7 @@ const numbered = (...lines: string[]) => lines.map((line, index) => `${index + 1
 const listed = (...lines: string[]) => lines.map((line) => `- ${line}`);
 
 const TOOL_CHANNEL =
-  '要看某一行或某个字段的完整值，用 sitemap 里的 path 调 `inkloom_project_site_read`，只读那一块；要改总档，用 `inkloom_project_site_update` 的 `edits` 按 path 提交增量，宿主按身份合并，没提到的行原样保留。整份给出的人物、规则和卷列表不能漏掉已有的行，要去掉的行在 `edits` 里用 delete 删除。这些内容一律不写进最终回复正文，也不要附 `inkloom-project-site` 代码块。';
+  '要看某一行或某个字段的完整值，用 sitemap 里的 path 调 `inkloom_project_site_read`，只读那一块；要改总档，用 `inkloom_project_site_update` 的 `edits` 按 path 提交增量，宿主按身份合并，没提到的行原样保留，例如 `{"edits":[{"path":"/archive/characters/roles[洛恩]","op":"merge","value":{"arc":"敢过河了"}},{"path":"/archive/plot/lines","op":"append","value":{"volumeId":"vol1","name":"父亲的债"}}]}`。整份给出的人物、规则和卷列表不能漏掉已有的行，要去掉的行在 `edits` 里用 delete 删除。这些内容一律不写进最终回复正文，也不要附 `inkloom-project-site` 代码块。';
 const BLOCK_CHANNEL = `宿主没有提供总档更新工具时，在最终回复的最末尾附一个以 \`\`\`${PROJECT_SITE_BLOCK_INFO} 开头的代码块；宿主会在本轮结束时把它从回复里取走，合并进项目总档。`;
 
 const TASKS = numbered(

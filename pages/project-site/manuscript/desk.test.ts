@@ -16,6 +16,10 @@ test('chapters stand in the order of the work, volume by volume', () => {
     '卷二/第1章.md',
   ]);
   expect(namesOf(['稿/卷一/番外.md', '稿/卷一/第1章.md'], '稿')).toHaveLength(2);
+  // What is written now lies beside the volumes that are finished, and beside what is no volume.
+  expect(namesOf(['稿/第3章.md', '稿/番外/第1章.md', '稿/卷一/第2章.md'], '稿').at(-1)).toBe(
+    '第3章.md',
+  );
   // Volumes may lie at the top of the work, among its notes, and the agent writes into the folder.
   const entries = files('第二卷/第2章.md', '第一卷/第1章.md', '请假条.txt', '正文/新章.md');
   expect(deskChapters(entries, '正文').map(({ path }) => path)).toEqual([
