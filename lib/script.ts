@@ -142,13 +142,23 @@ function concludedIn(text = ''): ReviewVerdict | undefined {
 }
 
 /**
- * A review's conclusion decides, or a line that begins with one: elsewhere it may tell of people who
- * refuse something.
+ * What a second look at the same episode begins with, in the file of the first: "## 二审", "**复审结论**".
+ * "## 复审要求" belongs to the first.
  */
-export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
-  concludedIn(/结论\s*[:：]?\s*.*/.exec(text)?.[0]) ??
-  concludedIn(VERDICT_LINE.exec(text)?.[0]) ??
-  verdictIn(text);
+const REVIEWED_AGAIN =
+  /^(?:#+|\*\*)\s*(?:[二三四五复再终]审|第[二三四五](?:次审|轮))(?:稿?(?:结[论果]|意见|报告|记录))?(?!\p{L})/mu;
+
+const concludedBy = (text: string): ReviewVerdict | undefined =>
+  concludedIn(/结论\s*[:：]?\s*.*/.exec(text)?.[0]) ?? concludedIn(VERDICT_LINE.exec(text)?.[0]);
+
+/**
+ * A review's conclusion decides, or a line that begins with one: elsewhere it may tell of people who
+ * refuse something. Of several reviews in one file the last one with a conclusion counts.
+ */
+export function parseReviewVerdict(text: string): ReviewVerdict | null {
+  const rounds = text.split(REVIEWED_AGAIN).reverse();
+  return rounds.map(concludedBy).find(Boolean) ?? verdictIn(text);
+}
 
 const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {
   PASS: '通过',

@@ -1,3 +1,4 @@
+import { numberOf } from './numerals';
 import { baseName, normalizeRelativePath } from './paths';
 import { simplified } from './simplified';
 import { inNameOrder } from './sorting';
@@ -99,7 +100,13 @@ const KIND_ALONE = new RegExp(
   `(?<!\\p{L})(?:${KIND})(?:${KIND}|${OF_A_DOCUMENT})*(?!\\p{L})`,
   'giu',
 );
-const PLAN = /纲|梗概|概要|简介|计划|说明|统计|目录|总表|笔记/;
+/** What is written about an episode: "大纲", "EP003-修改意见". A title may end so as well: "复仇计划". */
+const ABOUT_EPISODES = new RegExp(
+  `(?<!\\p{L})(?:剧[本情]|故事|爽点|写作|拍摄|${OF_A_DOCUMENT})*(?:[大细粗]?纲|梗概|概要|简介|计划|说明|统计|目录|总表|笔记|分析|意见|建议|反馈|记录|字幕|文案)(?:${OF_A_DOCUMENT})*(?!\\p{L})`,
+  'iu',
+);
+/** What pictures are made by: a plan of shots at most, and only where there is no other. */
+const PROMPTS = /提示词|prompt/i;
 
 /** The words of a file's name that may tell its role: the title of an episode may hold any. */
 function tellingWords(name: string, isAmongEpisodes: boolean): string {
@@ -110,17 +117,72 @@ function tellingWords(name: string, isAmongEpisodes: boolean): string {
   return [before, ...(behind.join(' ').match(KIND_ALONE) ?? [])].join(' ');
 }
 
-/** The role that a path shows by its own words, folder names included. */
-export function detectDramaRole(filePath: string): DramaRole | undefined {
+const NUMERALS = new RegExp(NUMERAL, 'g');
+const MOST_EPISODES = 200;
+
+/** All episodes that a name tells: EP05, 第9-11集, or 05 among others. */
+function episodesIn(name: string, isAmongEpisodes: boolean): readonly number[] {
+  const numbers = isAmongEpisodes ? leadingEpisodes(name) : undefined;
+  const [first, last = first] = ((EPISODE.exec(name)?.[0] ?? numbers)?.match(NUMERALS) ?? []).map(
+    numberOf,
+  );
+  if (first === undefined || last === undefined) return [];
+  const count = Math.min(Math.max(1, last - first + 1), MOST_EPISODES);
+  return Array.from({ length: count }, (_, place) => first + place);
+}
+
+interface PathReading {
+  readonly role?: DramaRole;
+  readonly episodes: readonly number[];
+  /** Whether another file that is for the same episodes knows better. */
+  readonly isGuess?: boolean;
+}
+
+const NO_ROLE: PathReading = { episodes: [] };
+
+/** What a path tells by its own words, folder names included. */
+function readPath(filePath: string): PathReading {
   const path = simplified(normalizeRelativePath(filePath));
-  if (!mayHaveRole(path) || isOldDraft(path)) return undefined;
-  if (/(?:^|\/)资料\//.test(path) || path.startsWith(`${REFERENCE_FOLDER}/`)) return 'source';
+  if (!mayHaveRole(path) || isOldDraft(path)) return NO_ROLE;
+  if (/(?:^|\/)资料\//.test(path) || path.startsWith(`${REFERENCE_FOLDER}/`)) {
+    return { role: 'source', episodes: [] };
+  }
   const name = baseName(path).replace(/\.\w+$/, '');
   const folder = path.slice(0, path.length - baseName(path).length);
-  const isAmongEpisodes = ['review', 'shots', 'script'].includes(roleIn(folder) ?? '');
-  const role = roleIn(folder + tellingWords(name, isAmongEpisodes));
+  const isAmongEpisodes =
+    ['review', 'shots', 'script'].includes(roleIn(folder) ?? '') || /正文|第.+季/.test(folder);
+  const episodes = episodesIn(name, isAmongEpisodes);
+  const told = roleIn(folder + tellingWords(name, isAmongEpisodes));
   // Of an episode there is first of all its script, wherever it lies.
-  return role ?? (EPISODE.test(name) && !PLAN.test(name) ? 'script' : undefined);
+  const role = told ?? (episodes.length > 0 ? 'script' : undefined);
+  const isPrompts = PROMPTS.test(path);
+  const isAbout = episodes.length > 0 && ABOUT_EPISODES.test(folder + name.replace(EPISODE, ' '));
+  if ((!told && isAbout) || (role !== 'shots' && isPrompts)) return NO_ROLE;
+  // Drafts lie in folders of their own, or at the top: "终稿/第5集.md".
+  const isElsewhere = !told && folder !== '' && !/稿|正文/.test(folder);
+  return { role, episodes, isGuess: isPrompts || isElsewhere || (isAbout && role !== 'review') };
+}
+
+export const detectDramaRole = (path: string): DramaRole | undefined => readPath(path).role;
+
+/**
+ * The role of each path among the others: the subtitles of an episode bear its number too, and are its
+ * script only where there is no other.
+ */
+function detectRoles(entries: readonly FileEntry[]): (path: string) => DramaRole | undefined {
+  const readings = new Map(
+    entries.map(({ path }) => [normalizeRelativePath(path), readPath(path)]),
+  );
+  const known = new Set(
+    [...readings.values()].flatMap(({ role, episodes, isGuess }) =>
+      isGuess ? [] : episodes.map((episode) => `${role} ${episode}`),
+    ),
+  );
+  return (path) => {
+    const { role, episodes, isGuess } = readings.get(path) ?? NO_ROLE;
+    const isKnown = episodes.some((episode) => known.has(`${role} ${episode}`));
+    return isGuess && isKnown ? undefined : role;
+  };
 }
 
 /**
@@ -193,11 +255,12 @@ export function resolveDramaRoles(
   const matchers = DRAMA_ROLE_ORDER.flatMap((role) =>
     (config?.[role] ?? []).map((glob) => ({ role, parts: globParts(glob) })),
   );
+  const detect = detectRoles(entries);
   return groupFiles(entries, (path) => {
     const characters = matchers.length > 0 ? [...path.toLowerCase()] : [];
     const pinned = matchers.find(({ parts }) => matchesGlob(parts, characters));
     if (pinned) return pinned.role;
-    const role = detectDramaRole(path);
+    const role = detect(path);
     return role && !isConfigured(config, role) ? role : undefined;
   });
 }
@@ -223,8 +286,9 @@ export function applyDramaRolePaths(
       (table[role] ?? []).map((path) => [normalizeRelativePath(path), role] as const),
     ),
   );
+  const detect = detectRoles(entries);
   return groupFiles(entries, (path) => {
-    const role = listed.get(path) ?? detectDramaRole(path);
+    const role = listed.get(path) ?? detect(path);
     return role && (listed.has(path) || !table[role]) ? role : undefined;
   });
 }

@@ -90,7 +90,10 @@ test('changes made at one time lose nothing, and a gone project stays gone', asy
 test.each([
   [['00-创作总表.md'], 'short-drama'],
   [['05-剧本/EP001.md'], 'short-drama'],
+  [['劇本/05.md'], 'short-drama'],
+  [['第5集 雨夜.md', '人物.md'], 'short-drama'],
   [['正文/第一章.md'], 'novel'],
+  [['第一卷/第一章.md', '改编剧本/EP05.md'], 'novel'],
   [['章節/第一章.md', '05-剧本/EP001.md'], 'novel'],
   [['正文/第一章.md', '.inkloom/drama.json'], 'short-drama'],
   [[], 'novel'],

@@ -28,7 +28,7 @@ test('headings form a tree; a note is the first line that tells something', () =
     '| 年份 | 事件 |',
     '| --- | --- |',
     '## 代价',
-    '> 主线版：有代价',
+    '> **主线版**：有代价',
     '第二行',
     '####### 不是标题',
     '#也不是',
@@ -43,7 +43,7 @@ test('headings form a tree; a note is the first line that tells something', () =
     {
       title: '代价',
       note: '主线版：有代价',
-      detail: lines('> 主线版：有代价', '第二行', '####### 不是标题', '#也不是'),
+      detail: lines('> **主线版**：有代价', '第二行', '####### 不是标题', '#也不是'),
     },
   ]);
   expect(rule?.subrules?.[0]).not.toHaveProperty('detail');
@@ -285,6 +285,7 @@ test.each([
   ['# 人物关系\n## 陈默与苏禾', '人物库/人物关系.md', []],
   ['# 人物设定\n## 主角\n### **陈默**\n## 龙套\n## 人物性格', '人物库/设定.md', ['陈默']],
   ['从别处抄来的几段话。', '人物库/参考.txt', []],
+  ['# 人物卡\n## 陈默\n## 信息差表\n## 选角建议', '人物库/人物卡.md', ['陈默']],
   ['# 弟子\n## 青云门\n### 张小凡\n身份：弟子', '人物库/门派.md', ['张小凡']],
   ['# 主角金手指\n## 系统面板', '人物库/主角金手指.md', []],
   ['## 陈默\n### 童年\n## 莫妮卡', '人物库/主要人物.md', ['陈默', '莫妮卡']],
@@ -348,7 +349,7 @@ test('people may stand in the rows of a table', () => {
 
 test('a short drama’s people may stand under numbered headings', () => {
   const text =
-    '# 人物关系与人物卡\n## 1. 林晚\n功能位：女主\n## 2. 周浔\n类型：反派\n## 3. 老赵\n（构思）';
+    '# 人物关系与人物卡\n## 1. 林晚\n功能位：女主\n## 2. 周浔\n类型：反派\n定位：男二\n## 3. 老赵\n（构思）';
   expect(parseDramaCharacters(text, '03-人物.md')).toMatchObject([
     { name: '林晚', kind: 'lead' },
     { name: '周浔', kind: 'villain' },

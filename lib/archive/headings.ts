@@ -17,7 +17,11 @@ const PRODUCER_LINE = /^producer\s*[:：]/i;
 
 const isQuote = (line: string) => /^\s*>/.test(line);
 const isTableRow = (line: string) => line.startsWith('|');
-const stripLineMarks = (line: string) => line.replace(/^[\s>*+-]+/, '').trim();
+const stripLineMarks = (line: string) =>
+  line
+    .replaceAll('**', '')
+    .replace(/^[\s>*+-]+/, '')
+    .trim();
 
 function noteOf(body: string): string | undefined {
   const lines = body.split('\n');

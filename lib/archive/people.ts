@@ -262,7 +262,7 @@ export const parseDramaCharacters = (text: string, file: string): ArchiveRole[] 
   uniteRoles(
     readCards(text, file, withoutPersonIds).map(({ role, part, text: card }) => ({
       ...(part && { kind: part }),
-      ...partOf(card),
       ...role,
+      ...partOf(card),
     })),
   );

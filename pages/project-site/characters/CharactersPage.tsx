@@ -46,7 +46,7 @@ export function CharactersPage() {
       )}
       {opened && (
         <SiteDrawer title={opened.name} onClose={() => setOpenRole(undefined)}>
-          <RoleDetail role={opened} />
+          <RoleDetail role={opened} roles={characters?.roles} />
         </SiteDrawer>
       )}
     </div>

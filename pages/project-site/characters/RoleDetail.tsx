@@ -5,9 +5,26 @@ import { withKeys } from '../pieces/withKeys';
 import style from './RoleDetail.module.css';
 import { roleKindLabel, roleStatusLabel } from './roles';
 
+/** The agent writes a relation on one of the two rows, mostly on that of the lead. */
+const toldByOthers = ({ name, relations: own = [] }: ArchiveRole, roles: readonly ArchiveRole[]) =>
+  roles
+    .filter((other) => other.name !== name && !own.some(({ target }) => target === other.name))
+    .flatMap((other) =>
+      (other.relations ?? [])
+        .filter(({ target }) => target === name)
+        .map((relation) => ({ ...relation, target: `${other.name} →` })),
+    );
+
 /** All that the archive knows of one person. */
-export function RoleDetail({ role }: { readonly role: ArchiveRole }) {
-  const { name, title, motivation, arc, relations, source } = role;
+export function RoleDetail({
+  role,
+  roles = [],
+}: {
+  readonly role: ArchiveRole;
+  readonly roles?: readonly ArchiveRole[];
+}) {
+  const { name, title, motivation, arc, source } = role;
+  const relations = [...(role.relations ?? []), ...toldByOthers(role, roles)];
   return (
     <>
       <p className="drawer-lead">
@@ -29,7 +46,7 @@ export function RoleDetail({ role }: { readonly role: ArchiveRole }) {
         </>
       )}
       <h3 className="label">关系</h3>
-      {relations?.length ? (
+      {relations.length > 0 ? (
         <ul className={style.relations}>
           {withKeys(relations, ({ target }) => target).map(({ key, entry }) => (
             <li key={key}>

@@ -67,6 +67,20 @@ test('an episode shows the file that was changed last', () => {
   expect(episode?.script?.path).toBe('05-剧本/EP1.md');
 });
 
+test('what is made from a script does not stand in its place, and an older folder keeps its own', () => {
+  const paths = [
+    '05-剧本/旧名/EP2.md',
+    '05-剧本/EP2-修改意见.md',
+    '英文版/EP2.md',
+    '06-镜头意图表/旧名/EP2.md',
+    '06-镜头意图表/EP2-首帧提示词.md',
+    '正文/第1集.md',
+  ];
+  expect(
+    episodesOf(paths).map(({ script, shots }) => [script?.path, shots?.path].filter(Boolean)),
+  ).toEqual([['正文/第1集.md'], ['05-剧本/旧名/EP2.md', '06-镜头意图表/旧名/EP2.md']]);
+});
+
 test('a role that the author has pinned takes no other files', () => {
   const paths = ['05-剧本/EP1.md', '台本/EP2.md'];
   expect(episodesOf(paths, { script: ['台本/EP2.md'] })).toMatchObject([{ id: 'EP002' }]);
