@@ -32,6 +32,26 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     ['第一章 山门。', '第二章 原来是你。', '第三章 夜雨', '第四章 归途。'],
   ],
   [
+    'titles that begin as an end would',
+    chapters('第一章 终于', '第二章 完美', '第三章 结束与开始'),
+    ['第一章 终于', '第二章 完美', '第三章 结束与开始'],
+  ],
+  [
+    'ends that are told, and one that is a title',
+    `${chapters('第一章 山门')}\n第一章 完\n${chapters('第二章 终')}`,
+    ['第一章 山门', '第二章 终'],
+  ],
+  [
+    'numbers that grow longer than their zeros',
+    chapters('08山门', '09初见', '10夜雨', '11归途'),
+    ['08山门', '09初见', '10夜雨', '11归途'],
+  ],
+  [
+    'numbers in the middle of numbered chapters',
+    `${chapters('1、山门', '2、初见')}\n1:0\n${chapters('3、夜雨', '4、归途', '5、渡口')}`,
+    ['1、山门', '2、初见', '3、夜雨', '4、归途', '5、渡口'],
+  ],
+  [
     'titles with sentences in them',
     chapters('第一章 “到了。”', '第二章 我来了。你呢？', '第三章 雾，'),
     ['第一章 “到了。”', '第二章 我来了。你呢？', '第三章 雾，'],
@@ -424,6 +444,19 @@ describe('several files', () => {
     expect((await json('双/manifest.json')).crossAsset.duplicates).toHaveLength(count);
   });
 
+  test('give way to a longer one that begins with them', async () => {
+    const story = (to: number) =>
+      volume(1, to, '霜').replace(/级石阶/g, '级石阶，脚印已经看不清了。\n　　她在石阶上等到');
+    await writeFile(join(folder, '旧文.txt'), story(9));
+    await writeFile(join(folder, '新文.txt'), story(12));
+    await split(...inputs('旧文.txt', '新文.txt'), '--out', join(folder, '续'));
+    expect(await json('续/manifest.json')).toMatchObject({
+      totalChapters: 12,
+      ignoredInputs: [{ assetId: '旧文' }],
+      crossAsset: { duplicates: [] },
+    });
+  });
+
   test('give a new package in place of the old one, and none in a dry run', async () => {
     const out = join(folder, '换');
     await split(...inputs('卷一.txt'), '--out', out);
@@ -534,6 +567,13 @@ test('readers, streamers and collectors in a novel keep every sentence', async (
   await split(...inputs('藏家.txt'), '--out', join(folder, '藏家'), ...copies);
   const left = text.split('\n').filter((line) => !notices.includes(line));
   expect((await readFile(join(folder, '藏/0.txt'), 'utf8')).trimEnd().split('\n')).toEqual(left);
+});
+
+test('a part that is named in a chapter takes nothing out of it', async () => {
+  const text = `第一章 山门\n第二部分：考核\n${'　　他提着灯，一步一步往上走。\n'.repeat(30)}第二章 初见\n灯。`;
+  await writeFile(join(folder, '考核.txt'), text);
+  await split(...inputs('考核.txt'), '--out', join(folder, '考核'));
+  expect(await readFile(join(folder, '考核/chapters/ch001.txt'), 'utf8')).toContain('往上走');
 });
 
 test('a file that is not there is told in words, with a code', async () => {

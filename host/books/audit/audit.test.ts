@@ -69,6 +69,17 @@ test('results that follow the templates have no flaw', async () => {
   expect(report.checks.every(({ inspected }) => inspected > 0)).toBe(true);
 });
 
+test('nothing is wrong where nothing was left open', async () => {
+  await write(DEGRADED, '## 机制\n## 边界\n## 升级\n## 读者的乐趣');
+  for (const path of ['索引.md', 'CHANGELOG.md']) {
+    await change(path, (text) => text.replace(GAP_ROW, '| 无 | | |'));
+  }
+  await change('_meta/templates.json', (text) =>
+    text.replace('"degraded"', '"filled"').replace(/"gaps":\[.*\]/, '"gaps":[]'),
+  );
+  expect(await auditVersionDir(folder, TEMPLATES)).toMatchObject({ errorCount: 0, warnCount: 0 });
+});
+
 const flaws: readonly (readonly [AuditCheckKey, string, () => Promise<unknown>])[] = [
   [
     'structure',

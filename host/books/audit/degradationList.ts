@@ -48,7 +48,8 @@ export function checkDegradationList({
   texts,
 }: Pick<Results, 'manifest' | 'texts'>): Findings {
   const gaps = manifest?.gaps ?? [];
-  if (gaps.length === 0) {
+  // An empty list says that nothing was left open.
+  if (!Array.isArray(manifest?.fields.gaps)) {
     const message = '没有「降级与待扩展」记录，暂时无法核对';
     const finding = { severity: 'warn', kind: 'incomplete', file: MANIFEST_FILE, message } as const;
     return { inspected: 0, findings: [finding] };

@@ -67,7 +67,7 @@ export const buildLedgerFileRows = (ledger: BookLedger | null): readonly LedgerF
       rangeLabel: isCounted ? rangeText(file.fromGlobalNo, file.toGlobalNo) : '未计入章数',
       chapterLabel: isCounted
         ? `${grouped(file.chapterCount)} 章 · 约 ${grouped(file.charCount)} 字`
-        : '内容与其他文件完全相同',
+        : '内容在其他文件里都有',
       relationLabel: relation ? (RELATIONS.get(relation.kind) ?? '未知关系') : '',
       risky: !isCounted || relation?.kind === 'overlaps',
       fingerprintLabel: file.shortHash || '—',
@@ -98,6 +98,14 @@ export function summarizeLedger(ledger: BookLedger) {
     riskCount: source.warnings.length + source.files.filter(isDuplicate).length,
   };
 }
+
+/** What else goes with runs: the next one would have taken over what they have read. */
+export const lossNote = (ledger: BookLedger | null, runIds: readonly string[]): string =>
+  ledger?.deconstruction.runs.some(
+    ({ runId, batches }) => runIds.includes(runId) && batches.passed > 0,
+  )
+    ? '读过的批次也会删掉，别的拆解没有读过的，下次要重新读。'
+    : '';
 
 /** Whether the volumes are not those, or not in the order, that the library has split. */
 export function areAssetsDirty({ assets }: ReferenceBook, ledger: BookLedger): boolean {

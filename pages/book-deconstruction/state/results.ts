@@ -9,6 +9,7 @@ import { recordVersionDir, runOf } from '../model/artifacts';
 import { isNamed } from '../model/books';
 import { draftFromRecord, draftOfTask, speedOf } from '../model/deconstructions';
 import { buildImportRecord } from '../model/imports';
+import { lossNote } from '../model/ledgerView';
 import type { DeconstructionRecord, RunKind } from '../model/records';
 import { buildRunLogMarkdown, fallbackRunLog } from '../model/runLog';
 import { draftForGap, resetDraftForBook } from '../model/setup';
@@ -166,7 +167,7 @@ export const askDeleteRecord = (record: DeconstructionRecord): void =>
     id: `delete-book-deconstruction-${record.id}`,
     kind: 'confirm',
     title: '删除这次拆解',
-    description: `「${record.taskName}」删除后不可恢复。已导入写作项目的快照是副本，不会被删除。`,
+    description: `「${record.taskName}」删除后不可恢复。已导入写作项目的快照是副本，不会被删除。${lossNote(get().ledger, [record.id])}`,
     confirmText: '删除',
     destructive: true,
     onConfirm: () => deleteRecord(record),

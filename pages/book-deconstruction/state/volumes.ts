@@ -20,6 +20,7 @@ import {
   volumeNameOf,
   withoutAsset,
 } from '../model/books';
+import { lossNote } from '../model/ledgerView';
 import type { BookAsset, ReferenceBook } from '../model/records';
 import { assetIdsOf, planDraft } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
@@ -287,7 +288,7 @@ export function askDeleteBlockingRuns(book: ReferenceBook): void {
     id: `delete-blocking-runs-${book.id}`,
     kind: 'confirm',
     title: `删除 ${runIds.length} 次拆解记录`,
-    description: `《${book.title}》已有 ${runIds.length} 次拆解成品。删除后不可恢复（版本目录一并移除），之后才能重新分章并清洗源文本。`,
+    description: `《${book.title}》已有 ${runIds.length} 次拆解成品。删除后不可恢复（版本目录一并移除），之后才能重新分章并清洗源文本。${lossNote(ledger, runIds)}`,
     confirmText: '删除',
     destructive: true,
     onConfirm: () => deleteRuns(book, runIds),

@@ -227,8 +227,10 @@ function judge(text, names, isRefrain) {
   const isSpoken = /[“”「」]/.test(text);
   const dropNotice = (part) => (isNotice(part, names) ? '' : part);
   const plain = text.replace(TAGS, '').replace(/&nbsp;/g, ' ');
-  const hasCode = plain !== text || CODE.test(plain);
-  if (hasCode && (CODE.test(plain) || plain.trim() === '')) return { rule: 'script-block' };
+  const hasCode = plain !== text;
+  // Programmers live in novels, too.
+  const isCode = CODE.test(plain) && isNotice(plain, names);
+  if (isCode || (hasCode && plain.trim() === '')) return { rule: 'script-block' };
   // Authors ask for votes in the titles of their chapters.
   if (readHeading(plain.trim())) {
     const title = plain.replace(ASKING, dropNotice);
@@ -350,7 +352,7 @@ const ORNAMENT = '[\\s☆★◎◇◆○●□■▲△※#*=＝~\\-—_、·【
 const VOLUME = `(?:第\\s*(${NUMERAL})\\s*[卷部册篇集]|卷(?:之)?[一二三四五六七八九十\\d]{1,3}(?=$|[\\s:：、.·]))`;
 /** A word may stand before: "正文 第一章", the name of the book, or the volume. One text may be several chapters. */
 const CHAPTER = new RegExp(
-  `^${ORNAMENT}(?:([^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+)|(${VOLUME}[^第。！？]{0,24}))?第\\s*(${NUMERAL})(?:\\s*[-—–~～、至到]\\s*(${NUMERAL}))*\\s*([章回节節话話幕折集])(.*)$`,
+  `^${ORNAMENT}(?:([^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+|正文)|(${VOLUME}[^第。！？]{0,24}))?第\\s*(${NUMERAL})(?:\\s*[-—–~～、至到]\\s*(${NUMERAL}))*\\s*([章回节節话話幕折集])(.*)$`,
 );
 const VOLUME_ALONE = new RegExp(
   `^${ORNAMENT}${VOLUME}(?:$|[\\s:：、.·\\-—《【（(].*|[^的里中集，。]{1,20})$`,
@@ -384,12 +386,11 @@ function readChapterHeading(text) {
   if (!found) return undefined;
   const [, , volume, , numeral, lastNumeral, unit, rest] = found;
   const isApart = rest === '' || /^[\s:：、.．·\-—_】〗\]>《（(「]/.test(rest);
-  // Some say where a chapter ends as well.
-  if (/^\s*(?:完|终|结束)\W*$/.test(rest)) return undefined;
+  const isEnd = /^[\s（(【]*(?:完|终|结束)[\s)）】。.！!]*$/.test(rest);
   if (!isApart && /^[，,；;！？!?…]/.test(rest)) return undefined;
   const isDoubtful = /。|[；，,]$/.test(rest) || (!isApart && GOES_ON.test(rest));
   const named = { number: toNumber(numeral), unit, title: titleOf(rest) };
-  const heading = { kind: 'chapter', ...named, isApart, isDoubtful };
+  const heading = { kind: 'chapter', ...named, isApart, isDoubtful, isEnd };
   if (lastNumeral) heading.lastNumber = toNumber(lastNumeral);
   return volume ? { ...heading, volume: volume.trim() } : heading;
 }
@@ -444,29 +445,56 @@ function withoutSentences(headings) {
   let before;
   return headings.filter((heading) => {
     if (heading.kind !== 'chapter') return true;
-    const { isApart, isDoubtful } = heading;
+    const { isApart, isDoubtful, isEnd, number } = heading;
     const after = numbered[++place];
+    // Some say where a chapter ends as well, and call the last one 终.
+    if (isEnd && before && number <= endOf(before)) return false;
     if (isDoubtful && (isApart === isTight || !isInOrder(heading, before, after))) return false;
     before = heading;
     return true;
   });
 }
 
+/** So many chapters have to go on from a number that is not due. */
+const BREAK = 3;
+
+/**
+ * The headings whose numbers go on. Sentences such as "1:0" and "一——一百万？" stand between them; authors
+ * miscount, and volumes begin again.
+ */
+function longestRow(headings) {
+  const rows = new Map();
+  let longest;
+  for (const heading of headings) {
+    const { number } = heading;
+    let row = { heading, before: longest, length: (longest?.length ?? BREAK) - BREAK + 1 };
+    for (let step = 0; step <= MOST_MISSING; step++) {
+      const before = rows.get(number - step);
+      if (before?.length >= row.length) row = { heading, before, length: before.length + 1 };
+    }
+    if (!(rows.get(number)?.length >= row.length)) rows.set(number, row);
+    if (!(longest?.length >= row.length)) longest = row;
+  }
+  const row = [];
+  for (let end = longest; end; end = end.before) row.unshift(end.heading);
+  return row;
+}
+
 /** For books whose chapters are called "12", "12、山门", "☆、山门" or just "山门". */
 function readBareHeadings(texts) {
   const numberOf = (index) => toNumber(NUMBERED.exec(texts[index]?.[1] ?? '')?.[1] ?? '');
-  const readNumbered = (text, index, last) => {
-    const found = NUMBERED.exec(text);
+  // Where "099归途" has no blank, "100渡口" has none either.
+  const padded = texts.map(([, text]) => /^0\d+(?=[\u3400-\u9fff])/.exec(text)).find(Boolean);
+  const tight = new RegExp(
+    `^(\\d{${padded?.[0].length ?? 9},})([\u3400-\u9fff].{0,29})(?<![。，；：…”」])$`,
+  );
+  const readNumbered = (text, index) => {
+    const found = NUMBERED.exec(text) ?? tight.exec(text);
     if (!found) return undefined;
     const number = toNumber(found[1]);
-    const title = titleOf(found[2] ?? '');
-    const isPage = last?.number === number && last.title === title;
-    // A number may be missing, and a new volume begins again.
-    const step = number - (last?.number ?? 0);
-    if (!isPage && number !== 1 && (step < 1 || step > MOST_MISSING)) return undefined;
     // The items of a list and of a table follow each other; chapters have a text.
     if (numberOf(index - 1) === number - 1 || numberOf(index + 1) === number + 1) return undefined;
-    return { kind: 'chapter', number, title };
+    return { kind: 'chapter', number, title: titleOf(found[2] ?? '') };
   };
   const readMarked = (text) => {
     const title = MARKED.exec(text)?.[1];
@@ -485,15 +513,19 @@ function readBareHeadings(texts) {
       ? { kind: 'chapter', number: null, title }
       : undefined;
   };
-  for (const read of [readNumbered, readMarked, ...(mayTellTitles ? [readOutdented] : [])]) {
-    const headings = [];
-    for (const [index, [line, text]] of texts.entries()) {
-      const heading = text.length <= LONGEST_HEADING && read(text, index, headings.at(-1));
-      if (heading) headings.push({ ...heading, line, name: text.replace(PAGE, '') });
-    }
-    if (headings.length >= 3) return headings;
-  }
-  return [];
+  const readAll = (read) =>
+    texts.flatMap(([line, text], index) => {
+      const heading = text.length <= LONGEST_HEADING && read(text, index);
+      return heading ? [{ ...heading, line, name: text.replace(PAGE, '') }] : [];
+    });
+  const readings = [
+    longestRow(readAll(readNumbered)),
+    readAll(readMarked),
+    mayTellTitles ? readAll(readOutdented) : [],
+  ];
+  // A few numbers stand in any book.
+  const most = Math.max(...readings.map(({ length }) => length));
+  return readings.find(({ length }) => length >= 3 && length * 4 > most) ?? [];
 }
 
 function findHeadings(lines, noise) {
@@ -613,6 +645,7 @@ function joinPages(headings, textOf, cleaning, dropped) {
 // --------------------------------------------------------------------------------- one whole text
 
 const LONG_OPENING = 1000;
+const LONG_PREFACE = 300;
 
 const isBlank = (code) => code === 32 || code === 0x3000 || (code > 8 && code < 14) || code === 160;
 
@@ -637,7 +670,15 @@ function splitText({ lines, stem }, { clean: isCleaned, title }, cleaning) {
       .join('\n')
       .trim();
   };
-  const headings = joinPages(table.headings, textOf, cleaning, dropped);
+  const joined = joinPages(table.headings, textOf, cleaning, dropped);
+  const inkBelow = (index) => {
+    const text = lines.slice(joined[index].line + 1, joined[index + 1]?.line);
+    return text.reduce((sum, line) => sum + inkOf(line), 0);
+  };
+  // Below the name of a volume begins a chapter; "第二部分：考核" stands in the middle of one.
+  const headings = joined.filter(
+    ({ kind }, index) => kind !== 'volume' || inkBelow(index) <= LONG_PREFACE,
+  );
   for (const [from, end] of headings.flatMap(({ repeated }) => repeated ?? [])) {
     for (let line = from; line < Math.min(end, lines.length); line++) dropped.add(line);
   }
@@ -800,7 +841,29 @@ const rangeOf = (chapters) => ({
   toGlobalNo: chapters.at(-1)?.globalNo ?? 0,
 });
 
+const nameOf = ({ number, title }) => `${number}|${title}`;
+
+/** Whether a text goes on behind all chapters of others, by their names and by what is told in them. */
+function holds({ chapters }, earlier) {
+  const begun = earlier.flatMap((input) => input.chapters);
+  const isLonger = begun.length > 0 && begun.length < chapters.length;
+  if (!isLonger || begun.some((one, i) => nameOf(one) !== nameOf(chapters[i]))) return false;
+  const told = sentencesOf(begun);
+  return told.size > begun.length && isCopy(told, sentencesOf(chapters));
+}
+
+/** A novel that is still written comes again as one longer file: it takes the place of what it holds. */
+function passOverOutgrown(inputs) {
+  const kept = [];
+  for (const input of inputs.filter(({ twin }) => !twin)) {
+    const from = kept.findIndex((_, index) => holds(input, kept.slice(index)));
+    if (from >= 0) for (const outgrown of kept.splice(from)) outgrown.twin = input;
+    kept.push(input);
+  }
+}
+
 function describeBook(inputs, options, cleaning) {
+  passOverOutgrown(inputs);
   const active = inputs.filter(({ twin }) => !twin);
   if (active.some(({ chapters }) => chapters.length > 0)) {
     // A volume of one piece, such as an epilogue in a file of its own.
