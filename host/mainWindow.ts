@@ -24,6 +24,13 @@ const OVERLAY = {
 };
 
 let mainWindow: Window | undefined;
+let mayClose = false;
+let isEnding = false;
+
+/** An installer closes the window before it ends the program. */
+export const letWindowClose = (): void => {
+  mayClose = true;
+};
 
 const frameOptions = (): Electron.BrowserWindowConstructorOptions => {
   if (process.platform === 'darwin') {
@@ -72,6 +79,33 @@ function reviveDeadPage(window: Window, load: () => Promise<void>): void {
   });
 }
 
+/**
+ * On macOS, and beside the pet, the program lives on without its window. Goals and rules ask for the account
+ * again and again, and that lives in these pages: they stay, out of sight, until their author comes back.
+ */
+function hideInsteadOfClosing(window: Window): void {
+  const isMac = process.platform === 'darwin';
+  let isLeaving = false;
+  // Hidden in full screen, it would leave a black one behind.
+  window.on('leave-full-screen', () => {
+    if (isLeaving) window.hide?.();
+    isLeaving = false;
+  });
+  window.on('close', (event: { preventDefault(): void }) => {
+    const pet = desktop.BrowserWindow.getAllWindows().find((other) => other !== window);
+    if (mayClose || isEnding || !(isMac || pet)) return;
+    event.preventDefault();
+    isLeaving = window.isFullScreen();
+    if (isLeaving) window.setFullScreen(false);
+    else window.hide?.();
+    // Elsewhere the program ends with the last window that is to be seen.
+    if (isMac) return;
+    pet?.on('closed', () => {
+      if (mainWindow?.isVisible?.() === false) desktop.app.quit();
+    });
+  });
+}
+
 function requireNoRun(): void {
   if (activeAgentRuns.size > 0) throw new Error('任务运行中，不能刷新界面');
 }
@@ -99,7 +133,7 @@ export function createWindow(): Window {
     webPreferences: { ...pagePreferences, webviewTag: true },
   });
   mainWindow = window;
-  bindAccountWindow(window.webContents);
+  bindAccountWindow(window.webContents, showMainWindow);
   let loading: Promise<void> | undefined;
   const load = (mayReplace?: () => void) => {
     loading ??= loadMainWindowContent(window, mayReplace).finally(() => {
@@ -146,15 +180,16 @@ export function createWindow(): Window {
       console.error('Failed to load main window content.', error);
     });
   reviveDeadPage(window, show);
+  hideInsteadOfClosing(window);
   void show();
   setDockIcon();
   return window;
 }
 
-/** Where the pet is all that is left of the program, this opens the workbench again. */
+/** Where the pet is all that is left to be seen of the program, this opens the workbench again. */
 export function showMainWindow(): void {
   if (!mainWindow) {
-    if (desktop.app.isReady()) createWindow();
+    if (desktop.app.isReady() && !isEnding) createWindow();
     return;
   }
   if (mainWindow.isMinimized()) mainWindow.restore();
@@ -167,11 +202,12 @@ export async function registerWindowLifecycle(): Promise<void> {
   desktop.app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') desktop.app.quit();
   });
+  desktop.app.on('before-quit', () => {
+    isEnding = true;
+  });
   await desktop.app.whenReady();
   if (!mainWindow) createWindow();
-  desktop.app.on('activate', () => {
-    if (!mainWindow) createWindow();
-  });
+  desktop.app.on('activate', showMainWindow);
 }
 
 export function setWindowsTitleBarTheme(window: Window, mode: AppearanceMode): void {

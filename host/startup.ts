@@ -42,7 +42,7 @@ import { note } from './devLog';
 import { endWithoutWaiting } from './disk/reachFolder';
 import { expertHandlers } from './experts/handlers';
 import { outliveFaults } from './faults';
-import { registerWindowLifecycle } from './mainWindow';
+import { letWindowClose, registerWindowLifecycle } from './mainWindow';
 import { materialHandlers } from './materials/handlers';
 import { modelGatewayHandlers } from './modelGateway/handlers';
 import { removeOldLogs } from './oldLogs';
@@ -174,6 +174,7 @@ function startBackgroundWork(): void {
   void begin('automation', initializeProjectIndex().then(startAutomationScheduler));
   // An installer may end the program without asking.
   appUpdates.configureAppUpdateBeforeInstall(() => {
+    letWindowClose();
     interruptRuns();
     return shutdownAgentProcesses().then(lastWrites);
   });

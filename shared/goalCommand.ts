@@ -3,7 +3,9 @@
  * answer that the texts of failed runs advise.
  */
 export const isGoOn = (instruction: string): boolean =>
-  /^(?:\/goal|继续[。.！!]?)$/.test(instruction.trim());
+  /^(?:\/goal|(?:好的?|嗯|行|请|請)?[，,\s]*(?:[继繼][续續]|接着)(?:[写寫做跑]|推进)?[吧啊呀哦\s。.，,！!～~…]*)$/.test(
+    instruction.trim(),
+  );
 
 /** Chinese has no blanks between words: the goal may follow the command at once. */
 const COMMAND = /^\/goal(?![\w\-/.])[\s：:，,。.！!]*/;

@@ -96,12 +96,16 @@ export async function handleDesktopAuthStateChange({ status }: DesktopAuthState)
   await Promise.all([...activeAgentRuns.keys()].map((runId) => cancelAgentRun(runId, because)));
 }
 
-/** For a host that is about to end: answers how many runs it stopped, and waits for none. */
+export const STOPPED_FOR_UPDATE =
+  '工作台要安装更新，本次运行随之停止。更新后回复「继续」，就从当前的文件接着写。';
+
+/** For a host that is about to be replaced: answers how many runs it stopped, and waits for none. */
 export async function shutdownAgentProcesses(): Promise<number> {
   const runs = [...activeAgentRuns.values()];
-  for (const { runId, stop } of runs) {
-    stop.abort();
-    activeAgentRuns.delete(runId);
+  for (const run of runs) {
+    if (!run.stop.signal.aborted) run.stoppedBecause = STOPPED_FOR_UPDATE;
+    run.stop.abort();
+    activeAgentRuns.delete(run.runId);
   }
   await localAiBridge.close();
   return runs.length;

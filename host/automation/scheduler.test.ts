@@ -1,8 +1,14 @@
+import { once } from 'node:events';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
-import { activeAgentRuns, registerRun } from '../agent/activeRuns';
+import {
+  activeAgentRuns,
+  registerRun,
+  shutdownAgentProcesses,
+  throwIfCancelled,
+} from '../agent/activeRuns';
 import { endRunsWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
 import { createConversation, readConversation } from '../projects/conversations';
@@ -112,6 +118,22 @@ test('a rule whose run fails or whose conversation is gone is switched off with 
   await goTo('2026-03-05T09:00:00');
   await vi.waitFor(async () => expect((await only())?.disabledReason).toBe('未登录'));
   await expect(make({ conversationId: 'gone' })).rejects.toThrow('对话不存在');
+});
+
+test('an update that is installed while a rule is at work leaves the rule on', async () => {
+  const ended = vi.fn();
+  vi.mocked(startAgentRun).mockImplementationOnce(async () => {
+    const run = registerRun({ runId: 'cut-off', projectId: project.id });
+    await once(run.stop.signal, 'abort');
+    setTimeout(ended, 200);
+    throwIfCancelled(run);
+    return {} as never;
+  });
+  await make();
+  await goTo('2026-03-05T09:00:00');
+  await shutdownAgentProcesses();
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled());
+  expect(await only()).toMatchObject({ enabled: true });
 });
 
 test('a conversation that is deleted ends what a rule has begun in it', async () => {

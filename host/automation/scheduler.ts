@@ -4,11 +4,12 @@ import type { automationChannels } from '../../bridge/channels/agent';
 import type { Served } from '../../bridge/contract';
 import { inTurn } from '../../shared/inTurn';
 import { isRecord, listOf } from '../../shared/jsonValues';
+import { skillNamesFromInstruction } from '../../shared/mentions';
 import { messageOf } from '../../shared/messageOf';
 import type { AutomationSchedule } from '../../shared/records/automation';
 import type { RunFailureRecord } from '../../shared/records/run';
 import { withoutFileNames } from '../../shared/runFailure';
-import { activeAgentRuns } from '../agent/activeRuns';
+import { activeAgentRuns, RunCancelledError, STOPPED_FOR_UPDATE } from '../agent/activeRuns';
 import { keepKilled } from '../agent/queue/keptMessages';
 import { endLeftoverAgents } from '../agent/run/leftoverAgents';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
@@ -144,7 +145,7 @@ const inputOf = (
   clientRunId,
   instruction,
   language: DEFAULT_OUTPUT_LANGUAGE,
-  skillNames: [],
+  skillNames: skillNamesFromInstruction(instruction),
   references: [],
   outputKind: 'assistant-response',
 });
@@ -168,8 +169,10 @@ async function carryOut(schedule: AutomationSchedule, runId: string): Promise<vo
       startAgentRun(input, everyPage, { isCancelled, sentAt: null }),
     );
   } catch (error) {
-    // The workbench ends its runs when it is closed: the rule goes on tomorrow.
-    if (!isQuitting) await disable(schedule.id, await reasonOf(schedule, runId, error));
+    // The workbench ends its runs when it is closed or replaced: the rule goes on tomorrow.
+    const isReplaced = error instanceof RunCancelledError && error.because === STOPPED_FOR_UPDATE;
+    if (!isQuitting && !isReplaced)
+      await disable(schedule.id, await reasonOf(schedule, runId, error));
   }
 }
 

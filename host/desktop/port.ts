@@ -59,7 +59,9 @@ export type Window = Emits &
     | 'setTitleBarOverlay'
     | 'setVisibleOnAllWorkspaces'
     | 'show'
-  > & { readonly webContents: Page };
+  > &
+  /** A browser's window cannot leave the screen, and nobody is asked before it closes. */
+  Partial<Pick<Electron.BrowserWindow, 'hide' | 'isVisible'>> & { readonly webContents: Page };
 
 /** One call from a page: which page, and which of its frames. */
 export interface PageCall {

@@ -89,15 +89,17 @@ export function extractStructuredBackgroundTasks(content: string): PlannedBranch
 }
 
 const AGENT = '子\\s*agent|sub[\\s-]*agent';
-/** Not 支线任务, though the workbench calls its own so: in many novels that is a quest. */
-const SESSIONS = '独立会话|隐藏会话|独立检验|独立检查|独立验证|独立审核|独立评审';
+/** Not 支线任务, though the workbench calls its own so: in many novels that is a quest. 独立检查官 live there, too. */
+const SESSIONS = '隐藏会话|独立(?:会话|检验|检查|验证|审核|评审)(?![员官组团])';
 const TRIGGER = new RegExp(
   `${AGENT}|${SESSIONS}|background\\s+agent|independent\\s+(?:agent|session|verification|review|check)`,
   'i',
 );
 // 「分别」, 「特别」 and 「个别」 end in a 「别」 that says no to nothing.
+const NO = '不(?:[要用必许准能]|需要?)|无[需须]|禁止|(?<![分特个])别';
+/** Within one clause, 「不要再开任何子agent」. Whoever must not forget a check wants it. */
 const NEGATION = new RegExp(
-  `(?:不要|不用|无需|不需要|禁止|(?<![分特个])别)\\s*(?:使?用|开启|创建|启动)?\\s*(?:${SESSIONS}|${AGENT})`,
+  `(?:${NO})[^，。；！？\\n忘漏跳省略缺少]{0,6}(?:${SESSIONS}|${AGENT})`,
   'i',
 );
 

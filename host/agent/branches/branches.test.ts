@@ -45,6 +45,9 @@ test.each([
   ['请分别独立检查这三章', true],
   ['你别独立检查了', false],
   ['这次别用子 agent，也不用独立检查', false],
+  ['不要再开任何子agent', false],
+  ['写完不要忘记独立检验', true],
+  ['写一段：独立检查官带走了他', false],
   ['写第三章', false],
   ['写一段：系统给林夏发布一个支线任务', false],
 ])('%j asks for somebody else: %s', async (instruction, isAsking) => {

@@ -97,6 +97,11 @@ const THREAD_LOST = new RegExp(`\\bthread/resume failed\\b|${REFUSED.join('|')}`
  */
 export const isThreadLost = (error: unknown): boolean => THREAD_LOST.test(String(error));
 
+/** How services refuse a request for the moment: no model has heard it, and nothing is paid for it. */
+const BUSY = /last status: 429|unexpected status 503|（(?:429|503)）/;
+
+export const isBusy = (error: unknown): boolean => BUSY.test(String(error));
+
 /**
  * The `node` of the agent's commands: the program that runs the workbench, in its script mode. The
  * command shell of Windows reads the path in the system's own encoding until it is told otherwise.

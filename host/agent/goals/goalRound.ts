@@ -18,8 +18,9 @@ const INVALID: GoalRoundBlock = { action: 'none', reason: '' };
 export const writeGoalRoundBlock = (block: GoalRoundBlock): string =>
   `\`\`\`${GOAL_ROUND_INFO}\n${JSON.stringify(block)}\n\`\`\``;
 
-/** Quotation marks and line breaks within the reason make no JSON, and mean what they say. */
-const LOOSE = /"action"\s*:\s*"([^"]*)"(?:\s*,\s*"reason"\s*:\s*"([\s\S]*)")?/;
+/** Quotation marks and line breaks within the reason make no JSON, nor do Chinese marks around it. */
+const LOOSE =
+  /\baction["'”]?\s*[:：]\s*["'“]?([a-z]+)["'”]?(?:\s*[,，]?\s*["'“]?reason["'”]?\s*[:：]\s*["'“]?([\s\S]*?)["'”]?,?\s*\}?\s*$)?/i;
 
 function readFields(body: string): JsonRecord {
   const value = parseJson(body);
@@ -40,7 +41,10 @@ const UNNAMED = new RegExp(
 );
 
 function findRoundBlock(reply: string): FencedBlock | undefined {
-  const named = fencedBlocks(reply).find(({ info }) => info.includes(GOAL_ROUND_INFO));
+  // Under another name it may also stand before a closing word.
+  const named = fencedBlocks(reply).find(
+    ({ info, body }) => info.includes(GOAL_ROUND_INFO) || UNNAMED.test(body.trim()),
+  );
   if (named) return named;
   const found = UNNAMED.exec(reply);
   return found

@@ -119,7 +119,7 @@ export async function confirmGoalSpec(
 }
 
 /** One text for what a run has done to the work: equal as long as it does nothing more. */
-function fingerprintOf(changes: readonly ProjectFileChange[]): string {
+export function fingerprintOf(changes: readonly ProjectFileChange[]): string {
   const lines = changes.map(({ path, nextHash }) => `${path}:${nextHash}`).sort();
   return createHash('sha256').update(lines.join('\n')).digest('hex');
 }

@@ -64,6 +64,7 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['awaiting_confirmation', '/goal', 'before', 'awaiting_confirmation', REFUSED],
   ['paused', '查一遍错字', 'since', 'paused'],
   ['paused', '继续', 'since', 'executing', EXECUTING],
+  ['paused', '好，继续写吧！', 'since', 'executing', EXECUTING],
   ['paused', '/goal', 'by a rule', 'executing', EXECUTING],
   // Its host has ended.
   ['executing', '查一遍错字', 'since', 'paused'],

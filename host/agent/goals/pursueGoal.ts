@@ -6,8 +6,8 @@ import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
-import { isThreadLost } from '../codex/codexHome';
-import type { AgentRun } from '../run/agentRun';
+import { isBusy, isThreadLost } from '../codex/codexHome';
+import { type AgentRun, hasWorkedSince } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
 import { describeFailure } from '../run/badEnd';
 import { findChanges } from '../run/runChanges';
@@ -22,7 +22,7 @@ import {
   takeUnansweredCard,
   writeGoalRoundBlock,
 } from './goalRound';
-import { evaluateGoalRound } from './goalService';
+import { evaluateGoalRound, fingerprintOf } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
 import { type GoalTurn, resolveGoalTurn } from './goalTurn';
 
@@ -85,10 +85,24 @@ async function findOwnChanges(run: AgentRun, files: FollowedFiles) {
   return [...changes, ...unattributedChanges.filter(({ hasOtherWriter }) => !hasOtherWriter)];
 }
 
+const LOOK_MS = 5 * 60_000;
+
+/** A round may take hours, as long as it gets somewhere: what stops a lost run then counts anew. */
+export function renewLimits(run: AgentRun, files: FollowedFiles): () => void {
+  let before = '';
+  const timer = setInterval(async () => {
+    const done = await findOwnChanges(run, files).catch(() => undefined);
+    const now = done ? fingerprintOf(done) : before;
+    if (now !== before) run.active.spent = undefined;
+    before = now;
+  }, LOOK_MS);
+  return () => clearInterval(timer);
+}
+
 /**
- * Lets the agent take one round of a goal. Two things break it off and must not end a whole night: one
- * empty answer, and a thread that becomes too long for the model in the middle of the work. The next
- * round begins another thread, and finds in the files how far this one has come.
+ * Lets the agent take one round of a goal. Three things break it off and must not end a whole night: one
+ * empty answer, a service that has too much to do for a moment, and a thread that becomes too long for the
+ * model in the middle of the work. The next round finds in the files how far this one has come.
  */
 export async function takeRound(
   run: AgentRun,
@@ -98,8 +112,8 @@ export async function takeRound(
   try {
     return await takeTurn();
   } catch (error) {
-    const hasWorked = run.events.slice(begin).some(({ type }) => type === 'model-trace');
-    if (!isSilence(error) && !(hasWorked && isThreadLost(error))) throw error;
+    const isRefused = hasWorkedSince(run, begin) && (isBusy(error) || isThreadLost(error));
+    if (!isSilence(error) && !isRefused) throw error;
     const { reason } = describeFailure(run.project, error);
     const said = textForAuthor(run.active.streamedAssistantText);
     return { content: `${said}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}` };

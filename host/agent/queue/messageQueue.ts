@@ -10,7 +10,7 @@ import type {
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunCancellation, RunReference } from '../../../shared/records/run';
 import { getDesktopAuthState } from '../../auth/authService';
-import { type Page, pushToAll } from '../../channels';
+import { everyPage, type Page, pushToAll } from '../../channels';
 import { desktop } from '../../desktop/port';
 import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { reachFolder } from '../../disk/reachFolder';
@@ -127,11 +127,12 @@ async function keepRefused(input: AgentRunInput, error: unknown): Promise<void> 
 
 export const conversationQueueHandlers: Served<typeof conversationQueueChannels, Page> = {
   conversationQueueCommand,
-  runQueuedMessage: async (id, page) => {
+  runQueuedMessage: async (id) => {
     const owner = await currentOwner();
     return conversationQueue.run(owner, id, async (input, sentAt) => {
       try {
-        return await startAgentRun(await checkMessage(owner, input), page, {
+        // Its window may be closed and opened again before the run has ended.
+        return await startAgentRun(await checkMessage(owner, input), everyPage, {
           isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
           expectedOwnerId: owner,
           sentAt,

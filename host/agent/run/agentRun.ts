@@ -40,6 +40,10 @@ export interface AgentRun {
   push(event: Untimed<RunStreamEvent>): void;
 }
 
+/** Whether the agent has said or done anything since this event of its run. */
+export const hasWorkedSince = ({ events }: Pick<AgentRun, 'events'>, begin: number): boolean =>
+  events.slice(begin).some(({ type }) => type === 'model-trace');
+
 export function createAgentRun(
   facts: Omit<AgentRun, 'id' | 'events' | 'record' | 'push'>,
   page: Listener | undefined,

@@ -22,12 +22,19 @@ import { imagePathsFromReferences } from '../../workspace/images';
 import { throwIfCancelled } from '../activeRuns';
 import { codexBinaryPath } from '../codex/binaryPath';
 import type { ModelConfig } from '../codex/codexConfig';
-import { CODEX_VERSION, codexHome, holdThread, isThreadLost, saveThread } from '../codex/codexHome';
+import {
+  CODEX_VERSION,
+  codexHome,
+  holdThread,
+  isBusy,
+  isThreadLost,
+  saveThread,
+} from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
 import { isInsufficientCreditsMessage } from '../insufficientCredits';
 import type { Recollection } from '../prompts/history';
 import { toolServer } from '../tools/codexTools';
-import type { AgentRun } from './agentRun';
+import { type AgentRun, hasWorkedSince } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';
 import { keepSpokenReply } from './spokenReply';
 import { watchStopLoss } from './stopLossWatch';
@@ -51,17 +58,19 @@ const PATIENCE_MS = 10 * 60_000;
  * and a goal may have been at work all night. So does one that begins while its author is away, for
  * example in the minute in which the machine wakes up and has no network yet.
  */
-async function askPatiently<T>(
+export async function askPatiently<T>(
   { events, sentAt, active }: AgentRun,
   ask: () => Promise<T>,
+  isPassing = (error: unknown) => !isInsufficientCreditsMessage(error),
 ): Promise<T> {
   const until = performance.now() + PATIENCE_MS;
   while (true) {
     try {
       return await ask();
     } catch (error) {
-      const mayWait = sentAt === null || events.some(({ type }) => type === 'generate');
-      const mayHelp = performance.now() < until && !isInsufficientCreditsMessage(error);
+      const mayWait =
+        sentAt === null || events.some(({ type }) => ['generate', 'model-trace'].includes(type));
+      const mayHelp = performance.now() < until && isPassing(error);
       if (!mayWait || !mayHelp) throw error;
       await pause(ASK_AGAIN_MS);
       throwIfCancelled(active);
@@ -213,9 +222,9 @@ async function askWithMemory(run: AgentRun, input: AgentRunInput, turn: OpenTurn
       return await askAgent(run, input, turn, question);
     } catch (error) {
       // What the agent has done in this turn it would do again.
-      const hasWorked = run.events.slice(begin).some(({ type }) => type === 'model-trace');
+      const hasWorked = hasWorkedSince(run, begin);
+      if (!hasWorked && (isBusy(error) || isThreadLost(error))) await putBack();
       if (hasWorked || !isThreadLost(error)) throw error;
-      await putBack();
       refusal = error;
     }
   }

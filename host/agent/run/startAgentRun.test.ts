@@ -369,7 +369,12 @@ describe('a run that ends well', () => {
     expect((await start('每章八百字')).content).toContain('**目标规格书已就绪。**');
 
     let round = 0;
+    let isBusy = true;
     work = async ({ prompt: [text] }) => {
+      if (round === 1 && isBusy) {
+        isBusy = false;
+        throw new Error('last status: 429 Too Many Requests');
+      }
       round += 1;
       const said = text?.type === 'text' ? text.text : '';
       expect(said).toContain('目标模式（执行阶段）');

@@ -19,13 +19,13 @@ import {
   registerRun,
   throwIfCancelled,
 } from '../activeRuns';
-import { deleteThreads } from '../codex/codexHome';
+import { deleteThreads, isBusy } from '../codex/codexHome';
 import type { GoalTurn } from '../goals/goalTurn';
-import { beginGoalTurn, followGoal, pauseGoal, takeRound } from '../goals/pursueGoal';
+import { beginGoalTurn, followGoal, pauseGoal, renewLimits, takeRound } from '../goals/pursueGoal';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
-import type { AgentRun, BranchOptions } from './agentRun';
-import { runCodex, type TurnResult } from './agentTurn';
+import { type AgentRun, type BranchOptions, hasWorkedSince } from './agentRun';
+import { askPatiently, runCodex, type TurnResult } from './agentTurn';
 import { recordBadEnd } from './badEnd';
 import { enterConversation } from './conversationTurns';
 import { endLeftoverAgents, forgetRun } from './leftoverAgents';
@@ -64,7 +64,12 @@ async function takeTurn(
   instruction: string,
   directive: string | undefined,
 ): Promise<TurnResult> {
-  const turn = await runCodex(run, { ...run.input, instruction }, directive);
+  const { length: begin } = run.events;
+  const turn = await askPatiently(
+    run,
+    () => runCodex(run, { ...run.input, instruction }, directive),
+    (error) => isBusy(error) && !hasWorkedSince(run, begin),
+  );
   throwIfCancelled(run.active);
   if (run.branch) return turn;
   const content = await applyPendingProjectSiteUpdate(run.project.id, run.id, turn.content);
@@ -81,6 +86,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
   const { project, input } = run;
   let leave = () => {};
   let files: FollowedFiles | undefined;
+  let endRenewal = () => {};
   let goalTurn: GoalTurn = { goal: null, notices: [] };
   try {
     leave = await enterConversation(
@@ -113,6 +119,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
     const { goal, directive } = goalTurn;
+    if (goal?.status === 'executing') endRenewal = renewLimits(run, files);
     const begin = () => takeTurn(run, input.instruction, directive);
     const first = await (goal?.status === 'executing' ? takeRound(run, begin) : begin());
     const resumed = await resumeWithSubagents(run, first, (instruction) =>
@@ -136,6 +143,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     await recordBadEnd(run, error, files);
     throw error;
   } finally {
+    endRenewal();
     if (run.branch) await forgetThread(run);
     await files?.end().catch(() => {});
     leave();

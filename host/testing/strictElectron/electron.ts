@@ -215,6 +215,7 @@ function openWindow(options: BrowserWindowConstructorOptions = {}) {
   const { page, load } = openPage(preload);
   const life = new Emitter('BrowserWindow');
   let bounds = { x: 0, y: 0, width, height };
+  let isVisible = true;
   const window: Window = strict(
     'BrowserWindow',
     Object.assign(life, {
@@ -234,7 +235,17 @@ function openWindow(options: BrowserWindowConstructorOptions = {}) {
       },
       loadURL: load,
       loadFile: (path: string) => load(pathToFileURL(path).href),
+      isVisible: () => isVisible,
+      hide() {
+        isVisible = false;
+      },
+      show() {
+        isVisible = true;
+      },
       close() {
+        const closing = question();
+        life.emit('close', closing);
+        if (closing.defaultPrevented) return;
         // A document that is shown in it may have a say.
         const event = question();
         page.emit('will-prevent-unload', event);

@@ -72,6 +72,11 @@ await step('the pet', async () => {
   await own.resizePetWindow({ scale: 1.37 });
   await own.setPetPanelOpen(true);
   await own.setPetPanelOpen(false);
+  // Closed beside the pet, the window keeps its pages, and the program goes on behind it.
+  const [window] = electron.BrowserWindow.getAllWindows();
+  window?.close();
+  if (electron.BrowserWindow.getAllWindows()[0] !== window) throw new Error('its pages are gone');
+  await own.showMainWindow();
   await quenda.setPetEnabled(false);
 });
 

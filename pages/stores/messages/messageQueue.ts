@@ -9,6 +9,7 @@ import type { AgentRunInput } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import { signedInUserId } from '../authStore';
 import { recallComposers } from '../documents/keptComposers';
+import { whileAgentWorks } from '../documents/openDocument';
 import { errorText } from '../errorText';
 import { editKey, forgetOtherEdits, isEdited, useQueuedEdits } from '../queuedEdits';
 import { useSettingsStore } from '../settingsStore';
@@ -69,6 +70,8 @@ export function messageQueue(
   const ownRunIds = new Set<string>();
   /** Runs that began before this page did. */
   const earlierRuns = takingUpRuns(flow);
+  /** By id, how to tell that one of them is over: until then, what its author saves is guarded. */
+  const guarded = new Map<string, () => void>();
   const interrupted = interruptedMessages(flow);
   const followScheduledRuns = followingScheduledRuns(flow, earlierRuns, drainConversationQueue);
   let refreshes = 0;
@@ -105,6 +108,8 @@ export function messageQueue(
       const { projectId, conversationId = '', clientRunId = message.id } = message.input;
       const isOver = message.status === 'running' && !isRunning(message.id);
       if (!isOver || ownRunIds.has(clientRunId)) continue;
+      guarded.get(clientRunId)?.();
+      guarded.delete(clientRunId);
       const messages = await bridge.readConversation(projectId, conversationId).catch(() => null);
       if (refresh !== refreshes) return false;
       earlierRuns.letGo(key, clientRunId);
@@ -135,6 +140,12 @@ export function messageQueue(
         const { input, id } = message;
         const { projectId, conversationId = '', clientRunId: runId = id, expertName } = input;
         void earlierRuns.takeUp({ projectId, conversationId, runId }, expertName);
+        if (!guarded.has(runId)) {
+          void whileAgentWorks(
+            projectId,
+            () => new Promise<void>((end) => guarded.set(runId, end)),
+          );
+        }
       }
       if (message.status === 'interrupted' && isEarlier) void interrupted.show(message);
     }
