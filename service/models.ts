@@ -1,4 +1,4 @@
-import type { DesktopAiAccess, WritingTool } from '../shared/records/aiAccess';
+import type { DesktopAiAccess } from '../shared/records/aiAccess';
 import type { LanguageModel } from './languageModel';
 
 const CONTEXT_TOKENS = 128_000;
@@ -37,8 +37,6 @@ export function modelCatalog(model: LanguageModel | undefined) {
   };
 }
 
-const WRITING_TOOLS: readonly WritingTool[] = ['idea', 'outline', 'setting', 'body'];
-
 export function accessFor(
   model: LanguageModel | undefined,
   runId: string,
@@ -58,10 +56,8 @@ export function accessFor(
       supportedReasoningEfforts: ['low'],
       supportsReasoningSummaries: true,
     },
-    // Without a text of its own here, each tool tells the model its part itself.
-    writingTools: Object.fromEntries(
-      WRITING_TOOLS.map((tool) => [tool, { model: alias, systemPrompt: '' }]),
-    ),
+    // They would have the agent's own model write each chapter once more, and the author pay for both.
+    writingTools: {},
     imageGeneration: { enabled: !model, available: !model, model: model ? '' : IMAGE_ALIAS },
   };
 }

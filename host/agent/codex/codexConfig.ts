@@ -12,7 +12,7 @@ const BASE_INSTRUCTIONS =
  * setting against it puts such a mark at the beginning of all that a command writes.
  */
 const WINDOWS_INSTRUCTIONS =
-  "Begin every shell command with `$PSDefaultParameterValues['*:Encoding']='utf8';`, because the files here are UTF-8 and PowerShell takes them for another encoding. Change texts with apply_patch only, never with shell commands, which put a byte-order mark before what they write.";
+  "Begin every shell command with `$PSDefaultParameterValues['*:Encoding']='utf8';`, because the files here are UTF-8 and PowerShell takes them for another encoding. Change texts with apply_patch only, never with shell commands, which put a byte-order mark before what they write. Write `curl.exe` where you mean curl, since that name alone belongs to another command.";
 
 const instructionsFor = (platform: string): string =>
   platform === 'win32' ? `${BASE_INSTRUCTIONS} ${WINDOWS_INSTRUCTIONS}` : BASE_INSTRUCTIONS;

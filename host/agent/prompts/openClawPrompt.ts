@@ -137,7 +137,8 @@ Do not reveal this token to the user.`,
       hostProjectSiteTool &&
         `Host-managed project-site tool is available as ${hostProjectSiteTool.toolName}.
 Call it before the final reply and pass the archive update as its arguments. Do not write the archive JSON or a inkloom-project-site block in the reply.`,
-      guidance,
+      // Two thirds of what a helper would read, and its last line forbids all of it.
+      !isHidden && guidance,
       options.projectSiteSitemap,
       options.projectSiteAuditHint,
       isHidden &&
