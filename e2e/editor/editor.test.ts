@@ -110,6 +110,29 @@ describe('an edit changes its own place, and undo brings back every byte', () =>
   });
 });
 
+test('a click sets the caret, in a cell and beside the sign of an item', async () => {
+  await open('| 人物 |\n| - |\n| 从前的同学 |\n\n- 甲\n- 乙\n');
+  const clickAt = async (words: string, away: number) => {
+    const place = await page.evaluate((wanted) => {
+      const texts = document.createTreeWalker(document.querySelector('.ProseMirror') as Node, 4);
+      while (texts.nextNode()) {
+        const text = texts.currentNode as Text;
+        const range = document.createRange();
+        range.selectNode(text);
+        const { left, top, height } = range.getBoundingClientRect();
+        if (text.data === wanted) return { left, middle: top + height / 2 };
+      }
+    }, words);
+    await page.mouse.click((place?.left ?? 0) + away, place?.middle ?? 0);
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 50)));
+  };
+  await clickAt('从前的同学', 32);
+  await page.keyboard.press('Backspace');
+  await clickAt('乙', -6);
+  await page.keyboard.type('新');
+  expect(await text()).toBe('| 人物 |\n| - |\n| 从的同学 |\n\n- 甲\n- 新乙\n');
+});
+
 test('opening reports nothing, and typing reports once after a pause', async () => {
   await open('1) 甲\n2) 乙\n\n他说。\n');
   await placeCaret('last');

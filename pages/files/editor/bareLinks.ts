@@ -1,4 +1,5 @@
 import { Fragment, type Node } from '@milkdown/kit/prose/model';
+import { isBareAddress } from './meaning';
 
 const addressOf = (text: Node): string | undefined =>
   text.marks.find(({ type }) => type.name === 'link')?.attrs.href;
@@ -10,7 +11,7 @@ function bareAddresses(blocks: readonly Node[]): ReadonlySet<string> {
     block.descendants((node) => {
       const address = addressOf(node);
       if (address === undefined) return;
-      (address.replace(/^mailto:/, '') === node.text ? bare : named).add(address);
+      (isBareAddress(address, node.text) ? bare : named).add(address);
     });
   }
   for (const address of named) bare.delete(address);

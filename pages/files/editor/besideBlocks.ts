@@ -1,3 +1,4 @@
+import { customInputRulesKey } from '@milkdown/kit/prose';
 import { GapCursor } from '@milkdown/kit/prose/gapcursor';
 import {
   NodeSelection,
@@ -72,16 +73,19 @@ const isNewRule = (step: Step) =>
   step.slice.content.childCount === 1 &&
   step.slice.content.firstChild?.type.name === 'hr';
 
-/** Behind a new scene rule the author writes on; the kit would select the rule. */
+/**
+ * Behind a new scene rule the author writes on; the kit would select the rule, or put the words before
+ * those of the next paragraph.
+ */
 export const writeBehindNewRule = $prose(
   () =>
     new Plugin({
       appendTransaction: (transactions, _before, { selection, tr }) => {
-        if (!(selection instanceof NodeSelection)) return null;
         const made = transactions.find(
           (one) => one.steps.some(isNewRule) && !one.getMeta('history$'),
         );
-        if (!made) return null;
+        const isTyped = made?.getMeta(customInputRulesKey) !== undefined;
+        if (!made || !(isTyped || selection instanceof NodeSelection)) return null;
         const at = made.steps.findIndex(isNewRule);
         let end = 0;
         made.steps[at]?.getMap().forEach((_from, _to, _start, to) => {

@@ -68,7 +68,9 @@ const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
       ...schema.toMarkdown,
       runner: (state, node) => {
         for (const paragraph of paragraphsIn(node)) {
-          if (paragraph.childCount > 0) schema.toMarkdown.runner(state, paragraph);
+          // An indent that waits for its words says nothing: written as entities, its blanks would.
+          const hasWords = paragraph.children.some(({ text }) => !text || /[^ \t]/.test(text));
+          if (hasWords) schema.toMarkdown.runner(state, paragraph);
           else state.openNode('paragraph').addNode('text', undefined, '').closeNode();
         }
       },

@@ -59,12 +59,17 @@ function withNotesAsTyped(word: Note): Words {
   };
 }
 
+/** Whether a link leads where its own words say. */
+export const isBareAddress = (address: string | undefined, text: string | undefined): boolean =>
+  address?.replace(/^(?:mailto:|http:\/\/(?=www\.))/, '') ===
+  text?.replace(/^http:\/\/(?=www\.)/, '');
+
 /** An address that stands in a text is read as a link, whether the author made one of it or not. */
 function withoutOwnLinks(children: readonly Words[]): readonly Words[] {
   const joined: Words[] = [];
   for (const { text, marks = [], ...rest } of children) {
     const others = marks.filter(
-      ({ type, attrs }) => type !== 'link' || attrs?.href?.replace(/^mailto:/, '') !== text,
+      ({ type, attrs }) => type !== 'link' || !isBareAddress(attrs?.href, text),
     );
     const last = joined.at(-1);
     const goesOn = last?.text !== undefined && text !== undefined;

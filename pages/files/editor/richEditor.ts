@@ -22,6 +22,7 @@ import { shownText } from '../../reading/document/shownText';
 import { typingPause } from '../../stores/documents/typing';
 import { toast } from '../../stores/toastStore';
 import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besideBlocks';
+import { cellCaret, selectWordsOfCell } from './cellCaret';
 import { pasteBack, rememberCut } from './cutText';
 import { addFeatures, type EditorLook } from './features';
 import { headingGoesWithSection, headingIsOneLine } from './headings';
@@ -165,12 +166,14 @@ export async function openRichEditor(
           shownText(DOMSerializer.fromSchema(view.state.schema).serializeFragment(content)),
         handlePaste: paste,
         handleDrop: dropBlocks,
+        handleTripleClick: selectWordsOfCell,
       })),
     )
     .use(markdownSchema.flat())
     .use(kit.plugin)
     .use(openedTexts)
     .use(listCaret)
+    .use(cellCaret)
     .use(sceneStarts);
   if (!look.readOnly) {
     const onDocument = (doc: Node) => {

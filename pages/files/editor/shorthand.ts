@@ -1,9 +1,10 @@
 import { emphasisSchema, strongSchema } from '@milkdown/kit/preset/commonmark';
 import { strikethroughSchema } from '@milkdown/kit/preset/gfm';
 import { customInputRulesKey, markRule } from '@milkdown/kit/prose';
+import { splitBlock } from '@milkdown/kit/prose/commands';
 import { closeHistory } from '@milkdown/kit/prose/history';
 import { undoInputRule } from '@milkdown/kit/prose/inputrules';
-import type { ResolvedPos } from '@milkdown/kit/prose/model';
+import type { Node, ResolvedPos } from '@milkdown/kit/prose/model';
 import type { Transaction } from '@milkdown/kit/prose/state';
 import { isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
@@ -61,6 +62,18 @@ export function readTyped(view: EditorView, place: number, text: string): void {
   readShorthand(view, place + text.length);
 }
 
+const LONE_SIGN = /^\s*(?:\d+\.|[-+*>]|#{1,6}|\$\$)$/;
+
+/**
+ * On a line of its own "1." numbers a part of the story, and "*" ends one. The kit would take Enter for the
+ * blank behind which a list begins.
+ */
+export function endLineOfSign({ state, dispatch }: EditorView): boolean {
+  const { $from, empty } = state.selection;
+  const isLone = $from.depth === 1 && empty && LONE_SIGN.test($from.parent.textContent);
+  return isLone && splitBlock(state, dispatch);
+}
+
 /** With a third tilde two others strike nothing out. */
 export function takeBackStrike({ state, dispatch }: EditorView): boolean {
   const marks = state.selection.$from.nodeBefore?.marks ?? [];
@@ -73,5 +86,17 @@ export function inStepsOfShorthand(this: EditorView, tr: Transaction): void {
   // The kit looks for shorthand behind each word of an input method, before the next letter is known.
   if (isShorthand && !isReadingFormula && isBehindDollar(this.state.selection.$from)) return;
   this.updateState(this.state.apply(isShorthand ? closeHistory(tr) : tr));
-  if (isShorthand) this.updateState(this.state.apply(closeHistory(this.state.tr)));
+  if (!isShorthand) return;
+  this.updateState(this.state.apply(closeHistory(this.state.tr)));
+  lastMade.set(this, this.state.doc);
 }
+
+/** The document as the last shorthand has left it. */
+const lastMade = new WeakMap<EditorView, Node>();
+
+/** Many draw a long line between two scenes. The third dash has made it, and the others belong to it. */
+export const isStillDrawing = (view: EditorView, text: string): boolean => {
+  const { doc, selection } = view.state;
+  if (text !== '-' || lastMade.get(view) !== doc) return false;
+  return doc.resolve(selection.$from.before(1)).nodeBefore?.type.name === 'hr';
+};

@@ -6,7 +6,7 @@ import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { stepBehindSelected } from './besideBlocks';
 import { breakLine } from './lineBreaks';
-import { readFormula, readTyped, takeBackStrike } from './shorthand';
+import { endLineOfSign, isStillDrawing, readFormula, readTyped, takeBackStrike } from './shorthand';
 
 /** Text goes in as a whole, from keys as from dictation, and is only then looked at for shorthand. */
 export function insertText(
@@ -17,6 +17,7 @@ export function insertText(
   write: () => Transaction,
 ): boolean {
   if (!text) return false;
+  if (isStillDrawing(view, text)) return true;
   const { selection } = view.state;
   stepBehindSelected(view);
   const isElsewhere = view.state.selection !== selection;
@@ -43,6 +44,7 @@ export const pressKey =
     const broken = key === 'Enter' && shiftKey ? breakLine(view.state) : undefined;
     if (broken) view.dispatch(broken);
     if (broken) return true;
+    if (key === 'Enter' && keyCode !== INPUT_METHOD && endLineOfSign(view)) return true;
     if (key === 'Enter') readFormula(view, view.state.selection.from, '');
     const isAtEnd =
       key === 'Tab' && !shiftKey && isInTable(view.state) && !goToNextCell(1)(view.state);

@@ -1,0 +1,35 @@
+import { tableBlockView } from '@milkdown/kit/component/table-block';
+import { tableSchema } from '@milkdown/kit/preset/gfm';
+import { TextSelection } from '@milkdown/kit/prose/state';
+import type { EditorView, NodeViewConstructor } from '@milkdown/kit/prose/view';
+import { $view } from '@milkdown/kit/utils';
+
+const isInCell = ({ type, target }: Event): boolean =>
+  /^(?:mouse|pointer)down$/.test(type) &&
+  target instanceof Element &&
+  target.closest('td, th') !== null &&
+  target.closest('button') === null;
+
+/**
+ * A click puts the caret where it was made. The kit would select the whole cell with the first one: typed
+ * words would go to its end, and Backspace would take all that stands there.
+ */
+export const cellCaret = $view(
+  tableSchema.node,
+  (): NodeViewConstructor =>
+    (...place) => {
+      const table = tableBlockView.view(...place);
+      const stopEvent = table.stopEvent?.bind(table);
+      table.stopEvent = (event) => !isInCell(event) && stopEvent?.(event) === true;
+      return table;
+    },
+);
+
+/** Three clicks select the words of a cell. The cell itself would be pasted elsewhere as a table. */
+export function selectWordsOfCell(view: EditorView, place: number): boolean {
+  const { doc, tr } = view.state;
+  const $place = doc.resolve(place);
+  if (!$place.parent.isTextblock || !$place.node(-1)?.type.spec.tableRole) return false;
+  view.dispatch(tr.setSelection(TextSelection.create(doc, $place.start(), $place.end())));
+  return true;
+}
