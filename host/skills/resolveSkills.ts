@@ -2,7 +2,12 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { ProjectRecord } from '../../shared/records/project';
 import { appRootPath } from '../paths';
-import { isUserSkillId } from './own/userSkillIndex';
+import {
+  isLive,
+  isUserSkillId,
+  readUserSkills,
+  type UserSkillInstallation,
+} from './own/userSkillIndex';
 import { resolveUserSkill } from './own/userSkills';
 import type { ResolvedSkill } from './skillFolder';
 import {
@@ -10,6 +15,7 @@ import {
   compareSkills,
   isSkillKey,
   lockedVersion,
+  orNone,
   resolvedSkillKey,
   type SkillCollection,
 } from './skillSources';
@@ -33,10 +39,10 @@ const namesOf = ({ manifest, rootPath }: ResolvedSkill): readonly string[] =>
     (name = '') => name.trim().toLowerCase(),
   );
 
-/** How much of what stands behind a slash names the skill: Chinese words may follow its name at once. */
-function namedLength(skill: ResolvedSkill, requested: string): number {
+/** How much of what stands behind a slash is a name: Chinese words may follow it at once. */
+function namedLength(names: readonly string[], requested: string): number {
   const text = requested.toLowerCase();
-  const named = namesOf(skill).filter(
+  const named = names.filter(
     (name) =>
       name && text.startsWith(name) && /^(?:$|\p{Script=Han})/u.test(text.slice(name.length)),
   );
@@ -44,6 +50,19 @@ function namedLength(skill: ResolvedSkill, requested: string): number {
 }
 
 const USER_KEY = 'user/';
+
+/** The menu and the message show an author's own skills by name, and authors type what they see. */
+async function findOwnSkill(requested: string): Promise<ResolvedSkill | undefined> {
+  const own = await orNone('user', readUserSkills().then(Object.values<UserSkillInstallation>));
+  const [skill] = own
+    .filter(isLive)
+    // Of two with one name, the newer.
+    .toReversed()
+    .map(({ id, name }) => ({ id, length: namedLength([name.toLowerCase()], requested) }))
+    .filter(({ length }) => length > 0)
+    .sort((a, b) => b.length - a.length);
+  return skill && resolveUserSkill(skill.id);
+}
 
 async function findSkill(
   { skills, config }: SkillCollection,
@@ -62,10 +81,10 @@ async function findSkill(
   const lengths = new Map(
     skills
       .filter(({ source }) => source !== 'community')
-      .map((skill) => [skill, namedLength(skill, name)]),
+      .map((skill) => [skill, namedLength(namesOf(skill), name)]),
   );
   const longest = Math.max(1, ...lengths.values());
-  return best(skills.filter((skill) => lengths.get(skill) === longest));
+  return best(skills.filter((skill) => lengths.get(skill) === longest)) ?? findOwnSkill(name);
 }
 
 export const resolveSkill = async (

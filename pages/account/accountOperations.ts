@@ -10,6 +10,8 @@ import { sessionRecord, sessionRequest, withJson } from './sessionRequest';
 import { signOutDesktopAuth, startDesktopAuthLogin } from './signIn';
 
 const MAX_COMPANION_TEXT = 500;
+/** The service rates a long text segment by segment. */
+const DETECT_TIMEOUT_MS = 300_000;
 
 /** What the host may ask for by path: no more than it has a use for. */
 const OPEN_TO_HOST =
@@ -53,11 +55,10 @@ export const accountOperations: AccountOperations = {
     return listOf(releases) as readonly FeatureRelease[];
   },
   runDesktopDetect: (text) =>
-    sessionRecord(
-      ['charCount', 'segments'],
-      '/api/detect',
-      withJson('POST', { text, segment: true }),
-    ),
+    sessionRecord(['charCount', 'segments'], '/api/detect', {
+      ...withJson('POST', { text, segment: true }),
+      timeoutMs: DETECT_TIMEOUT_MS,
+    }),
   listDesktopCloudProjects: () => sessionRequest('/api/desktop/cloud-projects'),
   confirmDesktopProjectSync: async (projectIds) =>
     void (await sessionRequest('/api/desktop/confirm-sync', withJson('POST', { projectIds }))),

@@ -23,6 +23,8 @@ export interface ServiceRequest {
   /** Multipart bodies name their own type. */
   readonly contentType?: 'multipart';
   readonly responseType?: 'blob';
+  /** For work that takes long and is paid for: whoever gives up has to pay again. */
+  readonly timeoutMs?: number;
 }
 
 export const serviceAddress = (): string => window.inkloomAccountHost?.siteBaseUrl || siteAddress();
@@ -51,6 +53,7 @@ function headersOf(path: string, { body, token, contentType }: ServiceRequest): 
 /** Sends one request and answers what the service answers; an unreadable answer counts as empty. */
 export async function requestService(path: string, request: ServiceRequest = {}): Promise<unknown> {
   const address = serviceAddress();
+  const { timeoutMs = TIMEOUT_MS } = request;
   try {
     const response = await fetch(address + path, {
       method: request.method ?? 'GET',
@@ -58,7 +61,7 @@ export async function requestService(path: string, request: ServiceRequest = {})
       headers: headersOf(path, request),
       credentials: 'omit',
       redirect: 'error',
-      signal: AbortSignal.timeout(TIMEOUT_MS),
+      signal: AbortSignal.timeout(timeoutMs),
     });
     if (response.ok && request.responseType === 'blob') return await response.blob();
     const answer: unknown = await response.json().catch((error) => {
@@ -74,7 +77,8 @@ export async function requestService(path: string, request: ServiceRequest = {})
     );
   } catch (error) {
     if (error instanceof DOMException && error.name === 'TimeoutError') {
-      throw new AccountServiceError('账号服务请求超时（30秒），请检查网络或稍后重试', 408);
+      const seconds = timeoutMs / 1000;
+      throw new AccountServiceError(`账号服务请求超时（${seconds}秒），请检查网络或稍后重试`, 408);
     }
     if (error instanceof TypeError) {
       throw new AccountServiceError(

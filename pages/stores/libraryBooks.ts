@@ -18,6 +18,14 @@ interface NamedBook {
 /** The books that messages have named, for the life of the page. */
 const knownBooks = new Map<string, NamedBook>();
 
+/** A message that names one of these goes out without asking the library once more. */
+export function rememberBooks(books: readonly LibraryBook[]): void {
+  for (const { id, title } of books) {
+    const name = libraryName(title);
+    if (id && !knownBooks.has(name)) knownBooks.set(name, { id, name });
+  }
+}
+
 /**
  * What may be a book's name, the longest first: Chinese goes on behind it without a blank, as in
  * "北岭旧案，写开头", and titles hold the same marks.

@@ -3,7 +3,8 @@ import type { Served } from '../../../bridge/contract';
 import type { Page } from '../../channels';
 import { installUserSkill, removeUserSkill } from './installUserSkill';
 import { previewUserSkill } from './pickUserSkill';
-import { cancelUserSkillPreview, readUserSkillPreview } from './staging';
+import { readCorrectedPreview } from './skillDrafts';
+import { cancelUserSkillPreview } from './staging';
 import { openUserSkillFolder, readUserSkill } from './userSkills';
 
 /** How many experts a skill serves, the experts' own room answers. */
@@ -12,7 +13,7 @@ export const userSkillHandlers: Served<
   Page
 > = {
   previewUserSkill,
-  readUserSkillPreview,
+  readUserSkillPreview: readCorrectedPreview,
   cancelUserSkillPreview,
   installUserSkill,
   readUserSkill,

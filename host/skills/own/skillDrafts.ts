@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inTurn } from '../../../shared/inTurn';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { SkillCreationResult } from '../../../shared/records/run';
+import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { SKILL_DRAFTS_FOLDER } from '../../../shared/wordCounts';
 import { note } from '../../devLog';
 import { isMissing } from '../../disk/jsonFiles';
@@ -15,7 +17,13 @@ import {
   type SkillCreationDraft,
   writeDraft,
 } from './draftRecords';
-import { stageUserSkill, stagingFolder } from './staging';
+import {
+  readStagingRecord,
+  readUserSkillPreview,
+  restage,
+  stageUserSkill,
+  stagingFolder,
+} from './staging';
 
 export interface SkillDraftPlace {
   readonly project: ProjectRecord;
@@ -137,3 +145,17 @@ export const finishSkillCreation = (
     draftId: id,
     error: isMissing(error) ? '技能草稿文件夹已不存在。' : messageOf(error),
   }));
+
+/** A draft is shown, and so installed, with what its author has corrected in it since. */
+export const readCorrectedPreview = (token: string): Promise<UserSkillPreview> =>
+  inTurn(`preview ${token}`, async () => {
+    const preview = await readUserSkillPreview(token);
+    const { draftId } = await readStagingRecord(token);
+    if (!draftId || preview.installedSkill) return preview;
+    const { output, told } = await readDraft(draftId);
+    const stamp = (await stampOf(output).catch(() => '')) || told;
+    if (stamp === told) return preview;
+    await restage(token, output);
+    await changeDraft(draftId, (draft) => ({ ...draft, told: stamp }));
+    return readUserSkillPreview(token);
+  });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
 import type { UserSkillOrigin } from '../../../shared/records/skill';
@@ -73,6 +73,11 @@ const takeIn: Readonly<
   },
 };
 
+const toMatch = (
+  { id, name, digest, removed }: UserSkillInstallation,
+  found: SkillPackageInspection,
+): UserSkillMatch => ({ id, name, identical: digest === found.digest, removed: removed === true });
+
 const findMatches = (skills: UserSkills, found: SkillPackageInspection): UserSkillMatch[] =>
   Object.values(skills)
     .filter(
@@ -81,12 +86,7 @@ const findMatches = (skills: UserSkills, found: SkillPackageInspection): UserSki
         name === found.name ||
         (found.externalId !== '' && installed.externalId === found.externalId),
     )
-    .map(({ id, name, digest, removed = false }) => ({
-      id,
-      name,
-      identical: digest === found.digest,
-      removed,
-    }));
+    .map((skill) => toMatch(skill, found));
 
 /** Copies a package into a folder of its own, where nothing changes it until the author decides. */
 export async function stageUserSkill(
@@ -123,6 +123,16 @@ export async function stageUserSkill(
   }
 }
 
+/** Takes a folder in anew under the token by which it is known already. */
+export async function restage(token: string, source: string): Promise<void> {
+  const { draftId, preview } = await readStagingRecord(token);
+  const fresh = await stageUserSkill(source, 'folder', preview.origin, draftId);
+  await rm(stagingFolder(token), { recursive: true, force: true });
+  await rename(stagingFolder(fresh.token), stagingFolder(token));
+  const record = await readStagingRecord(token);
+  await writeJsonFileAtomically(recordPath(token), { ...record, preview: { ...fresh, token } });
+}
+
 export async function readStagingRecord(token: string): Promise<StagingRecord> {
   const record = parseJson(await readFile(recordPath(token), 'utf8'));
   if (!isRecord(record) || !isRecord(record.preview)) throw new Error('The record is damaged.');
@@ -132,6 +142,21 @@ export async function readStagingRecord(token: string): Promise<StagingRecord> {
 function isInContents(root: unknown): root is string {
   if (typeof root !== 'string' || root.split(/[/\\]/).includes('..')) return false;
   return root === CONTENTS || root.startsWith(CONTENTS + sep);
+}
+
+/**
+ * A draft goes on as the skill that it became before. Under another name it may be a second skill, which
+ * must not take the place of the first unless the author says so.
+ */
+function withEarlier(
+  preview: UserSkillPreview,
+  earlier: UserSkillInstallation | undefined,
+): UserSkillPreview {
+  if (!earlier || earlier.package.name === preview.name) {
+    return { ...preview, targetId: earlier?.id };
+  }
+  const others = preview.matches.filter(({ id }) => id !== earlier.id);
+  return { ...preview, matches: [toMatch(earlier, preview), ...others] };
 }
 
 /** The package behind a token; that of a draft names the skill that the draft became before. */
@@ -146,11 +171,11 @@ async function openStaging(token: string): Promise<StagingRecord> {
   if (!draftId) return record;
   const draft = await readDraft(draftId);
   if (draft.token !== token) throw new Error('这份草稿已有新修订，请使用最新结果。');
-  const installed = Object.values(await knownSkills()).find(
-    ({ creationDraftId }) => creationDraftId === draftId,
-  );
-  const targetId = draft.installedId ?? installed?.id;
-  return { ...record, preview: { ...record.preview, targetId } };
+  const skills = Object.values(await knownSkills());
+  const earlier =
+    skills.find(({ id }) => id === draft.installedId) ??
+    skills.find(({ creationDraftId }) => creationDraftId === draftId);
+  return { ...record, preview: withEarlier(record.preview, earlier) };
 }
 
 /** The package as it is now: its files have to be those of the preview, this machine may have changed. */

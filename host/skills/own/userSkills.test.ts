@@ -6,9 +6,11 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { desktop } from '../../desktop/port';
 import { createProject } from '../../projects/newProject';
+import { resolveSkillInstructions } from '../resolveSkills';
 import { listSkills } from '../skillList';
+import { collectSkills } from '../skillSources';
 import { installUserSkill, removeUserSkill } from './installUserSkill';
-import { finishSkillCreation, prepareSkillCreation } from './skillDrafts';
+import { finishSkillCreation, prepareSkillCreation, readCorrectedPreview } from './skillDrafts';
 import { cleanupUserSkillStorage, withUserSkillsUsage } from './skillUsage';
 import {
   cancelUserSkillPreview,
@@ -197,6 +199,28 @@ describe('a skill that the agent writes', () => {
     expect(third.targetId).toBe(skill.id);
     await cancelUserSkillPreview(third.token);
     expect((await install(third)).id).toBe(skill.id);
+  });
+
+  test('is installed with what its author has corrected in the draft', async () => {
+    const { token = '', draftId = '' } = (await finish('1', '一')) ?? {};
+    const skillText = join(project.folderPath, 'skill-drafts', draftId, 'SKILL.md');
+    await writeFile(skillText, '一，改过');
+    const { id } = await install(await readCorrectedPreview(token));
+    expect((await readUserSkill(id)).text).toBe('一，改过');
+    const chapter = await begin('a chapter');
+    expect(await finishSkillCreation(chapter, 'a chapter', () => false)).toBeUndefined();
+  });
+
+  test('of another name stands beside the first, which its author may still replace', async () => {
+    const drafted = async (runId: string, name: string) =>
+      readUserSkillPreview((await finish(runId, `---\nname: ${name}\n---\n一`))?.token ?? '');
+    const first = await install(await drafted('1', '方言'), { name: '方言' });
+    const second = await drafted('2', '起名');
+    expect(second.matches).toMatchObject([{ id: first.id }]);
+    await install(second, { name: '起名' });
+    expect(await listUserSkills()).toMatchObject([{ name: '方言' }, { name: '起名' }]);
+    const [asked] = await resolveSkillInstructions(['方言改第一场'], await collectSkills());
+    expect(asked?.text).toContain('name: 方言');
   });
 
   test('is told of, not handed over, when it is no skill or the run was stopped', async () => {

@@ -1,7 +1,11 @@
 import { create } from 'zustand';
+import { bridge } from '../../bridge/bridge';
 import { readEntry, writeEntry } from '../../stores/pageStorage';
 
 const STORAGE_KEY = 'inkloom:new-project-idea';
+/** The host keeps these words like those for a work in the cloud, which has no records here either. */
+const PLACE = 'cloud:new:work';
+const KEEP_AFTER_MS = 1000;
 
 /** The first words about a new work: no work keeps them yet, so they outlast the page until one does. */
 export const useIdeaStore = create(() => ({
@@ -9,7 +13,38 @@ export const useIdeaStore = create(() => ({
   /** What a work is being made for. */
   taken: '',
 }));
-useIdeaStore.subscribe(({ text, taken }) => writeEntry(STORAGE_KEY, taken + text));
+
+let isKeeping = false;
+
+/** Page storage reaches the disk up to a minute later: a crash would take what was typed until then. */
+function keepSoon(): void {
+  if (isKeeping) return;
+  isKeeping = true;
+  setTimeout(() => {
+    isKeeping = false;
+    const { text, taken } = useIdeaStore.getState();
+    const idea = { kind: 'composer', name: 'idea', text: taken + text } as const;
+    void (
+      idea.text ? bridge.keepDraft(PLACE, idea) : bridge.forgetDraft(PLACE, idea.kind, idea.name)
+    )
+      // It stands in page storage all the same.
+      .catch(() => {});
+  }, KEEP_AFTER_MS);
+}
+
+useIdeaStore.subscribe(({ text, taken }) => {
+  writeEntry(STORAGE_KEY, taken + text);
+  keepSoon();
+});
+
+void bridge.readDrafts(PLACE, 'composer').then(
+  ([kept]) => {
+    const { text, taken } = useIdeaStore.getState();
+    // After a crash the page storage is the older one of the two, else the newer.
+    if (kept && !taken && kept.text.length > text.length) writeIdea(kept.text);
+  },
+  () => {},
+);
 
 export const writeIdea = (text: string): void => useIdeaStore.setState({ text });
 

@@ -79,6 +79,8 @@ function QuestionCard({
 
   const send = async (list: readonly QuestionAnswer[]) => {
     setSubmitted(list);
+    // Those to an earlier question, which the agent has asked anew, are not what is sent.
+    if (kept?.requestId !== requestId) recallAnswering(conversation);
     const sent = takeAnswering(conversation);
     if (await onAnswer(requestId, list).catch(() => false)) return;
     setSubmitted(undefined);

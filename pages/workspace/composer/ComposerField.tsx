@@ -8,6 +8,7 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useRef,
+  useState,
 } from 'react';
 import { conversationKey } from '../../../shared/conversationKey';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -68,6 +69,26 @@ const isLonger = (text: string, shown: string) =>
 const isComposing = ({ nativeEvent }: KeyboardEvent) =>
   nativeEvent.isComposing || nativeEvent.keyCode === 229;
 
+/** Later than this, a message that is in no thread yet would seem lost, and be written once more. */
+const LATE_MS = 500;
+
+/** The message that was sent from this draft and is still on its way, once it takes its time. */
+function useLateMessage(draft: string): string | undefined {
+  const text = useWorkspaceStore(({ conversationComposerStateByKey: composers }) =>
+    composers[draft]?.onItsWay?.instruction.trim(),
+  );
+  const [late, setLate] = useState<string>();
+  useEffect(() => {
+    if (!text) return;
+    const timer = setTimeout(() => setLate(text), LATE_MS);
+    return () => {
+      clearTimeout(timer);
+      setLate(undefined);
+    };
+  }, [text]);
+  return late;
+}
+
 /**
  * The last call for the focus that was followed. A composer that comes back later, in the place of a
  * question, must not take the focus from a chapter that is being written.
@@ -95,6 +116,7 @@ export function ComposerField({
   const draft = useWorkspaceStore(({ selectedProjectId, selectedConversationId }) =>
     conversationKey(selectedProjectId ?? '', selectedConversationId),
   );
+  const late = useLateMessage(draft);
   const drawnDraft = useRef<string>(undefined);
   const element = useRef<HTMLDivElement>(null);
   const syncedText = useRef('');
@@ -317,7 +339,7 @@ export function ComposerField({
         aria-multiline
         aria-label="任务指令"
         aria-disabled={disabled}
-        data-placeholder={instruction ? undefined : '写些什么？'}
+        data-placeholder={instruction ? undefined : late ? `正在发送：${late}` : '写些什么？'}
         contentEditable={disabled ? 'false' : 'plaintext-only'}
         suppressContentEditableWarning
         spellCheck={false}

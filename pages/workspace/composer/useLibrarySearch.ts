@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { LibraryBook } from '../../../shared/records/feeds';
 import { bridge } from '../../bridge/bridge';
 import { track } from '../../stores/analytics';
+import { rememberBooks } from '../../stores/libraryBooks';
 
 const BOOKS = 6;
 const TYPING_PAUSE = 160;
@@ -16,6 +17,7 @@ export function useLibrarySearch(query: string | undefined): readonly LibraryBoo
     const timer = setTimeout(
       async () => {
         const books = await bridge.searchLibraryBooks(words, BOOKS).catch(() => []);
+        rememberBooks(books);
         if (!isWanted) return;
         setFound({ query: words, books });
         track('library_search_submitted', {
