@@ -196,7 +196,7 @@ test('the news of the day open inside the workbench, and count as read', async (
   const dot = page.getByRole('img', { name: '每日情报今日未读' });
   await dot.waitFor();
   await page.locator('.side-row', { hasText: '每日情报' }).click();
-  const news = page.locator('iframe').contentFrame();
+  const news = page.locator('.side-page iframe').contentFrame();
   await news.getByRole('link', { name: '看全部征稿' }).click();
   await news.getByRole('heading', { name: '练手征稿' }).waitFor();
   await expect.poll(() => dot.count()).toBe(0);

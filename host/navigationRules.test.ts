@@ -34,3 +34,17 @@ test('a site that opens a window gets its page in the same tab, and keeps its ow
   for (const url of ['about:blank', 'file:///etc/passwd', 'https://a.example/']) view.open({ url });
   expect(loadURL.mock.calls).toEqual([['https://a.example/']]);
 });
+
+test.each([
+  ['stays', 0],
+  ['goes', 1],
+])('a site that asks before it goes %s as its author says', (_, answer) => {
+  installDesktop({ dialog: { showMessageBoxSync: () => answer } } as never);
+  const page = openPage();
+  installWebviewRules({ webContents: page } as unknown as Window);
+  const view = openPage();
+  page.emit('did-attach-webview', {}, view);
+  const preventDefault = vi.fn();
+  view.emit('will-prevent-unload', { preventDefault });
+  expect(preventDefault).toHaveBeenCalledTimes(answer);
+});

@@ -70,5 +70,17 @@ export function installWebviewRules({ webContents }: Window): void {
     view.on('will-navigate', (event) => {
       if (!mayEmbed(event.url)) event.preventDefault();
     });
+    // A site that asks before it goes would stay in silence, whatever its author presses.
+    view.on('will-prevent-unload', (event) => {
+      const answer = desktop.dialog.showMessageBoxSync({
+        type: 'question',
+        message: '离开这个网页吗？',
+        detail: '在网页里写的内容可能还没有保存。',
+        buttons: ['留下', '离开'],
+        defaultId: 0,
+        cancelId: 0,
+      });
+      if (answer === 1) event.preventDefault();
+    });
   });
 }

@@ -1,7 +1,7 @@
 import { numberOf, withComparableNumbers } from '../shared/numerals';
 import { withSlashes } from '../shared/paths';
 import type { SceneDefinition } from '../shared/scenes';
-import { byCodeUnits, NUMERALS, placeWithoutNumber } from '../shared/sorting';
+import { byCodeUnits, NUMERALS, placeWithoutNumber, withPartsInOrder } from '../shared/sorting';
 
 export { countWords as countChapterWords } from '../shared/wordCounts';
 
@@ -63,11 +63,6 @@ function volumeNumberIn(name: string): number | undefined {
   return numeral === undefined ? undefined : numberOf(numeral);
 }
 
-export const isVolumeName = (name: string): boolean => volumeNumberIn(name) !== undefined;
-
-/** The part of a chapter such as 决战（中）, whose letter would come behind 下. */
-const PART = /[上中下](?=[)）]?(?:\.\w+)?$)/;
-
 /** What decides the place of a chapter. */
 export interface ChapterPlace {
   readonly volume: number;
@@ -82,7 +77,7 @@ export function chapterPlaceOf(fileName: string): ChapterPlace {
   const numeral = found?.[1] ?? found?.[0];
   const number = numeral === undefined ? placeWithoutNumber(base) : numberOf(numeral);
   const volume = numeral === undefined ? Math.max(0, number) : 0;
-  const name = fileName.replace(PART, (part) => String('上中下'.indexOf(part)));
+  const name = withPartsInOrder(fileName);
   return {
     number,
     // Behind its number stands the title: 第60章 席卷八荒 belongs to no volume.

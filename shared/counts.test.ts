@@ -41,6 +41,10 @@ test('exactly the white space of the language counts as blank', () => {
 test.each([
   ['第 12 回.md', 'manuscript'],
   ['草稿/第十二回 夜雨.txt', 'manuscript'],
+  ['第一〇一章 夜雨.md', 'manuscript'],
+  ['第一卷/楔子.md', 'manuscript'],
+  ['第二部/01 夜雨.md', 'manuscript'],
+  ['第一卷/卷纲.md', 'settings'],
   ['章纲/第0001章.md', 'settings'],
   ['正文/章纲/第1章.md', 'settings'],
   ['第1章 细纲.md', 'settings'],

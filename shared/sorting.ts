@@ -3,7 +3,14 @@ import { simplified } from './simplified';
 
 const byName = new Intl.Collator('zh-CN', { numeric: true }).compare;
 
-const CHAPTER_NUMERALS = /(?<=第\s*)[零〇一二两三四五六七八九十百千]+(?=\s*[章回节卷部集幕场话])/g;
+/** Those that count something, 第三十章, 卷三, 番外三 and （三）, but not that of 三国. */
+const COUNTING =
+  /(?<=[第卷]\s*)[零〇一二两三四五六七八九十百千]+|[零〇一二两三四五六七八九十百千]+(?!\p{L})/gu;
+
+/** 决战（中） and 中卷, whose letter would come behind 下. */
+const PART = /[上中下](?=[)）]?(?:\.\w+)?(?:$|\/)|[卷部册篇](?!\p{L}))/gu;
+export const withPartsInOrder = (name: string): string =>
+  name.replace(PART, (part) => 'abc'.charAt('上中下'.indexOf(part)));
 
 /**
  * By name as a Chinese reader expects, 第2章 before 第十章 before 第11章. One order for host and pages,
@@ -11,7 +18,10 @@ const CHAPTER_NUMERALS = /(?<=第\s*)[零〇一二两三四五六七八九十百
  */
 export const inNameOrder = <T>(entries: readonly T[], nameOf: (entry: T) => string): T[] =>
   entries
-    .map((entry) => ({ entry, name: withComparableNumbers(nameOf(entry), CHAPTER_NUMERALS) }))
+    .map((entry) => ({
+      entry,
+      name: withComparableNumbers(withPartsInOrder(nameOf(entry)), COUNTING),
+    }))
     .sort((a, b) => byName(a.name, b.name))
     .map(({ entry }) => entry);
 
@@ -40,7 +50,7 @@ export const isNumbered = (name: string): boolean => NUMBERED.test(name);
 
 function comparableName(name: string): string {
   const place = isNumbered(name) ? 0 : placeWithoutNumber(name);
-  const told = withComparableNumbers(name.replace(VOLUME, '卷$1'), NUMERALS);
+  const told = withComparableNumbers(withPartsInOrder(name).replace(VOLUME, '卷$1'), NUMERALS);
   return String(place + 1).padStart(10, '0') + told;
 }
 

@@ -53,7 +53,14 @@ const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
     (folder) => [folder, 'settings'] as const,
   ),
 ]);
-const CHAPTER_NAME = /第\s*[0-9０-９一二三四五六七八九十百千万零两]+\s*[章回节]/;
+const NUMERAL = '[0-9０-９零〇一二两兩三四五六七八九十百千万萬廿卅]+';
+const CHAPTER_NAME = new RegExp(`第\\s*${NUMERAL}\\s*[章回节]`);
+/** Many authors keep their volumes at the top of the work. */
+const VOLUME_FOLDER = new RegExp(
+  `卷\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*(?:[卷册篇]|部(?!分))|^[上中下][卷部册](?!\\p{L})`,
+  'u',
+);
+export const isVolumeFolder = (name: string): boolean => VOLUME_FOLDER.test(name);
 /** Outlines and reviews of a chapter bear its number too. */
 const ABOUT_A_CHAPTER = /(?:[章细大]纲|(?:审稿|修改)意见|审稿报告)\.[^.]+$/;
 /** Beside a document that is open, Word keeps a file that only says who has opened it. */
@@ -87,7 +94,9 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   const isAbout = ABOUT_A_CHAPTER.test(name);
   if (kind && !(isAbout && kind === 'manuscript')) return kind;
   if (CHAPTER_NAME.test(name) && !isAbout) return 'manuscript';
-  return SETTINGS_NAME.test(name) ? 'settings' : 'other';
+  if (SETTINGS_NAME.test(name)) return 'settings';
+  // Beside its chapters lies their 楔子.
+  return isVolumeFolder(folders[0] ?? '') && !isAbout ? 'manuscript' : 'other';
 }
 
 export const countsAsManuscriptWords = (kind: ProjectFileKind): boolean =>

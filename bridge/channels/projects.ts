@@ -33,6 +33,8 @@ export const projectChannels = {
   createProject: request<(input: CreateProjectInput) => ProjectRecord>('projects:create'),
   renameProject: request<(projectId: string, name: string) => ProjectRecord>('projects:rename'),
   deleteProject: request<(projectId: string) => void>('projects:delete'),
+  /** Whether a work that is deleted takes its folder along. */
+  takesFolderAlong: request<(projectId: string) => boolean>('projects:takesFolderAlong'),
   openProjectFolder: request<(scene?: ProjectScene) => ProjectRecord | null>('projects:openFolder'),
   /** What the author has to say before the folder that they chose can open. */
   readFolderQuestion: request<() => FolderQuestion | null>('projects:folderQuestion'),

@@ -107,6 +107,8 @@ export interface Desktop {
   readonly clipboard: { writeText(text: string): void | Promise<void> };
   readonly dialog: {
     showOpenDialog(options: Electron.OpenDialogOptions): Promise<Electron.OpenDialogReturnValue>;
+    /** Answers which button was pressed. */
+    showMessageBoxSync(options: Electron.MessageBoxSyncOptions): number;
   };
   readonly net: {
     fetch(

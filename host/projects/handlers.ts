@@ -18,7 +18,7 @@ import {
   readFolderQuestion,
 } from './openFolder';
 import { listProjects } from './projectList';
-import { deleteProject, renameProject } from './projectStore';
+import { deleteProject, renameProject, takesFolderAlong } from './projectStore';
 import { listProjectArtifacts, readRunEvents } from './runRecords';
 
 export const projectHandlers: Served<typeof projectChannels, Page> = {
@@ -30,6 +30,7 @@ export const projectHandlers: Served<typeof projectChannels, Page> = {
   createProject,
   renameProject,
   deleteProject,
+  takesFolderAlong,
   openProjectFolder,
   readFolderQuestion,
   answerFolderQuestion,

@@ -124,14 +124,21 @@ export async function renameProject(id: string, name: string): Promise<ProjectRe
  * Only a folder that the workbench made, directly in its own place, is its to remove, and only while
  * no other work that the author opened lies in it.
  */
-async function mayRemove(folderPath: string, folder: string): Promise<boolean> {
+async function mayRemove(id: string, folderPath: string, folder: string): Promise<boolean> {
   const { projectsPath } = await ensureUserWorkspace();
   if (dirname(folder) !== (await realpath(projectsPath))) return false;
   // By their names alone: one of the others may lie on a disk that does not answer.
-  const others = await readProjectIndex();
-  return !others.some((other) =>
-    [folder, folderPath].some((own) => isInside(own, other.folderPath)),
+  const works = await readProjectIndex();
+  return !works.some(
+    (other) =>
+      other.id !== id && [folder, folderPath].some((own) => isInside(own, other.folderPath)),
   );
+}
+
+export async function takesFolderAlong(id: string): Promise<boolean> {
+  const { folderPath = '' } = (await readProject(id)) ?? {};
+  const folder = await reachFolder(folderPath).catch(() => undefined);
+  return folder !== undefined && mayRemove(id, folderPath, folder);
 }
 
 /** On Windows, an indexer may hold one of the files for a moment. */
@@ -148,7 +155,7 @@ export async function deleteProject(id: string): Promise<void> {
     await changeProjectIndex((entries) => entries.filter((entry) => entry.id !== id));
     // Without its record the project stays away, even when a crash leaves some of its files.
     await rm(recordPath(id), { force: true });
-    if (folder && (await mayRemove(folderPath, folder))) await rm(folderPath, WHOLE);
+    if (folder && (await mayRemove(id, folderPath, folder))) await rm(folderPath, WHOLE);
     await rm(stateRoot, WHOLE);
     forgetProjectStateRoot(id);
   });

@@ -12,7 +12,13 @@ import { answerFolderQuestion, openProjectFolder, readFolderQuestion } from './o
 import { sanitizeProjectId } from './projectId';
 import { readProjectIndex } from './projectIndex';
 import { listProjects } from './projectList';
-import { deleteProject, readProject, renameProject, touchProject } from './projectStore';
+import {
+  deleteProject,
+  readProject,
+  renameProject,
+  takesFolderAlong,
+  touchProject,
+} from './projectStore';
 import { projectStateRoot } from './stateRoots';
 
 const elsewhere = () => join(desktop.app.getPath('home'), '文稿');
@@ -209,8 +215,10 @@ test('of two projects in one folder neither takes the other’s documents along'
   const inner = await createProject({ name: '正文', folderPath: chapters });
   await deleteProject(inner.id);
   expect(existsSync(join(chapters, 'README.md'))).toBe(true);
+  expect(await takesFolderAlong(outer.id)).toBe(true);
 
   const again = await createProject({ name: '正文', folderPath: chapters });
+  expect(await takesFolderAlong(outer.id)).toBe(false);
   await deleteProject(outer.id);
   expect(existsSync(join(chapters, 'README.md'))).toBe(true);
   expect((await listProjects()).map(({ id }) => id)).toEqual([again.id]);

@@ -123,7 +123,7 @@ test('a document that a command has left in another encoding is marked, and come
   };
   const changes = await changesOf(before, run);
   const garbled = changes.filter(({ isGarbled }) => isGarbled).map(({ path }) => path);
-  expect(garbled).toEqual(['全书.txt', '一.md']);
+  expect(garbled).toEqual(['一.md', '全书.txt']);
   await revertProjectFileChanges(project.id, changes);
   expect(await read('一.md')).toBe('雾渡');
 });

@@ -23,17 +23,17 @@ const PERSON_SECTION = new RegExp(
     执念 信条 人生信条 目标 时间线 关键事件 重要事件`)}$)`,
 );
 
-/** A group or a list of people. */
+/** A group or a list of people; 陈队 leads one. */
 const GROUP = new RegExp(
   `(?:${anyOf(`角色 人物 成员 名录 名单 档案 索引 一览 总览 总表 列表 清单 合集 群像 宠物
-    们 团 组 队`)}|(?:^|人物|角色|资料|设定|素材|人设|身份)[卡库表])$`,
+    们 团 组 (?:..|^[战小大车乐舰卫球军商船探支])队`)}|(?:^|人物|角色|资料|设定|素材|人设|身份)[卡库表])$`,
 );
 
 /** What a document says of itself, and what is told of people in general. */
 const DOCUMENT = new RegExp(
   `^(?:${anyOf(`人物 角色 人设 说明 模板 模版 草稿 未命名 新建 参考
     素材 灵感 笔记 备忘 起名 取名 readme`)}|第\\s*${NUMERAL}\\s*[章卷幕集回节部次个阶])|` +
-    `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 系统 主要 次要 全部 全书 本书
+    `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 主要 次要 全部 全书 本书
       characters? people cast notes? outline`)}$|` +
     `${anyOf(`小传 设定 资料 简介 介绍 说明 规则 指南 规范 模板 模版 文档 大纲 总纲 年表 时间线
       关系图? 关系网 性格 视角 线 备选 候选 导出 ..表 统计 安排 顺序 占比 上限 建议 提示 事项 要求 要点

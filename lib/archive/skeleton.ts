@@ -17,9 +17,9 @@ import {
   type SceneDefinition,
 } from '../../shared/scenes';
 import { inOrderOfNumerals } from '../../shared/sorting';
-import { isOldDraft } from '../../shared/wordCounts';
+import { isOldDraft, isVolumeFolder } from '../../shared/wordCounts';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
-import { isVolumeName, manuscriptSourcePath } from '../manuscript';
+import { manuscriptSourcePath } from '../manuscript';
 import { readStateField } from '../stateFields';
 import { buildProjectBinding, pageFolder, topDocuments } from './bindings';
 import { withoutTitleMarks } from './bookTitle';
@@ -97,7 +97,7 @@ function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: s
 /** Chapters lie in the manuscript's folder, or at the top: many authors keep their volumes there. */
 function mayBeChapter(path: string, folder: string): boolean {
   const top = path.slice(0, Math.max(0, path.indexOf('/')));
-  return path.startsWith(`${folder}/`) || !top || isVolumeName(top);
+  return path.startsWith(`${folder}/`) || !top || isVolumeFolder(top);
 }
 
 /** The documents that tell of the people of a novel. */

@@ -112,6 +112,7 @@ export const projectOperations = {
       'exportProjectLog',
       'renameProject',
       'deleteProject',
+      'takesFolderAlong',
       'listProjectArtifacts',
       'listConversations',
       'createConversation',

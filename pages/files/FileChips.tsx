@@ -1,6 +1,5 @@
 import { Check, Lock, TriangleAlert } from 'lucide-react';
 import { Button } from '../kit/Button';
-import { classes } from '../kit/classes';
 import { Icon, Spinner } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
 import style from './FileChips.module.css';
@@ -33,10 +32,7 @@ function SaveChip({
   }
   const [label, explanation] = words[status.kind];
   return (
-    <span
-      className={classes('file-chip', status.kind === 'saved' && style.saved)}
-      title={explanation}
-    >
+    <span className={`file-chip ${style.quiet}`} title={explanation}>
       {status.kind === 'saved' ? <Icon of={Check} size={12} /> : <Spinner size={12} />}
       {label}
     </span>

@@ -2,6 +2,7 @@ import { Check, type LucideIcon } from 'lucide-react';
 import { DropdownMenu as AtButton, ContextMenu as AtPointer } from 'radix-ui';
 import {
   createContext,
+  type KeyboardEvent,
   type ReactElement,
   type ReactNode,
   use,
@@ -59,6 +60,7 @@ export interface MenuProps {
   readonly side?: 'top' | 'right' | 'bottom' | 'left';
   readonly className?: string;
   readonly onOpenChange?: (open: boolean) => void;
+  readonly onKeyDown?: (event: KeyboardEvent<HTMLElement>) => void;
 }
 
 export function Menu({
@@ -68,6 +70,7 @@ export function Menu({
   side = 'bottom',
   className,
   onOpenChange,
+  onKeyDown,
 }: MenuProps) {
   const { kind, runChosen } = useChoice(AtButton);
   const [isOpen, setIsOpen] = useState(false);
@@ -92,6 +95,7 @@ export function Menu({
           side={side}
           sideOffset={6}
           collisionPadding={8}
+          onKeyDown={onKeyDown}
           onCloseAutoFocus={(event) => {
             returnFocus(event);
             runChosen();

@@ -63,12 +63,20 @@ function BrowserTabs() {
 }
 
 /** The sheet beside the conversation: what its active tab holds. */
-export function RightPanel({ panelWidth }: { readonly panelWidth: number }) {
+export function RightPanel({
+  panelWidth,
+  isAway,
+}: {
+  readonly panelWidth: number;
+  /** Another page stands in the place of the workspace. */
+  readonly isAway: boolean;
+}) {
   const project = useConversationStore(({ selectedProject }) => selectedProject);
-  const kind = useWorkspaceStore(({ rightPanelTab }) => rightPanelTab);
+  const tabKind = useWorkspaceStore(({ rightPanelTab }) => rightPanelTab);
+  const kind = isAway ? undefined : tabKind;
   return (
     <>
-      {project && (
+      {project && !isAway && (
         <Layer isVisible={kind === 'files'}>
           <FilesView project={project} panelWidth={panelWidth} isActive={kind === 'files'} />
         </Layer>

@@ -51,7 +51,7 @@ export function RootLayout() {
   const canRunHere = projectId !== undefined && projectCapabilities(projectId).localExecution;
   const isCreating = useSettingsStore(({ isCreationPageOpen }) => isCreationPageOpen);
   const activePage = useWorkspaceStore((workspace) => workspace.activePage);
-  const isWorkspace = !isSidePage(activePage);
+  const isWorkspace = !isSidePage(activePage) && !isCreating;
   const [progressRoot, setProgressRoot] = useState<HTMLElement | null>(null);
   const { isSidebarCollapsed, isPanelCollapsed, isPreviewMaximized } = state;
 
@@ -64,14 +64,12 @@ export function RootLayout() {
     }
   }, [isPanelCollapsed, isWorkspace]);
 
-  if (isCreating) {
-    return (
-      <Suspense>
-        <NewProjectScreen />
-      </Suspense>
-    );
-  }
-  if (projectId === undefined) return <NoProject />;
+  const creation = isCreating && (
+    <Suspense>
+      <NewProjectScreen />
+    </Suspense>
+  );
+  if (projectId === undefined) return creation || <NoProject />;
   const widths = {
     '--sidebar-w': `${columns.sidebar}px`,
     '--sidebar-open-w': `${state.sidebarWidth}px`,
@@ -79,57 +77,80 @@ export function RootLayout() {
     '--panel-w': isPreviewMaximized && !isPanelCollapsed ? '100%' : `${columns.panel}px`,
     '--panel-open-w': `${columnsFor({ ...state, isPanelCollapsed: false }).panel}px`,
   } as CSSProperties;
-  return (
-    <div className={classes('app', isSidebarCollapsed && 'is-sidebar-collapsed')} style={widths}>
-      <Sidebar />
-      {isSidePage(activePage) ? (
-        <SidePage key={activePage} page={activePage} />
-      ) : (
-        <section
-          className={classes(
-            'workspace',
-            isPanelCollapsed && 'is-panel-collapsed',
-            isPreviewMaximized && 'is-maximized',
-          )}
-        >
-          <Header />
-          <main className="conversation" ref={setProgressRoot}>
-            <Conversation progressRoot={progressRoot} />
-          </main>
-          <section
-            className="sheet"
-            id="right-panel"
-            role="tabpanel"
-            aria-label="右侧面板"
-            inert={isPanelCollapsed}
-          >
-            <Suspense>
-              <RightPanel panelWidth={columns.panel} />
-            </Suspense>
-          </section>
-          <ResizeHandle
-            label="调整右侧边栏宽度"
-            isHidden={isPanelCollapsed || isPreviewMaximized}
-            offset={{ right: columns.panel - 5 }}
-            width={columns.panel}
-            onDrag={() => startDrag('panel', state)}
-          />
-          {canRunHere && <RuntimePreparation />}
-          {DevAnalyticsPanel && (
-            <Suspense>
-              <DevAnalyticsPanel />
-            </Suspense>
-          )}
-        </section>
+  const app = (
+    <div
+      className={classes(
+        'app',
+        isSidebarCollapsed && 'is-sidebar-collapsed',
+        isCreating && 'is-away',
       )}
-      <ResizeHandle
-        label="调整左侧边栏宽度"
-        isHidden={isSidebarCollapsed}
-        offset={{ left: columns.sidebar - 5 }}
-        width={columns.sidebar}
-        onDrag={() => startDrag('sidebar', state)}
-      />
+      style={widths}
+    >
+      {!isCreating && <Sidebar />}
+      {!isCreating && isSidePage(activePage) && <SidePage key={activePage} page={activePage} />}
+      {/* Beside another page only the web pages of its tabs stay: taken away, they would load anew. */}
+      <section
+        className={classes(
+          'workspace',
+          isPanelCollapsed && 'is-panel-collapsed',
+          isPreviewMaximized && 'is-maximized',
+          !isWorkspace && 'is-away',
+        )}
+        inert={!isWorkspace}
+      >
+        {isWorkspace && (
+          <>
+            <Header />
+            <main className="conversation" ref={setProgressRoot}>
+              <Conversation progressRoot={progressRoot} />
+            </main>
+          </>
+        )}
+        <section
+          className="sheet"
+          id="right-panel"
+          role="tabpanel"
+          aria-label="右侧面板"
+          inert={isPanelCollapsed}
+        >
+          <Suspense>
+            <RightPanel panelWidth={columns.panel} isAway={!isWorkspace} />
+          </Suspense>
+        </section>
+        {isWorkspace && (
+          <>
+            <ResizeHandle
+              label="调整右侧边栏宽度"
+              isHidden={isPanelCollapsed || isPreviewMaximized}
+              offset={{ right: columns.panel - 5 }}
+              width={columns.panel}
+              onDrag={() => startDrag('panel', state)}
+            />
+            {canRunHere && <RuntimePreparation />}
+            {DevAnalyticsPanel && (
+              <Suspense>
+                <DevAnalyticsPanel />
+              </Suspense>
+            )}
+          </>
+        )}
+      </section>
+      {!isCreating && (
+        <ResizeHandle
+          label="调整左侧边栏宽度"
+          isHidden={isSidebarCollapsed}
+          offset={{ left: columns.sidebar - 5 }}
+          width={columns.sidebar}
+          onDrag={() => startDrag('sidebar', state)}
+        />
+      )}
     </div>
+  );
+  return (
+    <>
+      {creation}
+      {app}
+    </>
   );
 }
 

@@ -72,6 +72,9 @@ export function useTabSorting(
     if (!start) return;
     const listening = new AbortController();
     const { signal } = listening;
+    const { classList } = document.documentElement;
+    classList.add('is-dragging');
+    signal.addEventListener('abort', () => classList.remove('is-dragging'));
     const move = ({ clientX }: globalThis.PointerEvent) => {
       const distance = clientX - startX;
       if (!latest.current && Math.abs(distance) < DRAG_START) return;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ExpertRecord } from '../../shared/records/expert';
 import type { SkillRecord } from '../../shared/records/skill';
+import { projectCapabilities } from '../cloud/cloudIds';
 import { WorkspacePageLayout } from '../shell/WorkspacePageLayout';
 import { useConversationStore } from '../stores/conversationStore';
 import { type SkillMarketTab, useSettingsStore } from '../stores/settingsStore';
@@ -41,12 +42,22 @@ function MarketTabs({ tab }: { readonly tab: SkillMarketTab }) {
   );
 }
 
+/** The service runs the messages of its works without the skills of this computer. */
+const NoSkillsHere = () => (
+  <div className="empty page-empty">
+    <p>
+      <b>云端作品用不了技能</b>在左侧打开一部本地作品，这里就会列出官方、社区和你自己的技能。
+    </p>
+  </div>
+);
+
 /** The skills of the agent and the experts who use them: those on offer, and the author's own. */
 export function SkillsPage() {
   const tab = useSettingsStore((settings) => settings.skillMarketTab);
   const skills = useConversationStore((store) => store.skills);
   const experts = useConversationStore((store) => store.experts);
   const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id);
+  const hasSkills = projectId === undefined || projectCapabilities(projectId).localSkills;
   const [openSkill, setOpenSkill] = useState('');
   const [openExpert, setOpenExpert] = useState('');
   const [isImporting, setIsImporting] = useState(false);
@@ -79,8 +90,9 @@ export function SkillsPage() {
     <WorkspacePageLayout tabs={<MarketTabs tab={tab} />}>
       <div className="page" key={tab}>
         <div className="page-column">
-          {tab === 'skills' && <SkillShelf {...ofSkills} />}
-          {tab === 'my-skills' && <MySkills {...ofSkills} />}
+          {!hasSkills && tab.endsWith('skills') && <NoSkillsHere />}
+          {hasSkills && tab === 'skills' && <SkillShelf {...ofSkills} />}
+          {hasSkills && tab === 'my-skills' && <MySkills {...ofSkills} />}
           {tab === 'experts' && <ExpertShelf {...ofExperts} />}
           {tab === 'my-experts' && <MyExperts {...ofExperts} onEdit={edit} />}
         </div>

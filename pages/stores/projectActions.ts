@@ -31,7 +31,7 @@ export interface ProjectActions extends Pick<SharedActions, 'openFolder' | 'open
   openProjectDirectory(project: ListedProject): Promise<void>;
   exportProjectLog(project: ListedProject): Promise<void>;
   renameProject(project: ListedProject): void;
-  deleteProject(project: ListedProject): void;
+  deleteProject(project: ListedProject): Promise<void>;
 }
 
 /** Shows the work at a glance beside the conversation, or its files where the author has no such tab. */
@@ -46,6 +46,17 @@ function showWork(): void {
 }
 
 const LONG_TOAST = 5200;
+
+const LOSSES = {
+  cloud: '它会从云端永久删除，其中的文件和对话都无法恢复。',
+  folder: '它的文件夹和里面的全部文稿会永久删除，对话、档案和改动记录也一样，都无法恢复。',
+  records: '它的对话、档案和改动记录会永久删除；文件夹留在原处，其中的文稿不受影响。',
+};
+
+async function findLoss({ id, location }: ListedProject): Promise<keyof typeof LOSSES> {
+  if (location === 'cloud') return 'cloud';
+  return (await bridge.takesFolderAlong(id).catch(() => true)) ? 'folder' : 'records';
+}
 
 export function projectActions(
   access: ConversationStoreAccess,
@@ -161,17 +172,16 @@ export function projectActions(
         },
       }),
 
-    deleteProject: ({ id, name, location }) =>
+    async deleteProject(project) {
+      const { id, name } = project;
+      const loss = LOSSES[await findLoss(project)];
       set({
         dialogRequest: {
           id: `delete-project-${id}`,
           kind: 'confirm',
           destructive: true,
           title: '删除项目',
-          description:
-            location === 'cloud'
-              ? `确定删除「${name}」吗？它会从云端永久删除，其中的文件和对话都无法恢复。`
-              : `确定删除「${name}」吗？它的对话、档案和改动记录都会永久删除。工作区内创建的项目会连同本地项目文件夹一起删除；外部打开的文件夹留在原处，其中的文稿不受影响。`,
+          description: `确定删除「${name}」吗？${loss}`,
           confirmText: '删除',
           onConfirm: async () => {
             // A folder of the author's own stays, and with it what was typed last.
@@ -201,6 +211,7 @@ export function projectActions(
             writeState({ projects, projectConversations });
           },
         },
-      }),
+      });
+    },
   };
 }

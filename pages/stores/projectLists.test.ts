@@ -160,7 +160,7 @@ test('a deleted work leaves no overview behind, where its folder may come back a
     ['here', null],
   ] as const) {
     useProjectSiteStore.setState({ projectId: 'here' });
-    store().deleteProject({ id: deleted, name: '雾渡', location: 'local' } as never);
+    await store().deleteProject({ id: deleted, name: '雾渡', location: 'local' } as never);
     const { dialogRequest } = store();
     if (dialogRequest?.kind === 'confirm') await dialogRequest.onConfirm();
     expect(useProjectSiteStore.getState().projectId).toBe(left);

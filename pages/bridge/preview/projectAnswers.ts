@@ -19,6 +19,8 @@ export const projectAnswers = {
   exportProjectLog: refuses('当前环境不支持打包项目日志。'),
   renameProject: works.rename,
   deleteProject: works.remove,
+  // A host from before this question may do so.
+  takesFolderAlong: () => true,
   listProjectArtifacts: works.artifacts,
 
   listConversations: talks.list,

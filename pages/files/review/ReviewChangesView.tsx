@@ -14,6 +14,7 @@ import {
   groupChangesByPath,
   type TouchedFile,
 } from '../../reading/diff/touchedFiles';
+import { useRevertedFiles } from '../../reading/diff/useRevertedFiles';
 import style from './ReviewChangesView.module.css';
 
 /** What one reply changed, file by file, to be read before deciding about it. */
@@ -27,6 +28,7 @@ export function ReviewChangesView({
   readonly onOpenFile: (path: string) => void;
 }) {
   const files = useMemo(() => groupChangesByPath(changes), [changes]);
+  const reverted = useRevertedFiles(changes);
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const sections = useRef(new Map<string, HTMLElement>());
 
@@ -64,6 +66,7 @@ export function ReviewChangesView({
             isOpen={!collapsed.has(file.path)}
             isAlone={open.length === 1 && open[0] === file}
             isFocused={file.path === focusPath}
+            isReverted={reverted.has(file.path)}
             onToggle={() => toggle(file.path)}
             onOpenFile={() => onOpenFile(file.path)}
             sectionRef={(section) => {
@@ -82,6 +85,7 @@ function FileChanges({
   isOpen,
   isAlone,
   isFocused,
+  isReverted,
   onToggle,
   onOpenFile,
   sectionRef,
@@ -91,6 +95,7 @@ function FileChanges({
   /** The only open one has all the room there is. */
   readonly isAlone: boolean;
   readonly isFocused: boolean;
+  readonly isReverted: boolean;
   readonly onToggle: () => void;
   readonly onOpenFile: () => void;
   readonly sectionRef: (section: HTMLElement | null) => void;
@@ -125,7 +130,9 @@ function FileChanges({
         )}
       </header>
       {isOpen &&
-        changes.map((change) => <OneChange key={change.id} change={change} isAlone={isAlone} />)}
+        changes.map((change) => (
+          <OneChange key={change.id} change={change} isAlone={isAlone} isReverted={isReverted} />
+        ))}
     </section>
   );
 }
@@ -133,16 +140,18 @@ function FileChanges({
 function OneChange({
   change: { action, status, diff, previousContent, nextContent },
   isAlone,
+  isReverted,
 }: {
   readonly change: ProjectFileChange;
   readonly isAlone: boolean;
+  readonly isReverted: boolean;
 }) {
   const hasText = [diff, previousContent, nextContent].some((text) => text !== undefined);
   return (
     <>
       <div className="review-what">
         <span className="tag">{fileActionLabel(action)}</span>
-        {status}
+        {isReverted ? '已撤销' : status}
       </div>
       {hasText ? (
         <SideBySideDiff

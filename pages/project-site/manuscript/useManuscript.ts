@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react';
-import { defaultChapterIndex, isVolumeName, manuscriptSourcePath } from '../../../lib/manuscript';
+import { defaultChapterIndex, manuscriptSourcePath } from '../../../lib/manuscript';
+import { isVolumeFolder } from '../../../shared/wordCounts';
 import { bridge } from '../../bridge/bridge';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { type DeskChapter, deskChapters } from './deskRules';
@@ -9,7 +10,7 @@ const site = () => useProjectSiteStore.getState();
 /** The files of the manuscript's folder, and of the volumes that many authors keep at the top. */
 async function listManuscript(projectId: string, folder: string) {
   const top = await bridge.listFiles(projectId);
-  const volumes = top.filter(({ kind, name }) => kind === 'directory' && isVolumeName(name));
+  const volumes = top.filter(({ kind, name }) => kind === 'directory' && isVolumeFolder(name));
   const others = volumes.filter(({ path }) => !`${folder}/`.startsWith(`${path}/`));
   const lists = await Promise.all(
     [folder, ...others.map(({ path }) => path)].map((path) =>

@@ -21,6 +21,7 @@ function Overall({ result }: { readonly result: DetectResult }) {
         <span className="faint num">本次消耗 {chargedPoints} 点</span>
       </header>
       <div className={style.ring} style={arcs}>
+        <span>AI 概率</span>
         <b className="num">
           {(score * 100).toFixed(1)}
           <small>%</small>

@@ -93,8 +93,9 @@ async function offerBack(
 
 /** Whether nothing stands at a path any more. Fails when the disk does not tell. */
 export async function isGone(projectId: string, path: string): Promise<boolean> {
-  const files = await bridge.listFiles(projectId, parentPath(path), true);
-  return !files.some((file) => file.path === path);
+  // A mere list of files is empty as well while the work is away with its disk.
+  const [folder] = await bridge.awaitFolderNews(projectId, [parentPath(path)], true);
+  return !folder?.entries.some((file) => file.path === path);
 }
 
 /** Where the open document is gone, only the page still shows it: what becomes of it, its author says. */

@@ -32,6 +32,7 @@ vi.mock('../../bridge/bridge', () => {
       },
       listFiles: async () =>
         [...disk].map(([path, text]) => ({ path, size: Buffer.byteLength(text) })),
+      awaitFolderNews: async () => [{ stamp: '', entries: [...disk].map(([path]) => ({ path })) }],
       async readDrafts(_projectId: string, kind: DraftKind) {
         if (disk.has('silent')) throw new Error('磁盘没有回应。');
         await moment();

@@ -3,13 +3,13 @@ import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { hasOtherWriter, summarizeFileChanges } from '../../reading/diff/touchedFiles';
+import { useRevertedFiles } from '../../reading/diff/useRevertedFiles';
 import { useConversationStore } from '../../stores/conversationStore';
 import { unattributedChangeCount } from '../../stores/fileChanges';
 import { openProjectFile } from '../../stores/openProjectFile';
 import { TouchedFileRow } from './TouchedFileRow';
 import { UnattributedFiles } from './UnattributedFiles';
 import { UndoButtons } from './UndoButtons';
-import { useRevertedFiles } from './useRevertedFiles';
 
 /** The files that a reply has changed, with the way back. */
 export function FilesTouchedCard({ events }: { readonly events: readonly RunEvent[] }) {
@@ -25,7 +25,10 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
           <h3>本轮未确认到文件改动</h3>
         ) : (
           <>
-            <h3>已编辑 {files.length} 个文件</h3>
+            <h3>
+              {files.every(({ path }) => reverted.has(path)) ? '已撤销' : '已编辑'} {files.length}{' '}
+              个文件
+            </h3>
             <ChangeCounts files={files} />
             <span className="grow" />
             <UndoButtons changes={batch} reverted={reverted} />

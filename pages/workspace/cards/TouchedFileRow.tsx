@@ -24,7 +24,7 @@ export function TouchedFileRow({
   return (
     <div className="files-row">
       <button type="button" className="grow" title={path} onClick={() => onOpen(path)}>
-        <span className="what">{changeActionLabel(file)}</span>
+        <span className="what">{reverted.has(path) ? '已撤销' : changeActionLabel(file)}</span>
         <PathName path={path} className="grow" />
         {hasOtherWriter(file) && <span className="tag">另一对话也写过</span>}
         {isGarbled && !reverted.has(path) && (

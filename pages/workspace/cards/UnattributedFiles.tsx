@@ -3,11 +3,11 @@ import { useMemo, useState } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Icon } from '../../kit/Icon';
 import { groupChangesByPath } from '../../reading/diff/touchedFiles';
+import { useRevertedFiles } from '../../reading/diff/useRevertedFiles';
 import { useConversationStore } from '../../stores/conversationStore';
 import { unattributedChangeCount, unattributedChangesOf } from '../../stores/fileChanges';
 import { TouchedFileRow } from './TouchedFileRow';
 import { UndoButtons } from './UndoButtons';
-import { useRevertedFiles } from './useRevertedFiles';
 
 /** Files that may be another conversation's work: a line that unfolds into their names. */
 export function UnattributedFiles({ events }: { readonly events: readonly RunEvent[] }) {

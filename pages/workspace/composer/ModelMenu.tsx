@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuChoice, MenuLabel } from '../../kit/Menu';
@@ -68,11 +68,21 @@ export function ModelMenu() {
   useEffect(() => {
     refreshChatModels().catch(() => {});
   }, [refreshChatModels]);
+  // The roles stand above the items, where the keys of a menu do not go.
+  const turn = ({ key, currentTarget: menu }: KeyboardEvent<HTMLElement>) => {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    const next = step && roles[(roles.indexOf(active) + step + roles.length) % roles.length];
+    if (!next) return;
+    setTab(next.role);
+    // The item that had the focus may be gone by then.
+    requestAnimationFrame(() => menu.focus());
+  };
   const name = models.find(({ alias }) => alias === selected)?.name ?? selected;
   return (
     <Menu
       side="top"
       align="end"
+      onKeyDown={turn}
       trigger={
         <button type="button" className="composer-pick" title="选择模型" disabled={isGenerating}>
           <span className={`cut ${style.modelName}`}>{name || '默认模型'}</span>

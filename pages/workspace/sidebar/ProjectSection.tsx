@@ -44,7 +44,7 @@ function ProjectMenuItems({ project }: { readonly project: ListedProject }) {
         </>
       )}
       <MenuSeparator />
-      <MenuItem icon={Trash2} isDanger onSelect={() => deleteProject(project)}>
+      <MenuItem icon={Trash2} isDanger onSelect={() => void deleteProject(project)}>
         删除
       </MenuItem>
     </>
