@@ -188,6 +188,21 @@ test('what the author did after the run is never undone', async () => {
   for (const path of Object.keys(author)) expect(await read(path)).toBe('我的');
 });
 
+test('a chapter that was moved stays where it is when its old place has been written to', async () => {
+  const changes = await changesOf(
+    { '2.md': '二', '3.md': '三' },
+    { '2.md': null, '3.md': '二', '4.md': '三' },
+  );
+  await lay({ '3.md': '二，续' });
+  const { reverted, skipped } = await revertProjectFileChanges(project.id, changes);
+  expect([reverted, skipped.map(({ path }) => path)]).toEqual([['2.md'], ['3.md', '4.md']]);
+  expect([await read('2.md'), await read('3.md'), await read('4.md')]).toEqual([
+    '二',
+    '二，续',
+    '三',
+  ]);
+});
+
 /** The author's hand in the workbench, as the pages reach it. */
 const author = (files: Files) =>
   Promise.all(

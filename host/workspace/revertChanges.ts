@@ -205,26 +205,42 @@ async function restore(
   const inOrder = [...lastChanges(changes)].sort(([, a], [, b]) => writes(a) - writes(b));
   const done: string[] = [];
   const skipped: SkippedFileChange[] = [];
+  const removed = new Map<string, { readonly file: string; readonly text: Buffer }>();
+  /** A chapter that was moved: where it came from somebody has written since, so it stays where it is. */
+  const bringBack = async (wanted: Content) => {
+    const text = wanted && Buffer.from(wanted);
+    const [path, gone] = [...removed].find(([, each]) => text && each.text.equals(text)) ?? [];
+    if (!path || !gone) return;
+    if (!(await replaceDocument(gone.file, gone.text, (now) => now === undefined))) return;
+    await noteAuthorText(project, gone.file, undefined, gone.text);
+    removed.delete(path);
+    done.splice(done.indexOf(path), 1);
+    skipped.push({ path, reason: '它的内容无法放回原来的文件，已保留。' });
+  };
   for (const [path, change] of inOrder) {
-    try {
-      await changingDocuments(projectId, async () => {
+    await changingDocuments(projectId, async () => {
+      let content: Content;
+      try {
         const file = await resolveWritablePath(project, change.path);
-        const content = await contentOf(projectId, change);
+        content = await contentOf(projectId, change);
         if (content !== undefined) await clearEmptyFolder(file);
         const found = await readFile(file).catch(() => undefined);
         const reason = await refuse(file, change, content);
         if (reason) throw new Error(reason);
         await keep?.(projectId, change, file);
-        if (content === undefined) await rm(file, { force: true });
-        else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
+        if (content === undefined) {
+          await rm(file, { force: true });
+          if (found && found.length <= MAX_COMPARED_BYTES) removed.set(path, { file, text: found });
+        } else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
           throw new Error('文件正被别的程序修改，已跳过。');
         }
         await noteAuthorText(project, file, found, content);
-      });
-      done.push(path);
-    } catch (error) {
-      skipped.push({ path, reason: messageOf(explainRefusal(error)) });
-    }
+        done.push(path);
+      } catch (error) {
+        skipped.push({ path, reason: messageOf(explainRefusal(error)) });
+        await bringBack(content).catch(() => {});
+      }
+    });
   }
   if (done.length > 0) await touchProject(projectId);
   return { done, skipped };

@@ -5,6 +5,7 @@ import { bridge } from '../bridge/bridge';
 import type { ListedProject, ProjectLocation } from '../bridge/projectOperations';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { recallComposers } from './documents/keptComposers';
+import { followRenames } from './documents/movedDocuments';
 import { moveOlderDrafts } from './documents/olderDrafts';
 import { errorText } from './errorText';
 import type { MessageRoad } from './messages/messageActions';
@@ -179,7 +180,10 @@ export function projectListActions(
       // A long list may come after one that was asked for later.
       if (workspace().selectedProjectId !== projectId || question < filesShown) return;
       filesShown = question;
+      const before = get().referenceFiles;
       set({ referenceFiles });
+      // Of a document in a tab that is not shown, nobody would know any more what became of it.
+      await followRenames(before, referenceFiles);
     },
   };
 }

@@ -74,7 +74,9 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
     if (own) return offerBack(projectId, opened.path, own);
     workspace().reloadOpenFile(file);
   }
-  workspace().setPendingDiskFilePath(isChanged && isTyped ? opened.path : null);
+  // An undo may have brought just this text back: then the next save settles it.
+  const isOther = file.content !== workspace().draftFileContent;
+  workspace().setPendingDiskFilePath(isChanged && isTyped && isOther ? opened.path : null);
 }
 
 /** What the agent has written over is an unsaved text again, for the author to decide about. */

@@ -505,6 +505,19 @@ test('a chapter that is renamed in another program stays open, and none is taken
   ]);
 });
 
+test('a chapter that waits in another tab is found in its new folder once the files are listed anew', async () => {
+  const listed = () =>
+    [...disk].map(([path, text]) => ({ path, size: Buffer.byteLength(text) }) as ProjectFileEntry);
+  const before = listed();
+  workspace().addRightPanelFileTab();
+  disk.delete(CHAPTER);
+  disk.set('第一卷/第一章.md', '雾。');
+  const folder = { kind: 'directory', path: '第一卷' } as ProjectFileEntry;
+  await followRenames(before, [folder, ...listed()]);
+  const [first] = workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
+  expect(first?.selectedFile?.path).toBe('第一卷/第一章.md');
+});
+
 test('whatever the author and the agent do, no word of either is lost', async () => {
   const authors: string[] = [];
   const agents: string[] = [];
