@@ -173,6 +173,17 @@ test.each<[string, string, string | readonly string[]]>([
   if (Array.isArray(expected)) expect(answered.usage.total_tokens).toBeGreaterThan(5);
 });
 
+test('an endpoint is not paid for calls that nobody runs', async () => {
+  const left = new Promise((closed) => {
+    answer = (response) => {
+      response.once('close', () => closed(response.writableFinished));
+      response.write(call(0, 'a', 'exec', '{"a":1}') + call(1, 'b', 'exec', '{"chapter":"'));
+    };
+  });
+  expect((await ask()).told).toEqual(['exec {"a":1}']);
+  expect(await left).toBe(false);
+});
+
 test('an endpoint that refuses says why, without the key that it quotes', async () => {
   answer = (response) =>
     response.writeHead(401).end(JSON.stringify({ error: { message: `no such key: ${KEY}` } }));

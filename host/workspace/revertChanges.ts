@@ -11,6 +11,7 @@ import type {
   ProjectFileChange,
   SkippedFileChange,
 } from '../../shared/records/file';
+import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, isText } from '../disk/documents';
 import { fileExists } from '../disk/jsonFiles';
 import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
@@ -166,6 +167,20 @@ export async function listRevertedFiles(
       .catch(() => false),
   );
   return last.flatMap(([path], index) => (areReverted[index] ? [path] : []));
+}
+
+/** The files that somebody has written to since these changes, or in which they were taken back. */
+export async function listRewrittenFiles(
+  project: ProjectRecord,
+  changes: readonly ProjectFileChange[],
+): Promise<string[]> {
+  const last = [...lastChanges(changes)].filter(([, { action }]) => action !== 'delete');
+  const areAsLeft = await mapWithConcurrency(last, 8, ([path, change]) =>
+    resolveProjectPath(project, path)
+      .then((file) => isAsLeft(file, change))
+      .catch(() => true),
+  );
+  return last.flatMap(([path], index) => (areAsLeft[index] ? [] : [path]));
 }
 
 /** One of the two ways: back to what was before a run, or to what the run had made. */

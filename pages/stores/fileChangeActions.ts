@@ -79,6 +79,9 @@ function outcomeText(verb: string, { done, skipped }: ChangeOutcome): string {
   return `${sentence}\n跳过 ${skipped.length} 个文件：${listed}${more}`;
 }
 
+/** The changes that the author took back. Where others have written to a file since, it cannot tell any more. */
+const undone = new Set<string>();
+
 export function fileChangeActions({ get, set }: ConversationStoreAccess): FileChangeActions {
   const workspace = () => useWorkspaceStore.getState();
 
@@ -105,6 +108,7 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     try {
       const outcome = await words.run(projectId, changes);
       const done = changes.filter(({ path }) => outcome.done.includes(path));
+      for (const { id } of done) undone[direction === 'revert' ? 'add' : 'delete'](id);
       await followMoves(projectId, direction === 'apply' ? done : done.map(takenBack));
       await followChanges(projectId, outcome.done);
       workspace().bumpFileTreeRefresh();
@@ -159,7 +163,9 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
       const compared = changes.map(({ diff, ...change }) =>
         change.previousContent === undefined ? { diff, ...change } : change,
       );
-      return new Set(await bridge.listRevertedFiles(selectedProject.id, compared).catch(() => []));
+      const found = await bridge.listRevertedFiles(selectedProject.id, compared).catch(() => []);
+      const known = changes.filter(({ id }) => undone.has(id)).map(({ path }) => path);
+      return new Set([...found, ...known]);
     },
   };
 }

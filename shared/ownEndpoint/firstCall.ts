@@ -15,10 +15,11 @@ const isWhole = ({ arguments: args }: Call) =>
  * answer at the same time, and the second often builds on the first. The model sends it again when
  * it has read what became of the first. Answers what each piece adds to that call.
  */
-export function createFirstCall(): (piece: JsonRecord, position: number) => readonly JsonRecord[] {
+export function createFirstCall() {
   let call: Call | undefined;
   let isOver = false;
-  return (piece, position) => {
+  let hasOthers = false;
+  const pass = (piece: JsonRecord, position: number): readonly JsonRecord[] => {
     const called = isRecord(piece.function) ? piece.function : {};
     const [id, name] = [rawTextOf(piece.id), rawTextOf(called.name)];
     // Some endpoints give the arguments as they are, and not as a text.
@@ -31,7 +32,10 @@ export function createFirstCall(): (piece: JsonRecord, position: number) => read
       const { id: callId } = call;
       return [{ index: 0, id: callId, type: 'function', function: { name, arguments: args } }];
     }
-    if (place !== call.place) return [];
+    if (place !== call.place) {
+      hasOthers = true;
+      return [];
+    }
     // Some endpoints give every call the place 0, others name the tool anew in every piece.
     const isOther = Boolean(id) && id !== call.id && name !== call.name;
     isOver ||= Boolean(name) && (isOther || isWhole(call));
@@ -41,4 +45,7 @@ export function createFirstCall(): (piece: JsonRecord, position: number) => read
     call.arguments += args;
     return [{ index: 0, function: { name: more, arguments: args } }];
   };
+  /** Whether nothing more can come of the answer. */
+  const isDone = () => call !== undefined && (isOver || hasOthers) && isWhole(call);
+  return { pass, isDone };
 }

@@ -69,7 +69,7 @@ export async function* toUsualAnswer(
   body: AsyncIterable<Uint8Array>,
   request: JsonRecord,
 ): AsyncGenerator<JsonRecord> {
-  const passCall = createFirstCall();
+  const firstCall = createFirstCall();
   const readThinking = createThinkingReader();
   let answer = '';
   let written = '';
@@ -82,7 +82,7 @@ export async function* toUsualAnswer(
     const delta = [choice.delta, !written && choice.message].find(isRecord) ?? {};
     const { content, reasoning: marked } = readThinking(contentOf(delta.content));
     const reasoning = rawTextOf(delta.reasoning_content) || rawTextOf(delta.reasoning) || marked;
-    const calls = listOf(delta.tool_calls).filter(isRecord).flatMap(passCall);
+    const calls = listOf(delta.tool_calls).filter(isRecord).flatMap(firstCall.pass);
     answer += content;
     written += content + reasoning + calls.map((call) => JSON.stringify(call.function)).join('');
     hasCall ||= calls.length > 0;
@@ -105,6 +105,11 @@ export async function* toUsualAnswer(
     }
     if (isRecord(event.usage)) usage = event.usage;
     for (const choice of listOf(event.choices).filter(isRecord)) yield say(mend(choice));
+    // Whole chapters may stand in the other calls: the model would write them again, and be paid twice.
+    if (firstCall.isDone()) {
+      finish ||= 'tool_calls';
+      break;
+    }
   }
   if (!finish) return;
   const isSilent = !answer.trim() && !hasCall;

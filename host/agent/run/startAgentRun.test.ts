@@ -189,6 +189,25 @@ describe('a run that ends well', () => {
     expect(histories[3]).not.toContain('你好');
   });
 
+  test('tells an agent that goes on which of its texts are others now', async () => {
+    const prompts: string[] = [];
+    const texts = ['雾很大。', '雾散了。'];
+    work = async ({ home, prompt: [text] }) => {
+      prompts.push(text?.type === 'text' ? text.text : '');
+      await keepThread(home);
+      const next = texts.shift();
+      if (next) await write('正文/第7章.md', next);
+      return '好了。';
+    };
+    await start('写第七章');
+    await start('改一改');
+    await write('正文/第7章.md', '雾散了。他想起父亲。');
+    await start('整章重写');
+    const isTold = (prompt: string) => prompt.includes('No longer as you left them');
+    expect(prompts.map(isTold)).toEqual([false, false, true]);
+    expect(prompts[2]).toMatch(/continue them:\n正文\/第7章\.md\n/);
+  });
+
   test('an agent that cannot read its thread any more starts afresh', async () => {
     work = async ({ home }) => {
       await keepThread(home);

@@ -1,3 +1,4 @@
+import type { ConversationMessage } from '../../../shared/records/conversation';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
 import { readProjectDomain } from '../../projects/archive/archiveFile';
@@ -12,6 +13,7 @@ import {
   resolveSkillMetadata,
 } from '../../skills/resolveSkills';
 import { collectSkills } from '../../skills/skillSources';
+import { listRewrittenFiles } from '../../workspace/revertChanges';
 import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
 import {
   conversationHistoryBlock,
@@ -22,7 +24,7 @@ import {
 import { buildOpenClawPrompt } from '../prompts/openClawPrompt';
 import { readReferenceSummaries } from '../prompts/references';
 import { optionalSkillNamesForExpertScope, withSkillScope } from '../prompts/skillScope';
-import type { AgentRun } from './agentRun';
+import { type AgentRun, hasWorkedSince } from './agentRun';
 import { isHiddenBranch } from './runInput';
 
 const HISTORY_CHARS = 16_000;
@@ -60,6 +62,25 @@ const withDraft = (input: AgentRunInput, { skillDraft }: AgentRun): AgentRunInpu
     ? { ...input, instruction: `${input.instruction}\n\n${skillDraftContext(skillDraft)}` }
     : input;
 
+/**
+ * The agent has its texts in its thread: it would write over what the author has made of them since, and
+ * bring back what was taken back.
+ */
+async function tellRewrittenFiles(
+  run: AgentRun,
+  messages: readonly ConversationMessage[],
+): Promise<string> {
+  // Later steps of a run find their own changes.
+  if (hasWorkedSince(run, 0)) return '';
+  const changes = messages
+    .flatMap((message) => message.events ?? [])
+    .flatMap((event) => (event.type === 'file-change' ? event.changes : []));
+  const paths = await listRewrittenFiles(run.project, changes);
+  return paths.length === 0
+    ? ''
+    : `No longer as you left them, so read them again before you change or continue them:\n${paths.join('\n')}\n\n`;
+}
+
 /** Gathers what the agent has to know for this turn, and puts its prompt together. */
 export async function writeTurnPrompt(
   run: AgentRun,
@@ -94,6 +115,7 @@ export async function writeTurnPrompt(
     readCodexInstructions(),
   ]);
   const history = recollect(messages, recollection);
+  const rewritten = isResumed ? await tellRewrittenFiles(run, messages) : '';
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
   const prompt = buildOpenClawPrompt(withDraft(input, run), {
     ...skills,
@@ -102,7 +124,8 @@ export async function writeTurnPrompt(
     language: input.language,
     referenceDetails,
     conversationHistoryBlock: isResumed
-      ? conversationHistoryBlock(
+      ? rewritten +
+        conversationHistoryBlock(
           messagesSinceGoodReply(history),
           input.instruction,
           HISTORY_CHARS,

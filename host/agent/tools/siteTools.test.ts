@@ -202,3 +202,32 @@ test('of a short drama nobody is missed whom the archive has', async () => {
   await writeDocuments(folderPath, { '03-人物卡-2.md': '# 人物卡\n### C02 顾霆（男主）' });
   expect(await hint()).toContain('档案缺少：顾霆（主角）。');
 });
+
+test.each([
+  ['by their names', 'vol1'],
+  ['as the tool shows them', 'vol2'],
+])('an agent that has just written the outlines numbers the volumes %s', async (_, id) => {
+  const project = await createProject({ name: '原地搬家' });
+  await refreshProjectDomain(project.id);
+  await writeDocuments(project.folderPath, {
+    '剧情库/总纲.md': '# 总纲\n两卷。\n',
+    '剧情库/卷1-卷纲.md': '# 卷1 · 卷纲\n搬。\n',
+  });
+  expect(await readProjectSite(project.id, { mode: 'sitemap' })).toContain('volumes[vol2]  已填');
+  const runId = randomUUID();
+  const volumes = [{ id, title: '卷1', goal: '找到父亲' }];
+  const lines = [{ volumeId: id, name: '父亲的债' }];
+  await updateProjectSite(project.id, runId, { plot: { volumes, lines } });
+  await applyPendingProjectSiteUpdate(project.id, runId, '好了。');
+  for (const look of [refreshProjectDomain, rescanProjectDomain]) {
+    await look(project.id);
+    const { plot } = (await readProjectDomain(project.id)).domain?.archive ?? {};
+    expect(plot?.volumes).toHaveLength(2);
+    expect(plot?.volumes?.find((volume) => volume.goal)).toMatchObject({
+      id,
+      title: '卷1',
+      docs: [{ source: { file: '剧情库/卷1-卷纲.md' } }],
+    });
+    expect(plot?.lines).toMatchObject([{ volumeId: id }]);
+  }
+});

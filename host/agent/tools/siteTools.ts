@@ -5,7 +5,7 @@ import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from '../../projec
 import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { resolveProjectSitePath, wordErrors } from '../../projects/archive/archivePaths';
 import { applyArchiveUpdate, readSiteCall } from '../../projects/archive/archiveUpdate';
-import { withChapters } from '../../projects/archive/merge';
+import { extendFromSkeleton, withChapters } from '../../projects/archive/merge';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { buildProjectSiteBase, readChapters } from '../../projects/archive/skeleton';
 import { readProject } from '../../projects/projectStore';
@@ -78,12 +78,21 @@ export async function updateProjectSite(
   return { accepted: true, message: RECORDED + hint };
 }
 
+/** The archive with what the agent has just written into the documents of a novel. */
+async function readWithDocuments(projectId: string): Promise<ProjectDomain | null> {
+  const [project, domain] = await Promise.all([readProject(projectId), readArchive(projectId)]);
+  if (project?.scene !== 'novel') return domain;
+  const skeleton = await buildProjectSiteBase(project);
+  if (!domain) return skeleton.domain;
+  return { ...extendFromSkeleton(domain, skeleton), updatedAt: domain.updatedAt };
+}
+
 /** The agent's tool that reads the archive: all of it, one value, or the map of its paths. */
 export async function readProjectSite(
   projectId: string,
   { path, mode }: JsonRecord,
 ): Promise<unknown> {
-  const { told: _, ...domain }: Partial<ProjectDomain> = (await readArchive(projectId)) ?? {};
+  const { told: _, ...domain }: Partial<ProjectDomain> = (await readWithDocuments(projectId)) ?? {};
   if (mode === 'sitemap') return projectSiteSitemapText(domain);
   if (!isFilledText(path)) return domain;
   const value = resolveProjectSitePath(domain, path);

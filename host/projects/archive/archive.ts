@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { projectSiteChannels } from '../../../bridge/channels/projects';
 import { letOthersIn } from '../../../shared/breathe';
-import type { JsonRecord } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -11,11 +11,17 @@ import { reachFolder } from '../../disk/reachFolder';
 import { readProject } from '../projectStore';
 import { changeProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
-import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
+import {
+  type ArchiveUpdate,
+  applyArchiveUpdate,
+  readReports,
+  withoutDoneEdits,
+} from './archiveUpdate';
 import { resolveCoverSource } from './cover';
 import {
   extendFromSkeleton,
   followDocuments,
+  mergeDomainArchive,
   rebuildFromSkeleton,
   settleWithDocuments,
 } from './merge';
@@ -64,6 +70,19 @@ export interface ProjectSiteUpdateResult {
 }
 
 /**
+ * An agent that has just written the outlines numbers the volumes itself, before anybody else has read
+ * them: 卷1 is its first, whatever outline of the whole work comes before.
+ */
+function withToldVolumes(domain: ProjectDomain, updates: readonly ArchiveUpdate[]): ProjectDomain {
+  const known = new Set<unknown>(domain.archive.plot?.volumes?.map(({ id }) => id));
+  const volumes = updates
+    .flatMap(({ result }) => listOf(result?.archive?.plot?.volumes))
+    .filter((volume) => isRecord(volume) && !known.has(volume.id));
+  if (volumes.length === 0) return domain;
+  return { ...domain, archive: mergeDomainArchive(domain.archive, { plot: { volumes } }) };
+}
+
+/**
  * Applies what the agent reported in one round: through the calls of its tool, or else in a block of
  * its reply. All of it is stored, or nothing.
  */
@@ -80,7 +99,8 @@ export async function applyProjectSiteUpdateFromRun(
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
       const skeleton = await buildSkeleton(project);
-      const seeded = stored ? extendFromSkeleton(stored, skeleton) : skeleton.domain;
+      const empty = { ...skeleton.domain, archive: {}, told: undefined };
+      const seeded = extendFromSkeleton(withToldVolumes(stored ?? empty, updates), skeleton);
       let domain = seeded;
       for (const update of updates) {
         await letOthersIn();
