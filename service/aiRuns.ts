@@ -73,6 +73,12 @@ async function suggest(model: LanguageModel, request: JsonRecord, signal: AbortS
   return text.split('\n').filter((line) => line.trim());
 }
 
+/** Below a reply stands what it has cost, whoever has worked on it. */
+const pointsWithHelpers = ({ runs }: Account, runId: string): number =>
+  runs
+    .filter((run) => run.runId === runId || run.parentRunId === runId)
+    .reduce((points, run) => points + pointsOf(run), 0);
+
 export const aiRunRoutes = (store: Store, leases: Leases, model: LanguageModel | undefined) =>
   new Hono<SignedIn>()
     .post('/runs/complete', requireLease(leases), async (c) => {
@@ -102,7 +108,7 @@ export const aiRunRoutes = (store: Store, leases: Leases, model: LanguageModel |
       const runIds = (c.req.query('runIds') ?? '').split(',');
       const usage = c.var.account.runs
         .filter(({ runId }) => runIds.includes(runId))
-        .map((run) => ({ runId: run.runId, chargedPoints: pointsOf(run) }));
+        .map(({ runId }) => ({ runId, chargedPoints: pointsWithHelpers(c.var.account, runId) }));
       return c.json({ usage });
     })
     .get('/models', (c) => c.json(modelCatalog(model)))

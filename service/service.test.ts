@@ -171,6 +171,13 @@ describe('a run', () => {
     expect((await call('/api/ai/runs/usage?runIds=run-1,run-2', { token: session })).body).toEqual({
       usage: [{ runId: 'run-1', chargedPoints: 1 }],
     });
+    // A reply has cost what its helpers have cost.
+    const helper = { runId: 'run-3', ...MESSAGE, parentRunId: 'run-1' };
+    const { token: helping } = (await call('/api/ai/runs', { token: session, body: helper })).body;
+    await ask(helping, [question]);
+    expect((await call('/api/ai/runs/usage?runIds=run-1', { token: session })).body).toEqual({
+      usage: [{ runId: 'run-1', chargedPoints: 2 }],
+    });
     const ledger = await call('/api/credits/ledger?filter=expense&pageSize=1', { token: session });
     expect(ledger.body).toMatchObject({
       items: [{ amount: -1, balanceAfter: after.balance, category: 'conversation' }],

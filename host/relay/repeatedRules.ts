@@ -75,6 +75,32 @@ function shortenPiece(heading: string, piece: string, before?: string): string {
   return shorter === piece && before !== undefined ? shortenList(piece, before) : shorter;
 }
 
+/** A skill that the agent may open. Each one that an author names changes the rules around their list. */
+const OFFERED_SKILL = /^--- available skill: [\s\S]*?(?=^--- available skill: |^#|(?![\s\S]))/gm;
+const SAME_SKILLS = '[与上一条用户消息相同的 Skill 已省略]';
+
+/** The rules without the skills that were on offer in the message before. */
+function shortenSkills(
+  rules: string,
+  offered: readonly string[],
+  known: readonly string[],
+): string {
+  const gone = known
+    .filter((skill) => !offered.includes(skill))
+    .map((skill) => skill.split('\n')[0]);
+  const changes = gone.length > 0 ? `${GONE}\n${gone.join('\n')}\n` : '';
+  let told = `${SAME_SKILLS}\n${changes}\n`;
+  return rules.replace(OFFERED_SKILL, (skill) => {
+    if (!known.includes(skill)) return skill;
+    const first = told;
+    told = '';
+    return first;
+  });
+}
+
+/** What every task begins with, before it names the work. */
+const TASK_RULES = /^## Task Context\n[\s\S]*?(?=^Project: )/m;
+
 /** What the author has attached lies between these lines of the task. */
 const ATTACHED = '\nReferenced content:\n';
 const ATTACHED_END = /\n\n(?:## Conversation history |\nUser instruction:\n)/;
@@ -110,6 +136,8 @@ export function createRuleShortener(): (message: string) => string {
   const lastSaid = new Map<string, readonly string[]>();
   const lastAttached = new Map<string, string>();
   let lastRules: string | undefined;
+  let lastSkills: readonly string[] = [];
+  let lastTaskRules: string | undefined;
   return (message) => {
     const end = message.search(TASK);
     if (end === -1) return message;
@@ -126,7 +154,13 @@ export function createRuleShortener(): (message: string) => string {
     const whole = shorten('', rules, lastRules);
     for (const [heading, texts] of said) lastSaid.set(heading, texts);
     lastRules = rules;
+    const skills = rules.match(OFFERED_SKILL) ?? [];
+    const told = whole === rules ? shortenSkills(pieces.join(''), skills, lastSkills) : whole;
+    lastSkills = skills;
     const task = shortenFiles(message.slice(end), lastAttached);
-    return (whole === rules ? pieces.join('') : whole) + task;
+    const [taskRules] = TASK_RULES.exec(task) ?? [];
+    const isKnown = taskRules !== undefined && taskRules === lastTaskRules;
+    lastTaskRules = taskRules;
+    return told + (isKnown ? task.replace(taskRules, `## Task Context ${UNCHANGED}\n`) : task);
   };
 }

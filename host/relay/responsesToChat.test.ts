@@ -167,6 +167,18 @@ test('rules that a thread has heard already are not told again', () => {
   expect(heard(thread.slice(0, 3))).toEqual(heard(thread).slice(0, 3));
   expect(heard(thread.slice(1))[0]).toBe(thread[1]);
 
+  // One skill is named after the other: those on offer stay but for these.
+  const skill = (name: string) => `--- available skill: /${name} ---\nDescription: ${name}\n\n`;
+  const offer = (named: string, ...offered: readonly string[]) =>
+    `## Skills\n\n${named}\n\n${offered.map(skill).join('')}\n## Task Context\n\nWork.\nProject: 雾渡\n写`;
+  expect(heard([offer('审稿', '剧本', '故事'), offer('剧本', '审稿', '故事')])[1]).toBe(
+    `## Skills\n\n剧本\n\n${skill('审稿')}[与上一条用户消息相同的 Skill 已省略]
+[上一条用户消息里的这些行已经没有]
+--- available skill: /剧本 ---
+
+## Task Context ${same}Project: 雾渡\n写`,
+  );
+
   // An outline that comes with each message, here with a rule in its text, and what lies beside it.
   const outline = `File @大纲.md: 大纲.md\n第一卷\n\n---\n\n${'雾从河上来。'.repeat(9)}`;
   const write = (...attached: readonly string[]) =>

@@ -92,6 +92,21 @@ export const resolveSkill = async (
   requested: string,
 ): Promise<ResolvedSkill | undefined> => findSkill(await collectSkills(project), requested);
 
+/** The names of a message, with the key of this skill wherever one of them stands for it. */
+export async function withSkillKey(
+  project: ProjectRecord,
+  names: readonly string[],
+  key: string,
+): Promise<readonly string[]> {
+  if (names.every(isSkillKey)) return names;
+  const installed = await collectSkills(project);
+  const skills = await Promise.all(names.map((name) => findSkill(installed, name)));
+  return names.map((name, at) => {
+    const skill = skills[at];
+    return skill && resolvedSkillKey(skill) === key ? key : name;
+  });
+}
+
 /** One answer for each name, in order. A key without a skill is passed over, a plain name is not. */
 async function resolveEach<T>(
   names: readonly string[],

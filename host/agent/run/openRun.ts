@@ -13,6 +13,7 @@ import {
   prepareSkillCreation,
   type SkillDraftPlace,
 } from '../../skills/own/skillDrafts';
+import { withSkillKey } from '../../skills/resolveSkills';
 import { prepareImageReferences } from '../../workspace/images';
 import type { ActiveAgentRun } from '../activeRuns';
 import { type AgentRun, type BranchOptions, createAgentRun } from './agentRun';
@@ -40,11 +41,12 @@ function snapshotOf(given: AgentRunInput, branch: BranchOptions | undefined) {
   );
 }
 
-/** A conversation writes a skill once it was asked to, unless an expert limits what may be used. */
-async function findSkillDraft(given: AgentRunInput, place: SkillDraftPlace, isBranch: boolean) {
-  if (isBranch || given.localExpertId || given.allowedSkillNames) return undefined;
-  return prepareSkillCreation(place, given.skillNames.includes(CREATE_SKILL));
-}
+/** A conversation writes a skill once it was asked to: what the author names counts with any expert. */
+const findSkillDraft = (
+  skillNames: readonly string[],
+  place: SkillDraftPlace,
+  isBranch: boolean,
+) => (isBranch ? undefined : prepareSkillCreation(place, skillNames.includes(CREATE_SKILL)));
 
 /** Finds the message's place, and records what came with it. */
 export async function openRun(
@@ -56,13 +58,15 @@ export async function openRun(
   const { conversation, warning } = await chooseConversation(project, given, branch);
   const references = await prepareImageReferences(given.references, project, conversation.id);
   const place = { project, conversationId: conversation.id, runId: active.runId };
-  const skillDraft = await findSkillDraft(given, place, branch !== undefined);
+  // Authors also type its name: "/创建技能 …".
+  const skillNames = await withSkillKey(project, given.skillNames, CREATE_SKILL);
+  const skillDraft = await findSkillDraft(skillNames, place, branch !== undefined);
   // Once the skill is installed, most messages are about something else.
   const isWritingSkill = skillDraft !== undefined && !skillDraft.installedId;
   const input: AgentRunInput = {
     ...given,
     references,
-    skillNames: [...new Set([...given.skillNames, ...(isWritingSkill ? [CREATE_SKILL] : [])])],
+    skillNames: [...new Set([...skillNames, ...(isWritingSkill ? [CREATE_SKILL] : [])])],
     conversationId: conversation.id,
     runMessage: snapshotOf(given, branch),
   };

@@ -152,6 +152,17 @@ describe('a run that ends well', () => {
     expect(activeAgentRuns.size).toBe(0);
   });
 
+  test('gives a skill that is to be written its folder, whoever answers and however it is asked for', async () => {
+    work = async ({ prompt: [text] }) => (text?.type === 'text' ? text.text : '');
+    const scope = { allowedSkillNames: ['kel-drama-script'] };
+    const asked = { ...scope, skillNames: ['创建技能'] };
+    expect((await start('写', undefined, scope)).content).not.toContain('技能草稿目录');
+    const { content } = await start('/创建技能 写台词', undefined, asked);
+    expect(content).toContain('本轮技能草稿目录：');
+    expect(content.match(/^# 创建技能$/gm)).toHaveLength(1);
+    expect((await start('短一点', undefined, scope)).content).toContain('本轮技能草稿目录：');
+  });
+
   test('tells an agent that starts afresh what was said before', async () => {
     const prompts: string[] = [];
     work = async ({ prompt: [text] }) => {

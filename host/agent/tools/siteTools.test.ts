@@ -47,6 +47,18 @@ test('what the tool accepts applies at the end of the round, all calls together'
   expect(await readdir(siteInboxFolder(runId))).toEqual([]);
 });
 
+test('a cover that the window could not show is refused', async () => {
+  const runId = randomUUID();
+  const call = (cover: string) => updateProjectSite(project.id, runId, { cover });
+  await writeDocuments(project.folderPath, { '成品/封面.svg': '<svg/>', '成品/封面.png': '图' });
+  for (const path of ['成品/封面.svg', '成品/没有.png']) {
+    await expect(call(path)).rejects.toThrow('cover：项目里没有这个图片文件');
+  }
+  await call('成品/封面.png');
+  await applyPendingProjectSiteUpdate(project.id, runId, '');
+  expect((await readProjectDomain(project.id)).domain?.cover).toBe('成品/封面.png');
+});
+
 test('of a short drama, whoever stands in a document is deleted there', async () => {
   const { id, folderPath } = await createProject({ name: '夜班电梯', scene: 'short-drama' });
   await writeDocuments(folderPath, dramaDocuments);

@@ -5,6 +5,7 @@ import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from '../../projec
 import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { resolveProjectSitePath, wordErrors } from '../../projects/archive/archivePaths';
 import { applyArchiveUpdate, readSiteCall } from '../../projects/archive/archiveUpdate';
+import { resolveCoverSource } from '../../projects/archive/cover';
 import { extendFromSkeleton, withChapters } from '../../projects/archive/merge';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { buildProjectSiteBase, readChapters } from '../../projects/archive/skeleton';
@@ -45,6 +46,19 @@ async function readFollowedDocuments(projectId: string): Promise<ToldThings | un
   return (await buildProjectSiteBase(project)).domain.told;
 }
 
+/** The end of the round would pass over such a cover without a word. */
+async function findLostCover(projectId: string, { cover, edits }: JsonRecord) {
+  const project = await readProject(projectId);
+  const isLost =
+    project &&
+    !edits &&
+    isFilledText(cover) &&
+    !(await resolveCoverSource(project.folderPath, cover));
+  return isLost
+    ? [{ path: 'cover', error: '项目里没有这个图片文件，或它不是 PNG、JPG、WebP、GIF' }]
+    : [];
+}
+
 const RECORDED = '已记录，本轮结束时会写入项目总档。';
 
 /**
@@ -58,9 +72,10 @@ export async function updateProjectSite(
 ): Promise<{ readonly accepted: true; readonly message: string }> {
   if (listOf(call.edits).length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
   const ignored = await recordSiteCall(runId, call, async (earlier) => {
-    const [domain, documents] = await Promise.all([
+    const [domain, documents, lostCover] = await Promise.all([
       readArchive(projectId),
       readFollowedDocuments(projectId),
+      findLostCover(projectId, call),
     ]);
     const before = earlier.reduce(
       (archive: ProjectDomain, waiting) =>
@@ -68,8 +83,9 @@ export async function updateProjectSite(
       domain ?? EMPTY_DOMAIN,
     );
     const review = reviewSiteCall(before, call, documents);
-    if (review.errors.length === 0) return review.ignored;
-    const told = wordErrors(review.errors.slice(0, MAX_SHOWN_ERRORS));
+    const errors = [...review.errors, ...lostCover];
+    if (errors.length === 0) return review.ignored;
+    const told = wordErrors(errors.slice(0, MAX_SHOWN_ERRORS));
     throw new Error(`INVALID_PROJECT_SITE_EDIT：${told}。按 sitemap 里的 path 修正后重试。`);
   });
   if (ignored.length === 0) return { accepted: true, message: RECORDED };
