@@ -17,3 +17,16 @@ export const goalOf = (instruction: string): string | undefined =>
 /** A message as a list can name it: the command says nothing of what the goal is. */
 export const withoutGoalCommand = (instruction: string): string =>
   goalOf(instruction) || instruction;
+
+const yesTo = (act: string) =>
+  new RegExp(
+    `^(?:(?:好的?|嗯|行|可以|没问题|沒問題|同意|确认|確認)[了吧啊，,。.！!\\s]*)*(?:${act})?[了吧啊。.！!～~…\\s]*$`,
+  );
+const YES = {
+  begin: yesTo('(?:那就|现在|現在)?(?:开始|開始)(?:执行|執行|写|寫|做|跑)?'),
+  done: yesTo('完成|无误|無誤|结束|結束'),
+};
+
+/** The bare words that agree to what a goal asks: to begin with it, or that it is done. */
+export const isYesTo = (question: keyof typeof YES, instruction: string): boolean =>
+  instruction.trim() !== '' && YES[question].test(instruction.trim());

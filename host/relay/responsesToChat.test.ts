@@ -212,6 +212,9 @@ test.each([
 
 test('tools are offered under one flat name each, a later one in the place of an earlier', () => {
   const tool = (name: string, more = {}) => ({ type: 'function', name, parameters: {}, ...more });
+  // Only its grammar tells how the text has to look.
+  const format = { type: 'grammar', syntax: 'lark', definition: 'start: line' };
+  const patchTool = { type: 'custom', name: 'b', description: 'Edits.', format };
   const answer = translate(
     [{ type: 'additional_tools', tools: [tool('a', { description: 'new' })] }],
     {
@@ -219,7 +222,7 @@ test('tools are offered under one flat name each, a later one in the place of an
       reasoning: { effort: 'low' },
       tools: [
         tool('a', { description: 'old' }),
-        { type: 'namespace', name: 'mcp', tools: [{ type: 'custom', name: 'b' }] },
+        { type: 'namespace', name: 'mcp', tools: [patchTool] },
       ],
     },
   );
@@ -232,7 +235,13 @@ test('tools are offered under one flat name each, a later one in the place of an
     reasoning_effort: 'low',
     tools: [
       { function: { name: 'a', description: 'new' } },
-      { function: { name: 'mcp__b', parameters: { required: ['input'] } } },
+      {
+        function: {
+          name: 'mcp__b',
+          description: 'Edits.\n\nstart: line',
+          parameters: { required: ['input'] },
+        },
+      },
     ],
   });
   expect(translate([])).toEqual({

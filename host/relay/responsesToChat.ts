@@ -19,13 +19,19 @@ const FREE_TEXT_SCHEMA = {
   additionalProperties: false,
 };
 
+/** A chat model learns nowhere else how the free text has to look. */
+function descriptionOf({ description, format }: ToolDefinition) {
+  const grammar = isRecord(format) ? rawTextOf(format.definition) : '';
+  return grammar ? `${description}\n\n${grammar}` : description;
+}
+
 function toChatTool(tool: ToolDefinition) {
   if (tool.type !== 'function' && tool.type !== 'custom') throw new Error('不支持远程托管工具');
   return {
     type: 'function',
     function: {
       name: tool.wireName,
-      description: tool.description,
+      description: descriptionOf(tool),
       parameters: tool.type === 'custom' ? FREE_TEXT_SCHEMA : tool.parameters,
     },
   };

@@ -69,8 +69,9 @@ ${reason}
  */
 export const buildGoalContinuationInstruction = (
   goal: GoalRecord,
+  verdict: string,
 ): string => `[目标模式 · 宿主自动续跑，本轮不是用户发言]
-继续推进当前目标，直到验收脚本判定完成。
+继续推进当前目标，直到验收脚本判定完成。${verdict && `\n上一轮结束后的验收结果：${verdict}`}
 
 目标要点以上文「目标模式（执行阶段）」里已确认的为准。
 

@@ -57,6 +57,9 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['awaiting_spec_confirmation', '再改改', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '再改改', 'before', 'awaiting_spec_confirmation'],
   ['awaiting_spec_confirmation', '/goal', 'since', 'executing', EXECUTING],
+  ['awaiting_spec_confirmation', '开始执行', 'since', 'executing', EXECUTING],
+  ['awaiting_spec_confirmation', '可以，开始吧！', 'since', 'executing', EXECUTING],
+  ['awaiting_spec_confirmation', '开始执行前先改字数', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '/goal', 'by a rule', 'awaiting_spec_confirmation', REFUSED],
   ['awaiting_confirmation', '不死', 'since', 'executing', EXECUTING],
   ['awaiting_confirmation', '查一遍错字', 'by a rule', 'awaiting_confirmation'],
@@ -102,6 +105,16 @@ test('who has been answered something else since a pause does not mean the goal'
   await reply('已取消本次运行', 'goal.status');
   await resolveGoalTurn(project, conversationId, '继续');
   expect((await readGoal(project.id, id))?.status).toBe('executing');
+});
+
+test.each<[string, GoalStatus]>([
+  ['确认完成', 'completed'],
+  ['好的，没问题。', 'completed'],
+  ['结尾不好', 'executing'],
+])('a goal that is done hears %s and is %s', async (text, status) => {
+  await goalThatIs('awaiting_confirmation', { completion_pending: true });
+  const { goal } = await resolveGoalTurn(project, conversationId, text, later());
+  expect(goal?.status).toBe(status);
 });
 
 test('a goal hears its author though the clock has been set back', async () => {

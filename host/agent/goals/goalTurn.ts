@@ -1,4 +1,4 @@
-import { goalOf, isGoOn } from '../../../shared/goalCommand';
+import { goalOf, isGoOn, isYesTo } from '../../../shared/goalCommand';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readConversation } from '../../projects/conversations';
@@ -150,6 +150,12 @@ async function hasMovedOn(projectId: string, conversationId: string): Promise<bo
   return reply !== undefined && !isOfGoal;
 }
 
+/** Whoever writes what the button of a waiting goal says, or just yes, means the button. */
+const isAnswered = (goal: GoalRecord | null, instruction: string): boolean =>
+  goal?.status === 'awaiting_spec_confirmation'
+    ? isGoOn(instruction) || isYesTo('begin', instruction)
+    : goal?.completion_pending === true && isYesTo('done', instruction);
+
 /**
  * Takes a message for what it means to the conversation's goal, once for each run. A goal that has
  * stopped for its author hears only what they have sent since: no rule of theirs (which sends nothing),
@@ -177,6 +183,7 @@ export async function resolveGoalTurn(
   }
   const agrees =
     objective === '' ||
+    isAnswered(goal, instruction) ||
     (goal?.status === 'paused' &&
       isGoOn(instruction) &&
       (found?.status === 'executing' || !(await hasMovedOn(project.id, conversationId))));

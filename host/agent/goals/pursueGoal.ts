@@ -170,7 +170,9 @@ async function pursue(
     run.active.spent = undefined;
     await beginNextReply(run);
     begin = run.events.length;
-    const instruction = buildGoalContinuationInstruction(goal);
+    const { failed, reason } = facts.verifier;
+    const told = failed ? verdict.reason : `${verdict.reason}${reason}`;
+    const instruction = buildGoalContinuationInstruction(goal, told);
     const directive = buildExecutingDirective(goal);
     turn = await takeRound(run, () => takeTurn(instruction, directive));
     throwIfCancelled(run.active);

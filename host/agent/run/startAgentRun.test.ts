@@ -393,7 +393,8 @@ describe('a run that ends well', () => {
       '验收/verify.mjs',
       `import { readdirSync } from 'node:fs';
        const chapters = readdirSync('.').filter((name) => name.startsWith('卷末')).length;
-       console.log(JSON.stringify({ done: chapters === 3, metrics: { chapters, total: 3 } }));`,
+       const reason = chapters + ' 章写好了。';
+       console.log(JSON.stringify({ done: chapters === 3, metrics: { chapters, total: 3 }, reason }));`,
     );
     work = async () => `都写进规格书了。${block('spec')}`;
     expect((await start('每章八百字')).content).toContain('**目标规格书已就绪。**');
@@ -409,6 +410,7 @@ describe('a run that ends well', () => {
       const said = text?.type === 'text' ? text.text : '';
       expect(said).toContain('目标模式（执行阶段）');
       expect(said.includes('宿主自动续跑')).toBe(round > 1);
+      expect(said.includes(`${round - 1} 章写好了。`)).toBe(round > 1);
       await write(`卷末${round}.md`, '雾。');
       const ask = '\n```quenda-background-task\n{"instruction":"查错字"}\n```';
       return `第${round}轮写好了。${round < 3 ? ask : ''}${block('advance')}`;
@@ -431,7 +433,8 @@ describe('a run that ends well', () => {
     });
 
     work = async () => '辛苦了。';
-    await start('/goal');
+    // Nobody pays for the word that ends a goal.
+    expect((await start('/goal')).content).toBe('目标已完成。');
     expect(await goal()).toBeNull();
     expect((await start('/goal')).content).toMatch(/^辛苦了。\n\n---\n\n.*没有等待确认的目标/);
   });

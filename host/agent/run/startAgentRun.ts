@@ -121,7 +121,11 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     const { goal, directive } = goalTurn;
     if (goal?.status === 'executing') endRenewal = renewLimits(run, files);
     const begin = () => takeTurn(run, input.instruction, directive);
-    const first = await (goal?.status === 'executing' ? takeRound(run, begin) : begin());
+    // A message that ends its goal leaves nothing to ask the agent.
+    const first =
+      goal?.status === 'completed'
+        ? { content: '目标已完成。' }
+        : await (goal?.status === 'executing' ? takeRound(run, begin) : begin());
     const resumed = await resumeWithSubagents(run, first, (instruction) =>
       takeTurn(run, instruction, directive),
     );

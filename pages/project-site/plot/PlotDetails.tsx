@@ -5,7 +5,7 @@ import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { MarkdownBlock } from '../pieces/MarkdownBlock';
 import { withKeys } from '../pieces/withKeys';
 import style from './plot.module.css';
-import { FORESHADOW_STATE_LABELS, type PlotDetail, volumeTitle } from './plotRules';
+import { actRows, FORESHADOW_STATE_LABELS, type PlotDetail, volumeTitle } from './plotRules';
 
 function Rows({ rows }: { readonly rows: readonly (readonly [string, string | undefined])[] }) {
   const filled = rows.flatMap(([label, value]) => (value ? [{ label, value }] : []));
@@ -50,7 +50,8 @@ function Entries({
 }
 
 function VolumeDetail({ volume }: { readonly volume: PlotVolume }) {
-  const { goal, enemy, climax, docs = [], acts = [], foreshadows = [] } = volume;
+  const { goal, enemy, climax, docs = [], foreshadows = [] } = volume;
+  const acts = actRows(volume).map(({ entry }) => entry);
   return (
     <>
       <p className="drawer-lead">{volumeTitle(volume)}</p>

@@ -9,7 +9,14 @@ import {
 } from './plotRules';
 
 const plot: Plot = {
-  volumes: [{ id: 'v1', title: '第一卷', subtitle: '雾起', acts: [{ id: 'a1', title: '接桨' }] }],
+  volumes: [
+    {
+      id: 'v1',
+      title: '第一卷',
+      subtitle: '雾起',
+      acts: [{ id: 'a1', title: '接桨' }, { id: 'a2' }],
+    },
+  ],
   lines: [
     {
       id: 'l1',
@@ -69,6 +76,7 @@ test('what the agent has recorded without the right ids shows all the same', () 
 test.each([
   [{ kind: 'volume', id: 'v1' }, { title: '第一卷 · 雾起' }],
   [{ kind: 'act', volumeId: 'v1', key: 'a1' }, { title: '接桨' }],
+  [{ kind: 'act', volumeId: 'v1', key: 'a2' }, { title: '幕2' }],
   [
     { kind: 'foreshadow', lineKey: 'l1', key: 'f1' },
     { title: '伏笔 · 更夫的半截蜡烛', foreshadow: { content: '半截。' } },

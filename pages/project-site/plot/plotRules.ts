@@ -45,8 +45,12 @@ export const pickedVolume = (
 /** The agent may add lines and acts without an id. */
 export const lineRows = (lines: Plot['lines']) => withKeys(lines, ({ id, name }) => id || name);
 
-export const actRows = ({ acts }: PlotVolume) =>
-  withKeys(acts, ({ id, title = '' }) => id || title);
+/** Acts that stand in no document of their own have no title until somebody gives them one. */
+export const actRows = ({ acts = [] }: PlotVolume) =>
+  withKeys(
+    acts.map((act, index) => ({ ...act, title: act.title || `幕${index + 1}` })),
+    ({ id, title }) => id || title,
+  );
 
 /** The hints of a line, with those that only their own record hangs on it. */
 export function foreshadowRows(line: PlotLine, records: Plot['foreshadows'] = []) {

@@ -1,3 +1,4 @@
+import { withoutGoalCommand } from '../../../shared/goalCommand';
 import type { ProjectScene } from '../../../shared/records/project';
 
 interface ProjectType {
@@ -18,6 +19,6 @@ export const projectTypePrompts: Readonly<Record<ProjectScene, ProjectType>> = {
 
 /** A work is named after the first words that its author says about it. */
 export const projectNameFrom = (prompt: string): string =>
-  Array.from(prompt.trim().split('\n')[0] ?? '')
+  Array.from(withoutGoalCommand(prompt.trim()).split('\n')[0] ?? '')
     .slice(0, 24)
     .join('');
