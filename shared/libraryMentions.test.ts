@@ -5,6 +5,7 @@ import {
   libraryMentionPlainText,
   noteLibraryMention,
   splitLibraryMentions,
+  withoutLibraryNotes,
 } from './libraryMentions';
 
 const NOTE = '（骨架目录：https://a.cn/library/7/index.md，先 curl 读完再动笔）';
@@ -12,6 +13,7 @@ const NOTE = '（骨架目录：https://a.cn/library/7/index.md，先 curl 读�
 test('a mention reads as a title, its note only reaches the agent', () => {
   const text = `参考 @图书馆/北岭旧案${NOTE} 的节奏\n\n写开头`;
   expect(libraryMentionPlainText(text)).toBe('参考 《北岭旧案》 的节奏 写开头');
+  expect(withoutLibraryNotes(text)).toBe('参考 @图书馆/北岭旧案 的节奏\n\n写开头');
   expect(splitLibraryMentions(text)).toEqual([
     { kind: 'text', text: '参考 ' },
     { kind: 'library', title: '北岭旧案', url: 'https://a.cn/library/7/index.md' },

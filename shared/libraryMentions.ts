@@ -16,6 +16,9 @@ export type LibraryMentionPart =
 
 export const hasLibraryMention = (text: string): boolean => text.search(MENTION) >= 0;
 
+/** The message as its author wrote it, to be read or edited. */
+export const withoutLibraryNotes = (text: string): string => text.replace(MENTION, '@图书馆/$1');
+
 export const libraryMentionsToTitles = (text: string): string => text.replace(MENTION, '《$1》');
 
 /** The message on one line, as a title or a summary shows it. */

@@ -14,7 +14,11 @@ test('questions are brought into the form that the pages show', () => {
   const questions = [
     {
       question: ' 谁是主角？ ',
-      options: [{ id: ' a ', label: '周浔', description: ' ', recommended: 1 }, '闻苇'],
+      options: [
+        { id: ' a ', label: '周浔', description: ' ', recommended: 1 },
+        '闻苇',
+        { label: '沈渔' },
+      ],
     },
     { question: ' ' },
     '？',
@@ -30,6 +34,7 @@ test('questions are brought into the form that the pages show', () => {
       options: [
         { id: 'a', label: '周浔' },
         { id: '闻苇', label: '闻苇' },
+        { id: '沈渔', label: '沈渔' },
       ],
       allowFreeform: true,
     },

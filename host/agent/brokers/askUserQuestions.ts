@@ -27,9 +27,9 @@ const cleanOptions = (options: unknown): AskUserOption[] =>
     .filter(isRecord)
     .flatMap((option) => {
       const [id, label, description] = [option.id, option.label, option.description].map(textOf);
-      if (!id || !label) return [];
+      if (!label) return [];
       return {
-        id,
+        id: id ?? label,
         label,
         ...(description && { description }),
         ...(option.recommended === true && { recommended: true }),

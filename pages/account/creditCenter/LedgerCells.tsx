@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef, useState } from 'react';
+import { withoutLibraryNotes } from '../../../shared/libraryMentions';
 import { withoutSkillKeys } from '../../../shared/mentions';
 import type { CreditLedgerEntry, CreditRunEntry } from '../../../shared/records/credits';
 import { classes } from '../../kit/classes';
@@ -57,9 +58,10 @@ export function RunMessageCell({ entry }: { readonly entry: CreditRunEntry }) {
     const missing = source || (entry.messageSource ? '用户消息' : '历史消息');
     return <span className="faint">{missing}未记录</span>;
   }
+  const text = withoutLibraryNotes(entry.userMessage);
   return (
     <>
-      <Message text={withoutSkillKeys(entry.userMessage).trim() || entry.userMessage} />
+      <Message text={withoutSkillKeys(text).trim() || text} />
       {source && <small>{source}</small>}
       {entry.userMessageTruncated && <small>消息较长，仅保存前 4000 个字符</small>}
     </>

@@ -8,13 +8,16 @@ import type {
 import type { AgentRunInput } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import { signedInUserId } from '../authStore';
+import { expertInForce, isDeletedExpert } from '../conversationModes';
 import { recallComposers } from '../documents/keptComposers';
 import { whileAgentWorks } from '../documents/openDocument';
 import { errorText } from '../errorText';
 import { editKey, forgetOtherEdits, isEdited, useQueuedEdits } from '../queuedEdits';
 import { useSettingsStore } from '../settingsStore';
+import { composerIn, useWorkspaceStore } from '../workspaceStore';
 import { interruptedMessages } from './interruptedMessages';
 import type { RunFlow } from './runFlow';
+import { expertFields } from './runInput';
 import { takingUpRuns } from './runsTakenUp';
 import { followingScheduledRuns } from './scheduledRuns';
 
@@ -237,10 +240,26 @@ export function messageQueue(
     }
   }
 
+  /** A message whose expert has been deleted goes to the one that its author has chosen since. */
+  const toExpertOfNow = (order: ConversationQueueCommand): ConversationQueueCommand => {
+    const { experts, messageQueue } = get();
+    const message = messageQueue.messages.find(
+      ({ id }) => order.type === 'retry' && id === order.id,
+    );
+    if (!message || !isDeletedExpert(message.input.localExpertId ?? '', experts)) return order;
+    const { localExpertId, expertName, expertSystemPrompt, expertPromptMode, ...input } =
+      message.input;
+    const { conversationMode } = composerIn(useWorkspaceStore.getState(), messageKey(message));
+    const chosen = expertFields(expertInForce(conversationMode, experts), experts);
+    const { allowedSkillNames } = chosen;
+    const again = { ...input, ...chosen, allowedSkillNames, clientRunId: crypto.randomUUID() };
+    return { type: 'enqueue', insteadOf: message.id, input: again };
+  };
+
   const updateMessageQueue = (order: ConversationQueueCommand): Promise<boolean> =>
     change(async () => {
       if (order.type === 'resume') await syncQueuedModels();
-      await command(order);
+      await command(toExpertOfNow(order));
       if (order.type === 'resume') {
         pauseReasons.delete(conversationKey(order.projectId, order.conversationId));
       }

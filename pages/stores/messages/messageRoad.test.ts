@@ -243,6 +243,24 @@ test('a message whose work is read later than the queue starts as soon as it is 
   await shown('好。');
 });
 
+test('a message whose expert was deleted is sent again to the one that its author has chosen since', async () => {
+  const place = { projectId: 'w', conversationId: `c${round}`, instruction: '挑毛病' };
+  const gone = { localExpertId: 'local-expert-1', expertName: '冷面编辑', allowedSkillNames: [] };
+  const input = { ...place, ...gone, clientRunId: 'r', skillNames: [], references: [] };
+  host.messages = [{ id: 'r', status: 'interrupted', input } as never];
+  const editor = { id: 'editor', name: '责任编辑', enabled: true, skillNames: ['a'] };
+  useConversationStore.setState({ experts: [editor as never] });
+  useWorkspaceStore.getState().setConversationMode('editor');
+  await store().updateMessageQueue({ type: 'list' });
+  await store().updateMessageQueue({ type: 'retry', id: 'r' });
+  const chosen = { expertId: 'editor', expertName: '责任编辑', allowedSkillNames: ['a'] };
+  expect(host.messages[0]?.input).toMatchObject({ ...place, ...chosen });
+  expect(host.messages[0]?.input).not.toHaveProperty('localExpertId');
+  (await agentFor('挑毛病')).reply('太快。');
+  await shown('太快。');
+  useConversationStore.setState({ experts: [] });
+});
+
 test('a stop on a full disk is a stop, and nothing is said to have failed', async () => {
   await say('慢慢写');
   await agentFor('慢慢写');

@@ -1,3 +1,4 @@
+import { libraryMentionPlainText } from '../../../shared/libraryMentions';
 import type { PetAnimation, PetRunContext } from '../../../shared/records/pet';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -17,7 +18,7 @@ export const buildPetRunContext = (
   projectName: name,
   runId,
   runKey,
-  title: title.trim() || '当前 run',
+  title: libraryMentionPlainText(title) || '当前 run',
 });
 
 /** The pet's page came with the program: it has no part in the storage of a release's pages. */

@@ -29,6 +29,18 @@ export interface RunInputParts {
 const named = <K extends string>(key: K, value = '') =>
   (value.trim() ? { [key]: value.trim() } : {}) as { readonly [N in K]?: string };
 
+/** Whom a run speaks as in this mode, and what it may use. */
+export function expertFields(mode: string, experts: readonly ExpertRecord[]) {
+  const allowedSkillNames = expertSkillNames(mode, experts);
+  return {
+    ...(isLocalExpert(mode) && { localExpertId: mode }),
+    ...(mode !== FREE_MODE && !isLocalExpert(mode) && { expertId: mode }),
+    ...named('expertName', expertDisplayName(mode, experts)),
+    ...expertPromptFields(mode, experts),
+    ...(allowedSkillNames && { allowedSkillNames }),
+  };
+}
+
 /** Everything that a run needs to know, from what stands in the composer and the settings. */
 export function buildAgentRunInput({
   projectId,
@@ -41,7 +53,6 @@ export function buildAgentRunInput({
   projectPaths = [],
   ...parts
 }: RunInputParts): AgentRunInput {
-  const allowedSkillNames = expertSkillNames(mode, experts);
   return {
     projectId,
     conversationId,
@@ -53,11 +64,7 @@ export function buildAgentRunInput({
     ...named('model', parts.model),
     ...named('writingModel', parts.writingModel),
     ...named('imageModel', parts.imageModel),
-    ...(isLocalExpert(mode) && { localExpertId: mode }),
-    ...(mode !== FREE_MODE && !isLocalExpert(mode) && { expertId: mode }),
-    ...named('expertName', expertDisplayName(mode, experts)),
-    ...expertPromptFields(mode, experts),
-    ...(allowedSkillNames && { allowedSkillNames }),
+    ...expertFields(mode, experts),
     skillNames: skillNamesFromInstruction(instruction),
     references: [
       ...fileReferencesFromInstruction(instruction, projectPaths),

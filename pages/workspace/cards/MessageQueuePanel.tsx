@@ -1,11 +1,13 @@
 import { ArrowUp, Ellipsis, ListEnd, X } from 'lucide-react';
 import { useState } from 'react';
+import { withoutLibraryNotes } from '../../../shared/libraryMentions';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import { Button, IconButton } from '../../kit/Button';
 import { caretAtEnd } from '../../kit/caretAtEnd';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuItem } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
+import { expandLibraryMentions } from '../../stores/libraryBooks';
 import { messageKey, waitingQueueMessages } from '../../stores/messages/messageQueue';
 import { editKey, useQueuedEdits } from '../../stores/queuedEdits';
 import { AuthorText } from '../message/AuthorText';
@@ -52,7 +54,8 @@ function QueueEditor({
   const editQueuedMessage = useConversationStore((store) => store.editQueuedMessage);
   const close = () => editQueuedMessage(message);
   const save = async () => {
-    if (await controls.update({ type: 'edit', id: message.id, instruction: text })) close();
+    const instruction = await expandLibraryMentions(text);
+    if (await controls.update({ type: 'edit', id: message.id, instruction })) close();
   };
   return (
     <div className="queue-edit">
@@ -88,11 +91,12 @@ function QueueRow({
   const edited = useQueuedEdits((edits) => edits[editKey(message)]);
   const editQueuedMessage = useConversationStore((store) => store.editQueuedMessage);
   const isInterrupted = status === 'interrupted';
+  const written = withoutLibraryNotes(input.instruction);
   return (
     <>
       <div className="queue-row">
         <Icon of={ListEnd} size={14} />
-        <span className="cut grow" title={input.instruction}>
+        <span className="cut grow" title={written}>
           <AuthorText text={input.instruction} references={input.references} />
         </span>
         {input.references.length > 0 && (
@@ -113,16 +117,14 @@ function QueueRow({
           {isInterrupted ? (
             <MenuItem onSelect={() => void controls.send(message)}>已检查结果，重新发送</MenuItem>
           ) : (
-            <MenuItem onSelect={() => editQueuedMessage(message, input.instruction)}>
-              编辑消息
-            </MenuItem>
+            <MenuItem onSelect={() => editQueuedMessage(message, written)}>编辑消息</MenuItem>
           )}
         </Menu>
         <IconButton
           isSmall
           icon={X}
           title="删除待发消息"
-          aria-label={`删除待发消息：${input.instruction}`}
+          aria-label={`删除待发消息：${written}`}
           disabled={controls.isBusy}
           onClick={() => void controls.update({ type: 'remove', id })}
         />
