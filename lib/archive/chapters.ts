@@ -7,7 +7,7 @@ import type {
   ProjectArchive,
 } from '../../shared/records/archive';
 import { indexEntries, type NamedChapter, shortName } from '../chapterFiles';
-import { countChapterWords, VOLUME } from '../manuscript';
+import { chapterPlaceOf, countChapterWords, VOLUME } from '../manuscript';
 import { knowAgain } from './told';
 
 type Manuscript = NonNullable<ProjectArchive['manuscript']>;
@@ -22,9 +22,14 @@ export function parseByFile(
   return last && { chapter: { ...last, wordCount: countChapterWords(lastText) }, chapterIndex };
 }
 
+/** 第一百二十一章 has no number of its own, but whoever reports on it says 121. */
+const numberIn = ({ number, title }: ChapterIndexEntry) => number || chapterPlaceOf(title).number;
+
 /** Where only one side has an id, the other dates from before another volume used the same number. */
 const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolean =>
-  (one.id ?? other.id) === (other.id ?? one.id) && shortName(one) === shortName(other);
+  (one.id ?? other.id) === (other.id ?? one.id) &&
+  (shortName(one) === shortName(other) ||
+    (one.number !== other.number && numberIn(one) === numberIn(other)));
 
 /** 第三章 is part of the title where a file name is numbered so, and changes with every chapter before it. */
 const titleOf = ({ title }: ChapterIndexEntry) =>
@@ -129,23 +134,29 @@ export function followFiles(
   };
 }
 
+/** What is said of a chapter, under the name that the archive has for it. */
+const callAsStored = (said: JsonRecord, { number, title }: ChapterIndexEntry): JsonRecord =>
+  said.number && number === 0 ? { ...said, number, title } : said;
+
 /**
  * A report calls chapters by their numbers: those that are unique lead to the row, whatever its id.
  * What it says of another chapter than the current one is no news of this one.
  */
 export function addressChapters(reported: JsonRecord, stored: Manuscript = {}): JsonRecord {
   const { chapter, chapterIndex, ...others } = reported;
-  const known = groupBy(stored.chapterIndex ?? [], ({ number }) => String(number));
-  const withId = (row: unknown) => {
-    const [chapter, ...others] = isRecord(row) ? (known.get(String(row.number)) ?? []) : [];
-    const id = others.length === 0 ? chapter?.id : undefined;
-    return id && isRecord(row) ? { id, ...row } : row;
+  const known = groupBy(stored.chapterIndex ?? [], (row) => String(numberIn(row)));
+  const withId = (said: unknown) => {
+    const [row, ...others] = isRecord(said) ? (known.get(String(said.number)) ?? []) : [];
+    if (!row || !isRecord(said) || others.length > 0) return said;
+    return { ...(row.id && { id: row.id }), ...callAsStored(said, row) };
   };
+  const current = stored.chapter;
   const number = isRecord(chapter) ? chapter.number : undefined;
-  const isCurrent = !number || !stored.chapter || Number(number) === stored.chapter.number;
+  const isCurrent = !number || !current || Number(number) === numberIn(current);
+  const said = isRecord(chapter) && current ? callAsStored(chapter, current) : chapter;
   return {
     ...others,
-    ...(chapter !== undefined && isCurrent && { chapter }),
+    ...(chapter !== undefined && isCurrent && { chapter: said }),
     ...(chapterIndex !== undefined && { chapterIndex: listOf(chapterIndex).map(withId) }),
   };
 }

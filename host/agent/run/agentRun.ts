@@ -5,7 +5,7 @@ import type { Listener } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { SkillCreationDraft } from '../../skills/own/draftRecords';
 import type { ActiveAgentRun } from '../activeRuns';
-import { collectParentWrittenProjectPaths } from './changeAttribution';
+import { collectParentWrittenProjectPaths, collectWritingCommands } from './changeAttribution';
 import { noteStep } from './runWindows';
 
 /** A run that works for another one, in a conversation that its author never sees. */
@@ -59,7 +59,11 @@ export function createAgentRun(
     record: (untimed) => {
       const event = { ...untimed, at: now() } as RunEvent;
       // The files of a branch are reviewed and undone with those of the run that it works for.
-      noteStep(branch?.parentRunId ?? id, collectParentWrittenProjectPaths([event], project));
+      noteStep(
+        branch?.parentRunId ?? id,
+        collectParentWrittenProjectPaths([event], project),
+        collectWritingCommands([event]),
+      );
       return publishRunEvent(project, id, events, page, event);
     },
     push: (event) => sendAgentRunEvent(page, id, { ...event, at: now() } as RunStreamEvent),

@@ -5,7 +5,7 @@ import { fileExists } from '../../disk/jsonFiles';
 import { readConversations } from '../../projects/conversationIndex';
 import { listStateEntries } from '../../projects/facts/runLedger';
 import { filesBefore, readRunEvents } from '../../projects/runRecords';
-import { collectParentWrittenProjectPaths } from './changeAttribution';
+import { collectParentWrittenProjectPaths, collectWritingCommands } from './changeAttribution';
 import { type RunWindow, recallRunWindow } from './runWindows';
 
 /** On the clock of the windows, which begins with this host. */
@@ -38,6 +38,9 @@ async function readWindow(
       (path) => [path, momentOf(step.at)] as const,
     ),
   );
+  const commands = steps.flatMap((step) =>
+    collectWritingCommands([step]).map((command) => [command, momentOf(step.at)] as const),
+  );
   const lastStepAt = momentOf(steps.at(-1)?.at ?? begin.at);
   return {
     projectId: project.id,
@@ -46,6 +49,7 @@ async function readWindow(
     // However long its last command had been silent, it was at work until its host ended.
     endedAt: wasKilled ? 0 : lastStepAt,
     written: new Map(written),
+    commands: new Map(commands),
   };
 }
 

@@ -56,7 +56,9 @@ const writers = {
   'a helper of 甲': ({ own }: Runs) => patch(begin(own.id), '甲'),
   乙: ({ other }: Runs) => patch(other(), '乙'),
   '乙 by a command': async ({ other }: Runs) => {
-    other();
+    const input = `printf 乙 >> ${PATH}`;
+    const call = { id: '1', kind: 'tool-call', toolName: 'exec', input } as const;
+    await other().record({ type: 'model-trace', items: [call] });
     await appendFile(chapter(), '乙');
   },
   'the author': async () => writeProjectFile(project.id, PATH, `${await read()}我`),
@@ -72,14 +74,14 @@ type Writer = keyof typeof writers;
 // What the reply of 甲 says of the chapter, and what stands in it once that is taken back alone.
 test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   [[], ['甲 by a command'], 'its own', '雾'],
-  [[], ['甲', '乙 by a command'], 'its own', '雾'],
-  [[], ['a helper of 甲', '乙 by a command'], 'its own', '雾'],
-  [[], ['甲 by a command', '乙 by a command'], 'unconfirmed', '雾'],
+  [[], ['甲', '乙 by a command'], 'its own, and another’s', '雾'],
+  [[], ['a helper of 甲', '乙 by a command'], 'its own, and another’s', '雾'],
+  [[], ['甲 by a command', '乙 by a command'], 'unconfirmed, and another’s', '雾'],
   [[], ['甲', '乙'], 'its own, and another’s', '雾'],
   [[], ['甲 by a command', '乙'], 'unconfirmed, and another’s', '雾'],
   [['乙'], ['甲'], 'its own', '雾乙'],
   [[], ['another program'], 'its own', '雾'],
-  [[], ['乙 by a command', 'another program'], 'unconfirmed', '雾'],
+  [[], ['乙 by a command', 'another program'], 'unconfirmed, and another’s', '雾'],
   [[], ['the author', '甲'], 'its own', '雾我'],
   [[], ['甲', 'the author'], 'its own', '雾甲我'],
   [[], ['the author'], 'nothing', '雾我'],

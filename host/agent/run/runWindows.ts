@@ -9,6 +9,8 @@ export interface RunWindow {
   readonly lastStepAt: number;
   /** When its own steps last named each file that they write, by the path in comparison form. */
   readonly written: Map<string, number>;
+  /** When it began with each command that may have written. */
+  readonly commands: Map<string, number>;
 }
 
 /**
@@ -28,7 +30,13 @@ export function beginRootRunWindow(projectId: string, runId: string): void {
   for (const [id, { endedAt = now }] of windows) {
     if (endedAt < since) windows.delete(id);
   }
-  windows.set(runId, { projectId, startedAt: now, lastStepAt: now, written: new Map() });
+  windows.set(runId, {
+    projectId,
+    startedAt: now,
+    lastStepAt: now,
+    written: new Map(),
+    commands: new Map(),
+  });
 }
 
 export function endRootRunWindow(runId: string): void {
@@ -42,11 +50,16 @@ export function recallRunWindow(runId: string, window: RunWindow): void {
 }
 
 /** Notes that a run has got on, and what that step has written. */
-export function noteStep(runId: string, writtenPaths: Iterable<string>): void {
+export function noteStep(
+  runId: string,
+  writtenPaths: Iterable<string>,
+  commands: Iterable<string> = [],
+): void {
   const window = windows.get(runId);
   if (!window) return;
   const now = performance.now();
   for (const path of writtenPaths) window.written.set(path, now);
+  for (const command of commands) window.commands.set(command, now);
   windows.set(runId, { ...window, lastStepAt: now });
 }
 
@@ -69,9 +82,14 @@ function windowsBeside(projectId: string, runId: string): RunWindow[] {
 export const hasOverlappingRootRunWindow = (projectId: string, runId: string): boolean =>
   windowsBeside(projectId, runId).length > 0;
 
-/** What other runs have said they wrote since this one began, in comparison form. */
-export function pathsWrittenBeside(projectId: string, runId: string): ReadonlySet<string> {
+/** What other runs have said they wrote since this one began, in comparison form, and their commands. */
+export function writtenBeside(projectId: string, runId: string) {
   const { startedAt = 0 } = windows.get(runId) ?? {};
-  const written = windowsBeside(projectId, runId).flatMap((other) => [...other.written]);
-  return new Set(written.flatMap(([path, at]) => (at >= startedAt ? [path] : [])));
+  const others = windowsBeside(projectId, runId);
+  const since = (noted: Map<string, number>) =>
+    [...noted].flatMap(([text, at]) => (at >= startedAt ? [text] : []));
+  return {
+    pathsOfOthers: new Set(others.flatMap(({ written }) => since(written))),
+    commandsOfOthers: others.flatMap(({ commands }) => since(commands)),
+  };
 }

@@ -1,3 +1,4 @@
+import { addressChapters } from '../../../lib/archive/chapters';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectDomain, ToldThings } from '../../../shared/records/archive';
 import {
@@ -171,6 +172,9 @@ export function reviewSiteCall(
   const { domain: after, errors } = applyArchiveUpdate(before, update);
   const known = findUnnamedRows(before).map(({ path, error }) => path + error);
   const reported = update.result?.archive ?? {};
+  const { manuscript } = reported;
+  const chapters = manuscript && addressChapters(manuscript, after.archive.manuscript);
+  const said = { ...reported, ...(manuscript && { manuscript: { ...manuscript, ...chapters } }) };
   return {
     errors: [
       ...errors,
@@ -181,6 +185,6 @@ export function reviewSiteCall(
       ...findForgottenRows(before, reported, after),
       ...(told ? findDocumentedRows(before, after, told) : []),
     ],
-    ignored: [...findUnread(call, update), ...findIgnored(reported, after.archive, '')],
+    ignored: [...findUnread(call, update), ...findIgnored(said, after.archive, '')],
   };
 }

@@ -243,3 +243,46 @@ test.each([
     expect(plot?.lines).toMatchObject([{ volumeId: id }]);
   }
 });
+
+test.each([['正文'], ['正文/第一卷 雾港']])(
+  '第二章 in %s is chapter 2 to the agent',
+  async (folder) => {
+    const { id, folderPath } = await createProject({ name: '渡海' });
+    await writeDocuments(folderPath, {
+      [`${folder}/第一章 夜渡.md`]: '一',
+      [`${folder}/第二章 门里.md`]: '二',
+    });
+    await refreshProjectDomain(id);
+    const chapter = { number: 2, title: '门里', status: 'writing' };
+    const path = '/archive/manuscript/chapter';
+    for (const call of [
+      { manuscript: { chapter, chapterIndex: [{ number: 1, title: '夜渡', status: 'done' }] } },
+      {
+        edits: [
+          { path, op: 'merge', value: { ...chapter, pending: [{ label: '对白', count: 1 }] } },
+        ],
+      },
+    ]) {
+      const runId = randomUUID();
+      expect((await updateProjectSite(id, runId, call)).message).not.toContain('没有生效');
+      await applyPendingProjectSiteUpdate(id, runId, '');
+    }
+    const { manuscript } = (await readProjectDomain(id)).domain?.archive ?? {};
+    expect(manuscript?.chapter).toMatchObject({ status: 'writing', pending: [{ count: 1 }] });
+    expect(manuscript?.chapterIndex).toMatchObject([{ title: '第一章 夜渡', status: 'done' }, {}]);
+  },
+);
+
+test('of an outline in one file, the volumes keep their part when its head is dropped', async () => {
+  const { id, folderPath } = await createProject({ name: '渡海' });
+  await writeDocuments(folderPath, {
+    '大纲.md': '# 大纲\n一句话。\n## 第一卷 雾港\n离开。\n## 第二卷 盐路\n得图。\n',
+  });
+  await refreshProjectDomain(id);
+  const runId = randomUUID();
+  await updateProjectSite(id, runId, edits({ path: '/archive/plot/volumes[vol1]', op: 'delete' }));
+  await applyPendingProjectSiteUpdate(id, runId, '');
+  await refreshProjectDomain(id);
+  const { plot } = (await readProjectDomain(id)).domain?.archive ?? {};
+  expect(plot?.volumes?.map(({ docs }) => docs?.length)).toEqual([1, 1]);
+});
