@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../../shared/jsonValues';
+import { experts } from '../feeds/experts';
 import { pursuedGoalOf } from './goals';
 import { type CloudConversation, type CloudWork, replyOf, type StoredRun } from './works';
 
@@ -29,8 +30,10 @@ export function briefing(
       { role: 'assistant', content: replyOf(other) },
     ]);
   const goal = pursuedGoalOf(conversation);
+  const expert = experts.find(({ name }) => name === run.expert_name);
   const system = [
     VOICE,
+    ...(expert ? [expert.systemPrompt] : []),
     ...(goal ? [`${GOAL_RULES}\n目标：${goal.objective}`] : []),
     `作品里的文件：\n${Object.keys(revision.files).join('\n')}`,
   ];

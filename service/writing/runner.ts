@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type JsonRecord, textOf, textsOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import type { AskUserQuestion } from '../../shared/records/runEvent';
@@ -11,12 +12,19 @@ import { briefing, NEXT_ROUND } from './briefing';
 import { goesOn, pauseGoal } from './goals';
 import { publishRecords } from './records';
 import { summarizeRun } from './runSummary';
-import { readThought, toMessage } from './thought';
+import { readThought, type Thought, toMessage } from './thought';
 import type { CloudConversation, CloudRun, CloudWork, StoredRun, Works } from './works';
 import { callTool, INTENTS } from './workTools';
 
-/** Each may call for one step. */
+/** Of one round: each answer may call for one. */
+const MAX_STEPS = 100;
+/** Of a goal, until its author looks after it. */
 const MAX_ROUNDS = 100;
+
+/** What a model's service says that has too much to do for a moment, or cannot be reached. */
+const PASSING = /（(?:429|502|503|504)）|^无法连接语言模型/;
+const ASK_AGAIN_MS = 15_000;
+const MOST_TRIES = 40;
 
 interface Question {
   readonly runId: string;
@@ -96,7 +104,17 @@ export function createRunner(
     const { files: filesBefore } = work.revision;
     let roundBegan = work.revision;
     let messages = briefing(work, conversation, stored);
-    const thinkOn = () => readThought(think(messages, signal), speak());
+    /** Whoever has begun may be at work all night: its author does not look on, and cannot send it again. */
+    const thinkOn = async (tries = 1): Promise<Thought> => {
+      try {
+        return await readThought(think(messages, signal), speak());
+      } catch (error) {
+        const isPassing = tries < MOST_TRIES && PASSING.test(messageOf(error));
+        if (events.length === 0 || !isPassing) throw error;
+        await pause(ASK_AGAIN_MS, undefined, { signal });
+        return thinkOn(tries + 1);
+      }
+    };
     const thinkAgain = (error: unknown) => {
       const fewer = briefing(work, conversation, stored, { isAnsweredOnly: true });
       if (events.length > 0 || fewer.length === messages.length) throw error;
@@ -104,7 +122,8 @@ export function createRunner(
       return thinkOn();
     };
     try {
-      for (let round = 0; round < MAX_ROUNDS; round += 1) {
+      let rounds = 1;
+      for (let steps = 0; steps < MAX_STEPS && rounds <= MAX_ROUNDS; steps += 1) {
         const thought = await thinkOn().catch(thinkAgain);
         const { text, calls } = thought;
         signal.throwIfAborted();
@@ -113,11 +132,15 @@ export function createRunner(
         if (isOver && !goesOn(conversation, work.revision !== roundBegan)) {
           return finish(run, 'succeeded', { final_answer: text });
         }
-        messages.push(toMessage(thought));
         if (isOver) {
+          // The next round finds in the files what was written: every later answer would pay for it again.
+          delete stored.resumedAfter;
+          messages = briefing(work, conversation, stored);
+          messages.push(toMessage(thought), { role: 'user', content: NEXT_ROUND });
           roundBegan = work.revision;
-          messages.push({ role: 'user', content: NEXT_ROUND });
-        }
+          rounds += 1;
+          steps = 0;
+        } else messages.push(toMessage(thought));
         for (const call of calls) {
           const { id: activityId, name: operation, input } = call;
           const intent = INTENTS[operation];

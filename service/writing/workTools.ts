@@ -4,7 +4,7 @@ import { messageOf } from '../../shared/messageOf';
 import { readPage } from '../aiTools';
 import { reportGoal } from './goals';
 import type { Thought } from './thought';
-import type { CloudConversation, CloudWork } from './works';
+import type { CloudConversation, CloudFile, CloudWork } from './works';
 
 /** What each tool does, as its author reads it. */
 export const INTENTS: Readonly<Record<string, string>> = {
@@ -17,17 +17,29 @@ export const INTENTS: Readonly<Record<string, string>> = {
 
 const isPlace = (path: string) => !/^\/|\\|(?:^|\/)\.\.?(?:\/|$)/.test(path);
 
+/** Nobody reviews what is written here: an author who misses something asks for it. */
+const KEPT_TEXTS = 5;
+
+/** What stands in a file, and before that what stood there. */
+function textsOfFile({ revision: { files, replaced = {} } }: CloudWork, path: string): CloudFile[] {
+  if (!Object.hasOwn(files, path)) return [];
+  const before = Object.hasOwn(replaced, path) ? replaced[path] : [];
+  return [files[path] ?? [], before ?? []].flat();
+}
+
 function writeFile(work: CloudWork, path: string, content: string): void {
-  const { files, changedAt } = work.revision;
+  const { files, changedAt, replaced } = work.revision;
+  const texts = textsOfFile(work, path).filter((text) => text !== content);
   work.revision = {
     id: randomUUID(),
     files: { ...files, [path]: content },
     changedAt: { ...changedAt, [path]: new Date().toISOString() },
+    replaced: { ...replaced, [path]: texts.slice(0, KEPT_TEXTS) },
   };
 }
 
-function readFile({ revision: { files } }: CloudWork, path: string): string {
-  const file = Object.hasOwn(files, path) ? files[path] : undefined;
+function readFile(work: CloudWork, path: string, back: number): string {
+  const file = textsOfFile(work, path)[back];
   if (file === undefined) return '没有这个文件。';
   return typeof file === 'string' ? file : '这不是文本文件。';
 }
@@ -41,7 +53,7 @@ export async function callTool(
   const path = textOf(input.path) ?? '';
   switch (name) {
     case 'read_file':
-      return readFile(work, path);
+      return readFile(work, path, Number(input.back) || 0);
     case 'write_file':
       // A call that a model has broken must not leave an empty chapter.
       if (!path || !isPlace(path) || typeof input.content !== 'string') return '做不到。';

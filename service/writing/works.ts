@@ -85,6 +85,8 @@ export interface CloudRevision {
   readonly files: Readonly<Record<string, CloudFile>>;
   /** When each was last written; the others are as old as the work. */
   readonly changedAt?: Readonly<Record<string, string>>;
+  /** What stood in each before it was written over, the last first. */
+  readonly replaced?: Readonly<Record<string, readonly CloudFile[]>>;
 }
 
 /** What the documents of a work tell about it. */

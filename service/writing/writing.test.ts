@@ -13,6 +13,14 @@ import {
   VERIFIER,
 } from '../testService';
 
+// Nobody waits a quarter of a minute for a model here.
+vi.mock('node:timers/promises', async (load) => {
+  const real = await load<typeof import('node:timers/promises')>();
+  const pause: typeof real.setTimeout = (ms, ...rest) =>
+    real.setTimeout(ms === 15_000 ? 0 : ms, ...rest);
+  return { ...real, setTimeout: pause };
+});
+
 /** Signs in as an author does who has works here already. */
 async function signInWithWorks(): Promise<string> {
   const state = 'w'.repeat(43);
@@ -50,8 +58,11 @@ async function openWork(token: string, named?: string) {
   return {
     token,
     read,
-    send: (prompt: string, key = randomUUID()) =>
-      call('/api/writing/runs', { token, body: { projectId, conversationId, key, prompt } }),
+    send: (prompt: string, key = randomUUID(), expertId?: string) =>
+      call('/api/writing/runs', {
+        token,
+        body: { projectId, conversationId, key, prompt, expertId },
+      }),
     /** The last run, once it has ended. */
     ended: () =>
       vi.waitFor(async () => {
@@ -130,7 +141,8 @@ test('a language model reads what it needs, and is told what became of each step
     { name: 'read_file', arguments: '{"path":"README.md"}' },
     { name: 'write_file', arguments: '{"path":"../外面.md","content":"不"}' },
     { name: 'write_file', arguments: '{"path":"README.md","text":"雾。"}' },
-    { name: 'read_file', arguments: '{"path":"README.md"}' },
+    { name: 'write_file', arguments: '{"path":"README.md","content":"雾。"}' },
+    { name: 'read_file', arguments: '{"path":"README.md","back":1}' },
   ];
   const url = await listen(async (request, response) => {
     asked.push(await new Response(Readable.toWeb(request) as ReadableStream).text());
@@ -142,8 +154,9 @@ test('a language model reads what it needs, and is told what became of each step
   });
   await startService({ model: { url, key: '', name: '写手', seesImages: false } });
   const work = await openWork(await signIn());
-  await work.send('看看 README');
-  expect(await work.ended()).toMatchObject({ final_answer: '看完了。' });
+  await work.send('看看 README', randomUUID(), 'expert-editor');
+  expect(await work.ended()).toMatchObject({ final_answer: '看完了。', expert_name: '责任编辑' });
+  expect(asked[0]).toContain('作者要求动手时才改正文');
   const { messages } = JSON.parse(asked.at(-1) ?? '');
   const told = messages.filter(({ role }: { role: string }) => role === 'tool');
   expect(told.map(({ content }: { content: string }) => content)).toEqual([
@@ -151,6 +164,7 @@ test('a language model reads what it needs, and is told what became of each step
     '# 雾渡\n',
     '做不到。',
     '做不到。',
+    '写好了。',
     '# 雾渡\n',
   ]);
 });
@@ -174,6 +188,33 @@ test('words that a model’s service refuses stop their own message, and none af
     expect(await work.ended()).toMatchObject({ prompt, status });
   }
   expect(await work.ended()).toMatchObject({ final_answer: '记得。' });
+});
+
+test('a goal goes on when its model was busy for a moment, and pays once for each chapter', async () => {
+  const write = (path: string, content: string) => {
+    const called = { name: 'write_file', arguments: JSON.stringify({ path, content }) };
+    return { tool_calls: [{ id: path, function: called }] };
+  };
+  const answers = [
+    write('1.md', '船来了。'),
+    null,
+    { content: '第一章好了。' },
+    { content: '好了。' },
+  ];
+  let asked = '';
+  const url = await listen(async (request, response) => {
+    asked = await new Response(Readable.toWeb(request) as ReadableStream).text();
+    const message = answers.shift();
+    response.statusCode = message ? 200 : 429;
+    response.setHeader('Content-Type', 'application/json');
+    response.end(JSON.stringify(message ? { choices: [{ message, finish_reason: 'stop' }] } : {}));
+  });
+  await startService({ model: { url, key: '', name: '写手', seesImages: false } });
+  const work = await openWork(await signIn());
+  await work.send('/goal 写一本书');
+  expect(await work.ended()).toMatchObject({ status: 'succeeded', final_answer: '好了。' });
+  expect(asked).toContain('第一章好了。');
+  expect(asked).not.toContain('船来了。');
 });
 
 test('a text shows while it is written, and what stood there at its end is where the next goes on', async () => {

@@ -8,6 +8,14 @@ import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
 
 /** By run id, for the life of the page; a run without suggestions is not asked about again. */
 const cache = new Map<string, readonly string[]>();
+/** A reply from the cloud is drawn anew while its suggestions are on their way. */
+const asked = new Map<string, Promise<readonly string[]>>();
+
+function askOnce(runId: string, exchange: Parameters<typeof fetchFollowUpSuggestions>[0]) {
+  const answer = asked.get(runId) ?? fetchFollowUpSuggestions(exchange);
+  asked.set(runId, answer);
+  return answer.finally(() => asked.delete(runId));
+}
 
 /** Two ways to go on, under the last reply. Sending one leaves the author's own draft alone. */
 export function FollowUpSuggestions({
@@ -26,7 +34,7 @@ export function FollowUpSuggestions({
   useEffect(() => {
     if (isGenerating || cache.has(runId)) return;
     let isWanted = true;
-    fetchFollowUpSuggestions({ prompt, answer })
+    askOnce(runId, { prompt, answer })
       .then((texts) => {
         cache.set(runId, texts);
         if (isWanted) setSuggestions(texts);

@@ -30,7 +30,8 @@ export function ReplyFoot({ message, text, question, isLast, chargedPoints }: Re
   const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id ?? '');
   const { events = noEvents, skillCreation, runId, failure } = message;
   const isRunning = isPlaceholder(message);
-  const isFinished = !isRunning && text.trim() !== '' && !failure;
+  const hasFailed = failure || message.presentationPhase === 'failed';
+  const isFinished = !isRunning && text.trim() !== '' && !hasFailed;
   return (
     <>
       {skillCreation && (
