@@ -82,6 +82,7 @@ export function knowAgain<T extends Told>(
   pair((thing) => thing.name);
   pair(({ source }) => source && `${source.file}#${source.heading}`);
   pair((thing) => thing.position && `${placeOf(thing)} ${thing.position}`);
+  pair((thing) => thing.position);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),

@@ -1,7 +1,7 @@
 import type { ConversationMessage } from '../../../shared/records/conversation';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
-import { readProjectDomain } from '../../projects/archive/archiveFile';
+import { readFollowedDomain } from '../../projects/archive/archive';
 import { buildArchiveAuditHint } from '../../projects/archive/auditHint';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { readConversation } from '../../projects/conversations';
@@ -90,7 +90,7 @@ export async function writeTurnPrompt(
   const { project, conversationId } = run;
   const input = withSkillScope(message, project.scene);
   const hasNoArchive = isHiddenBranch(input) || isBookContainer(project);
-  const archive = readProjectDomain(project.id);
+  const archive = hasNoArchive ? undefined : readFollowedDomain(project);
   const [
     skills,
     referenceDetails,
@@ -103,14 +103,10 @@ export async function writeTurnPrompt(
     readSkills(input, run),
     readReferenceSummaries(input, project),
     readConversation(project.id, conversationId),
-    hasNoArchive
-      ? ''
-      : archive.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => ''),
-    hasNoArchive
-      ? ''
-      : archive
-          .then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
-          .catch(() => ''),
+    archive?.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => '') ?? '',
+    archive
+      ?.then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
+      .catch(() => '') ?? '',
     readProjectInstructions(project),
     readCodexInstructions(),
   ]);

@@ -1,15 +1,20 @@
 import { isDeepStrictEqual } from 'node:util';
 import { projectSiteChannels } from '../../../bridge/channels/projects';
+import { volumeNumber } from '../../../lib/archive/plotVolumes';
 import { letOthersIn } from '../../../shared/breathe';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
-import type { ProjectDomain } from '../../../shared/records/archive';
+import type {
+  PlotVolume,
+  ProjectDomain,
+  ProjectDomainReadResult,
+} from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { pushToAll } from '../../channels';
 import { note } from '../../devLog';
 import { reachFolder } from '../../disk/reachFolder';
 import { readProject } from '../projectStore';
-import { changeProjectDomain } from './archiveFile';
+import { changeProjectDomain, readProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
 import {
   type ArchiveUpdate,
@@ -69,15 +74,33 @@ export interface ProjectSiteUpdateResult {
   readonly updated: boolean;
 }
 
+/** The agent calls them vol1 and vol2, as its example does, and need not say 第一卷. */
+const toldNumber = ({ id, title }: JsonRecord): number | undefined =>
+  volumeNumber(title) ?? volumeNumber(`卷${/^vol([0-9]+)$/.exec(String(id))?.[1]}`);
+
 /**
  * An agent that has just written the outlines numbers the volumes itself, before anybody else has read
  * them: 卷1 is its first, whatever outline of the whole work comes before.
  */
-function withToldVolumes(domain: ProjectDomain, updates: readonly ArchiveUpdate[]): ProjectDomain {
-  const known = new Set<unknown>(domain.archive.plot?.volumes?.map(({ id }) => id));
+function withToldVolumes(
+  domain: ProjectDomain,
+  updates: readonly ArchiveUpdate[],
+  { domain: { archive: read } }: Skeleton,
+): ProjectDomain {
+  const known = domain.archive.plot?.volumes ?? [];
+  const isKnown = (number: number | undefined) =>
+    known.some(({ title }) => volumeNumber(title) === number);
   const volumes = updates
     .flatMap(({ result }) => listOf(result?.archive?.plot?.volumes))
-    .filter((volume) => isRecord(volume) && !known.has(volume.id));
+    .filter(isRecord)
+    .filter(({ id }) => !known.some((volume) => volume.id === id))
+    .map((told) => {
+      const number = toldNumber(told);
+      const isSame = ({ title }: PlotVolume) => number && volumeNumber(title) === number;
+      const { title, docs, acts } =
+        (isKnown(number) ? [] : (read.plot?.volumes ?? [])).find(isSame) ?? {};
+      return { ...(title && { title }), ...(docs && { docs }), ...(acts && { acts }), ...told };
+    });
   if (volumes.length === 0) return domain;
   return { ...domain, archive: mergeDomainArchive(domain.archive, { plot: { volumes } }) };
 }
@@ -100,7 +123,10 @@ export async function applyProjectSiteUpdateFromRun(
     return changeProjectDomain(projectId, async (stored) => {
       const skeleton = await buildSkeleton(project);
       const empty = { ...skeleton.domain, archive: {}, told: undefined };
-      const seeded = extendFromSkeleton(withToldVolumes(stored ?? empty, updates), skeleton);
+      const seeded = extendFromSkeleton(
+        withToldVolumes(stored ?? empty, updates, skeleton),
+        skeleton,
+      );
       let domain = seeded;
       for (const update of updates) {
         await letOthersIn();
@@ -134,9 +160,10 @@ async function followRun(
   return isDeepStrictEqual({ ...followed, updatedAt }, stored) ? null : followed;
 }
 
-async function buildOrFollow(project: ProjectRecord): Promise<void> {
+/** Whether the archive has changed. */
+async function buildOrFollow(project: ProjectRecord): Promise<boolean> {
   let isBuilding = false;
-  await changeProjectDomain(project.id, async (stored) => {
+  return changeProjectDomain(project.id, async (stored) => {
     if (stored) return followRun(stored, project);
     isBuilding = true;
     notifyDomainRefreshing(project.id, true);
@@ -148,7 +175,6 @@ async function buildOrFollow(project: ProjectRecord): Promise<void> {
   }).finally(() => {
     if (isBuilding) notifyDomainRefreshing(project.id, false);
   });
-  notifyDomainUpdated(project.id);
 }
 
 /** Builds the archive anew from the documents and keeps what the stored one knows beyond them. */
@@ -167,6 +193,19 @@ export async function rescanProjectDomain(projectId: string): Promise<void> {
 export async function refreshProjectDomain(projectId: string): Promise<void> {
   await quietly(projectId, 'refresh', async () => {
     const project = await readProject(projectId);
-    if (project) await (project.scene === 'short-drama' ? rescan : buildOrFollow)(project);
+    if (project?.scene === 'short-drama') await rescan(project);
+    else if (project) {
+      await buildOrFollow(project);
+      notifyDomainUpdated(projectId);
+    }
   });
+}
+
+/** The archive as a run is to find it: its author may have renamed people or moved chapters since the last one. */
+export async function readFollowedDomain(project: ProjectRecord): Promise<ProjectDomainReadResult> {
+  await quietly(project.id, 'look', async () => {
+    const isNovel = project.scene !== 'short-drama';
+    if (isNovel && (await buildOrFollow(project))) notifyDomainUpdated(project.id);
+  });
+  return readProjectDomain(project.id);
 }

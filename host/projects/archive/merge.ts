@@ -1,9 +1,16 @@
+import { isDeepStrictEqual } from 'node:util';
 import { addressChapters, followFiles } from '../../../lib/archive/chapters';
 import { thingsIn } from '../../../lib/archive/told';
 import { isMapOrHistoryRule } from '../../../lib/archive/worldRules';
 import { buildCharacterVisuals } from '../../../shared/characterGraph';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
-import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type {
+  PlotVolume,
+  ProjectArchive,
+  ProjectDomain,
+  Told,
+  ToldThings,
+} from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
 import { ARRAY_IDENTITY } from './archivePaths';
 import { asArchived, followNamesAndPlaces, meetDocuments } from './follow';
@@ -197,8 +204,40 @@ function withNewVolumes(
   return volumes;
 }
 
+/**
+ * An older program did not keep what the documents told. The rows still say where they stood there, and their lists
+ * named what the agent had dropped.
+ */
+function withTold(stored: ProjectDomain, { domain }: Skeleton): ProjectDomain {
+  const { archive } = stored;
+  if (stored.told || Object.keys(archive).length === 0) return stored;
+  const rows = thingsIn(archive);
+  const now = domain.told ?? thingsIn(domain.archive);
+  const titles = new Map(domain.archive.plot?.volumes?.map(({ id, title }) => [id, title]));
+  const toldOf = (kind: keyof ToldThings, page?: object): readonly Told[] => {
+    const { leftOut }: JsonRecord = { ...page };
+    const known = rows[kind].map((row) => {
+      const isSame = ({ source }: Told) => source && isDeepStrictEqual(source, row.source);
+      return { ...row, name: now[kind].find(isSame)?.name ?? row.name };
+    });
+    const dropped = now[kind]
+      .filter(({ key, name }) => listOf(leftOut).includes(titles.get(key) ?? name))
+      .filter(({ name }) => !known.some((row) => row.name === name))
+      .map((thing) => ({ ...thing, key: `dropped ${thing.key}` }));
+    return [...known, ...dropped];
+  };
+  const told = {
+    roles: toldOf('roles', archive.characters),
+    rules: toldOf('rules', archive.settings),
+    volumes: toldOf('volumes', archive.plot),
+    acts: toldOf('acts'),
+  };
+  return { ...stored, told };
+}
+
 /** The stored archive with what it lacks and the documents tell: what a round reports may speak of it. */
-export function extendFromSkeleton(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+export function extendFromSkeleton(before: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  const stored = withTold(before, skeleton);
   const read = readAsStored(skeleton, stored);
   const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
   const volumes = withNewVolumes({ ...stored, archive }, read.plot?.volumes);

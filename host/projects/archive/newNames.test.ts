@@ -3,15 +3,17 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { writeDocuments } from '../../../e2e/sampleWorks';
 import type { JsonRecord } from '../../../shared/jsonValues';
+import type { ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createProject } from '../newProject';
 import { deleteProject } from '../projectStore';
 import {
   applyProjectSiteUpdateFromRun,
+  readFollowedDomain,
   refreshProjectDomain,
   rescanProjectDomain,
 } from './archive';
-import { readProjectDomain } from './archiveFile';
+import { changeProjectDomain, readProjectDomain } from './archiveFile';
 
 let project: ProjectRecord;
 beforeEach(async () => {
@@ -189,5 +191,56 @@ test.each(looks)('%s takes nobody for somebody who went before', async (_, look)
     ['第一卷 灰栏记/1', undefined],
     ['第二卷 断桥/1', undefined],
     ['第三卷 夜渡/1', 'done'],
+  ]);
+});
+
+test('an archive that an older program has written follows new names too', async () => {
+  const people = (...names: readonly string[]) =>
+    write(
+      Object.fromEntries(names.map((name) => [`人物库/${name}.md`, `# ${name}\n身份：船工\n`])),
+    );
+  await people('洛恩', '薇拉');
+  await write({
+    '剧情库/卷1.md': '# 卷1 · 灯灭 · 卷纲\n',
+    '剧情库/卷2.md': '# 卷2 · 番外 · 卷纲\n',
+  });
+  await refreshProjectDomain(project.id);
+  await edit(
+    { path: '/archive/characters/roles[洛恩]/arc', value: '过河' },
+    { path: '/archive/characters/roles[薇拉]/name', value: '斥候' },
+    { path: '/archive/plot/volumes[vol2]', op: 'delete' },
+  );
+  await changeProjectDomain(project.id, async (stored) => {
+    const { told: _, ...older } = stored ?? {};
+    const { archive } = older as ProjectDomain;
+    return {
+      ...older,
+      archive: { ...archive, plot: { ...archive.plot, leftOut: ['卷2'] } },
+    } as ProjectDomain;
+  });
+  await move('人物库/洛恩.md', '人物库/沈砚.md');
+  await people('沈砚');
+  // The next run is to hear of them by these names.
+  await readFollowedDomain(project);
+  const { characters, plot } = (await archive()) ?? {};
+  expect(characters?.roles?.map(({ name, arc }) => [name, arc])).toEqual([
+    ['沈砚', '过河'],
+    ['斥候', undefined],
+  ]);
+  expect(plot?.volumes?.map(({ title }) => title)).toEqual(['卷1']);
+});
+
+test('volumes that the agent tells of in its first report stand there once', async () => {
+  await write({ '剧情库/大纲.md': '# 大纲\n\n## 第一卷 灯灭\n守。\n\n## 第二卷 过河\n走。\n' });
+  const volumes = [
+    { id: 'vol1', subtitle: '灯灭', goal: '守桥' },
+    { id: 'v2', title: '第二卷', goal: '过河' },
+  ];
+  await applyProjectSiteUpdateFromRun(project.id, '', [{ plot: { volumes } }]);
+  await rescanProjectDomain(project.id);
+  const { plot } = (await archive()) ?? {};
+  expect(plot?.volumes?.map(({ title, goal }) => [title, goal])).toEqual([
+    ['卷一', '守桥'],
+    ['卷二', '过河'],
   ]);
 });

@@ -101,6 +101,7 @@ const CHARACTERS = listed(
   '每条可以写 relations，每项写 target（最终人物列表里的名字）、type（关系种类）和 status（canon 或 idea）。',
   'characters.factions 每条写 key（阵营短键）、label（阵营名）和 members（只取最终人物列表里的名字，不编造）；没有阵营就不写这个键。',
   '人物改了名，就用 edits 改原来那一行的 name（path 里写旧名），不要另加一行。',
+  '作者要改谁的归类、要删掉谁，人物文档也一起改：两边不一致时以文档为准。',
   '不写坐标：关系图的节点位置和阵营方框由程序计算，你只负责归类、关系和分组。',
 );
 
