@@ -62,6 +62,8 @@ export function collectCalls(tools: readonly ToolDefinition[]) {
       call.arguments += rawTextOf(piece.arguments);
       calls.set(key, call);
     },
+    /** How much has come so far. */
+    length: (): number => [...calls.values()].reduce((sum, call) => sum + call.arguments.length, 0),
     /** The whole calls in the agent program's form. */
     items: () => [...calls.values()].map((call) => toItem(call, tools)),
   };

@@ -15,6 +15,9 @@ export interface ReasoningHooks {
   onRefused?(call: RefusedCall): Promise<void>;
 }
 
+/** Far more than a model writes at once. What has no end would fill the memory of all that runs here. */
+const MAX_ANSWER_LENGTH = 4_000_000;
+
 /** The agent program gives up a stream that says nothing for five minutes. */
 const LONGEST_SILENCE_MS = 15_000;
 
@@ -153,6 +156,8 @@ async function* tellAnswer(
   const readFrames = createFrameReader();
   for await (const bytes of body) {
     for (const data of readFrames(bytes)) yield* tellChunk(JSON.parse(data));
+    const length = text.length + shownReasoning.length + calls.length();
+    if (length > MAX_ANSWER_LENGTH) throw new Error('模型的回答没有尽头');
   }
   if (!isFinished || !usage) throw new Error('模型流未完整结束或缺少用量，禁止自动重试');
 

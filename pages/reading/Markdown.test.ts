@@ -42,3 +42,13 @@ test('a table shows each cell of its longest row', () => {
   const text = '| 姓名 | 性格 |\n| - | - |\n| 林夏 | 冷静 | 果断 |';
   expect(renderToStaticMarkup(createElement(Markdown, { text }))).toContain('<td>果断</td>');
 });
+
+test('a line of thousands of addresses is read at once', () => {
+  const text = 'https://a.com/b，'.repeat(5000);
+  const start = process.cpuUsage();
+  expect(renderToStaticMarkup(createElement(Markdown, { text }))).toContain(
+    link('https://a.com/b'),
+  );
+  // Half a second of a processor, and not half a minute as when each was read to the end of the line.
+  expect(process.cpuUsage(start).user).toBeLessThan(10_000_000);
+});

@@ -54,6 +54,8 @@ export class ChromiumPage extends EventEmitter implements Page {
   #ownAddress: string | undefined;
   #context: Protocol.Runtime.ExecutionContextDescription | undefined;
   #openHandler: WindowOpenHandler = () => ({ action: 'deny' });
+  /** What other sites show inside a web page. */
+  readonly #framesInSites = new Set<string>();
 
   constructor(
     target: Promise<PageTarget>,
@@ -144,6 +146,11 @@ export class ChromiumPage extends EventEmitter implements Page {
     );
     session.on('Page.loadEventFired', () => void this.#finishLoad());
     this.#hearOfNewWindows(session);
+    session.on('Page.javascriptDialogOpening', ({ frameId, type }) => {
+      // The page around it may take the frame away meanwhile. Then the browser dies of any answer.
+      if (!this.#framesInSites.has(frameId)) return;
+      session.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' });
+    });
     session.on('Inspector.targetCrashed', () => {
       this.emit('load-ended', new Error('The page has crashed.'));
       this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 });
@@ -191,6 +198,7 @@ export class ChromiumPage extends EventEmitter implements Page {
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
       const frame = session.frame(sessionId);
+      if (embeddedIn) this.#framesInSites.add(targetId);
       this.#hearOfNewWindows(frame, embeddedIn || targetId);
       this.#embedded.adopt(targetId, frame).catch(() => {});
     });

@@ -1,8 +1,19 @@
-import { closeSync, openSync, readSync } from 'node:fs';
+import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 import { MAX_EDITABLE_BYTES } from '../../../shared/documentLimit';
 
 /** Holds all that an editor opens, and one byte more to tell a longer file. */
 const page = Buffer.allocUnsafe(MAX_EDITABLE_BYTES + 1);
+
+/** Windows has no pipes to wait for. */
+const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
+/** Opens a file. A link may lead to a pipe that never speaks, or to a device that never ends. */
+export function openFile(path: string): number {
+  const file = openSync(path, WITHOUT_WAITING);
+  if (fstatSync(file).isFile()) return file;
+  closeSync(file);
+  throw new Error(`Not a file: ${path}`);
+}
 
 /** Some disks, those of other machines above all, give less than was asked for before the end. */
 function fillPage(file: number): Buffer {
@@ -19,7 +30,7 @@ function fillPage(file: number): Buffer {
  */
 export function readPages<T>(path: string, use: (readOn: () => Buffer) => T): T | undefined {
   try {
-    const file = openSync(path, 'r');
+    const file = openFile(path);
     try {
       return use(() => fillPage(file));
     } finally {

@@ -1,6 +1,7 @@
-import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { closeSync, readFileSync, readSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { mayHoldDocuments, readEntriesSync } from '../folderEntries';
+import { openFile } from './readPages';
 
 export interface FilePaths {
   /** Relative to the folder, with "/" separators. */
@@ -53,9 +54,9 @@ export const describeFiles = (
 
 /** A whole file, or no more than its beginning. */
 export function readBytes(root: string, path: string, maxBytes?: number): Uint8Array {
-  if (maxBytes === undefined) return readFileSync(join(root, path));
-  const file = openSync(join(root, path), 'r');
+  const file = openFile(join(root, path));
   try {
+    if (maxBytes === undefined) return readFileSync(file);
     const bytes = new Uint8Array(maxBytes);
     return bytes.slice(0, readSync(file, bytes));
   } finally {

@@ -3,6 +3,8 @@ import type { Code, Construct, Extension, State } from 'micromark-util-types';
 
 /** The punctuation of a Chinese sentence. In an address a browser writes it in other signs. */
 const SENTENCE = /[—‘-”…\u3000-\u303f\uff01-\uff65].*/s;
+/** Where it begins behind an address. A letter may also be one of a name. */
+const SENTENCE_SIGN = /(?=[\p{P}\p{S}\s])[—‘-”…\u3000-\u303f\uff01-\uff65]/u;
 /** What stands behind an address belongs to the text around it, as does a bracket that it has not opened. */
 const TEXT_BEHIND = /(?:[!"'*,.:;?\]_~]|(?<!\([^()]*)\))+$/;
 
@@ -27,16 +29,31 @@ const inSentence = (address: Construct): Construct => ({
     let left = 0;
     const whole: Construct = {
       partial: true,
-      tokenize: (ahead, found, none) =>
-        address.tokenize.call(
-          context,
-          ahead,
+      tokenize: (ahead, found, none) => {
+        let isOver = false;
+        const last =
+          (state: State): State =>
           (code) => {
-            left = withoutSentence(this.sliceSerialize({ start, end: this.now() })).length;
-            return found(code);
-          },
-          none,
-        ),
+            isOver = true;
+            return state(code);
+          };
+        const end = last((code) => {
+          left = withoutSentence(this.sliceSerialize({ start, end: this.now() })).length;
+          return found(code);
+        });
+        // No further than its sentence: a line may hold thousands of addresses.
+        const follow =
+          (state: State): State =>
+          (code) => {
+            const { offset } = this.now();
+            const next = state(code);
+            if (isOver || !next) return next;
+            const isRead = this.now().offset > offset;
+            const isPast = isRead && SENTENCE_SIGN.test(String.fromCharCode(code ?? 0));
+            return isPast ? end : follow(next);
+          };
+        return follow(address.tokenize.call(context, ahead, end, last(none)));
+      },
     };
     const kind = address.name === 'wwwAutolink' ? 'literalAutolinkWww' : 'literalAutolinkHttp';
     const read: State = (code) => {
