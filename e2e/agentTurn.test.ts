@@ -121,10 +121,11 @@ test('the next message goes on with the thread', async () => {
   const threadId = await readSavedThread(home);
   expect(threadId).toBeDefined();
   await expect.poll(async () => (await readdir(home)).join()).not.toContain('-wal');
-  expect(await say('继续', [{ text: '继续写。' }])).toMatchObject({
-    content: '继续写。',
-    threadId,
-  });
+  // Models are told that a whole chapter is rewritten like this.
+  const rewrite = '*** Begin Patch\n*** Add File: 第一章.md\n+雾又起了。\n*** End Patch\n';
+  const steps = [use('apply_patch', { input: rewrite }), { text: '重写好了。' }];
+  expect(await say('重写', steps)).toMatchObject({ content: '重写好了。', threadId });
+  expect(await readFile(join(folder, '第一章.md'), 'utf8')).toBe('雾又起了。\n');
 });
 
 test('a stop ends the running command, and the conversation answers again', async () => {

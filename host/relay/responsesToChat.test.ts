@@ -124,33 +124,41 @@ test.each<[string, unknown[], string]>([
   expect(parts.join('')).toBe(expected);
 });
 
+/** What a model reads of these messages of an author, one after the other. */
+const heard = (texts: readonly string[]) =>
+  (translate(texts.map((words) => said('user', text(words)))).messages as JsonRecord[]).map(
+    ({ content }) => (content as { text: string }[])[0]?.text,
+  );
+
 test('rules that a thread has heard already are not told again', () => {
-  const token = (digit: number) => `Token: ${`${digit}`.repeat(8)}-0000-4000-8000-000000000000\n`;
-  const message = (expert: string, digit: number, said: string) =>
-    `## Expert\n\n${expert}\n\n## Agents\n\nAsk.\n${token(digit)}\n## Task Context\n\n## Expert\n${said}`;
+  const agents = (digit: number) =>
+    `## Agents\n\nSet parentRunToken exactly to: ${digit}-0000\nAsk.\n\n`;
+  const skill = (name: string) => `--- available skill: /${name} ---\nDescription: ${name}\n\n`;
+  const work = (model: string) => `Project: 雾渡\nModel: ${model}\n`;
+  const task = (words: string) => `\nReferences:\nnone\n\nUser instruction:\n## Expert\n${words}`;
+  const rules = '## Task Context\n\nWork.\n';
   const thread = [
-    message('甲', 1, '一'),
-    message('甲', 2, '二'),
-    message('乙', 2, '三'),
-    message('甲', 2, '四'),
+    `## Expert\n\n甲\n\n${agents(1)}${skill('剧本')}${skill('故事')}${rules}${work('a')}${task('一')}`,
+    `## Expert\n\n甲\n\n${agents(2)}${skill('剧本')}${skill('故事')}${rules}${work('a')}${task('二')}`,
+    `## Expert\n\n乙\n\n${agents(3)}${skill('故事')}${rules}${work('b')}${task('三')}`,
+    `## Expert\n\n甲\n\n${agents(4)}${skill('剧本')}${skill('故事')}${rules}${work('b')}${task('四')}`,
   ];
-  const heard = (texts: readonly string[]) =>
-    (translate(texts.map((words) => said('user', text(words)))).messages as JsonRecord[]).map(
-      ({ content }) => (content as { text: string }[])[0]?.text,
-    );
   const same = '[与上一条用户消息相同，已省略]\n';
-  const task = (words: string) => `## Task Context\n\n## Expert\n${words}`;
+  const gone = '[上一条用户消息里的这些行已经没有]\n--- available skill: /剧本 ---\n';
   expect(heard(thread)).toEqual([
     thread[0],
-    `${same}${token(2)}${task('二')}`,
-    `## Expert\n\n乙\n\n## Agents ${same}${task('三')}`,
+    same + task('二'),
+    `## Expert\n\n乙\n\n${same}${work('b')}${gone}${task('三')}`,
     // Not what it said before the last one: expert 乙 would answer.
-    `## Expert\n\n甲\n\n## Agents ${same}${task('四')}`,
+    `## Expert\n\n甲\n\n${same}--- available skill: /剧本 --- [与上次出现时相同，已省略]\n${same}${task('四')}`,
   ]);
+  // A service need not read the same beginning twice, and a shortened thread begins with whole rules.
+  expect(heard(thread.slice(0, 3))).toEqual(heard(thread).slice(0, 3));
+  expect(heard(thread.slice(2))[0]).toBe(thread[2]);
 
   // The map of a work: one person more, one told of, one gone.
   const map = (...people: readonly string[]) =>
-    `### 人物\n- roles ${people.length} 行\n${people.map((one) => `  ${one}\n`).join('')}\n## Task Context\n`;
+    `### 人物\n- roles ${people.length} 行\n${people.map((one) => `  ${one}\n`).join('')}\n${rules}${task('')}`;
   const cast = Array.from({ length: 30 }, (_, index) => `/roles[甲${index}]`);
   expect(
     heard([map(...cast), map('/roles[甲0] 已填 arc', ...cast.slice(2), '/roles[乙]')])[1],
@@ -161,28 +169,16 @@ test('rules that a thread has heard already are not told again', () => {
 [上一条用户消息里的这些行已经没有]
   /roles[甲0]
   /roles[甲1]
-## Task Context
-`,
+${same}${task('')}`,
   );
-  expect(heard(thread.slice(0, 3))).toEqual(heard(thread).slice(0, 3));
-  expect(heard(thread.slice(1))[0]).toBe(thread[1]);
+});
 
-  // One skill is named after the other: those on offer stay but for these.
-  const skill = (name: string) => `--- available skill: /${name} ---\nDescription: ${name}\n\n`;
-  const offer = (named: string, ...offered: readonly string[]) =>
-    `## Skills\n\n${named}\n\n${offered.map(skill).join('')}\n## Task Context\n\nWork.\nProject: 雾渡\n写`;
-  expect(heard([offer('审稿', '剧本', '故事'), offer('剧本', '审稿', '故事')])[1]).toBe(
-    `## Skills\n\n剧本\n\n${skill('审稿')}[与上一条用户消息相同的 Skill 已省略]
-[上一条用户消息里的这些行已经没有]
---- available skill: /剧本 ---
-
-## Task Context ${same}Project: 雾渡\n写`,
-  );
-
+test('a file that is attached once more as it was is not told again', () => {
   // An outline that comes with each message, here with a rule in its text, and what lies beside it.
   const outline = `File @大纲.md: 大纲.md\n第一卷\n\n---\n\n${'雾从河上来。'.repeat(9)}`;
+  const rules = '## Task Context\n\nWork.\n';
   const write = (...attached: readonly string[]) =>
-    `## Task Context\n\nReferenced content:\n${attached.join('\n\n---\n\n')}\n\n\nUser instruction:\n写`;
+    `${rules}\nReferences:\nnone\n\nReferenced content:\n${attached.join('\n\n---\n\n')}\n\n\nUser instruction:\n写`;
   const chapter = (words: string) => `File @第一章.md: 第一章.md\n${words}`;
   const known = 'File @大纲.md: 大纲.md\n[与上次附上时相同，已省略]';
   const attached = [
@@ -192,7 +188,8 @@ test('rules that a thread has heard already are not told again', () => {
     write(`${outline}完。`),
     write(outline),
   ];
-  expect(heard(attached).map((words) => words?.replace(same, ''))).toEqual([
+  const same = '[与上一条用户消息相同，已省略]\n';
+  expect(heard(attached).map((words) => words?.replace(same, rules))).toEqual([
     attached[0],
     write(chapter('雾散了。'), known),
     ...attached.slice(2),
@@ -223,6 +220,7 @@ test('tools are offered under one flat name each, a later one in the place of an
       tools: [
         tool('a', { description: 'old' }),
         { type: 'namespace', name: 'mcp', tools: [patchTool] },
+        tool('list_mcp_resources'),
       ],
     },
   );

@@ -19,11 +19,22 @@ const FREE_TEXT_SCHEMA = {
   additionalProperties: false,
 };
 
-/** A chat model learns nowhere else how the free text has to look. */
-function descriptionOf({ description, format }: ToolDefinition) {
+/**
+ * The program's own words forbid the JSON that a chat model has to use, and its grammar allows patches that
+ * are refused: a chapter in such a patch is paid for twice.
+ */
+const PATCH_DESCRIPTION =
+  'Edits files by a patch in this grammar. It may name each file only once. To rewrite a whole file use "*** Add File", which replaces what is there.';
+
+/** A chat model learns nowhere else how free text has to look. */
+function descriptionOf({ name, description, format }: ToolDefinition) {
   const grammar = isRecord(format) ? rawTextOf(format.definition) : '';
-  return grammar ? `${description}\n\n${grammar}` : description;
+  if (!grammar) return description;
+  return `${name === 'apply_patch' ? PATCH_DESCRIPTION : description}\n\n${grammar}`;
 }
+
+/** The workbench's tool server holds no resources: models would look there before they search the web. */
+const isOfUse = ({ wireName }: ToolDefinition) => !/^(?:list|read)_mcp_resource/.test(wireName);
 
 function toChatTool(tool: ToolDefinition) {
   if (tool.type !== 'function' && tool.type !== 'custom') throw new Error('不支持远程托管工具');
@@ -158,7 +169,7 @@ export function responsesToChat(request: JsonRecord): JsonRecord {
     throw new Error('Codex 请求必须使用流式 Responses input');
   }
   const { instructions, reasoning } = request;
-  const tools = toolDefinitions(request).map(toChatTool);
+  const tools = toolDefinitions(request).filter(isOfUse).map(toChatTool);
   const effort = isRecord(reasoning) && reasoning.effort;
   return {
     model: request.model,
