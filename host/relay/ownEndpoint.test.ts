@@ -173,15 +173,24 @@ test.each<[string, string, string | readonly string[]]>([
   if (Array.isArray(expected)) expect(answered.usage.total_tokens).toBeGreaterThan(5);
 });
 
-test('an endpoint is not paid for calls that nobody runs', async () => {
+test.each<[string, string, boolean]>([
+  ['begins another call', call(1, 'b', 'exec', '{"chapter":"'), true],
+  ['begins it in the same place', call(0, 'b', 'exec', '') + call(0, null, '', '{"ch'), true],
+  ['has made another call', call(1, 'b', 'look', '{"b":2}'), false],
+  ['ends its call with an empty piece', call(0, 'a', 'exec', ''), false],
+])('a model that %s is only cut off where it writes what nobody runs', async (_, rest, isCut) => {
   const left = new Promise((closed) => {
     answer = (response) => {
-      response.once('close', () => closed(response.writableFinished));
-      response.write(call(0, 'a', 'exec', '{"a":1}') + call(1, 'b', 'exec', '{"chapter":"'));
+      response.once('close', () => closed(!response.writableFinished));
+      response.write(call(0, 'a', 'exec', '{"a":1}') + rest);
+      if (!isCut) response.end(END);
     };
   });
-  expect((await ask()).told).toEqual(['exec {"a":1}']);
-  expect(await left).toBe(false);
+  const answered = await ask();
+  expect(answered.told).toEqual(['exec {"a":1}']);
+  expect(await left).toBe(isCut);
+  // What an endpoint tells of the cost is never lost for nothing.
+  expect(answered.usage.total_tokens === usage.total_tokens).toBe(!isCut);
 });
 
 test('an endpoint that refuses says why, without the key that it quotes', async () => {

@@ -7,8 +7,7 @@ interface Call {
   arguments: string;
 }
 
-const isWhole = ({ arguments: args }: Call) =>
-  args.trimEnd().endsWith('}') && isRecord(parseJson(args));
+const isWhole = (args: string) => args.trimEnd().endsWith('}') && isRecord(parseJson(args));
 
 /**
  * Lets the first call of an answer pass, and nothing of the others: the agent runs the calls of one
@@ -18,7 +17,14 @@ const isWhole = ({ arguments: args }: Call) =>
 export function createFirstCall() {
   let call: Call | undefined;
   let isOver = false;
-  let hasOthers = false;
+  /** What has come of the last call behind it, which nobody runs. */
+  let other: string | undefined;
+  const passOver = (id: string, args: string): readonly JsonRecord[] => {
+    // Some endpoints end the first call with an empty piece of its own.
+    const isNew = id !== '' && id !== call?.id;
+    if (isNew || args) other = (isNew ? '' : (other ?? '')) + args;
+    return [];
+  };
   const pass = (piece: JsonRecord, position: number): readonly JsonRecord[] => {
     const called = isRecord(piece.function) ? piece.function : {};
     const [id, name] = [rawTextOf(piece.id), rawTextOf(called.name)];
@@ -32,20 +38,21 @@ export function createFirstCall() {
       const { id: callId } = call;
       return [{ index: 0, id: callId, type: 'function', function: { name, arguments: args } }];
     }
-    if (place !== call.place) {
-      hasOthers = true;
-      return [];
-    }
+    if (place !== call.place) return passOver(id, args);
     // Some endpoints give every call the place 0, others name the tool anew in every piece.
     const isOther = Boolean(id) && id !== call.id && name !== call.name;
-    isOver ||= Boolean(name) && (isOther || isWhole(call));
-    if (isOver) return [];
+    isOver ||= Boolean(name) && (isOther || isWhole(call.arguments));
+    if (isOver) return passOver(id, args);
     const more = name === call.name ? '' : name;
     call.name += more;
     call.arguments += args;
     return [{ index: 0, function: { name: more, arguments: args } }];
   };
-  /** Whether nothing more can come of the answer. */
-  const isDone = () => call !== undefined && (isOver || hasOthers) && isWhole(call);
+  /**
+   * Whether the model is only writing what nobody runs. Where the other calls come whole, they are paid
+   * for already, and the end of the answer still tells what it has cost.
+   */
+  const isDone = () =>
+    call !== undefined && other !== undefined && !isWhole(other) && isWhole(call.arguments);
   return { pass, isDone };
 }
