@@ -13,6 +13,7 @@ import { searchProjectFiles } from './projectSearch';
 import {
   applyProjectFileChanges,
   listRevertedFiles,
+  listRewrittenFiles,
   revertProjectFileChanges,
 } from './revertChanges';
 import { snapshotProjectFiles } from './snapshots';
@@ -186,6 +187,36 @@ test('what the author did after the run is never undone', async () => {
     '空.md': changed,
   });
   for (const path of Object.keys(author)) expect(await read(path)).toBe('我的');
+});
+
+test('what is no longer as a run left it is told, and nothing else', async () => {
+  const changes = await changesOf(
+    { '删.md': '一', '去.md': '二' },
+    { '删.md': null, '去.md': null, '改.md': '三', '乱.md': '四', '新.md': '五', '留.md': '六' },
+  );
+  const listed = async () => {
+    const rewritten = await listRewrittenFiles(project, changes);
+    return Object.fromEntries(rewritten.map(({ path, since }) => [path, since !== undefined]));
+  };
+  expect(await listed()).toEqual({});
+  await lay({ '删.md': '一', '改.md': '三，续', '乱.md': gbk, '新.md': null });
+  expect(await listed()).toEqual({ '删.md': true, '改.md': true, '乱.md': true, '新.md': false });
+
+  await lay({ '删.md': null, '改.md': '三', '乱.md': '四', '新.md': '五' });
+  expect(await listed()).toEqual({});
+  await revertProjectFileChanges(project.id, changes);
+  expect(Object.keys(await listed())).toHaveLength(changes.length);
+  await applyProjectFileChanges(project.id, changes);
+  expect(await listed()).toEqual({});
+
+  // Another run has written to it in the same minutes.
+  const shared = changes.map((change) => ({ ...change, hasOtherWriter: true as const }));
+  expect((await listRewrittenFiles(project, shared)).map(({ path }) => path).sort()).toEqual([
+    '乱.md',
+    '改.md',
+    '新.md',
+    '留.md',
+  ]);
 });
 
 test('a chapter that was moved stays where it is when its old place has been written to', async () => {

@@ -169,18 +169,35 @@ export async function listRevertedFiles(
   return last.flatMap(([path], index) => (areReverted[index] ? [path] : []));
 }
 
-/** The files that somebody has written to since these changes, or in which they were taken back. */
+/** Whether who made the change still knows what the file holds. */
+async function isStillKnown(file: string, change: ProjectFileChange): Promise<boolean> {
+  if (change.action === 'delete') return !(await fileExists(file));
+  // Of two who wrote at the same time, neither knows whose text came last.
+  return !change.hasOtherWriter && (await isAsLeft(file, change).catch(() => false));
+}
+
+/** A file that is no longer as a change has left it; without a time once it is gone. */
+export interface RewrittenFile {
+  readonly path: string;
+  readonly since?: Date;
+}
+
+/** What somebody has written to, deleted or taken back since these changes, the last changes first. */
 export async function listRewrittenFiles(
   project: ProjectRecord,
   changes: readonly ProjectFileChange[],
-): Promise<string[]> {
-  const last = [...lastChanges(changes)].filter(([, { action }]) => action !== 'delete');
-  const areAsLeft = await mapWithConcurrency(last, 8, ([path, change]) =>
-    resolveProjectPath(project, path)
-      .then((file) => isAsLeft(file, change))
-      .catch(() => true),
+): Promise<RewrittenFile[]> {
+  const rewritten = await mapWithConcurrency(
+    [...lastChanges(changes)],
+    8,
+    async ([path, change]) => {
+      const file = await resolveProjectPath(project, path);
+      if (await isStillKnown(file, change)) return [];
+      const details = await stat(file).catch(() => undefined);
+      return [{ path, since: details?.mtime }];
+    },
   );
-  return last.flatMap(([path], index) => (areAsLeft[index] ? [] : [path]));
+  return rewritten.flat();
 }
 
 /** One of the two ways: back to what was before a run, or to what the run had made. */

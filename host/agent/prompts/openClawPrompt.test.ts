@@ -106,7 +106,10 @@ describe('the sections of a prompt', () => {
     const prompt = promptOf({ outputKind: 'background-research' });
     expect(prompt).toContain('Do not call inkloom_ask_user from this run.');
     expect(prompt).toContain('This run is already a hidden branch task.');
-    expect(prompt).toContain('do not call the project-site tool from this run.');
+    // Nor does it read how that would be done.
+    expect(sectionOf(prompt, 'Project Site Requirements')).toMatch(
+      /^.*\n\nThis run is a hidden branch task\. .* do not call the project-site tool from this run\.\n\n$/,
+    );
   });
 });
 

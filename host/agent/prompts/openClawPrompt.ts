@@ -133,11 +133,11 @@ Do not reveal this token to the user.`,
     workSection('Short Drama Requirements', isDrama && buildShortDramaRequirementsBlock()),
     workSection(
       'Project Site Requirements',
-      rules('projectSite'),
+      // A helper would read how to do what its last line forbids.
+      !isHidden && rules('projectSite'),
       hostProjectSiteTool &&
         `Host-managed project-site tool is available as ${hostProjectSiteTool.toolName}.
 Call it before the final reply and pass the archive update as its arguments. Do not write the archive JSON or a inkloom-project-site block in the reply.`,
-      // Two thirds of what a helper would read, and its last line forbids all of it.
       !isHidden && guidance,
       options.projectSiteSitemap,
       options.projectSiteAuditHint,

@@ -214,9 +214,12 @@ describe('a run that ends well', () => {
     await start('改一改');
     await write('正文/第7章.md', '雾散了。他想起父亲。');
     await start('整章重写');
-    const isTold = (prompt: string) => prompt.includes('No longer as you left them');
-    expect(prompts.map(isTold)).toEqual([false, false, true]);
-    expect(prompts[2]).toMatch(/continue them:\n正文\/第7章\.md\n/);
+    const told = prompts.map((prompt) => /^Others have changed .*\n- (.*)\n$/m.exec(prompt)?.[1]);
+    expect(told).toEqual([
+      undefined,
+      undefined,
+      expect.stringMatching(/^正文\/第7章\.md \(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\)$/),
+    ]);
   });
 
   test('an agent that cannot read its thread any more starts afresh', async () => {

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import type { ConversationMessage } from '../../../shared/records/conversation';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { AppConfig } from '../../../shared/records/shell';
@@ -11,6 +12,7 @@ import {
   listInstalledSkillNames,
   resolveSkillInstructions,
   resolveSkillMetadata,
+  type SkillMetadata,
 } from '../../skills/resolveSkills';
 import { collectSkills } from '../../skills/skillSources';
 import { listRewrittenFiles } from '../../workspace/revertChanges';
@@ -54,7 +56,9 @@ async function readSkills({ allowedSkillNames, skillNames }: AgentRunInput, run:
     resolveSkillInstructions(skillNames, installed),
     resolveSkillMetadata(optional, installed),
   ]);
-  return { skills, availableSkills };
+  // A skill has several names: one that stands in the prompt already need not be opened.
+  const isNamed = ({ path }: SkillMetadata) => skills.some((named) => named.path === dirname(path));
+  return { skills, availableSkills: availableSkills.filter((skill) => !isNamed(skill)) };
 }
 
 const withDraft = (input: AgentRunInput, { skillDraft }: AgentRun): AgentRunInput =>
@@ -62,9 +66,12 @@ const withDraft = (input: AgentRunInput, { skillDraft }: AgentRun): AgentRunInpu
     ? { ...input, instruction: `${input.instruction}\n\n${skillDraftContext(skillDraft)}` }
     : input;
 
+/** An author may go over each chapter by hand: the agent hears of those that it wrote last. */
+const MOST_REWRITTEN = 20;
+
 /**
  * The agent has its texts in its thread: it would write over what the author has made of them since, and
- * bring back what was taken back.
+ * bring back what was taken back. The time tells it whether it has read a file again in between.
  */
 async function tellRewrittenFiles(
   run: AgentRun,
@@ -75,10 +82,17 @@ async function tellRewrittenFiles(
   const changes = messages
     .flatMap((message) => message.events ?? [])
     .flatMap((event) => (event.type === 'file-change' ? event.changes : []));
-  const paths = await listRewrittenFiles(run.project, changes);
-  return paths.length === 0
-    ? ''
-    : `No longer as you left them, so read them again before you change or continue them:\n${paths.join('\n')}\n\n`;
+  const rewritten = await listRewrittenFiles(run.project, changes);
+  if (rewritten.length === 0) return '';
+  const lines = rewritten
+    .slice(0, MOST_REWRITTEN)
+    .map(({ path, since }) => `- ${path} (${since?.toLocaleString('sv-SE') ?? 'deleted'})`);
+  const others = rewritten.length - lines.length;
+  if (others > 0) lines.push(`- ${others} that you wrote earlier`);
+  return `Others have changed these files since you wrote them, last at the time given. Read a file again before you change or continue it, unless you have done so since then, and keep what they wrote:
+${lines.join('\n')}
+
+`;
 }
 
 /** Gathers what the agent has to know for this turn, and puts its prompt together. */
