@@ -3,16 +3,20 @@ const TASK_RULES = /^## Task Context\n[\s\S]*?\n(?=\nReferences:\n)/m;
 /** Each section of the rules is a piece of its own, and so is each skill. */
 const PIECE = /^(?=###? |--- |Project: )/m;
 
-const UNCHANGED = '[与上一条用户消息相同，已省略]\n';
-const OTHERS_UNCHANGED = '[与上一条用户消息相同的行已省略]';
-const SAID_BEFORE = '[与上次出现时相同，已省略]';
-const GONE = '[上一条用户消息里的这些行已经没有]';
+// Other messages of a user may stand in between: a summary, a picture, or that a turn was stopped.
+const UNCHANGED = '[与上文相同的规则已省略]\n';
+const OTHERS_UNCHANGED = '[与上文相同的行已省略]';
+const SAID_BEFORE = '[与上文相同，已省略]';
+const GONE = '[上文里的这些行已经没有]';
 
 /** New in every turn. Whatever the agent gives, its tool knows the right one. */
 const TOKEN = /parentRunToken exactly to: \S+/;
 
-const isSame = (piece: string, before: string | undefined): boolean =>
-  piece === before || piece.replace(TOKEN, '') === before?.replace(TOKEN, '');
+/** Behind the last piece of a section stands a blank line more. */
+const wordsOf = (piece: string) => piece.replace(TOKEN, '').trimEnd();
+
+const isSame = (piece: string, before: string): boolean =>
+  piece === before || wordsOf(piece) === wordsOf(before);
 
 /** Whether every line can be understood by itself. */
 const isList = (lines: readonly string[]) => lines.every((line) => /^(?:- | {2}|$)/.test(line));
@@ -33,7 +37,8 @@ function shortenList(text: string, before: string): string {
 
 /** What the author has attached lies between these lines of the task. */
 const ATTACHED = '\nReferenced content:\n';
-const ATTACHED_END = /\n\n(?:## Conversation history |\nUser instruction:\n)/;
+const ATTACHED_END =
+  /\n\n(?:## (?:Conversation history|Files that others have changed) |\nUser instruction:\n)/;
 const BETWEEN = '\n\n---\n\n';
 const NEXT = /\n\n---\n\n(?=(?:File|External file|Directory|Reference|Selection|Image) )/;
 const FILE = /^(?:File @|External file ).*\n/;

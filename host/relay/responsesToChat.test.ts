@@ -133,24 +133,25 @@ const heard = (texts: readonly string[]) =>
 test('rules that a thread has heard already are not told again', () => {
   const agents = (digit: number) =>
     `## Agents\n\nSet parentRunToken exactly to: ${digit}-0000\nAsk.\n\n`;
-  const skill = (name: string) => `--- available skill: /${name} ---\nDescription: ${name}\n\n`;
+  const offer = (...skills: readonly string[]) =>
+    `${skills.map((name) => `--- available skill: /${name} ---\nDescription: ${name}\n\n`).join('')}\n`;
   const work = (model: string) => `Project: 雾渡\nModel: ${model}\n`;
   const task = (words: string) => `\nReferences:\nnone\n\nUser instruction:\n## Expert\n${words}`;
   const rules = '## Task Context\n\nWork.\n';
   const thread = [
-    `## Expert\n\n甲\n\n${agents(1)}${skill('剧本')}${skill('故事')}${rules}${work('a')}${task('一')}`,
-    `## Expert\n\n甲\n\n${agents(2)}${skill('剧本')}${skill('故事')}${rules}${work('a')}${task('二')}`,
-    `## Expert\n\n乙\n\n${agents(3)}${skill('故事')}${rules}${work('b')}${task('三')}`,
-    `## Expert\n\n甲\n\n${agents(4)}${skill('剧本')}${skill('故事')}${rules}${work('b')}${task('四')}`,
+    `## Expert\n\n甲\n\n${agents(1)}${offer('剧本', '故事')}${rules}${work('a')}${task('一')}`,
+    `## Expert\n\n甲\n\n${agents(2)}${offer('剧本', '故事')}${rules}${work('a')}${task('二')}`,
+    `## Expert\n\n乙\n\n${agents(3)}${offer('剧本')}${rules}${work('b')}${task('三')}`,
+    `## Expert\n\n甲\n\n${agents(4)}${offer('剧本', '故事')}${rules}${work('b')}${task('四')}`,
   ];
-  const same = '[与上一条用户消息相同，已省略]\n';
-  const gone = '[上一条用户消息里的这些行已经没有]\n--- available skill: /剧本 ---\n';
+  const same = '[与上文相同的规则已省略]\n';
+  const gone = '[上文里的这些行已经没有]\n--- available skill: /故事 ---\n';
   expect(heard(thread)).toEqual([
     thread[0],
     same + task('二'),
     `## Expert\n\n乙\n\n${same}${work('b')}${gone}${task('三')}`,
     // Not what it said before the last one: expert 乙 would answer.
-    `## Expert\n\n甲\n\n${same}--- available skill: /剧本 --- [与上次出现时相同，已省略]\n${same}${task('四')}`,
+    `## Expert\n\n甲\n\n${same}--- available skill: /故事 --- [与上文相同，已省略]\n${same}${task('四')}`,
   ]);
   // A service need not read the same beginning twice, and a shortened thread begins with whole rules.
   expect(heard(thread.slice(0, 3))).toEqual(heard(thread).slice(0, 3));
@@ -163,10 +164,10 @@ test('rules that a thread has heard already are not told again', () => {
   expect(
     heard([map(...cast), map('/roles[甲0] 已填 arc', ...cast.slice(2), '/roles[乙]')])[1],
   ).toBe(
-    `### 人物 [与上一条用户消息相同的行已省略]
+    `### 人物 [与上文相同的行已省略]
   /roles[甲0] 已填 arc
   /roles[乙]
-[上一条用户消息里的这些行已经没有]
+[上文里的这些行已经没有]
   /roles[甲0]
   /roles[甲1]
 ${same}${task('')}`,
@@ -177,8 +178,9 @@ test('a file that is attached once more as it was is not told again', () => {
   // An outline that comes with each message, here with a rule in its text, and what lies beside it.
   const outline = `File @大纲.md: 大纲.md\n第一卷\n\n---\n\n${'雾从河上来。'.repeat(9)}`;
   const rules = '## Task Context\n\nWork.\n';
+  const changed = '## Files that others have changed since you wrote them\n- 第一章.md\n\n';
   const write = (...attached: readonly string[]) =>
-    `${rules}\nReferences:\nnone\n\nReferenced content:\n${attached.join('\n\n---\n\n')}\n\n\nUser instruction:\n写`;
+    `${rules}\nReferences:\nnone\n\nReferenced content:\n${attached.join('\n\n---\n\n')}\n\n${changed}\nUser instruction:\n写`;
   const chapter = (words: string) => `File @第一章.md: 第一章.md\n${words}`;
   const known = 'File @大纲.md: 大纲.md\n[与上次附上时相同，已省略]';
   const attached = [
@@ -188,7 +190,7 @@ test('a file that is attached once more as it was is not told again', () => {
     write(`${outline}完。`),
     write(outline),
   ];
-  const same = '[与上一条用户消息相同，已省略]\n';
+  const same = '[与上文相同的规则已省略]\n';
   expect(heard(attached).map((words) => words?.replace(same, rules))).toEqual([
     attached[0],
     write(chapter('雾散了。'), known),

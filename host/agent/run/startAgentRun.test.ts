@@ -214,7 +214,9 @@ describe('a run that ends well', () => {
     await start('改一改');
     await write('正文/第7章.md', '雾散了。他想起父亲。');
     await start('整章重写');
-    const told = prompts.map((prompt) => /^Others have changed .*\n- (.*)\n$/m.exec(prompt)?.[1]);
+    const told = prompts.map(
+      (prompt) => /^## Files that others .*\n.*\n- (.*)$/m.exec(prompt)?.[1],
+    );
     expect(told).toEqual([
       undefined,
       undefined,

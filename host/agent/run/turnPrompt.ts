@@ -89,7 +89,8 @@ async function tellRewrittenFiles(
     .map(({ path, since }) => `- ${path} (${since?.toLocaleString('sv-SE') ?? 'deleted'})`);
   const others = rewritten.length - lines.length;
   if (others > 0) lines.push(`- ${others} that you wrote earlier`);
-  return `Others have changed these files since you wrote them, last at the time given. Read a file again before you change or continue it, unless you have done so since then, and keep what they wrote:
+  return `## Files that others have changed since you wrote them
+Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote.
 ${lines.join('\n')}
 
 `;
