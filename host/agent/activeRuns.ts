@@ -1,4 +1,5 @@
 import type { DesktopAuthState } from '../../shared/records/account';
+import type { ProjectFileChange } from '../../shared/records/file';
 import type { AnswerReception, RunCancellation } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { localAiBridge } from '../relay/localAiBridge';
@@ -29,6 +30,8 @@ export interface ActiveAgentRun {
   stoppedBecause?: string | undefined;
   /** What it has used up. A long work takes that away at each of its stages, and the limits count anew. */
   spent?: SpentLimits | undefined;
+  /** What it had done to the files when the last round of its goal ended. */
+  changes?: readonly ProjectFileChange[];
   /** What the agent has said so far in its current turn. */
   streamedAssistantText: string;
   /** Takes the author's answers while the agent can ask. */

@@ -106,6 +106,7 @@ export async function* toUsualAnswer(
     if (isRecord(event.usage)) usage = event.usage;
     for (const choice of listOf(event.choices).filter(isRecord)) yield say(mend(choice));
     // Whole chapters may stand in the other calls: the model would write them again, and be paid twice.
+    // What this answer has cost is counted here, as for endpoints that never tell it.
     if (firstCall.isDone()) {
       finish ||= 'tool_calls';
       break;

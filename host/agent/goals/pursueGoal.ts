@@ -136,6 +136,7 @@ async function pursue(
   let begin = 0;
   while (true) {
     const done = await findOwnChanges(run, files);
+    run.active.changes = done;
     const facts = await evaluateGoalRound(goal, turn.content, run.project, done);
     throwIfCancelled(run.active);
     // A goal that its author has just ended is never written back.

@@ -406,7 +406,8 @@ describe('a run that ends well', () => {
 
     let round = 0;
     let isBusy = true;
-    work = async ({ prompt: [text] }) => {
+    work = async ({ home, prompt: [text] }) => {
+      await keepThread(home);
       if (round === 1 && isBusy) {
         isBusy = false;
         throw new Error('last status: 429 Too Many Requests');
@@ -417,6 +418,9 @@ describe('a run that ends well', () => {
       expect(said.includes('宿主自动续跑')).toBe(round > 1);
       expect(said.includes(`${round - 1} 章写好了。`)).toBe(round > 1);
       await write(`卷末${round}.md`, '雾。');
+      // Its author goes over the first chapter meanwhile.
+      if (round === 1) await writeProjectFile(project.id, '卷末1.md', '雾散了。');
+      expect(said.match(/^- 卷末.*(?= \()/gm)).toEqual(round > 1 ? ['- 卷末1.md'] : null);
       const ask = '\n```quenda-background-task\n{"instruction":"查错字"}\n```';
       return `第${round}轮写好了。${round < 3 ? ask : ''}${block('advance')}`;
     };

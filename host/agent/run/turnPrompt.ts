@@ -77,12 +77,13 @@ async function tellRewrittenFiles(
   run: AgentRun,
   messages: readonly ConversationMessage[],
 ): Promise<string> {
-  // Later steps of a run find their own changes.
-  if (hasWorkedSince(run, 0)) return '';
-  const changes = messages
+  const own = run.active.changes;
+  // What a later step would find is the work of those before it.
+  if (!own && hasWorkedSince(run, 0)) return '';
+  const earlier = messages
     .flatMap((message) => message.events ?? [])
     .flatMap((event) => (event.type === 'file-change' ? event.changes : []));
-  const rewritten = await listRewrittenFiles(run.project, changes);
+  const rewritten = await listRewrittenFiles(run.project, [...earlier, ...(own ?? [])]);
   if (rewritten.length === 0) return '';
   const lines = rewritten
     .slice(0, MOST_REWRITTEN)
