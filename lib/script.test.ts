@@ -59,7 +59,7 @@ test.each([
   ['审稿/0305 二审.md', []],
   ['05-剧本.md', []],
 ])('the script %s is for %j', (path, ids) => {
-  expect(episodesOfFile({ path, name: path.slice(path.lastIndexOf('/') + 1) })).toEqual(ids);
+  expect(episodesOfFile(path)).toEqual(ids);
 });
 
 test.each([

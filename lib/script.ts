@@ -1,5 +1,4 @@
-import { type DramaFile, EP, leadingEpisodes, NO_TITLE, TO } from '../shared/dramaRoles';
-import { numberOf } from '../shared/numerals';
+import { episodesIn, episodesOfPath } from '../shared/dramaNames';
 
 export interface MarkdownTable {
   readonly headers: readonly string[];
@@ -14,56 +13,25 @@ export interface CharacterSection {
 
 export type ReviewVerdict = 'PASS' | 'CONDITIONAL' | 'REJECT';
 
-const EPISODE_PATTERN = new RegExp(`${EP}0*([0-9]+)`, 'i');
-const NUMERAL = '([0-9零〇一二两三四五六七八九十百]+)';
-const NUMBERED_EPISODE = new RegExp(`第\\s*${NUMERAL}\\s*集`);
+const idsOf = (episodes: readonly number[]): readonly string[] =>
+  episodes.map((episode) => `EP${String(episode).padStart(3, '0')}`);
 
-/** 第41-45集, 41集至45集 and EP41-45; "EP1-2稿" is the second draft of one. */
-const EPISODE_RANGES = [
-  new RegExp(`${NUMERAL}\\s*集?${TO}第?\\s*${NUMERAL}\\s*集`),
-  new RegExp(`${EP}([0-9]+)${TO}(?:${EP})?([0-9]+)${NO_TITLE}`, 'iu'),
-];
-/** Further apart, the second number is a date or the like. */
-const MOST_EPISODES = 200;
+/** All episodes that the name of a file or another text stands for: EP01, 第一集 or 第41-45集. */
+export const dramaEpisodeIds = (text: string): readonly string[] => idsOf(episodesIn(text));
+export const dramaEpisodeId = (text: string): string | null => dramaEpisodeIds(text)[0] ?? null;
 
-const idOfEpisode = (digits: string): string => `EP${digits.padStart(3, '0')}`;
-const episodeId = (digits: string | undefined): string | null =>
-  digits === undefined ? null : idOfEpisode(digits);
-
-/** The episode that a file name or a text names: EP01, 第1集 or 第一集. */
-export function dramaEpisodeId(text: string): string | null {
-  const numeral = NUMBERED_EPISODE.exec(text)?.[1];
-  return episodeId(EPISODE_PATTERN.exec(text)?.[1] ?? (numeral && String(numberOf(numeral))));
-}
-
-/** All episodes that the name of a file stands for. */
-export function dramaEpisodeIds(fileName: string): readonly string[] {
-  const range = EPISODE_RANGES.map((pattern) => pattern.exec(fileName)).find(Boolean);
-  const [from = 0, to = 0] = range?.slice(1).map(numberOf) ?? [];
-  if (to <= from || to - from >= MOST_EPISODES) return [dramaEpisodeId(fileName) ?? []].flat();
-  return Array.from({ length: to - from + 1 }, (_, place) => idOfEpisode(String(from + place)));
-}
-
-const idsOfNumbers = (numbers: string) => dramaEpisodeIds(`EP${numbers}`);
-
-/** The same of a script, a review or a list of shots: in a folder "01 离婚协议.md" is enough. */
-export function episodesOfFile({ path, name }: DramaFile): readonly string[] {
-  const ids = dramaEpisodeIds(name);
-  const numbers = path.includes('/') ? leadingEpisodes(name) : undefined;
-  return ids.length === 0 && numbers ? idsOfNumbers(numbers) : ids;
-}
+/** Those of a script, a review or a list of shots. */
+export const episodesOfFile = (path: string): readonly string[] => idsOf(episodesOfPath(path));
 
 export function episodeLabel(id: string): string {
   const digits = /^EP0*([0-9]+)$/i.exec(id)?.[1];
   return digits === undefined ? id : `EP${digits.padStart(2, '0')}`;
 }
 
-const NUMBERS_ALONE = new RegExp(`^[\\s*]*([0-9]+(?:${TO}[0-9]+)?)[\\s*]*$`);
-
 /** The episodes that a row of a plan is for: 3, 第 3 集, or a stage such as 1-10. */
 export function episodeIdsFromCell(cell: string): readonly string[] {
-  const numbers = NUMBERS_ALONE.exec(cell)?.[1];
-  return numbers ? idsOfNumbers(numbers) : dramaEpisodeIds(cell);
+  const [numbers] = /^[0-9][0-9\s\p{Pd}~至到]*$/u.exec(cell.replace(/[\s*]+/g, '')) ?? [];
+  return dramaEpisodeIds(numbers ? `EP${numbers}` : cell);
 }
 
 export const splitRow = (line: string): string[] =>

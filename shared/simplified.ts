@@ -1,7 +1,8 @@
 /** The letters of the folders and documents that the program knows by name, as traditional writing has them. */
 const LETTERS = new Map(
   `綱纲 細细 設设 觀观 計计 庫库 劇剧 節节 線线 結结 構构 風风 體体 項项 緒绪 黃黄 開开 寫写 規规 則则 審审 鏡镜 頭头
- 對对 標标 資资 場场 調调 脈脉 絡络 發发 視视 覺觉 競竞 點点 終终 聲声 後后 記记`
+ 對对 標标 資资 場场 調调 脈脉 絡络 發发 視视 覺觉 競竞 點点 終终 聲声 後后 記记 見见 議议 饋馈 簡简 說说 統统
+ 錄录 筆笔 報报 劃划 單单 圖图 關关 係系 傳传 詞词 臺台`
     .split(/\s+/)
     .map(([traditional = '', simplified = '']) => [traditional, simplified]),
 );

@@ -30,7 +30,7 @@ export async function readDramaFile(
     path,
     name,
     role,
-    episodeIds: OF_EPISODES.has(role) ? episodesOfFile({ path, name }) : dramaEpisodeIds(name),
+    episodeIds: OF_EPISODES.has(role) ? episodesOfFile(path) : dramaEpisodeIds(name),
     modifiedAt,
     text,
     words: countTextWords(text),

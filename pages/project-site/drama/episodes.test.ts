@@ -14,11 +14,12 @@ const episodesOf = (paths: readonly string[], roles?: Parameters<typeof groupDra
   findEpisodes(
     groupDramaFiles(
       paths.map(
-        (path): ProjectFileEntry => ({
+        (path, place): ProjectFileEntry => ({
           path,
           name: path.slice(path.lastIndexOf('/') + 1),
           kind: 'file',
-          updatedAt: path.includes('旧') ? '2026-05-01' : '2026-05-02',
+          // Each is newer than those before it.
+          updatedAt: `2026-05-${path.includes('旧') ? '01' : 10 + place}`,
         }),
       ),
       roles,
@@ -67,18 +68,48 @@ test('an episode shows the file that was changed last', () => {
   expect(episode?.script?.path).toBe('05-剧本/EP1.md');
 });
 
-test('what is made from a script does not stand in its place, and an older folder keeps its own', () => {
-  const paths = [
-    '05-剧本/旧名/EP2.md',
-    '05-剧本/EP2-修改意见.md',
-    '英文版/EP2.md',
-    '06-镜头意图表/旧名/EP2.md',
-    '06-镜头意图表/EP2-首帧提示词.md',
-    '正文/第1集.md',
-  ];
+test.each([
+  [
+    'numbers in folders',
+    ['剧本/05.md', '分镜/05.md', '审稿/05.md'],
+    ['字幕/05.md', '剧本/05 修改意见.md', '视频提示词/09.md', '剧本/第9-20集爽点分析.md'],
+  ],
+  [
+    'titles at the top',
+    ['第5集 复仇计划.md', '第5集 复仇计划-分镜表.md', '第5集审稿.md'],
+    ['第5集 字幕.md', '第5集剧情简介.md', '第6集大纲.md', '复仇计划人物.md'],
+  ],
+  [
+    'a folder for each episode',
+    ['第05集 最后的镜头/剧本.md', '第05集 最后的镜头/分镜.md', '第05集 最后的镜头/审稿意见.md'],
+    ['第05集 最后的镜头/提示词.md', '第06集/大纲.md'],
+  ],
+  [
+    'English',
+    ['Scripts/Episode 5 - The Last Shot.md', 'S01E05 storyboard.md', 'Reviews/Episode 05.md'],
+    ['Subtitles/Episode 5.md', 'S01E05 prompts.md', 'Step 6.md'],
+  ],
+  [
+    'full-width digits, traditional writing and numerals',
+    ['劇本/第５集　復仇計劃.md', '分鏡/第五集.md', '審稿/ＥＰ０５.md'],
+    ['劇本/第５集修改意見.md', '字幕/第五集.md'],
+  ],
+  [
+    'a folder that says nothing beside one that does',
+    ['05-剧本/旧名/EP5.md', '06-镜头意图表/旧名/EP5.md', '07-审稿/旧名/EP5.md'],
+    ['英文版/EP5.md', '06-镜头意图表/EP5-首帧提示词.md', '第5集.md'],
+  ],
+])('of an episode stands its own script, whatever lies beside it: %s', (_, own, others) => {
   expect(
-    episodesOf(paths).map(({ script, shots }) => [script?.path, shots?.path].filter(Boolean)),
-  ).toEqual([['正文/第1集.md'], ['05-剧本/旧名/EP2.md', '06-镜头意图表/旧名/EP2.md']]);
+    episodesOf([...own, ...others]).map(({ script, shots, review }) =>
+      [script, shots, review].map((file) => file?.path),
+    ),
+  ).toEqual([own]);
+});
+
+test('older episodes stay beside the first in a new folder', () => {
+  const paths = ['正文/第1集.md', '第2集 雨夜.md', '05-剧本/EP003.md'];
+  expect(episodesOf(paths).map(({ script }) => script?.path)).toEqual(paths);
 });
 
 test('a role that the author has pinned takes no other files', () => {

@@ -87,7 +87,7 @@ export function findEpisodes({
   const episodes = new Map<string, DramaEpisode>();
   for (const [role, files] of Object.entries({ script: scripts, shots, review: reviews })) {
     const named = files
-      .map((file) => ({ file, ids: episodesOfFile(file) }))
+      .map((file) => ({ file, ids: episodesOfFile(file.path) }))
       .sort((a, b) => b.ids.length - a.ids.length);
     for (const { file, ids } of named) {
       for (const id of ids) {
