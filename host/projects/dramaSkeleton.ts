@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { writeMissingDocument } from '../disk/documents';
 import { writtenStory } from './placeholders';
 
-const FOLDERS = ['05-剧本', '06-镜头意图表', '07-审稿', '08-交付', '资料'];
+export const SCRIPT_FOLDER = '05-剧本';
+const FOLDERS = [SCRIPT_FOLDER, '06-镜头意图表', '07-审稿', '08-交付', '资料'];
 
 export const DRAMA_SHEET = '00-创作总表.md';
 

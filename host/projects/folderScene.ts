@@ -1,23 +1,33 @@
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { episodesIn, isDramaTextPath, readDramaPath } from '../../shared/dramaNames';
+import { baseName } from '../../shared/paths';
 import type { ProjectScene } from '../../shared/records/project';
-import { simplified } from '../../shared/simplified';
+import { classifyProjectFile } from '../../shared/wordCounts';
 import { fileExists } from '../disk/jsonFiles';
-import { DRAMA_SHEET } from './dramaSkeleton';
+import { listWorkFiles } from '../disk/workFiles';
+import { DRAMA_SHEET, SCRIPT_FOLDER } from './dramaSkeleton';
 
-const NUMERAL = '[0-9一二三四五六七八九十百]+';
-/** Beside these, scripts are what somebody makes of a novel. */
-const OF_A_NOVEL = new RegExp(`^(?:正文|章节|稿件)$|第\\s*${NUMERAL}\\s*[章卷]|^卷`);
-/** What older dramas hold at their top: "剧本", "EP05.md", "第5集 雨夜.md". */
-const OF_A_DRAMA = new RegExp(`剧本$|^EP[\\s._-]*[0-9]|^第\\s*${NUMERAL}\\s*集`, 'i');
+/** Somebody may open a whole disk as one. */
+const ENOUGH_FILES = 2000;
+
+const isManuscript = (path: string) => classifyProjectFile(path) === 'manuscript';
+
+/** Some dramas keep their episodes in 正文, and the novel that they were made of in 资料. */
+const isChapter = (path: string) =>
+  (isManuscript(baseName(path)) || (isManuscript(path) && episodesIn(path).length === 0)) &&
+  readDramaPath(path).role !== 'source';
+
+/** "第5集大纲.md" and "剧本/雨夜.md", but not what a novel says of 剧本杀. */
+const isOfDrama = (path: string) =>
+  readDramaPath(path).role !== 'source' &&
+  (episodesIn(path).length > 0 || /[剧劇]本(?!\p{L})/u.test(path));
 
 /** What kind of work lies in a folder, as far as its documents tell. */
 export async function detectFolderScene(folder: string): Promise<ProjectScene> {
-  const names = (await readdir(folder)).map(simplified);
-  const hasAny = (pattern: RegExp) => names.some((name) => pattern.test(name));
-  const isDrama =
-    names.includes(DRAMA_SHEET) ||
-    (hasAny(OF_A_DRAMA) && !hasAny(OF_A_NOVEL)) ||
-    (await fileExists(join(folder, '.inkloom', 'drama.json')));
+  const has = (...path: string[]) => fileExists(join(folder, ...path));
+  if ((await has(DRAMA_SHEET)) || (await has('.inkloom', 'drama.json'))) return 'short-drama';
+  const paths = (await listWorkFiles(folder, ENOUGH_FILES)).paths.filter(isDramaTextPath);
+  // Beside its chapters, scripts are what somebody makes of a novel.
+  const isDrama = !paths.some(isChapter) && (paths.some(isOfDrama) || (await has(SCRIPT_FOLDER)));
   return isDrama ? 'short-drama' : 'novel';
 }
