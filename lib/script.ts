@@ -84,23 +84,12 @@ export function countShotRows(text: string): number {
   return shots.length || named.length || (parseFirstMarkdownTable(text)?.rows.length ?? 0);
 }
 
-/** In this order: "有条件通过" holds "通过", and a refusal outweighs a pass beside it. */
-const VERDICTS: readonly (readonly [RegExp, ReviewVerdict])[] = [
-  [/REJECT|拒绝/i, 'REJECT'],
-  [/CONDITIONAL|有条件通过/i, 'CONDITIONAL'],
-  [/PASS|(?<![不未][予能]?)通过/i, 'PASS'],
-  [/通过/, 'REJECT'],
-];
-
-const verdictIn = (text: string): ReviewVerdict | null =>
-  VERDICTS.find(([words]) => words.test(text))?.[1] ?? null;
-
 /** What stands first is the verdict; behind it may be told what was sent back before. */
 const CONCLUDED =
-  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?(?<!无)条件|[小大修]?改后)[的地再才可]*通过)|(?<PASS>pass|通过)/i;
-/** A line that begins with a verdict, perhaps behind a word such as 总评: "通过，可以拆镜头". */
+  /(?<REJECT>reject(?:ed)?|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?(?<!无)条件|[小大修]?改后)[的地再才可]*通过)|(?<PASS>pass(?:ed)?|通过)/i;
+/** A line that begins with a verdict, perhaps behind words of its reviewer: "审稿意见：通过，可以拆镜头". */
 const VERDICT_LINE = new RegExp(
-  `^[^\\p{L}\\n]*(?:(?:总评|意见|结果|判定)[^\\p{L}\\n]*)?(?:${CONCLUDED.source})(?:修改|重写)?(?!\\p{L})`,
+  `^(?:[^\\p{L}\\n]|审[稿核]|总评|意见|结果|判定|本[次集稿]|整体|建议|暂)*(?:${CONCLUDED.source})(?:修改|重写)?(?!\\p{L})`,
   'imu',
 );
 
@@ -109,24 +98,32 @@ function concludedIn(text = ''): ReviewVerdict | undefined {
   return found?.[0] as ReviewVerdict | undefined;
 }
 
-/**
- * What a second look at the same episode begins with, in the file of the first: "## 二审", "**复审结论**".
- * "## 复审要求" belongs to the first.
- */
-const REVIEWED_AGAIN =
-  /^(?:#+|\*\*)\s*(?:[二三四五复再终]审|第[二三四五](?:次审|轮))(?:稿?(?:结[论果]|意见|报告|记录))?(?!\p{L})/mu;
+/** A verdict stands behind the word 结论, or begins its line: elsewhere people refuse something. */
+const verdictOf = (review: string): ReviewVerdict | undefined =>
+  (review.match(/(?:结论|verdict)\s*[:：]?\s*.*/gi) ?? []).map(concludedIn).find(Boolean) ??
+  concludedIn(VERDICT_LINE.exec(review)?.[0]);
 
-const concludedBy = (text: string): ReviewVerdict | undefined =>
-  concludedIn(/结论\s*[:：]?\s*.*/.exec(text)?.[0]) ?? concludedIn(VERDICT_LINE.exec(text)?.[0]);
+/** What a further look begins with: "# EP01 二审", "二审：通过". "## 复审要求" belongs to the one before. */
+const ROUND =
+  /^(?:#.*?|[^\p{L}\n]*)(?:(?:第\s*)?([一二三四五1-5])\s*[次轮]?|([初复再重终]))审[稿核]?(?:结[论果]|意见|报告|记录)?(?!\p{L})/gmu;
+const ROUNDS = ['初一1', '复再重二2', '三3', '四4', '五5', '终'];
 
-/**
- * A review's conclusion decides, or a line that begins with one: elsewhere it may tell of people who
- * refuse something. Of several reviews in one file the last one with a conclusion counts.
- */
-export function parseReviewVerdict(text: string): ReviewVerdict | null {
-  const rounds = text.split(REVIEWED_AGAIN).reverse();
-  return rounds.map(concludedBy).find(Boolean) ?? verdictIn(text);
+/** The reviews of one file, the last round first, whether it stands at the end or on top. */
+function reviewsIn(text: string): readonly string[] {
+  const starts = [...text.matchAll(ROUND)];
+  const reviews = starts.map(({ index, 0: head, 1: numeral, 2: word }, at) => ({
+    round: ROUNDS.findIndex((names) => names.includes(numeral ?? word ?? '')),
+    text: text.slice(index + head.length, starts[at + 1]?.index),
+  }));
+  return [{ round: 0, text: text.slice(0, starts[0]?.index) }, ...reviews]
+    .reverse()
+    .sort((a, b) => b.round - a.round)
+    .map((review) => review.text);
 }
+
+/** The latest conclusion counts. A review without any has no verdict. */
+export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
+  reviewsIn(text).map(verdictOf).find(Boolean) ?? null;
 
 const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {
   PASS: '通过',
