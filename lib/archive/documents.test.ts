@@ -27,7 +27,7 @@ test('headings form a tree; a note is the first line that tells something', () =
     '## 年表',
     '| 年份 | 事件 |',
     '| --- | --- |',
-    '## 代价',
+    '## **代价**',
     '> **主线版**：有代价',
     '第二行',
     '####### 不是标题',
@@ -158,7 +158,7 @@ test('the name of a document or of its folder tells the volume that its heading 
 
 test('hints may stand in a table', () => {
   const table =
-    '| 内容 | 埋在 | 收在 |\n| --- | --- | --- |\n| 石狮子 | 第 1 章 | 第 22 章 |\n| 灯 | | |';
+    '| 内容 | 埋在 | 收在 |\n| --- | --- | --- |\n| **石狮子** | 第 1 章 | 第 22 章 |\n| 灯 | | |';
   const [volume] = toPlotVolumes(parseByHeading(`# 第一卷\n## 伏笔\n- 残碑\n\n${table}`, '卷.md'));
   expect(volume?.foreshadows).toEqual(['残碑', '石狮子 · 埋在：第 1 章 · 收在：第 22 章', '灯']);
 });

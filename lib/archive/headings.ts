@@ -17,14 +17,13 @@ const PRODUCER_LINE = /^producer\s*[:：]/i;
 
 const isQuote = (line: string) => /^\s*>/.test(line);
 const isTableRow = (line: string) => line.startsWith('|');
-const stripLineMarks = (line: string) =>
-  line
-    .replaceAll('**', '')
-    .replace(/^[\s>*+-]+/, '')
-    .trim();
+const stripLineMarks = (line: string) => line.replace(/^[\s>*+-]+/, '').trim();
+
+/** What stands in a row or a title is no Markdown any more. */
+export const withoutBold = (text: string): string => text.replaceAll('**', '');
 
 function noteOf(body: string): string | undefined {
-  const lines = body.split('\n');
+  const lines = withoutBold(body).split('\n');
   const first = lines[0] ?? '';
   const opensWithProducer = isQuote(first) && PRODUCER_LINE.test(stripLineMarks(first));
   const endOfQuote = lines.findIndex((line) => !isQuote(line));
@@ -43,15 +42,16 @@ const rowItem = (headers: readonly string[], cells: readonly string[]): string =
     .join(' · ');
 
 /** What is listed in a text, line by line or in tables. */
-export const listItems = (body: string): string[] => [
-  ...body
+export function listItems(body: string): string[] {
+  const text = withoutBold(body);
+  const lines = text
     .split('\n')
-    .map((line) => stripLineMarks(line).replace(/^[0-9]+[.、)]\s*/, ''))
-    .filter((line) => line && !isTableRow(line)),
-  ...parseMarkdownTables(body).flatMap(({ headers, rows }) =>
-    rows.map((cells) => rowItem(headers, cells)),
-  ),
-];
+    .map((line) => stripLineMarks(line).replace(/^[0-9]+[.、)]\s*/, ''));
+  const rows = parseMarkdownTables(text).flatMap((table) =>
+    table.rows.map((cells) => rowItem(table.headers, cells)),
+  );
+  return [...lines.filter((line) => line && !isTableRow(line)), ...rows];
+}
 
 interface OpenNode {
   readonly level: number;
@@ -69,7 +69,9 @@ export function parseByHeading(text: string, file: string): HeadingNode[] {
   let open: OpenNode[] = [];
   for (const line of text.split(/\r?\n/)) {
     const [, marks = '', rest = ''] = /^(#{1,6})\s+(\S.*)$/.exec(line.trim()) ?? [];
-    const title = rest.replace(/(?<![\s#])[\s#]+$/, '');
+    const title = withoutBold(rest)
+      .replace(/(?<![\s#])[\s#]+$/, '')
+      .trim();
     if (!title) {
       open.at(-1)?.lines.push(line);
       continue;

@@ -1,5 +1,5 @@
 import type { WorldRule, WorldSubrule } from '../../shared/records/archive';
-import type { HeadingNode } from './headings';
+import { type HeadingNode, withoutBold } from './headings';
 
 /** Documents of the world's map and history, which have pages of their own. */
 const MAP_HISTORY_DOC_NAME = /地图|地理格局|世界格局|世界历史|历史与时代/;
@@ -11,7 +11,7 @@ const toRule = ({ title, source, note, body }: HeadingNode, withDetail: boolean)
   title,
   source,
   ...(note && { note }),
-  ...(withDetail && body && body !== note && { detail: body }),
+  ...(withDetail && body && withoutBold(body) !== note && { detail: body }),
 });
 
 /** The main rules of a document are its top headings; what stands below the second level is text. */
