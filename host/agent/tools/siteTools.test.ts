@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import { dramaDocuments, novelDocuments, writeDocuments } from '../../../e2e/sampleWorks';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -49,12 +50,19 @@ test('what the tool accepts applies at the end of the round, all calls together'
 
 test('a cover that the window could not show is refused', async () => {
   const runId = randomUUID();
-  const call = (cover: string) => updateProjectSite(project.id, runId, { cover });
-  await writeDocuments(project.folderPath, { '成品/封面.svg': '<svg/>', '成品/封面.png': '图' });
-  for (const path of ['成品/封面.svg', '成品/没有.png']) {
-    await expect(call(path)).rejects.toThrow('cover：项目里没有这个图片文件');
+  const call = (args: Record<string, unknown>) => updateProjectSite(project.id, runId, args);
+  await writeDocuments(project.folderPath, { '成品/封面.svg': '<svg/>', '成品/文字.png': '图' });
+  const picture = sharp({ create: { width: 3, height: 4, channels: 3, background: 'red' } });
+  await picture.png().toFile(join(project.folderPath, '成品/封面.png'));
+  for (const [cover, reason] of [
+    ['成品/封面.svg', 'cover：项目里没有这个图片文件'],
+    ['成品/没有.png', 'cover：项目里没有这个图片文件'],
+    ['成品/文字.png', 'cover：仅支持 JPEG、PNG、GIF 和 WebP 图片'],
+  ] as const) {
+    await expect(call({ cover })).rejects.toThrow(reason);
+    await expect(call(edits({ path: '/cover', value: cover }))).rejects.toThrow(reason);
   }
-  await call('成品/封面.png');
+  await call({ cover: '成品/封面.png' });
   await applyPendingProjectSiteUpdate(project.id, runId, '');
   expect((await readProjectDomain(project.id)).domain?.cover).toBe('成品/封面.png');
 });

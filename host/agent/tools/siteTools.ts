@@ -1,11 +1,11 @@
 import { DOMAIN_SCHEMA_VERSION } from '../../../lib/archive/skeleton';
-import { isFilledText, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import { isFilledText, isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectDomain, ToldThings } from '../../../shared/records/archive';
 import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from '../../projects/archive/archive';
 import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { resolveProjectSitePath, wordErrors } from '../../projects/archive/archivePaths';
 import { applyArchiveUpdate, readSiteCall } from '../../projects/archive/archiveUpdate';
-import { resolveCoverSource } from '../../projects/archive/cover';
+import { findCoverFault } from '../../projects/archive/cover';
 import { extendFromSkeleton, withChapters } from '../../projects/archive/merge';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { buildProjectSiteBase, readChapters } from '../../projects/archive/skeleton';
@@ -47,16 +47,16 @@ async function readFollowedDocuments(projectId: string): Promise<ToldThings | un
 }
 
 /** The end of the round would pass over such a cover without a word. */
-async function findLostCover(projectId: string, { cover, edits }: JsonRecord) {
+async function findCoverFaults(projectId: string, call: JsonRecord) {
   const project = await readProject(projectId);
-  const isLost =
-    project &&
-    !edits &&
-    isFilledText(cover) &&
-    !(await resolveCoverSource(project.folderPath, cover));
-  return isLost
-    ? [{ path: 'cover', error: '项目里没有这个图片文件，或它不是 PNG、JPG、WebP、GIF' }]
-    : [];
+  const edited = listOf(call.edits).flatMap((edit) =>
+    isRecord(edit) && edit.path === '/cover' ? [edit.value] : [],
+  );
+  const covers = project ? [call.cover, ...edited].filter(isFilledText) : [];
+  const errors = await Promise.all(
+    covers.map((cover) => findCoverFault(project?.folderPath ?? '', cover)),
+  );
+  return errors.flatMap((error) => (error ? [{ path: 'cover', error }] : []));
 }
 
 const RECORDED = '已记录，本轮结束时会写入项目总档。';
@@ -72,10 +72,10 @@ export async function updateProjectSite(
 ): Promise<{ readonly accepted: true; readonly message: string }> {
   if (listOf(call.edits).length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
   const ignored = await recordSiteCall(runId, call, async (earlier) => {
-    const [domain, documents, lostCover] = await Promise.all([
+    const [domain, documents, coverFaults] = await Promise.all([
       readArchive(projectId),
       readFollowedDocuments(projectId),
-      findLostCover(projectId, call),
+      findCoverFaults(projectId, call),
     ]);
     const before = earlier.reduce(
       (archive: ProjectDomain, waiting) =>
@@ -83,7 +83,7 @@ export async function updateProjectSite(
       domain ?? EMPTY_DOMAIN,
     );
     const review = reviewSiteCall(before, call, documents);
-    const errors = [...review.errors, ...lostCover];
+    const errors = [...review.errors, ...coverFaults];
     if (errors.length === 0) return review.ignored;
     const told = wordErrors(errors.slice(0, MAX_SHOWN_ERRORS));
     throw new Error(`INVALID_PROJECT_SITE_EDIT：${told}。按 sitemap 里的 path 修正后重试。`);
