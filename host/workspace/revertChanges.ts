@@ -21,6 +21,7 @@ import { requireProject, touchProject } from '../projects/projectStore';
 import { keepRemoved, readRemoved } from '../projects/removedFiles';
 import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
+import { snapshotFiles } from './snapshots';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
 
@@ -169,35 +170,42 @@ export async function listRevertedFiles(
   return last.flatMap(([path], index) => (areReverted[index] ? [path] : []));
 }
 
-/** Whether who made the change still knows what the file holds. */
-async function isStillKnown(file: string, change: ProjectFileChange): Promise<boolean> {
-  if (change.action === 'delete') return !(await fileExists(file));
-  // Of two who wrote at the same time, neither knows whose text came last.
-  return !change.hasOtherWriter && (await isAsLeft(file, change).catch(() => false));
-}
-
 /** A file that is no longer as a change has left it; without a time once it is gone. */
 export interface RewrittenFile {
   readonly path: string;
   readonly since?: Date;
 }
 
-/** What somebody has written to, deleted or taken back since these changes, the last changes first. */
+/** What others have since written to, deleted or taken back: the newest first, what is gone last. */
 export async function listRewrittenFiles(
   project: ProjectRecord,
   changes: readonly ProjectFileChange[],
 ): Promise<RewrittenFile[]> {
-  const rewritten = await mapWithConcurrency(
-    [...lastChanges(changes)],
-    8,
-    async ([path, change]) => {
-      const file = await resolveProjectPath(project, path);
-      if (await isStillKnown(file, change)) return [];
-      const details = await stat(file).catch(() => undefined);
-      return [{ path, since: details?.mtime }];
-    },
+  const last = [...lastChanges(changes)].map(
+    ([path, { action, nextHash: hash, hasOtherWriter }]) => ({
+      path,
+      action,
+      hash,
+      hasOtherWriter,
+    }),
   );
-  return rewritten.flat();
+  const found = await snapshotFiles(
+    project,
+    last.map(({ path }) => path),
+    new Map(last.map((change) => [change.path, change])),
+  );
+  const isRewritten = ({ path, action, hash, hasOtherWriter }: (typeof last)[number]) => {
+    const now = found.get(path)?.hash;
+    if (action === 'delete') return now !== undefined;
+    // What an older record cannot tell counts as unchanged. Of two who wrote at the same time, neither
+    // knows whose text came last.
+    return hash !== undefined && (now !== hash || hasOtherWriter);
+  };
+  const rewritten = last.filter(isRewritten).map(async ({ path }) => {
+    const details = await stat(join(project.folderPath, path)).catch(() => undefined);
+    return { path, since: details?.mtime };
+  });
+  return (await Promise.all(rewritten)).sort((a, b) => Number(b.since ?? 0) - Number(a.since ?? 0));
 }
 
 /** One of the two ways: back to what was before a run, or to what the run had made. */

@@ -10,17 +10,18 @@ import { inThread, inThreads } from '../disk/threads/inThread';
  */
 export type ProjectFileSnapshot = ReadonlyMap<string, FileDigest | null>;
 
-async function digest(
-  folderPath: string,
+/** Only what stands at these paths. Files that are as they were known to be come without their text. */
+export async function snapshotFiles(
+  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
   paths: readonly string[],
-  earlier?: ProjectFileSnapshot,
+  known?: ReadonlyMap<string, { readonly hash?: string | undefined } | null>,
 ): Promise<ProjectFileSnapshot> {
   const digests = await inThreads(paths, (part) =>
     inThread(
       'digestFiles',
       folderPath,
       part,
-      part.map((path) => earlier?.get(path)?.hash),
+      part.map((path) => known?.get(path)?.hash),
     ),
   );
   return new Map(paths.map((path, index) => [path, digests[index] ?? null]));
@@ -28,19 +29,20 @@ async function digest(
 
 /** With an earlier snapshot, only files that are other than then come with their text. */
 export async function snapshotProjectFiles(
-  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  project: Pick<ProjectRecord, 'folderPath'>,
   earlier?: ProjectFileSnapshot,
 ): Promise<ProjectFileSnapshot> {
-  return digest(folderPath, await inThread('listCompared', folderPath), earlier);
+  return snapshotFiles(project, await inThread('listCompared', project.folderPath), earlier);
 }
 
 /** Only what stands at one path: a file, or all files of a folder. */
 export async function snapshotPath(
-  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  project: Pick<ProjectRecord, 'folderPath'>,
   path: string,
 ): Promise<ProjectFileSnapshot> {
+  const { folderPath } = project;
   const entry = await lstat(join(folderPath, path)).catch(() => undefined);
-  if (entry?.isFile()) return digest(folderPath, [path]);
+  if (entry?.isFile()) return snapshotFiles(project, [path]);
   if (!entry?.isDirectory()) return new Map();
-  return digest(folderPath, await inThread('listCompared', folderPath, `${path}/`));
+  return snapshotFiles(project, await inThread('listCompared', folderPath, `${path}/`));
 }

@@ -66,8 +66,8 @@ const withDraft = (input: AgentRunInput, { skillDraft }: AgentRun): AgentRunInpu
     ? { ...input, instruction: `${input.instruction}\n\n${skillDraftContext(skillDraft)}` }
     : input;
 
-/** An author may go over each chapter by hand: the agent hears of those that it wrote last. */
-const MOST_REWRITTEN = 20;
+/** An author may go over each chapter by hand, and every message comes with the list. */
+const MOST_REWRITTEN = 10;
 
 /**
  * The agent has its texts in its thread: it would write over what the author has made of them since, and
@@ -89,7 +89,7 @@ async function tellRewrittenFiles(
     .slice(0, MOST_REWRITTEN)
     .map(({ path, since }) => `- ${path} (${since?.toLocaleString('sv-SE') ?? 'deleted'})`);
   const others = rewritten.length - lines.length;
-  if (others > 0) lines.push(`- ${others} that you wrote earlier`);
+  if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
   return `## Files that others have changed since you wrote them
 Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote.
 ${lines.join('\n')}
