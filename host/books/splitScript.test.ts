@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -50,6 +50,21 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     'numbers in the middle of numbered chapters',
     `${chapters('1、山门', '2、初见')}\n1:0\n${chapters('3、夜雨', '4、归途', '5、渡口')}`,
     ['1、山门', '2、初见', '3、夜雨', '4、归途', '5、渡口'],
+  ],
+  [
+    'chapters of other books in numbered ones',
+    `${chapters('1、山门', '2、初见')}\n　　第三章\n${chapters('3、夜雨')}\n　　第三章\n${chapters('4、归途', '5、渡口')}`,
+    ['1、山门', '2、初见', '3、夜雨', '4、归途', '5、渡口'],
+  ],
+  [
+    'a heading that is written in another way',
+    chapters('第一章 山门', '2章 初见', '第三章夜雨', '第四节 归途', '第五章 渡口'),
+    ['第一章 山门', '2章 初见', '第三章夜雨', '第四节 归途', '第五章 渡口'],
+  ],
+  [
+    'parts of numbered chapters',
+    chapters(...['1、山门', '2、初见', '3、夜雨'].flatMap((name) => [name, '一', '二', '三'])),
+    ['1、山门', '2、初见', '3、夜雨'],
   ],
   [
     'titles with sentences in them',
@@ -250,9 +265,9 @@ describe('texts of many kinds', () => {
   let cleaned: string[][];
   let again: string[][];
   beforeAll(async () => {
-    await Promise.all(
-      texts.map(([, text], i) => writeFile(join(folder, fileOf(i)), `${text}\n${i}`)),
-    );
+    // Each tells something else: a file that holds another would take its place.
+    const own = (text: string, i: number) => `${text.replaceAll('发亮', `发亮${i}`)}\n${i}`;
+    await Promise.all(texts.map(([, text], i) => writeFile(join(folder, fileOf(i)), own(text, i))));
     const all = inputs(...texts.map((_, i) => fileOf(i)));
     await split(...all, '--out', join(folder, 'raw'), '--title', '众书');
     const copies = join(folder, 'copies');
@@ -569,11 +584,77 @@ test('readers, streamers and collectors in a novel keep every sentence', async (
   expect((await readFile(join(folder, '藏/0.txt'), 'utf8')).trimEnd().split('\n')).toEqual(left);
 });
 
-test('a part that is named in a chapter takes nothing out of it', async () => {
-  const text = `第一章 山门\n第二部分：考核\n${'　　他提着灯，一步一步往上走。\n'.repeat(30)}第二章 初见\n灯。`;
+const ink = (text: string) => text.replace(/\s+/g, '');
+const wholeText = async (out: string, count: number) => {
+  const files = Array.from({ length: count }, (_, i) => `ch${String(i + 1).padStart(3, '0')}.txt`);
+  const texts = await Promise.all(
+    files.map((name) => readFile(join(folder, out, 'chapters', name), 'utf8')),
+  );
+  return ink(texts.join(''));
+};
+
+test('no title makes a chapter vanish, whatever it begins and ends with', async () => {
+  const decoder = new TextDecoder('gb18030');
+  const rows = Array.from({ length: 40 }, (_, row) => 0xb0 + row);
+  // The most common characters, as their encoding has them.
+  const signs = rows.flatMap((row) =>
+    Array.from({ length: 94 }, (_, i) => decoder.decode(Uint8Array.of(row, 0xa1 + i))),
+  );
+  const usual = signs.filter((sign) => /^[\u4e00-\u9fff]$/.test(sign));
+  expect(usual).toHaveLength(3755);
+  const forms = [
+    (n: number, title: string) => `第${n}章 ${title}`,
+    (n: number, title: string) => `第${n}回${title}`,
+    (n: number, title: string) => `${n}、${title}`,
+    (n: number, title: string) => `${String(n).padStart(3, '0')}${title}`,
+  ];
+  const texts = forms.map((heading, form) =>
+    usual
+      .map((sign, i) => {
+        const title = `${sign}${i % 2 ? '' : usual.at(-i)}`;
+        return `${heading(i + 1, title)}\n　　这是第${form}本书里的第${i}盏灯。\n`;
+      })
+      .join(''),
+  );
+  const names = texts.map((_, form) => `字${form}.txt`);
+  await Promise.all(names.map((name, i) => writeFile(join(folder, name), texts[i] ?? '')));
+  const said = await split(...inputs(...names), '--out', join(folder, '字'));
+  expect(said).toMatchObject({ totalChapters: forms.length * usual.length, confidence: 1 });
+  expect(await wholeText('字', said.totalChapters)).toBe(ink(texts.join('')));
+});
+
+test('nothing of a book is outside its chapters', async () => {
+  const text = `书名：考核\n简介：一盏灯。\n第一卷 雾\n第一章 山门\n灯。\n第二部分：考核\n他往上走。\n第二章 初见\n灯。\n第二卷 灯\n写在前面。\n第三章 夜雨\n灯。\n第八册\n完。`;
   await writeFile(join(folder, '考核.txt'), text);
-  await split(...inputs('考核.txt'), '--out', join(folder, '考核'));
-  expect(await readFile(join(folder, '考核/chapters/ch001.txt'), 'utf8')).toContain('往上走');
+  const said = await split(...inputs('考核.txt'), '--out', join(folder, '考核'));
+  expect(await wholeText('考核', said.totalChapters)).toBe(ink(text));
+  expect((await json('考核/manifest.json')).volumes).toMatchObject([
+    { name: '第一卷 雾', chapterCount: 2 },
+    { name: '第二卷 灯', chapterCount: 1 },
+  ]);
+});
+
+test('a chapter that the book had keeps its time under another number', async () => {
+  const text = volume(1, 4, '霜');
+  await writeFile(join(folder, '时.txt'), text);
+  const out = join(folder, '时');
+  const chapter = (number: number) => join(out, `chapters/ch00${number}.txt`);
+  await mkdir(join(out, 'chapters'), { recursive: true });
+  // An older splitter took the first two for one, and the file ended with a notice.
+  const [one, two, three, four] = text.split(/\n(?=第)/);
+  const former = [`${one}\n${two}`, three, `${four}\n本书由某站整理。`];
+  for (const [i, found] of former.entries()) {
+    await writeFile(chapter(i + 1), `${found}\n`);
+    await utimes(chapter(i + 1), i + 1, i + 1);
+  }
+  await split(...inputs('时.txt'), '--out', out);
+  const times = await Promise.all([1, 2, 3, 4].map(async (n) => (await stat(chapter(n))).mtimeMs));
+  expect(times).toEqual([1000, 1000, 2000, 3000]);
+  const moves = [
+    [1, 1, 1],
+    [2, 4, 1],
+  ];
+  expect((await json('时/章号变动.json')).renumberings).toEqual([moves]);
 });
 
 test('a file that is not there is told in words, with a code', async () => {

@@ -96,7 +96,7 @@ export async function readCrossAsset(
         ),
       ...ignoredInputs.map(
         ({ fileName, reason }) =>
-          `「${fileName}」内容与其他上传文件完全相同（${reason}），已跳过不计入章数。`,
+          `「${fileName}」的内容在其他上传文件里都有（${reason}），已跳过不计入章数。`,
       ),
       ...duplicateTitles.map(
         ({ title, assetIds }) =>

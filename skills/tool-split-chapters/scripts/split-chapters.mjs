@@ -17,7 +17,7 @@ import { basename, join, resolve } from 'node:path';
 import { brotliDecompressSync } from 'node:zlib';
 
 const NUMERAL =
-  '[0-9０-９零〇一二两兩三四五六七八九十百千万萬廿卅壹贰貳叁參肆伍陆陸柒捌玖拾佰仟]{1,9}';
+  '(?:[0-9０-９]{1,9}|[零〇一二两兩三四五六七八九十百千万萬廿卅壹贰貳叁參肆伍陆陸柒捌玖拾佰仟]{1,9})';
 const LONGEST_HEADING = 50;
 const TIERS = { standard: 30, deep: 20, outline: 40 };
 
@@ -349,28 +349,28 @@ function toNumber(text) {
 }
 
 const ORNAMENT = '[\\s☆★◎◇◆○●□■▲△※#*=＝~\\-—_、·【〖\\[<《]*';
-const VOLUME = `(?:第\\s*(${NUMERAL})\\s*[卷部册篇集]|卷(?:之)?[一二三四五六七八九十\\d]{1,3}(?=$|[\\s:：、.·]))`;
+const VOLUME = `(?:第\\s*(${NUMERAL})\\s*[卷部册篇集]|卷(?:之)?([一二三四五六七八九十\\d]{1,3})(?=$|[\\s:：、.·]))`;
 /** A word may stand before: "正文 第一章", the name of the book, or the volume. One text may be several chapters. */
 const CHAPTER = new RegExp(
-  `^${ORNAMENT}(?:([^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+|正文)|(${VOLUME}[^第。！？]{0,24}))?第\\s*(${NUMERAL})(?:\\s*[-—–~～、至到]\\s*(${NUMERAL}))*\\s*([章回节節话話幕折集])(.*)$`,
+  `^${ORNAMENT}(?:(?:[^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+|正文)|(?<volume>${VOLUME}[^第。！？]{0,24}))?第\\s*(?<first>${NUMERAL})(?:\\s*[-—–~～、至到]\\s*(?<last>${NUMERAL}))*\\s*(?<unit>[章回節节話话幕折集])(?<rest>.*)$`,
 );
 const VOLUME_ALONE = new RegExp(
   `^${ORNAMENT}${VOLUME}(?:$|[\\s:：、.·\\-—《【（(].*|[^的里中集，。]{1,20})$`,
 );
 /** Whatever stands before the chapters of a book may stand before these, too. */
 const SPECIAL = new RegExp(
-  `^${ORNAMENT}(?:[^\\s，。！？：；“”、第卷]{1,16}[\\s》】]+)?(?:序[章幕曲言]?|楔子|引子|引言|前言|尾声|最?终章|后记|大结局|(?:上架|完本|完结)感言|番外(?:篇|章)?|外传|外篇|特别篇)(?:$|[\\s:：、.·\\-—（(【《】》之第0-9一二三四五六七八九十].*)$`,
+  `^${ORNAMENT}(?:(?!${ORNAMENT}${NUMERAL}[\\s》】])[^\\s，。！？：；“”、第卷]{1,16}[\\s》】]+)?(?:序[章幕曲言]?|楔子|引子|引言|前言|尾声|最?终章|后记|大结局|(?:上架|完本|完结)感言|番外(?:篇|章)?|外传|外篇|特别篇)(?:$|[\\s:：、.·\\-—（(【《】》之第0-9一二三四五六七八九十].*)$`,
 );
-/** "12", "12、山门", "（十二）山门" or "012山门". */
+/** "12", "12、山门", "（十二）山门", "12章 山门" or "012山门". */
 const NUMBERED = new RegExp(
-  `^${ORNAMENT}(?:chapter[\\s.]*)?[（(]?(${NUMERAL})(?:$|(?:[章\\s、.．:：\\-—)）\\]】]+|(?<=\\b0\\d+))(.{0,30})$)`,
+  `^${ORNAMENT}(?:chapter[\\s.]*)?[（(]?(?<first>${NUMERAL})(?:章?$|(?<mark>章?[\\s、.．:：\\-—)）\\]】]+|章|(?<=\\b0\\d+))(?<rest>.*)$)`,
   'i',
 );
 const MARKED = /^[☆★◎◆■●▲※]+[、\s]*(.{1,30})$/;
 const PAGE = /\s*[（(【[]?\s*(?:第?\s*\d+\s*[/／]\s*\d+\s*页?|第\s*\d+\s*页)\s*[)）】\]]?$/;
-/** "第一章的结尾", "第二回合", "第三节课": sentences, not headings. */
-const GOES_ON =
-  /^(?:[的里中是也就还都已才内上之以后前和与到在]|合|来|见|课|车|团|开始|结束|讲|写|说|完了)/;
+const SENTENCE_END = /[。，；]$/;
+/** Some say where a chapter ends as well, and call the last one 终. */
+const TOLD_END = /^[\s（(【]*(?:完|终|结束)[\s)）】。.！!]*$/;
 const SEVERAL_CHAPTERS = new RegExp(`(?:第\\s*${NUMERAL}\\s*[章回节].*){3}`);
 
 const titleOf = (rest) =>
@@ -381,173 +381,256 @@ const titleOf = (rest) =>
     .replace(/^[\s:：、.．·\-—_】〗\]>》]+/, '')
     .replace(/[\s☆★◎◇◆○●□■▲△※#*=＝~\-—_】〗]+$/, '');
 
+const nameOf = (text) => text.replace(PAGE, '');
+
+const toHeading = (entry, number, rest) => {
+  return { ...entry, kind: 'chapter', number, title: titleOf(rest), name: nameOf(entry.text) };
+};
+
 function readChapterHeading(text) {
-  const found = CHAPTER.exec(text);
-  if (!found) return undefined;
-  const [, , volume, , numeral, lastNumeral, unit, rest] = found;
+  const { volume, first, last, unit, rest } = CHAPTER.exec(text)?.groups ?? {};
+  if (!first) return undefined;
   const isApart = rest === '' || /^[\s:：、.．·\-—_】〗\]>《（(「]/.test(rest);
-  const isEnd = /^[\s（(【]*(?:完|终|结束)[\s)）】。.！!]*$/.test(rest);
   if (!isApart && /^[，,；;！？!?…]/.test(rest)) return undefined;
-  const isDoubtful = /。|[；，,]$/.test(rest) || (!isApart && GOES_ON.test(rest));
-  const named = { number: toNumber(numeral), unit, title: titleOf(rest) };
-  const heading = { kind: 'chapter', ...named, isApart, isDoubtful, isEnd };
-  if (lastNumeral) heading.lastNumber = toNumber(lastNumeral);
-  return volume ? { ...heading, volume: volume.trim() } : heading;
+  const isEnd = TOLD_END.test(rest);
+  return {
+    kind: 'chapter',
+    unit,
+    number: toNumber(first),
+    title: titleOf(rest),
+    style: isApart ? 'apart' : 'tight',
+    isSentence: isEnd || /。|[；，,]$/.test(rest),
+    isEnd,
+    ...(last && { lastNumber: toNumber(last) }),
+    ...(volume && { volume: volume.trim() }),
+  };
 }
 
 function readHeading(text) {
-  if (SPECIAL.test(text) && !/[。，；]$/.test(text) && text.length <= 30) {
-    return { kind: 'special', number: null, title: text.replace(PAGE, '') };
+  if (SPECIAL.test(text) && !SENTENCE_END.test(text) && text.length <= 30) {
+    return { kind: 'special', number: null, title: nameOf(text) };
   }
   if (!/[第卷]/.test(text)) return undefined;
   const chapter = readChapterHeading(text);
   if (chapter) return chapter;
-  return VOLUME_ALONE.test(text) && !/[。，；！？]$/.test(text)
-    ? { kind: 'volume', title: titleOf(text.replace(new RegExp(`^${ORNAMENT}`), '')) }
+  const [, ordinal, numeral] = (!/[。，；！？]$/.test(text) && VOLUME_ALONE.exec(text)) || [];
+  return ordinal || numeral
+    ? {
+        kind: 'volume',
+        number: toNumber(ordinal ?? numeral),
+        unit: /[卷部册篇集]/.exec(text)[0],
+        title: titleOf(text.replace(new RegExp(`^${ORNAMENT}`), '')),
+      }
     : undefined;
 }
-
-/** Books count in one unit: where there are chapters, "第三节" is a part of one. */
-function inOneUnit(headings) {
-  const counts = {};
-  for (const { unit } of headings) if (unit) counts[unit] = (counts[unit] ?? 0) + 1;
-  const most = Math.max(0, ...Object.values(counts));
-  const unit = counts.章 >= most * 0.3 ? '章' : Object.keys(counts).find((u) => counts[u] === most);
-  return headings.filter((heading) => !heading.unit || heading.unit === unit);
-}
-
-const MOST_MISSING = 3;
-/** Where there are fewer to each of them, they are no titles. */
-const FEWEST_PARAGRAPHS = 10;
 
 /** A heading may name several chapters, as in "第12-13章". */
 const endOf = ({ number, lastNumber = number }) => lastNumber;
 
-/** Whether the number of a heading stands between those around it. */
-function isInOrder(heading, before, after) {
-  const { number, title } = heading;
-  if (before?.number === number && before.title === title) return true;
-  const from = before ? endOf(before) : 0;
-  const to = after?.number ?? 0;
-  if (to > from && (number <= from || endOf(heading) >= to)) return false;
-  const isNext = (one, other) => other > one && other - one <= MOST_MISSING;
-  return isNext(from, number) || isNext(endOf(heading), to);
-}
-
-/**
- * "第三章 原来是你。" and "第五章上山" may be sentences as well: they are headings where they are written like
- * the others, and their number is due.
- */
-function withoutSentences(headings) {
-  const numbered = headings.filter(({ kind }) => kind === 'chapter');
-  const isTight = numbered.filter(({ isApart }) => !isApart).length * 2 > numbered.length;
-  let place = 0;
-  let before;
-  return headings.filter((heading) => {
-    if (heading.kind !== 'chapter') return true;
-    const { isApart, isDoubtful, isEnd, number } = heading;
-    const after = numbered[++place];
-    // Some say where a chapter ends as well, and call the last one 终.
-    if (isEnd && before && number <= endOf(before)) return false;
-    if (isDoubtful && (isApart === isTight || !isInOrder(heading, before, after))) return false;
-    before = heading;
-    return true;
-  });
-}
-
+const MOST_MISSING = 3;
 /** So many chapters have to go on from a number that is not due. */
 const BREAK = 3;
 
+/** Headings are written alike; a sentence that begins like one seldom is. */
+function withClearness(headings) {
+  const counts = {};
+  const styleOf = ({ indent, style = '' }) => `${style}${indent}`;
+  for (const heading of headings) counts[styleOf(heading)] = (counts[styleOf(heading)] ?? 0) + 1;
+  const [usual] = Object.entries(counts).sort(([, a], [, b]) => b - a)[0] ?? [];
+  return headings.map((heading) => {
+    return { ...heading, isClear: styleOf(heading) === usual && !heading.isSentence };
+  });
+}
+
 /**
- * The headings whose numbers go on. Sentences such as "1:0" and "一——一百万？" stand between them; authors
+ * The headings whose numbers go on. Sentences such as "1:0" and "第三章的故事" stand between them; authors
  * miscount, and volumes begin again.
  */
 function longestRow(headings) {
   const rows = new Map();
   let longest;
   for (const heading of headings) {
-    const { number } = heading;
-    let row = { heading, before: longest, length: (longest?.length ?? BREAK) - BREAK + 1 };
-    for (let step = 0; step <= MOST_MISSING; step++) {
+    const { number, title, isClear } = heading;
+    const worth = isClear ? 1 : 0.9;
+    let row = { heading, before: longest, score: (longest?.score ?? BREAK) - BREAK + worth };
+    const goOnFrom = (before, score) => {
+      if (score > row.score) row = { heading, before, score };
+    };
+    for (let step = 1; step <= MOST_MISSING; step++) {
       const before = rows.get(number - step);
-      if (before?.length >= row.length) row = { heading, before, length: before.length + 1 };
+      if (before) goOnFrom(before, before.score + worth);
     }
-    if (!(rows.get(number)?.length >= row.length)) rows.set(number, row);
-    if (!(longest?.length >= row.length)) longest = row;
+    // A chapter in several parts.
+    const same = rows.get(number);
+    const isPart = same?.heading.title === title || (isClear && same?.heading.isClear);
+    if (isPart) goOnFrom(same, same.score + 0.1);
+    const end = endOf(heading);
+    if (!(rows.get(end)?.score >= row.score)) rows.set(end, row);
+    if (!(longest?.score >= row.score)) longest = row;
   }
   const row = [];
   for (let end = longest; end; end = end.before) row.unshift(end.heading);
   return row;
 }
 
-/** For books whose chapters are called "12", "12、山门", "☆、山门" or just "山门". */
-function readBareHeadings(texts) {
-  const numberOf = (index) => toNumber(NUMBERED.exec(texts[index]?.[1] ?? '')?.[1] ?? '');
-  // Where "099归途" has no blank, "100渡口" has none either.
-  const padded = texts.map(([, text]) => /^0\d+(?=[\u3400-\u9fff])/.exec(text)).find(Boolean);
-  const tight = new RegExp(
-    `^(\\d{${padded?.[0].length ?? 9},})([\u3400-\u9fff].{0,29})(?<![。，；：…”」])$`,
+const inOrder = (...lists) => lists.flat().sort((a, b) => a.line - b.line);
+
+/** Whether headings are parts of chapters: below those, they begin again or stand at once. */
+function arePartsOf(chapters, parts) {
+  const isPart = new Set(parts.map(({ line }) => line));
+  const all = inOrder(
+    parts,
+    chapters.filter(({ line }) => !isPart.has(line)),
   );
-  const readNumbered = (text, index) => {
-    const found = NUMBERED.exec(text) ?? tight.exec(text);
-    if (!found) return undefined;
-    const number = toNumber(found[1]);
+  let first = 0;
+  let below = 0;
+  for (const [index, { line, number, place }] of all.entries()) {
+    const above = all[index - 1];
+    if (!above || !isPart.has(line) || isPart.has(above.line)) continue;
+    first++;
+    if (number === 1 || place === above.place + 1) below++;
+  }
+  return below > 1 && below * 2 > first;
+}
+
+/** Where a number is missing, its heading is written in another way than the others. */
+function fillGaps(headings, others) {
+  const known = new Set(headings.map(({ line }) => line));
+  const all = inOrder(
+    headings,
+    others.filter(({ line }) => !known.has(line)),
+  );
+  const nextNumbers = [];
+  for (let i = all.length - 1; i > 0; i--) {
+    nextNumbers[i - 1] = known.has(all[i].line) ? all[i].number : nextNumbers[i];
+  }
+  let due = 1;
+  let passed = {};
+  return all.filter((heading, index) => {
+    const { line, number, unit } = heading;
+    // What goes on from the third section does not go on from the third chapter.
+    const goesOnElsewhere = passed.unit === unit && number === passed.number + 1;
+    const isMissing = number === due && number !== nextNumbers[index] && !goesOnElsewhere;
+    const isChapter = known.has(line) || isMissing;
+    if (isChapter) due = endOf(heading) + 1;
+    passed = isChapter ? {} : heading;
+    return isChapter;
+  });
+}
+
+/** Where chapters are not called so, a few are none. */
+const FEWEST_BARE = 3;
+
+/** Headings that are called "12", "12、山门" or "012山门". */
+function readNumbers(texts) {
+  const numberOf = (place) => toNumber(NUMBERED.exec(texts[place]?.text ?? '')?.groups.first ?? '');
+  // Where "099归途" has no blank, "100渡口" has none either.
+  const padded = texts.find(({ text }) => /^0\d+[\u3400-\u9fff]/.test(text));
+  const digits = padded ? /^\d+/.exec(padded.text)[0].length : 9;
+  const tight = new RegExp(
+    `^(?<first>\\d{${digits},})(?<rest>[\u3400-\u9fff].*)(?<![。，；：…”」])$`,
+  );
+  return texts.flatMap((entry) => {
+    const { text, place } = entry;
+    if (text.length > LONGEST_HEADING) return [];
+    const { first, mark = '', rest = '' } = (NUMBERED.exec(text) ?? tight.exec(text))?.groups ?? {};
+    if (!first) return [];
+    const number = toNumber(first);
     // The items of a list and of a table follow each other; chapters have a text.
-    if (numberOf(index - 1) === number - 1 || numberOf(index + 1) === number + 1) return undefined;
-    return { kind: 'chapter', number, title: titleOf(found[2] ?? '') };
-  };
-  const readMarked = (text) => {
-    const title = MARKED.exec(text)?.[1];
-    return title && !/[。，；]$/.test(text)
-      ? { kind: 'chapter', number: null, title: titleOf(title) }
-      : undefined;
-  };
-  const isIndented = (index) => texts[index]?.[2];
-  // Where paragraphs are indented, the few lines that are not stand above them.
-  const outdented = texts.filter((_, index) => !isIndented(index));
-  const mayTellTitles = outdented.length * FEWEST_PARAGRAPHS <= texts.length;
-  const readOutdented = (text, index) => {
-    const isAbove = !isIndented(index) && isIndented(index + 1);
-    const title = titleOf(text);
-    return isAbove && title && !/[。，；：！？…”」]$/.test(text)
-      ? { kind: 'chapter', number: null, title }
-      : undefined;
-  };
-  const readAll = (read) =>
-    texts.flatMap(([line, text], index) => {
-      const heading = text.length <= LONGEST_HEADING && read(text, index);
-      return heading ? [{ ...heading, line, name: text.replace(PAGE, '') }] : [];
-    });
-  const readings = [
-    longestRow(readAll(readNumbered)),
-    readAll(readMarked),
-    mayTellTitles ? readAll(readOutdented) : [],
-  ];
+    if (numberOf(place - 1) === number - 1 || numberOf(place + 1) === number + 1) return [];
+    // What stands around the number.
+    const isTight = mark === '' && rest !== '';
+    const around = [text.slice(0, text.indexOf(first)), mark.trim()];
+    const unit = [...around, /\d/.test(first), isTight].join('|');
+    return [{ ...toHeading(entry, number, rest), unit, isSentence: SENTENCE_END.test(rest) }];
+  });
+}
+
+/** Headings that are called "☆、山门". */
+const readMarks = (texts) =>
+  texts.flatMap((entry) => {
+    const title = MARKED.exec(entry.text)?.[1];
+    return title && !SENTENCE_END.test(title) ? [toHeading(entry, null, title)] : [];
+  });
+
+/** Where there are fewer to each of them, they are no titles. */
+const FEWEST_PARAGRAPHS = 10;
+
+/** Where paragraphs are indented, the few lines that are not stand above them. */
+function readOutdented(texts) {
+  const outdented = texts.filter(({ indent }) => !indent);
+  if (outdented.length * FEWEST_PARAGRAPHS > texts.length) return [];
+  return outdented.flatMap((entry) => {
+    const { text, isAbove } = entry;
+    const isTitle = isAbove && titleOf(text) && !/[。，；：！？…”」]$/.test(text);
+    return isTitle && text.length <= LONGEST_HEADING ? [toHeading(entry, null, text)] : [];
+  });
+}
+
+/** So much longer than another is no row by chance. */
+const FAR_LONGER = 4;
+
+/** Headings that are counted in one unit and written alike, with the longest row of each; 章 before all others. */
+function readInUnits(found, fewest) {
+  const units = [...new Set(found.map(({ unit }) => unit))].map((unit) => {
+    const headings = withClearness(found.filter((heading) => heading.unit === unit));
+    const row = longestRow(headings);
+    const length = row.filter(({ number }, i) => number !== row[i - 1]?.number).length;
+    return { unit, headings, row, length };
+  });
+  return units
+    .filter(({ row, length }) => length >= fewest && !row.every(({ isEnd }) => isEnd))
+    .sort((a, b) => (b.unit === '章') - (a.unit === '章') || b.length - a.length);
+}
+
+/** The chapters of a book that calls them "第三章", "3、山门", "☆、山门" or just "山门". */
+function chooseChapters(texts, named) {
+  const numbers = readNumbers(texts);
+  const counted = new Set([...named, ...numbers].map(({ line }) => line));
+  const titles = [readMarks(texts), readOutdented(texts)]
+    .map((row) => ({ row, length: row.filter(({ line }) => !counted.has(line)).length }))
+    .filter(({ length }) => length >= FEWEST_BARE);
+  const readings = [...readInUnits(named, 2), ...readInUnits(numbers, FEWEST_BARE), ...titles];
+  const isNamed = ({ row }) => Boolean(row[0].style);
+  const isPart = (one) =>
+    one.unit &&
+    one.unit !== '章' &&
+    readings.some((other) => other !== one && arePartsOf(other.row, one.row));
+  const wholes = readings.filter((one) => !isPart(one));
   // A few numbers stand in any book.
-  const most = Math.max(...readings.map(({ length }) => length));
-  return readings.find(({ length }) => length >= 3 && length * 4 > most) ?? [];
+  const chosen = wholes.find((one) =>
+    wholes.every(
+      (other) => one.length * FAR_LONGER > other.length || (isNamed(one) && !other.unit),
+    ),
+  );
+  if (!chosen) return named;
+  if (!chosen.unit) return chosen.row;
+  const inRow = new Set(chosen.row);
+  const isHeading = (one) => inRow.has(one) || (one.isClear && (isNamed(chosen) || one.isAbove));
+  const others = [...named, ...numbers].filter(({ place }) => place < texts.length - 1);
+  return fillGaps(chosen.headings.filter(isHeading), others);
 }
 
 function findHeadings(lines, noise) {
-  const headings = [];
-  for (let line = 0; line < lines.length; line++) {
-    const raw = lines[line];
-    if (raw.length > LONGEST_HEADING + 20 || noise.get(line) === null) continue;
-    const text = (noise.get(line) ?? raw).trim();
-    if (text === '' || text.length > LONGEST_HEADING || SEVERAL_CHAPTERS.test(text)) continue;
-    const heading = readHeading(text);
-    if (heading) headings.push({ ...heading, line, name: text.replace(PAGE, '') });
+  const texts = [];
+  const named = [];
+  const others = [];
+  for (const [line, raw] of lines.entries()) {
+    const text = noise.get(line) === null ? '' : (noise.get(line) ?? raw).trim();
+    if (text === '') continue;
+    const entry = { line, text, indent: /^\s*/.exec(raw)[0], place: texts.length };
+    const mayBeHeading = text.length <= LONGEST_HEADING && !SEVERAL_CHAPTERS.test(text);
+    const found = mayBeHeading && readHeading(text);
+    if (found && found.kind !== 'chapter') {
+      others.push({ ...entry, name: nameOf(text), ...found });
+      continue;
+    }
+    const above = texts.at(-1);
+    if (above) above.isAbove = !above.indent && entry.indent !== '';
+    texts.push(entry);
+    if (found) named.push({ ...entry, name: nameOf(text), ...found });
   }
-  const chosen = withoutSentences(inOneUnit(headings));
-  if (chosen.filter(({ kind }) => kind === 'chapter').length > 1) return chosen;
-  const others = chosen.filter(({ kind }) => kind !== 'chapter');
-  const known = new Set(others.map(({ line }) => line));
-  const texts = [...lines.entries()]
-    .map(([line, raw]) => [line, raw.trim(), /^\s/.test(raw)])
-    .filter(([line, text]) => text !== '' && noise.get(line) !== null && !known.has(line));
-  const bare = readBareHeadings(texts);
-  if (bare.length === 0) return chosen;
-  return [...others, ...bare].sort((a, b) => a.line - b.line);
+  return inOrder(others, chooseChapters(texts, named));
 }
 
 // ------------------------------------------------------------------------------ tables and pages
@@ -626,6 +709,10 @@ function joinPages(headings, textOf, cleaning, dropped) {
     const last = chapters.findLast(({ kind }) => kind !== 'volume');
     const isPage = last && heading.kind !== 'volume' && isSameChapter(last, heading);
     if (!isPage) {
+      // Right above the heading of its chapter, a line that names it is none.
+      const isNamedBelow =
+        last?.number && last.number === heading.number && textOf(index - 1) === '';
+      if (isNamedBelow && last === chapters.at(-1)) chapters.pop();
       chapters.push({ ...heading, pages: [index] });
       continue;
     }
@@ -645,7 +732,6 @@ function joinPages(headings, textOf, cleaning, dropped) {
 // --------------------------------------------------------------------------------- one whole text
 
 const LONG_OPENING = 1000;
-const LONG_PREFACE = 300;
 
 const isBlank = (code) => code === 32 || code === 0x3000 || (code > 8 && code < 14) || code === 160;
 
@@ -658,7 +744,28 @@ function inkOf(line) {
   return to - from;
 }
 
-/** The volumes and chapters of one file, each with its text, and the whole text as it is kept. */
+/**
+ * Takes out the names of volumes. One stands right above a chapter, or its number goes on; all that is
+ * between it and that chapter belongs to the chapter before, as "第二部分：考核" does.
+ */
+function nameVolumes(headings, isAbove, stem) {
+  let volume = stem;
+  let last = { number: 0 };
+  const goesOn = ({ number, unit }) => number === last.number + 1 && (last.unit ?? unit) === unit;
+  return headings.flatMap((heading, index) => {
+    if (heading.kind !== 'volume') {
+      if (heading.volume) volume = titleOf(heading.volume);
+      return [{ ...heading, volume }];
+    }
+    if (isAbove(index) || goesOn(heading)) {
+      volume = heading.title;
+      last = heading;
+    }
+    return [];
+  });
+}
+
+/** The chapters of one file, each with its text, and the whole text as it is kept. */
 function splitText({ lines, stem }, { clean: isCleaned, title }, cleaning) {
   const noise = findNoise(lines, [stem, title].filter(Boolean), cleaning);
   const table = dropTables(lines, noise, findHeadings(lines, noise), cleaning);
@@ -671,14 +778,9 @@ function splitText({ lines, stem }, { clean: isCleaned, title }, cleaning) {
       .trim();
   };
   const joined = joinPages(table.headings, textOf, cleaning, dropped);
-  const inkBelow = (index) => {
-    const text = lines.slice(joined[index].line + 1, joined[index + 1]?.line);
-    return text.reduce((sum, line) => sum + inkOf(line), 0);
-  };
-  // Below the name of a volume begins a chapter; "第二部分：考核" stands in the middle of one.
-  const headings = joined.filter(
-    ({ kind }, index) => kind !== 'volume' || inkBelow(index) <= LONG_PREFACE,
-  );
+  const isAbove = (index) =>
+    !hasTextBetween(lines, noise, joined[index].line, joined[index + 1]?.line ?? lines.length);
+  const headings = nameVolumes(joined, isAbove, stem);
   for (const [from, end] of headings.flatMap(({ repeated }) => repeated ?? [])) {
     for (let line = from; line < Math.min(end, lines.length); line++) dropped.add(line);
   }
@@ -693,31 +795,29 @@ function splitText({ lines, stem }, { clean: isCleaned, title }, cleaning) {
     }
     return kept;
   };
-  const chapters = [];
-  let volume = stem;
   const bodyOf = (text) =>
     text
       .join('\n')
       .trimEnd()
       .replace(/^\s*\n/, '');
-  const add = (heading, text, found = text) => {
+  const toChapter = (heading, text, found = text) => {
     const chars = text.reduce((sum, line) => sum + inkOf(line), 0);
-    chapters.push({ ...heading, volume, chars, body: bodyOf(text), found: bodyOf(found) });
+    return { ...heading, chars, body: bodyOf(text), found: bodyOf(found) };
   };
-  const opening = between(0, headings[0]?.line ?? 0, true);
+  const chapters = headings.map(({ name, number, lastNumber, title, volume, line }, index) => {
+    const [from, end] = [line + 1, headings[index + 1]?.line ?? lines.length];
+    const heading = { number, lastNumber, title, heading: name, volume };
+    return toChapter(heading, between(from, end), between(from, end, false));
+  });
+  const named = new Set(headings.map(({ name }) => name));
+  const opening = between(0, headings[0]?.line ?? 0, true).filter(
+    (text) => !named.has(text.trim()),
+  );
   if (opening.join('').length > LONG_OPENING) {
-    add({ number: null, heading: '开篇', title: '开篇' }, opening);
-  }
-  for (const [index, heading] of headings.entries()) {
-    if (heading.kind === 'volume') volume = heading.title;
-    else {
-      if (heading.volume) volume = titleOf(heading.volume);
-      const { name, number, lastNumber, title } = heading;
-      const [from, end] = [heading.line + 1, headings[index + 1]?.line ?? lines.length];
-      const named = { number, lastNumber, title, heading: name };
-      add(named, between(from, end), between(from, end, false));
-    }
-  }
+    chapters.unshift(
+      toChapter({ number: null, heading: '开篇', title: '开篇', volume: stem }, opening),
+    );
+  } else if (chapters[0]) chapters[0].opening = bodyOf(opening);
   return { chapters, text: () => between(0, lines.length).join('\n') };
 }
 
@@ -772,10 +872,13 @@ function judgeBoundaries(chapters) {
 /** What is shorter is said in any chapter. */
 const SENTENCE = 10;
 
-function sentencesOf(chapters) {
-  const lines = chapters.flatMap(({ body }) => body.split('\n')).map((line) => line.trim());
-  return new Set(lines.filter(({ length }) => length >= SENTENCE));
-}
+const longLines = (text) =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(({ length }) => length >= SENTENCE);
+
+const sentencesOf = (chapters) => new Set(chapters.flatMap(({ body }) => longLines(body)));
 
 /** Whether the shorter of two texts shares a fifth of its sentences with the other. */
 function isCopy(one, other) {
@@ -835,35 +938,44 @@ function findRepeatedTitles(chapters, copies) {
   });
 }
 
+const fileOf = (number) => `chapters/ch${String(number).padStart(3, '0')}.txt`;
+
 const rangeOf = (chapters) => ({
   chapterCount: chapters.length,
   fromGlobalNo: chapters[0]?.globalNo ?? 0,
   toGlobalNo: chapters.at(-1)?.globalNo ?? 0,
 });
 
-const nameOf = ({ number, title }) => `${number}|${title}`;
-
-/** Whether a text goes on behind all chapters of others, by their names and by what is told in them. */
-function holds({ chapters }, earlier) {
-  const begun = earlier.flatMap((input) => input.chapters);
-  const isLonger = begun.length > 0 && begun.length < chapters.length;
-  if (!isLonger || begun.some((one, i) => nameOf(one) !== nameOf(chapters[i]))) return false;
-  const told = sentencesOf(begun);
-  return told.size > begun.length && isCopy(told, sentencesOf(chapters));
+/** What a chapter is known by: its sentences, or all of it where they are short. */
+function signsOf({ heading, body }) {
+  const lines = longLines(body);
+  return lines.length > 0 ? lines : [`${heading}\n${body}`];
 }
 
-/** A novel that is still written comes again as one longer file: it takes the place of what it holds. */
+/**
+ * A novel that is still written comes again as one longer file. It takes the place of those whose chapters are
+ * all told in it.
+ */
 function passOverOutgrown(inputs) {
-  const kept = [];
-  for (const input of inputs.filter(({ twin }) => !twin)) {
-    const from = kept.findIndex((_, index) => holds(input, kept.slice(index)));
-    if (from >= 0) for (const outgrown of kept.splice(from)) outgrown.twin = input;
-    kept.push(input);
+  const told = new Map(
+    inputs.map((input) => [input, new Set(input.chapters.flatMap((one) => signsOf(one)))]),
+  );
+  const isIn = (signs, chapter) => {
+    const own = signsOf(chapter);
+    return own.filter((sign) => signs.has(sign)).length * 2 > own.length;
+  };
+  const holds = (one, { chapters }) =>
+    chapters.length > 0 && chapters.every((chapter) => isIn(told.get(one), chapter));
+  for (const [index, input] of inputs.entries()) {
+    const earlier = inputs.slice(0, index).filter(({ twin }) => !twin);
+    input.twin = earlier.find((one) => holds(one, input));
+    if (input.twin) continue;
+    for (const one of earlier) if (holds(input, one)) one.twin = input;
   }
 }
 
 function describeBook(inputs, options, cleaning) {
-  passOverOutgrown(inputs);
+  passOverOutgrown(inputs.filter(({ twin }) => !twin));
   const active = inputs.filter(({ twin }) => !twin);
   if (active.some(({ chapters }) => chapters.length > 0)) {
     // A volume of one piece, such as an epilogue in a file of its own.
@@ -880,7 +992,7 @@ function describeBook(inputs, options, cleaning) {
   );
   for (const [index, chapter] of chapters.entries()) {
     chapter.globalNo = index + 1;
-    chapter.file = `chapters/ch${String(index + 1).padStart(3, '0')}.txt`;
+    chapter.file = fileOf(index + 1);
   }
   const listed = chapters.map(
     ({ globalNo, number, title, heading, chars, volumeNo, assetId, file }) => {
@@ -992,7 +1104,7 @@ function documentsOf(book, inputs, options) {
       chapters,
       crossAsset: { assets, relations: relate(assets, copies), duplicates },
       ignoredInputs: inputs.flatMap(({ assetId, fileName, twin }) =>
-        twin ? [{ assetId, fileName, reason: `与「${twin.fileName}」相同` }] : [],
+        twin ? [{ assetId, fileName, reason: `「${twin.fileName}」里都有` }] : [],
       ),
     },
   };
@@ -1012,24 +1124,93 @@ function toDocument(value) {
 
 const SCRATCH = '.split-';
 
-/**
- * A chapter that stays as it was, but for what cleaning takes out, keeps its time as well: what was noted
- * of it since still holds.
- */
-function writeChapter(path, former, { heading, body, found = body }) {
-  const [text, asFound] = [body, found].map((part) => `${heading}\n\n${part}\n`);
-  writeFileSync(path, text);
+/** The texts of the chapters that a book has, by their numbers. */
+function readChapters(out) {
+  const folder = join(out, 'chapters');
   try {
-    if (![text, asFound].includes(readFileSync(former, 'utf8'))) return;
-    const { atime, mtime } = statSync(former);
-    utimesSync(path, atime, mtime);
+    return new Map(
+      readdirSync(folder).map((name) => [
+        Number(/\d+/.exec(name)),
+        readFileSync(join(folder, name), 'utf8'),
+      ]),
+    );
   } catch {
-    // The book had no such chapter.
+    return new Map();
   }
 }
 
+/**
+ * For each chapter the number under which the book had it. It stands there as it was, or most of it does: a
+ * site's notice may have gone, and one chapter may have become two.
+ */
+function findFormer(texts, formerTexts) {
+  const numbers = new Map([...formerTexts].map(([number, text]) => [text, number]));
+  const former = texts.map((forms, index) => {
+    const isSame = forms.includes(formerTexts.get(index + 1));
+    return isSame ? index + 1 : numbers.get(forms.find((text) => numbers.has(text)));
+  });
+  const found = new Set(former);
+  const places = new Map();
+  for (const [number, text] of formerTexts) {
+    if (!found.has(number)) for (const line of longLines(text)) places.set(line, number);
+  }
+  return former.map((number, index) => {
+    if (number || places.size === 0) return number;
+    const lines = longLines(texts[index][0]);
+    const known = {};
+    for (const line of lines) {
+      const place = places.get(line);
+      if (place) known[place] = (known[place] ?? 0) + line.length;
+    }
+    const [place, share] = Object.entries(known).sort(([, a], [, b]) => b - a)[0] ?? [];
+    return share * 2 > lines.join('').length ? Number(place) : undefined;
+  });
+}
+
+/** Which chapters have another number now, in rows: the first, the last, and the former number of the first. */
+function describeMoves(former) {
+  if (former.every((number, index) => !number || number === index + 1)) return [];
+  const rows = [];
+  for (const [index, number] of former.entries()) {
+    const last = rows.at(-1);
+    if (number && last?.[1] === index && number - last[2] === index + 1 - last[0]) last[1]++;
+    else if (number) rows.push([index + 1, index + 1, number]);
+  }
+  return [rows];
+}
+
+const RENUMBERINGS = '章号变动.json';
+
+function readRenumberings(out) {
+  try {
+    return JSON.parse(readFileSync(join(out, RENUMBERINGS), 'utf8')).renumberings;
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * A chapter that the book had keeps its time: what was noted of it since still holds. Answers how the numbers
+ * of chapters have changed, each time that they did.
+ */
+function writeChapters(folder, out, chapters) {
+  const texts = chapters.map(({ opening, heading, body, found = body }) =>
+    [body, found].map((part) => [opening, heading, `${part}\n`].filter(Boolean).join('\n\n')),
+  );
+  const former = findFormer(texts, readChapters(out));
+  for (const [index, { file }] of chapters.entries()) {
+    const path = join(folder, file);
+    writeFileSync(path, texts[index][0]);
+    if (!former[index]) continue;
+    const { atime, mtime } = statSync(join(out, fileOf(former[index])));
+    utimesSync(path, atime, mtime);
+  }
+  return [...readRenumberings(out), ...describeMoves(former)];
+}
+
 /** The new package is written beside the old one, and takes its place when it is whole. */
-function writePackage(out, book, documents) {
+function writePackage(out, book, described) {
+  const documents = {};
   mkdirSync(out, { recursive: true });
   for (const name of readdirSync(out)) {
     if (name.startsWith(SCRATCH)) rmSync(join(out, name), { recursive: true, force: true });
@@ -1038,9 +1219,9 @@ function writePackage(out, book, documents) {
   const clear = () => rmSync(scratch, { recursive: true, force: true });
   mkdirSync(join(scratch, 'chapters'), { recursive: true });
   try {
-    for (const chapter of book.texts) {
-      writeChapter(join(scratch, chapter.file), join(out, chapter.file), chapter);
-    }
+    const renumberings = writeChapters(scratch, out, book.texts);
+    if (renumberings.length > 0) documents[RENUMBERINGS] = { schemaVersion: 1, renumberings };
+    Object.assign(documents, described);
     for (const [name, value] of Object.entries(documents)) {
       writeFileSync(join(scratch, name), toDocument(value));
     }
