@@ -16,21 +16,21 @@ export function cutIntoBatches({ from, to }: ChapterRange, size: number): readon
   return batches;
 }
 
-/** Cuts a batch around those of its chapters that were read in one go before: they need not be read again. */
+/** The batches of a range. What was read in one go before need not be read again, and stays one batch. */
 export function cutAroundRead(
   { from, to }: ChapterRange,
   read: readonly ChapterRange[],
+  cut: (unread: ChapterRange) => readonly ChapterRange[],
 ): readonly ChapterRange[] {
   const known = read
     .filter((range) => range.from >= from && range.to <= to)
     .toSorted((a, b) => a.from - b.from || b.to - a.to);
-  const parts: ChapterRange[] = [];
+  const batches: ChapterRange[] = [];
   let next = from;
   for (const range of known) {
     if (range.from < next) continue;
-    if (range.from > next) parts.push({ from: next, to: range.from - 1 });
-    parts.push({ from: range.from, to: range.to });
+    batches.push(...cut({ from: next, to: range.from - 1 }), { from: range.from, to: range.to });
     next = range.to + 1;
   }
-  return next > to ? parts : [...parts, { from: next, to }];
+  return [...batches, ...cut({ from: next, to })];
 }

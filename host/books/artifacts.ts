@@ -11,6 +11,7 @@ import {
   INDEX_FILE,
   isFolder,
   isFolderName,
+  RENUMBERINGS_FILE,
   RUNS_DIR,
   SOURCE_PACKAGE_DIRS,
 } from './library';
@@ -29,6 +30,7 @@ const LIBRARY_FILES: ReadonlySet<string> = new Set([
   INDEX_FILE,
   '指纹.json',
   BATCH_PLAN_FILE,
+  RENUMBERINGS_FILE,
   '章节索引.json',
   CONFIG_FILE,
   LEDGER_FILE_NAME,

@@ -107,7 +107,13 @@ export async function planBatches(
   const made = await readScriptBatchPlan(bookRoot, profile, scope);
   const slices = made.length > 0 ? made : sliceChapters(chapters, batchSizeForProfile(profile));
   const known = read.filter(({ processingProfile }) => processingProfile === profile);
-  return slices
-    .flatMap((slice) => cutAroundRead(slice, known).map((part) => ({ ...slice, ...part })))
+  const cut = ({ from, to }: ChapterRange) =>
+    slices
+      .map((slice) => ({ from: Math.max(from, slice.from), to: Math.min(to, slice.to) }))
+      .filter((part) => part.from <= part.to);
+  const volumeAt = (number: number) =>
+    slices.find(({ from, to }) => number >= from && number <= to);
+  return cutAroundRead(scope, known, cut)
+    .map((batch) => ({ ...batch, volumeNo: volumeAt(batch.from)?.volumeNo }))
     .map(planned);
 }

@@ -3,6 +3,7 @@ import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProg
 import { rawTextOf } from '../../shared/jsonValues';
 import type { BookLedger, LedgerRun } from '../../shared/records/bookLedger';
 import type { ChapterRange } from '../../shared/records/deconstruction';
+import { rangesNow } from '../../shared/renumbering';
 import { countArtifactFiles } from './artifacts';
 import { readBatchFlags } from './batchFlags';
 import { buildLedger, type CoveringRun } from './buildLedger';
@@ -13,6 +14,7 @@ import { findReadBatches } from './readBatches';
 import { readRuns, type StoredRun } from './runFiles';
 import { readBookSummary, readManifest } from './sourcePackage';
 import { readCrossAsset } from './uploadedFiles';
+import { chapterRangeSuffix } from './versionDirs';
 
 /** Ended without having done anything, and without a word about it. */
 const isUnexplained = ({ phase, error, batches }: Pick<LedgerRun, 'phase' | 'error' | 'batches'>) =>
@@ -26,6 +28,15 @@ async function withFailureReason(run: LedgerRun): Promise<LedgerRun> {
 const interruption = (completed: number, total: number) =>
   `应用重启后这次运行已中断，进度停在 ${completed}/${total} 批，需要重新开始。`;
 
+/** The results of a run name chapters by the numbers that they had then. */
+function renumberedSince({ config, versionDir, since }: StoredRun): readonly string[] {
+  const suffix = config?.scope && chapterRangeSuffix(config.scope);
+  if (since.length === 0 || !suffix || !versionDir || versionDir.endsWith(suffix)) return [];
+  const then = /ch\d+-\d+$/.exec(versionDir)?.[0] ?? versionDir;
+  const { from, to } = config.scope;
+  return [`这本书后来重新分过章：成品里的章号是当时的（${then}），现在是第 ${from}–${to} 章。`];
+}
+
 async function describeRun(bookRoot: string, stored: StoredRun): Promise<LedgerRun> {
   const { status, config, versionDir, startedAt, updatedAt } = stored;
   const { runId, phase, stage, error, gate, interrupted } = status;
@@ -34,6 +45,7 @@ async function describeRun(bookRoot: string, stored: StoredRun): Promise<LedgerR
   const warnings = [
     ...(status.warnings ?? []),
     ...(interrupted ? [interruption(completed, total)] : []),
+    ...renumberedSince(stored),
   ];
   return withFailureReason({
     runId,
@@ -74,14 +86,14 @@ async function describeRun(bookRoot: string, stored: StoredRun): Promise<LedgerR
  */
 async function coveredBy(
   bookRoot: string,
-  { status: { phase, interrupted }, config, versionDir }: StoredRun,
+  { status: { phase, interrupted }, config, versionDir, since }: StoredRun,
 ): Promise<readonly ChapterRange[]> {
   if (isActiveDeconstructionPhase(phase) && !interrupted)
     return config?.scope ? [config.scope] : [];
   if (phase !== 'completed' || !versionDir) return [];
   const flags = await readBatchFlags(join(bookRoot, versionDir));
   return flags.flatMap(({ status, chaptersCovered }) =>
-    status === 'passed' && chaptersCovered ? [chaptersCovered] : [],
+    status === 'passed' && chaptersCovered ? rangesNow(chaptersCovered, since) : [],
   );
 }
 

@@ -11,6 +11,7 @@ export const SOURCE_PACKAGE_DIRS: ReadonlySet<string> = new Set(['chapters', SOU
 
 export const INDEX_FILE = '合并章节索引.json';
 export const BATCH_PLAN_FILE = '批次计划.json';
+export const RENUMBERINGS_FILE = '章号变动.json';
 export const CONFIG_FILE = '拆解配置.json';
 
 export const bookLibraryRoot = bookDeconRoot;

@@ -2,9 +2,11 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { ReadBatch } from '../../shared/records/bookLedger';
 import type { ChapterRange, ProcessingProfile } from '../../shared/records/deconstruction';
+import { type Renumbering, wholeNow } from '../../shared/renumbering';
 import { BATCHES, FLAG_ENDING, readBatchFlags } from './batchFlags';
 import type { PlannedBatch } from './batchPlan';
 import { INDEX_FILE } from './library';
+import { renumbered } from './renumbering';
 import type { StoredRun } from './runFiles';
 import { holdsText } from './textFiles';
 import { chapterNo } from './versionDirs';
@@ -15,6 +17,8 @@ interface KeptBatch extends ReadBatch {
   readonly batchId: string;
   /** What the agent has found in its chapters. */
   readonly archive: string;
+  /** What has become of the chapter numbers in it. */
+  readonly since: readonly Renumbering[];
 }
 
 const changedAt = (path: string): Promise<number> =>
@@ -43,19 +47,21 @@ export async function findReadBatches(
 ): Promise<KeptBatch[]> {
   const splitAt = await changedAt(join(bookRoot, INDEX_FILE));
   const found = new Map<string, KeptBatch>();
-  for (const { config, versionDir } of runs) {
+  for (const { config, versionDir, since } of runs) {
     if (!config || !versionDir) continue;
     const { processingProfile } = config;
     for (const flag of await readBatchFlags(join(bookRoot, versionDir))) {
       const { status, chaptersCovered, batchId, path } = flag;
       if (status !== 'passed' || !chaptersCovered) continue;
+      const range = wholeNow(chaptersCovered, since);
+      if (!range) continue;
       const archive = join(dirname(path), `${basename(path, FLAG_ENDING)}.md`);
       const readAt = await changedAt(path);
-      const isValid = readAt >= splitAt || (await areAsRead(bookRoot, chaptersCovered, readAt));
+      const isValid = readAt >= splitAt || (await areAsRead(bookRoot, range, readAt));
       if (!isValid || !(await holdsText(archive))) continue;
       // A run that took it over has it as well.
-      const key = [chaptersCovered.from, chaptersCovered.to, processingProfile].join();
-      found.set(key, { ...chaptersCovered, processingProfile, batchId, archive });
+      const key = [range.from, range.to, processingProfile].join();
+      found.set(key, { ...range, processingProfile, batchId, archive, since });
     }
   }
   return [...found.values()];
@@ -86,7 +92,7 @@ export async function takeOverBatches(
     await ensureLibraryDirectory(folder, action);
     await writeLibraryFile(
       join(folder, `${batchId}.md`),
-      renamed(text, batch.batchId, batchId),
+      renamed(renumbered(text, batch.since), batch.batchId, batchId),
       action,
     );
     const flag = { batchId, status: 'passed', chaptersCovered: [from, to] };

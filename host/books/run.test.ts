@@ -306,6 +306,40 @@ test('a run takes over the batches that others have read, as long as the chapter
   }
 });
 
+test('what was read stays read where its chapters get other numbers', async () => {
+  const name = '移';
+  const root = join(await books.bookLibraryRoot(), name);
+  const startAndStop = async (to: number) => {
+    const configJson = JSON.stringify({ scope: { type: 'chapters', from: 1, to } });
+    const task = { bookName: name, configJson, filePaths: [], skillNames: [] };
+    await books.cancelDeconstruction((await books.startBookDeconstruction(task)).runId);
+  };
+  const readBatches = async () => (await books.readBookLedger(name))?.deconstruction.readBatches;
+
+  await importBook(name, ['三.txt']);
+  await startAndStop(30);
+  const batch = join(root, 'V1-ch001-030/_temp/batches/B1_ch001-030');
+  await mkdir(dirname(batch), { recursive: true });
+  await writeFile(`${batch}.md`, '# B1_ch001-030\n\n灯灭在ch002，又在ch003–030亮了。');
+  const flag = { batchId: 'B1_ch001-030', status: 'passed', chaptersCovered: [1, 30] };
+  await writeFile(`${batch}.批次完成标志.json`, JSON.stringify(flag));
+
+  // Another volume comes before it.
+  await importBook(name, ['一.txt', '三.txt']);
+  expect(await readBatches()).toMatchObject([{ from: 61, to: 90 }]);
+  const [run] = (await books.readBookLedger(name))?.deconstruction.runs ?? [];
+  expect(run).toMatchObject({ scope: { from: 61, to: 90 } });
+  expect(run?.warnings).toEqual([expect.stringContaining('ch001-030')]);
+  await startAndStop(90);
+  expect(await readFile(join(root, 'V2-ch001-090/_temp/batches/B3_ch061-090.md'), 'utf8')).toBe(
+    '# B3_ch061-090\n\n灯灭在ch062，又在ch063–090亮了。',
+  );
+
+  // For the second run these are the numbers that it began with.
+  await importBook(name, ['三.txt', '一.txt']);
+  expect(await readBatches()).toMatchObject([{ from: 1, to: 30 }]);
+});
+
 test('deleting stops who is at work, and takes results that are nobody else’s', async () => {
   const { runId, agent } = await start(101, 120);
   await write('V10-ch101-120/索引.md', '雾');

@@ -7,8 +7,10 @@ import type {
   DeconstructionStatus,
   DeconstructionTask,
 } from '../../shared/records/deconstruction';
+import { type Renumbering, rangesNow } from '../../shared/renumbering';
 import { readJsonFile } from '../disk/jsonFiles';
 import { CONFIG_FILE, foldersIn, RUNS_DIR } from './library';
+import { readRenumberings } from './renumbering';
 import { findVersionDir } from './versionDirs';
 
 /** The contract of one run, which its agent works by. */
@@ -25,12 +27,17 @@ export interface DeconstructionConfig extends DeconstructionTask {
   readonly outputRoot: string;
   /** What the agent reads in one go, in order. Runs of older versions have planned that themselves. */
   readonly batches?: readonly (ChapterRange & { readonly batchId: string })[];
+  /** How many times the chapters of the book had got other numbers before. */
+  readonly renumberings?: number;
 }
 
 /** A run as its records tell of it. */
 export interface StoredRun {
   readonly status: DeconstructionStatus;
+  /** Its scope in the numbers that the chapters have now. */
   readonly config?: DeconstructionConfig;
+  /** What has become of the chapter numbers that its results name. */
+  readonly since: readonly Renumbering[];
   readonly updatedAt: string;
   readonly startedAt?: string;
   /** The name of the folder of its results, once its agent has made it. */
@@ -58,6 +65,14 @@ export async function readStatus(runDir: string): Promise<DeconstructionStatus |
     : undefined;
 }
 
+function scopeNow(config: DeconstructionConfig, since: readonly Renumbering[]) {
+  const ranges = config.scope ? rangesNow(config.scope, since) : [];
+  const [first, last] = [ranges[0], ranges.at(-1)];
+  return first && last
+    ? { ...config, scope: { ...config.scope, from: first.from, to: last.to } }
+    : config;
+}
+
 /** The contract that a run was started with; runs of older versions may share one. */
 async function readConfig(runDir: string): Promise<DeconstructionConfig | undefined> {
   const input = await readJsonFile(join(runDir, 'input.json'));
@@ -75,16 +90,19 @@ export async function readRun(bookRoot: string, runId: string): Promise<StoredRu
   const runDir = runDirOf(bookRoot, runId);
   const status = await readStatus(runDir);
   if (!status) return undefined;
-  const [config, updatedAt = '', startedAt] = await Promise.all([
+  const [config, renumberings, updatedAt = '', startedAt] = await Promise.all([
     readConfig(runDir),
+    readRenumberings(bookRoot),
     timeOf(statusPath(runDir)),
     timeOf(join(runDir, 'input.json')),
   ]);
   const versionDir = config?.taskId && (await findVersionDir(bookRoot, config.taskId));
+  const since = renumberings.slice(config?.renumberings ?? 0);
   return {
     status,
     updatedAt,
-    ...(config && { config }),
+    since,
+    ...(config && { config: scopeNow(config, since) }),
     ...(startedAt && { startedAt }),
     ...(versionDir && { versionDir }),
   };

@@ -19,6 +19,7 @@ import { buildDeconstructionInstruction } from './instruction';
 import { bookLibraryRoot, CONFIG_FILE, inBookTurn, resolveBookPaths } from './library';
 import { scanBatchProgress } from './progress';
 import { findReadBatches, takeOverBatches } from './readBatches';
+import { readRenumberings } from './renumbering';
 import { finishAfterFailure, finishAfterReply } from './runEnd';
 import { readRuns, runDirOf } from './runFiles';
 import { heldStatus, keepStatus } from './runStatus';
@@ -106,6 +107,7 @@ export async function startBookDeconstruction({
     const config = {
       ...task,
       batches: batches.map(({ batchId, from, to }) => ({ batchId, from, to })),
+      renumberings: (await readRenumberings(bookRoot)).length,
     };
     await ensureLibraryDirectory(runDir, '创建拆解目录');
     for (const path of [configPath, latestPath]) {

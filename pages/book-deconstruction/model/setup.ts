@@ -106,11 +106,11 @@ export function planDraft(
   const scope = resolveDraftScope(draft, chapters);
   const profile = draft.speed === 'detailed' ? 'deep' : 'standard';
   const range = { from: scope.start, to: scope.end };
-  const batches = scope.chapterCount > 0 ? cutIntoBatches(range, BATCH_SIZES[profile]) : [];
   const read = ledger?.deconstruction.readBatches?.filter(
     ({ processingProfile }) => processingProfile === profile,
   );
-  const parts = batches.flatMap((batch) => cutAroundRead(batch, read ?? []));
+  const cut = (unread: ChapterRange) => cutIntoBatches(unread, BATCH_SIZES[profile]);
+  const parts = scope.chapterCount > 0 ? cutAroundRead(range, read ?? [], cut) : [];
   return {
     chapters,
     total,

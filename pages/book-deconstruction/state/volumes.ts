@@ -4,6 +4,7 @@ import {
   type BookImportProgress,
   hasEnded,
 } from '../../../shared/records/book';
+import { rangesNow, wholeNow } from '../../../shared/renumbering';
 import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
@@ -131,20 +132,20 @@ export function takeImportProgress(progress: BookImportProgress): void {
 
 const show = (book: ReferenceBook) => setBooks(replaceBook(get().books, book));
 
-/** What it costs to split the volumes as they stand here: chapters that get other numbers are read again. */
+/** What it costs to split the volumes as they stand here: chapters that were read in one go may be torn apart. */
 function rereadNote(book: ReferenceBook): string {
   const { draft, ledger } = get();
   const { chapters } = planDraft({ ...draft, assetIds: assetIdsOf(book) }, book, ledger);
-  let next = 1;
-  const moved = chapters
+  let last = 0;
+  const places = chapters
     .toSorted((a, b) => a.volumeOrdinal - b.volumeOrdinal)
-    .filter(({ from, to }) => {
-      const isMoved = from !== next;
-      next += to - from + 1;
-      return isMoved;
+    .map((volume) => {
+      const from = last + 1;
+      last += volume.to - volume.from + 1;
+      return { from, to: last, former: volume.from };
     });
-  const lost = ledger?.deconstruction.readBatches?.filter((batch) =>
-    moved.some(({ from, to }) => batch.from <= to && batch.to >= from),
+  const lost = ledger?.deconstruction.readBatches?.filter(
+    (batch) => rangesNow(batch, [places]).length > 0 && !wholeNow(batch, [places]),
   );
   return lost?.length ? `章节会重新编号，已读过的 ${lost.length} 批要重新读。` : '';
 }

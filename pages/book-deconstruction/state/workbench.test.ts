@@ -231,7 +231,10 @@ async function openVolumes(analysedTo = 0, readBatches: readonly ChapterRange[] 
 const shownFiles = () => shownBook(get())?.assets.map(({ filePath }) => filePath);
 
 test('volumes that are moved or taken out are split anew, and what is read again is told before', async () => {
-  const split = await openVolumes(0, [{ from: 1, to: 30 }]);
+  const split = await openVolumes(0, [
+    { from: 1, to: 30 },
+    { from: 51, to: 90 },
+  ]);
   const taken = (...left: readonly number[]) => {
     expect(split).toHaveBeenLastCalledWith({ bookName: '灯', filePaths: pathsOf(...left) });
     expect(shownFiles()).toEqual(pathsOf(...left));
@@ -241,8 +244,9 @@ test('volumes that are moved or taken out are split anew, and what is read again
   await taken(0, 2, 1);
   expect(await remove('卷0')).toContain('1 批要重新读');
   await taken(1, 2);
-  expect(await remove('卷1')).not.toContain('重新读');
-  await taken(0, 2);
+  // What was read of one volume alone goes with it, or stays as it is.
+  expect(await remove('卷2')).not.toContain('重新读');
+  await taken(0, 1);
   expect(get().books[0]?.assets.every((asset) => asset.analysisState === 'done')).toBe(true);
 
   await openVolumes();
