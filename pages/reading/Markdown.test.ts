@@ -1,6 +1,6 @@
 import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { Markdown } from './Markdown';
 
 const link = (address: string) => `<a href="${address}">${address}</a>`;
@@ -43,12 +43,23 @@ test('a table shows each cell of its longest row', () => {
   expect(renderToStaticMarkup(createElement(Markdown, { text }))).toContain('<td>果断</td>');
 });
 
-test('a line of thousands of addresses is read at once', () => {
-  const text = 'https://a.com/b，'.repeat(5000);
-  const start = process.cpuUsage();
-  expect(renderToStaticMarkup(createElement(Markdown, { text }))).toContain(
-    link('https://a.com/b'),
-  );
-  // Half a second of a processor, and not half a minute as when each was read to the end of the line.
-  expect(process.cpuUsage(start).user).toBeLessThan(10_000_000);
+describe('what a model writes that is caught in a loop is read at once', () => {
+  const draw = (text: string) => {
+    const start = process.cpuUsage();
+    const html = renderToStaticMarkup(createElement(Markdown, { text }));
+    // About a second of a processor, and not a minute as when each sign was read with all before it.
+    expect(process.cpuUsage(start).user).toBeLessThan(10_000_000);
+    return html;
+  };
+
+  test.each(['*a_', '**好**，', '~~a', ']', '[a]', '<!--', '……', 'a@b.com，'])('%s', (sign) => {
+    expect(draw(`好${sign.repeat(100_000 / sign.length)}`)).toMatch(/^<p>好/);
+  });
+  test('thousands of addresses', () => {
+    const text = 'https://a.com/b，'.repeat(6000);
+    expect(draw(text).split(link('https://a.com/b'))).toHaveLength(6001);
+  });
+  test('dots behind an address', () => {
+    expect(draw(`https://a.com/${'.'.repeat(100_000)}b`)).toContain('<a href="https://a.com/');
+  });
 });

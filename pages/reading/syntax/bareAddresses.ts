@@ -3,10 +3,10 @@ import type { Code, Construct, Extension, State } from 'micromark-util-types';
 
 /** The punctuation of a Chinese sentence. In an address a browser writes it in other signs. */
 const SENTENCE = /[—‘-”…\u3000-\u303f\uff01-\uff65].*/s;
-/** Where it begins behind an address. A letter may also be one of a name. */
-const SENTENCE_SIGN = /(?=[\p{P}\p{S}\s])[—‘-”…\u3000-\u303f\uff01-\uff65]/u;
 /** What stands behind an address belongs to the text around it, as does a bracket that it has not opened. */
 const TEXT_BEHIND = /(?:[!"'*,.:;?\]_~]|(?<!\([^()]*)\))+$/;
+/** Far more than an address takes. Markdown reads a row of dots behind one anew for each of them. */
+const MOST_STEPS = 10_000;
 
 const withoutSentence = (address: string): string =>
   SENTENCE.test(address) ? address.replace(SENTENCE, '').replace(TEXT_BEHIND, '') : address;
@@ -30,6 +30,7 @@ const inSentence = (address: Construct): Construct => ({
     const whole: Construct = {
       partial: true,
       tokenize: (ahead, found, none) => {
+        let steps = 0;
         let isOver = false;
         const last =
           (state: State): State =>
@@ -46,11 +47,12 @@ const inSentence = (address: Construct): Construct => ({
           (state: State): State =>
           (code) => {
             const { offset } = this.now();
+            steps += 1;
             const next = state(code);
             if (isOver || !next) return next;
             const isRead = this.now().offset > offset;
-            const isPast = isRead && SENTENCE_SIGN.test(String.fromCharCode(code ?? 0));
-            return isPast ? end : follow(next);
+            const isPast = steps > MOST_STEPS || SENTENCE.test(String.fromCharCode(code ?? 0));
+            return isRead && isPast ? end : follow(next);
           };
         return follow(address.tokenize.call(context, ahead, end, last(none)));
       },
