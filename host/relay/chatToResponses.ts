@@ -156,7 +156,7 @@ async function* tellAnswer(
   const readFrames = createFrameReader();
   for await (const bytes of body) {
     for (const data of readFrames(bytes)) yield* tellChunk(JSON.parse(data));
-    const length = text.length + shownReasoning.length + calls.length();
+    const length = text.length + rawReasoning.length + summary.length + calls.length();
     if (length > MAX_ANSWER_LENGTH) throw new Error('模型的回答没有尽头');
   }
   if (!isFinished || !usage) throw new Error('模型流未完整结束或缺少用量，禁止自动重试');

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { appendFileSync } from 'node:fs';
 import {
   chmod,
@@ -15,12 +16,15 @@ import {
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
+import { readProjectInstructions } from '../agent/codex/instructions';
 import { replaceDocument } from '../disk/replaceDocument';
+import { recountProject } from '../projects/facts/recounts';
 import { createProject } from '../projects/newProject';
 import { copyExternalFiles } from './externalFiles';
 import { listFiles } from './fileListing';
 import { readImageDataUrl } from './imagePreviews';
 import { deleteProjectFile, readProjectFile, writeProjectFile } from './projectFiles';
+import { searchProjectFiles } from './projectSearch';
 
 let project: ProjectRecord;
 const at = (path: string) => join(project.folderPath, path);
@@ -179,6 +183,17 @@ test('nothing outside the project is reached', async () => {
   await deleteProjectFile(project.id, '外面');
   expect(await readdir(outside)).toEqual(['a.md', 'a.png']);
   await expect(deleteProjectFile(project.id, '没有.md')).rejects.toThrow('已被移走或删除');
+});
+
+test.skipIf(process.platform === 'win32')('what has no end is not read', async () => {
+  await lay({ '正文/第一章.md': '雾起了。', '.inkloom/drama.json': '{}' });
+  await symlink('/dev/zero', at('.inkloom/scene.json'));
+  await symlink('/dev/zero', at('正文/第二章.md'));
+  // Nobody ever writes to these.
+  for (const name of ['AGENTS.md', '大纲.md']) execFileSync('mkfifo', [at(name)]);
+  expect(await searchProjectFiles(project.id, '雾起')).toHaveLength(1);
+  expect(await recountProject(project.id)).toMatchObject({ scope: 'full' });
+  expect(await readProjectInstructions(project)).toBe('');
 });
 
 test('copies from outside never write over anything', async () => {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { AgentInstructions } from '../../../shared/records/agentRuntime';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { desktop } from '../../desktop/port';
+import { readPlainFile } from '../../disk/plainFile';
 import { leadsOutside } from '../../disk/projectPaths';
 
 const MAX_BYTES = 64_000;
@@ -26,7 +27,7 @@ const ORIGIN =
 export async function readProjectInstructions(project: ProjectRecord): Promise<string> {
   const path = join(project.folderPath, 'AGENTS.md');
   const isForeign = await leadsOutside(project, path).catch(() => true);
-  const text = isForeign ? '' : await readFile(path, 'utf8').catch(() => '');
+  const text = isForeign ? '' : (await readPlainFile(path).catch(() => '')).toString();
   return text.trim() && `${ORIGIN}\n\n${text.slice(0, MAX_PROJECT_CHARS)}`;
 }
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { goalChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
@@ -9,6 +9,7 @@ import type { ProjectFileChange } from '../../../shared/records/file';
 import type { GoalSummary } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { Page } from '../../channels';
+import { readPlainFile } from '../../disk/plainFile';
 import { isOccupied } from '../run/conversationTurns';
 import {
   completeGoal,
@@ -89,7 +90,7 @@ export async function confirmGoalSpec(
   const refuse = (reason: string): Confirmation => ({ ok: false, reason });
   const specPath = resolve(folderPath, goal.spec_path);
   const verifierPath = resolveVerifierAbsolutePath(folderPath, goal.verifier_path);
-  const specBytes = await readFile(specPath).catch(() => undefined);
+  const specBytes = await readPlainFile(specPath).catch(() => undefined);
   if (!specBytes) {
     return refuse(`未找到目标规格书 ${goal.spec_path}，请先让 agent 产出规格书。`);
   }

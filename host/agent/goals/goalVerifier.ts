@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
+import { readPlainFile } from '../../disk/plainFile';
 import { profileRoot } from '../codex/instructions';
 import { runScript, ScriptTimeoutError } from '../codex/runScript';
 import type { GoalMetrics } from './goalRecord';
@@ -25,7 +26,7 @@ interface VerifierScript {
 
 export const sha256File = async (path: string): Promise<string> =>
   createHash('sha256')
-    .update(await readFile(path))
+    .update(await readPlainFile(path))
     .digest('hex');
 
 export const resolveVerifierAbsolutePath = (projectFolder: string, scriptRelPath: string) =>

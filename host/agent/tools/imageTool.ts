@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
+import { mkdir, realpath, stat, writeFile } from 'node:fs/promises';
 import { extname, join, resolve } from 'node:path';
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { GeneratedImageFile } from '../../../shared/records/runEvent';
+import { readPlainFile } from '../../disk/plainFile';
 import { isInside, resolveWritablePath } from '../../disk/projectPaths';
 import { reachFolder } from '../../disk/reachFolder';
 import type { AskService } from './serviceRequest';
@@ -51,7 +52,7 @@ async function readReference(path: unknown, folder: string, attachments: readonl
   const type = REFERENCE_TYPES[extname(file).toLowerCase()];
   if (!type) throw new Error('不支持的参考图格式');
   if ((await stat(file)).size > MAX_REFERENCE_BYTES) throw new Error('参考图过大');
-  return toImagePart(`data:${type};base64,${await readFile(file, 'base64')}`);
+  return toImagePart(`data:${type};base64,${(await readPlainFile(file)).toString('base64')}`);
 }
 
 /** The addresses of the pictures in a reply, in their order. */

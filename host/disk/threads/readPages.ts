@@ -1,13 +1,11 @@
-import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { MAX_EDITABLE_BYTES } from '../../../shared/documentLimit';
+import { WITHOUT_WAITING } from '../plainFile';
 
 /** Holds all that an editor opens, and one byte more to tell a longer file. */
 const page = Buffer.allocUnsafe(MAX_EDITABLE_BYTES + 1);
 
-/** Windows has no pipes to wait for. */
-const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
-
-/** Opens a file. A link may lead to a pipe that never speaks, or to a device that never ends. */
+/** As `readPlainFile`, for those who read on a thread of their own. */
 export function openFile(path: string): number {
   const file = openSync(path, WITHOUT_WAITING);
   if (fstatSync(file).isFile()) return file;

@@ -1,0 +1,19 @@
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
+
+/** Windows has no pipes to wait for. */
+export const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
+/**
+ * Reads a file that lies in a work. A stranger's folder may hold a pipe that never speaks, or a link to a
+ * device that never ends: one would take a thread for good, the other all memory.
+ */
+export async function readPlainFile(path: string): Promise<Buffer> {
+  const file = await open(path, WITHOUT_WAITING);
+  try {
+    if (!(await file.stat()).isFile()) throw new Error(`Not a file: ${path}`);
+    return await file.readFile();
+  } finally {
+    await file.close();
+  }
+}
