@@ -1,7 +1,7 @@
 import { groupBy } from '../shared/groupBy';
 import type { ChapterIndexEntry } from '../shared/records/archive';
 import { BEHIND_ALL_NUMBERS, inOrderOfNumerals, isNumbered } from '../shared/sorting';
-import { classifyProjectFile } from '../shared/wordCounts';
+import { classifyProjectFile, isVolumeFolder } from '../shared/wordCounts';
 import {
   byChapterPlace,
   type ChapterPlace,
@@ -18,13 +18,15 @@ export interface ChapterFile {
 }
 
 /**
- * The files below the manuscript's folder with their volumes, except outlines and copies. Elsewhere
- * names tell chapters from other documents.
+ * The chapters of a work with their volumes: those in the manuscript's folder, in volumes beside it, and at
+ * the top. Outlines and copies are none.
  */
 export function chapterFiles(paths: readonly string[], folder: string) {
   return paths.flatMap((path) => {
     const isInFolder = path.startsWith(`${folder}/`);
     const place = isInFolder ? path.slice(folder.length + 1) : path;
+    const top = path.slice(0, Math.max(0, path.indexOf('/')));
+    if (!isInFolder && top && !isVolumeFolder(top)) return [];
     if (classifyProjectFile(isInFolder ? `正文/${place}` : path) !== 'manuscript') return [];
     const end = place.lastIndexOf('/');
     return [{ path, name: place.slice(end + 1), volume: place.slice(0, Math.max(0, end)) }];

@@ -1,7 +1,12 @@
-import { numberOf, withComparableNumbers } from '../shared/numerals';
+import { NUMERAL, numberOf } from '../shared/numerals';
 import { withSlashes } from '../shared/paths';
 import type { SceneDefinition } from '../shared/scenes';
-import { byCodeUnits, NUMERALS, placeWithoutNumber, withPartsInOrder } from '../shared/sorting';
+import {
+  byCodeUnits,
+  comparableChapter,
+  placeWithoutNumber,
+  spelledAlike,
+} from '../shared/sorting';
 
 export { countWords as countChapterWords } from '../shared/wordCounts';
 
@@ -51,15 +56,14 @@ export function parseChapterName(fileName: string): ParsedChapterName {
 }
 
 /** Numbers that are only compared: such a name shows as its author wrote it. */
-const CHINESE_NUMERAL = /(?<=第\s*)[零〇一二两三四五六七八九十百千０-９]+(?=\s*[章回节])/;
+const OTHER_NUMERAL = new RegExp(`(?<=第\\s*)${NUMERAL}(?=\\s*[章回节])`);
 
-export const VOLUME =
-  /卷\s*([0-9零〇一二两三四五六七八九十百]+)|第\s*([0-9零〇一二两三四五六七八九十百]+)\s*卷(?!轴)/;
+/** In a name that is spelled alike. */
+export const VOLUME = new RegExp(`卷\\s*(${NUMERAL})`);
 
 /** The volume that a file name tells, where chapters are numbered anew in each. */
 function volumeNumberIn(name: string): number | undefined {
-  const [, behind, between] = VOLUME.exec(name) ?? [];
-  const numeral = behind ?? between;
+  const [, numeral] = VOLUME.exec(spelledAlike(name)) ?? [];
   return numeral === undefined ? undefined : numberOf(numeral);
 }
 
@@ -72,17 +76,17 @@ export interface ChapterPlace {
 
 /** A chapter without a number opens the work or its volume, unless it ends it. */
 export function chapterPlaceOf(fileName: string): ChapterPlace {
-  const base = stripFileExtension(fileName);
-  const found = findNumber(base) ?? CHINESE_NUMERAL.exec(base);
+  // １２ is 12.
+  const base = stripFileExtension(fileName).normalize('NFKC');
+  const found = findNumber(base) ?? OTHER_NUMERAL.exec(base);
   const numeral = found?.[1] ?? found?.[0];
   const number = numeral === undefined ? placeWithoutNumber(base) : numberOf(numeral);
   const volume = numeral === undefined ? Math.max(0, number) : 0;
-  const name = withPartsInOrder(fileName);
   return {
     number,
     // Behind its number stands the title: 第60章 席卷八荒 belongs to no volume.
     volume: volumeNumberIn(base.slice(0, found?.index)) ?? volume,
-    name: numeral === undefined ? withComparableNumbers(name, NUMERALS) : name,
+    name: `${comparableChapter(fileName)}\0${fileName}`,
   };
 }
 

@@ -3,22 +3,38 @@ const UNITS: ReadonlyMap<string, number> = new Map([
   ['十', 10],
   ['百', 100],
   ['千', 1000],
+  ['万', 10_000],
+]);
+/** What else they are written with. */
+const OTHER_FORMS: ReadonlyMap<string, string> = new Map([
+  ['〇', '零'],
+  ['两', '二'],
+  ['兩', '二'],
+  ['萬', '万'],
+  ['廿', '二十'],
+  ['卅', '三十'],
 ]);
 
-/** 二十三, 二三, ２３ and 23 are one number. */
+const CHARACTERS = [...DIGITS, ...UNITS.keys(), ...OTHER_FORMS.keys()].join('');
+/** The part of a pattern that finds a number in Chinese characters, as they stand in the names of chapters. */
+export const CHINESE_NUMERAL = `[${CHARACTERS}]+`;
+/** The same for a number of any kind. */
+export const NUMERAL = `(?:[0-9０-９]+|${CHINESE_NUMERAL})`;
+
+/** 二十三, 二三, 廿三, ２３ and 23 are one number. */
 export function numberOf(numeral: string): number {
-  const plain = numeral.normalize('NFKC').replaceAll('〇', '零').replaceAll('两', '二');
+  const plain = numeral.normalize('NFKC');
   if (/^[0-9]/.test(plain)) return Number(plain);
   let value = 0;
   let digits = 0;
-  for (const character of plain) {
+  for (const character of [...plain].map((each) => OTHER_FORMS.get(each) ?? each).join('')) {
     const unit = UNITS.get(character);
-    value += unit ? (digits || 1) * unit : 0;
-    digits = unit ? 0 : digits * 10 + DIGITS.indexOf(character);
+    if (unit === undefined) digits = digits * 10 + DIGITS.indexOf(character);
+    else {
+      // 十二万: all that stands before it.
+      value = unit === 10_000 ? (value + digits || 1) * unit : value + (digits || 1) * unit;
+      digits = 0;
+    }
   }
   return value + digits;
 }
-
-/** Writes the numbers of a name so that names compare by them: 第二章 comes before 第十章. */
-export const withComparableNumbers = (name: string, numerals: RegExp): string =>
-  name.replace(numerals, (numeral) => String(numberOf(numeral)).padStart(9, '0'));

@@ -1,33 +1,63 @@
-import { withComparableNumbers } from './numerals';
+import { CHINESE_NUMERAL, NUMERAL, numberOf } from './numerals';
 import { simplified } from './simplified';
 
-const byName = new Intl.Collator('zh-CN', { numeric: true }).compare;
+/** Orders texts alike on every machine, whatever its language. */
+export const byCodeUnits = (left: string, right: string): number =>
+  Number(left > right) - Number(left < right);
 
-/** Those that count something, 第三十章, 卷三, 番外三 and （三）, but not that of 三国. */
-const COUNTING =
-  /(?<=[第卷]\s*)[零〇一二两三四五六七八九十百千]+|[零〇一二两三四五六七八九十百千]+(?!\p{L})/gu;
+/** 上卷 and 中册, and 上, 中 and 下 at the end: 决战（中）. By their letters 中 would come behind 下. */
+const PART = /([上中下])(?:(?=([卷部册篇集])(?!\p{L}))|(?=[)）]?(?:\.\w+)?$))/gu;
+/** 第三卷 is 卷三, but 第三卷轴 is none. */
+const VOLUME = new RegExp(`第\\s*(${NUMERAL})\\s*卷(?!轴)`, 'g');
 
-/** 决战（中） and 中卷, whose letter would come behind 下. */
-const PART = /[上中下](?=[)）]?(?:\.\w+)?(?:$|\/)|[卷部册篇](?!\p{L}))/gu;
-export const withPartsInOrder = (name: string): string =>
-  name.replace(PART, (part) => 'abc'.charAt('上中下'.indexOf(part)));
+/** One way to write what authors write in several: 上卷 is 卷一, as 第一卷 is, and 决战（中） is 决战（二）. */
+export const spelledAlike = (name: string): string =>
+  name
+    .replace(PART, (_, part, unit) => (unit ? '第' : '') + '一二三'.charAt('上中下'.indexOf(part)))
+    .replace(VOLUME, '卷$1');
+
+/** A number that counts something, as in 第三十章, 卷三, 番外三 and （三）: that of 三国 does not. */
+const COUNTING = new RegExp(
+  `(?<=[第卷]\\s*)${NUMERAL}|[0-9０-９]+|${CHINESE_NUMERAL}(?!\\p{L})`,
+  'gu',
+);
+/** Where all names are those of volumes or chapters, 番外三夜雨 has one as well. */
+const ANY = new RegExp(NUMERAL, 'g');
+
+/** Writes a name so that it compares by its numbers: 第二章 comes before 第十章. */
+const comparable = (name: string, numerals: RegExp): string =>
+  spelledAlike(name).replace(numerals, (found) => String(numberOf(found)).padStart(9, '0'));
+export const comparableChapter = (name: string): string => comparable(name, ANY);
+
+/** Where it reads numbers by itself, it goes round in circles over those of full width. */
+const byLanguage = new Intl.Collator('zh-CN').compare;
+
+/** Folder by folder. The order of any two depends on nothing but their names, which differ at the end. */
+function sortPaths<T>(
+  entries: readonly T[],
+  pathOf: (entry: T) => string,
+  keyOf: (name: string) => string,
+): T[] {
+  const named = entries.map((entry) => {
+    const names = pathOf(entry).split('/');
+    return { entry, names, keys: names.map(keyOf) };
+  });
+  named.sort((a, b) => {
+    const at = a.names.findIndex((name, index) => name !== b.names[index]);
+    // A folder stands before what lies in it.
+    if (at < 0) return a.names.length - b.names.length;
+    const [name = '', other = ''] = [a.names[at], b.names[at]];
+    return byLanguage(a.keys[at] ?? '', b.keys[at] ?? '') || byCodeUnits(name, other);
+  });
+  return named.map(({ entry }) => entry);
+}
 
 /**
  * By name as a Chinese reader expects, 第2章 before 第十章 before 第11章. One order for host and pages,
  * so that both list a work alike on every machine.
  */
 export const inNameOrder = <T>(entries: readonly T[], nameOf: (entry: T) => string): T[] =>
-  entries
-    .map((entry) => ({
-      entry,
-      name: withComparableNumbers(withPartsInOrder(nameOf(entry)), COUNTING),
-    }))
-    .sort((a, b) => byName(a.name, b.name))
-    .map(({ entry }) => entry);
-
-/** Orders texts alike on every machine, whatever its language. */
-export const byCodeUnits = (left: string, right: string): number =>
-  Number(left > right) - Number(left < right);
+  sortPaths(entries, nameOf, (name) => comparable(name, COUNTING));
 
 /** How a work ends. Whatever else has no number, such as 序章 or 番外, comes before the first. */
 const ENDINGS = ['大结局', '终章', '尾声', '后记'];
@@ -40,26 +70,21 @@ export function placeWithoutNumber(name: string): number {
   return ending < 0 ? -1 : BEHIND_ALL_NUMBERS + ending;
 }
 
-export const NUMERALS = /[0-9]+|[零〇一二两三四五六七八九十百千]+/g;
-/** 第三卷 is 卷三. */
-const VOLUME = /第\s*([0-9零〇一二两三四五六七八九十百]+)\s*卷/g;
 /** Numbers elsewhere are those of a version or a date: 总纲2.0. */
-const NUMBERED = /[卷幕第]\s*[0-9零〇一二两三四五六七八九十百]|^[a-z\s._-]*[0-9]/i;
+const NUMBERED = new RegExp(
+  `[卷幕第]\\s*${NUMERAL}|^[a-z\\s._（(-]*(?:[0-9０-９]|${CHINESE_NUMERAL}(?!\\p{L}))`,
+  'iu',
+);
 
-export const isNumbered = (name: string): boolean => NUMBERED.test(name);
-
-function comparableName(name: string): string {
-  const place = isNumbered(name) ? 0 : placeWithoutNumber(name);
-  const told = withComparableNumbers(withPartsInOrder(name).replace(VOLUME, '卷$1'), NUMERALS);
-  return String(place + 1).padStart(10, '0') + told;
-}
+export const isNumbered = (name: string): boolean => NUMBERED.test(spelledAlike(name));
 
 /** By their names, folder by folder: first what has no number, then 卷2 before 第三卷 and 卷10. */
 export const inOrderOfNumerals = (paths: readonly string[]): string[] =>
-  paths
-    .map((path) => ({ path, key: path.split('/').map(comparableName).join('\0') }))
-    .sort((a, b) => byCodeUnits(a.key, b.key))
-    .map(({ path }) => path);
+  sortPaths(
+    paths,
+    (path) => path,
+    (name) => `${isNumbered(name) ? 1 : placeWithoutNumber(name) + 1} ${comparableChapter(name)}`,
+  );
 
 /** Orders ISO-8601 times: the latest on top, what has no time at the end. */
 export const newestFirst = (a = '', b = ''): number => byCodeUnits(b, a);

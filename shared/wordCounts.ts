@@ -1,5 +1,7 @@
+import { NUMERAL } from './numerals';
 import { pathParts } from './paths';
 import { plainName, simplified } from './simplified';
+import { spelledAlike } from './sorting';
 
 /**
  * What counts as a written word, as the platforms of web novels count: every character but blanks,
@@ -53,14 +55,12 @@ const KNOWN_FOLDERS: ReadonlyMap<string, ProjectFileKind> = new Map([
     (folder) => [folder, 'settings'] as const,
   ),
 ]);
-const NUMERAL = '[0-9０-９零〇一二两兩三四五六七八九十百千万萬廿卅]+';
 const CHAPTER_NAME = new RegExp(`第\\s*${NUMERAL}\\s*[章回节]`);
-/** Many authors keep their volumes at the top of the work. */
-const VOLUME_FOLDER = new RegExp(
-  `卷\\s*${NUMERAL}|第\\s*${NUMERAL}\\s*(?:[卷册篇]|部(?!分))|^[上中下][卷部册](?!\\p{L})`,
+/** 卷一雪夜, 雾渡卷一, 第一部 and 番外, but not 席卷八荒. */
+const VOLUME_NAME = new RegExp(
+  `(?<!\\p{L})卷\\s*${NUMERAL}|卷\\s*${NUMERAL}(?!\\p{L})|第\\s*${NUMERAL}\\s*(?:[册篇]|部(?!分))|^番外`,
   'u',
 );
-export const isVolumeFolder = (name: string): boolean => VOLUME_FOLDER.test(name);
 /** Outlines and reviews of a chapter bear its number too. */
 const ABOUT_A_CHAPTER = /(?:[章细大]纲|(?:审稿|修改)意见|审稿报告)\.[^.]+$/;
 /** Beside a document that is open, Word keeps a file that only says who has opened it. */
@@ -70,6 +70,8 @@ const CONFLICT_COPY =
   /[冲衝]突(?:副本|文件|複本|檔案).*[0-9]|[(（][^()（）]*[冲衝]突(?:副本|複本)[)）]|[Cc]onflicted copy|\.sync-conflict-|-(?:DESKTOP|LAPTOP)-[0-9A-Z]+\.[^.]+$/;
 const SETTINGS_NAME =
   /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
+/** 07 小人物 is a chapter, and 01 人物设定 is none. */
+const NUMBERED_CHAPTER = /^[0-9０-９]+(?!.*(?:设定|纲)\.[^.]+$)/;
 
 /** The folders of a document and its name, as the program calls them. */
 function readPath(path: string) {
@@ -83,6 +85,10 @@ const isOld = ({ folders, name }: ReturnType<typeof readPath>): boolean =>
 /** Whether a document lies among old drafts, or is marked as one: 第60章（旧稿）. */
 export const isOldDraft = (path: string): boolean => isOld(readPath(path));
 
+/** Many authors keep their volumes at the top of the work: such a folder is read like 正文. */
+export const isVolumeFolder = (folder: string): boolean =>
+  VOLUME_NAME.test(spelledAlike(folder)) && !/(?:设定|纲)$/.test(simplified(folder));
+
 /** What a document of the project is to the counts: first by its nearest known folder, then by its name. */
 export function classifyProjectFile(path: string): ProjectFileKind {
   const read = readPath(path);
@@ -93,10 +99,13 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   const kind = KNOWN_FOLDERS.get(folders.findLast((folder) => KNOWN_FOLDERS.has(folder)) ?? '');
   const isAbout = ABOUT_A_CHAPTER.test(name);
   if (kind && !(isAbout && kind === 'manuscript')) return kind;
-  if (CHAPTER_NAME.test(name) && !isAbout) return 'manuscript';
+  const [top = '', ...below] = folders;
+  const isInVolume = isVolumeFolder(top) && !below.some((folder) => SETTINGS_NAME.test(folder));
+  const isChapter = CHAPTER_NAME.test(name) || (isInVolume && NUMBERED_CHAPTER.test(name));
+  if (isChapter && !isAbout) return 'manuscript';
   if (SETTINGS_NAME.test(name)) return 'settings';
   // Beside its chapters lies their 楔子.
-  return isVolumeFolder(folders[0] ?? '') && !isAbout ? 'manuscript' : 'other';
+  return isInVolume && !isAbout ? 'manuscript' : 'other';
 }
 
 export const countsAsManuscriptWords = (kind: ProjectFileKind): boolean =>

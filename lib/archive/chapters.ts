@@ -6,6 +6,7 @@ import type {
   CurrentChapter,
   ProjectArchive,
 } from '../../shared/records/archive';
+import { spelledAlike } from '../../shared/sorting';
 import { indexEntries, type NamedChapter, shortName } from '../chapterFiles';
 import { chapterPlaceOf, countChapterWords, VOLUME } from '../manuscript';
 import { knowAgain } from './told';
@@ -38,7 +39,7 @@ const titleOf = ({ title }: ChapterIndexEntry) =>
 const volumeOf = ({ id = '' }: ChapterIndexEntry) => parentPath(id);
 const toFolders = (entries: readonly ChapterIndexEntry[]) =>
   [...new Set(entries.map(volumeOf))].map((key) => {
-    const name = key.replace(VOLUME, '').trim() || key;
+    const name = spelledAlike(key).replace(VOLUME, '').trim() || key;
     return { key, name, within: '' };
   });
 

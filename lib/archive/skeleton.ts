@@ -17,7 +17,7 @@ import {
   type SceneDefinition,
 } from '../../shared/scenes';
 import { inOrderOfNumerals } from '../../shared/sorting';
-import { isOldDraft, isVolumeFolder } from '../../shared/wordCounts';
+import { isOldDraft } from '../../shared/wordCounts';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
 import { manuscriptSourcePath } from '../manuscript';
 import { readStateField } from '../stateFields';
@@ -94,12 +94,6 @@ function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: s
   return inFolder.length > 0 ? inFolder : topDocuments(page, paths).filter(isRead);
 }
 
-/** Chapters lie in the manuscript's folder, or at the top: many authors keep their volumes there. */
-function mayBeChapter(path: string, folder: string): boolean {
-  const top = path.slice(0, Math.max(0, path.indexOf('/')));
-  return path.startsWith(`${folder}/`) || !top || isVolumeFolder(top);
-}
-
 /** The documents that tell of the people of a novel. */
 export const characterPaths = (documents: WorkDocuments): readonly string[] =>
   pathsOfPage(documents, boundScene(documents), 'characters');
@@ -111,10 +105,7 @@ export async function buildManuscript(
 ): Promise<ProjectArchive['manuscript']> {
   await letOthersIn();
   const folder = manuscriptSourcePath(scene);
-  const texts = documents.paths.filter(
-    (path) => isTextDocument(path) && mayBeChapter(path, folder),
-  );
-  const named = await mapInPieces(texts, (path) =>
+  const named = await mapInPieces(documents.paths.filter(isTextDocument), (path) =>
     chapterFiles([path], folder).map(readChapterName),
   );
   await letOthersIn();
