@@ -1,5 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Frame } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DEVELOPMENT_ORIGIN } from '../shared/addresses';
 import { startWorkbench, type Workbench } from './workbench';
@@ -40,6 +42,13 @@ const pages: Record<string, string> = {
   </script>`,
   '/worker.js': `addEventListener('activate', (event) => event.waitUntil(clients.claim()));
     addEventListener('fetch', (event) => event.respondWith(fetch(event.request)));`,
+  '/greedy':
+    '<input><script>setInterval(() => document.querySelector("input").focus(), 50)</script>',
+  '/form': `<title>投稿</title><textarea></textarea><audio></audio><div style="height: 3000px"></div><script>
+    let drawn = 0;
+    const draw = () => requestAnimationFrame(draw, drawn++);
+    draw();
+  </script>`,
   '/windows': '<script>for (const path of ["/", "/next"]) open(path)</script>',
 };
 const asked: string[] = [];
@@ -189,6 +198,37 @@ test('nor does a document in the preview', async () => {
 test('a page on this machine opens its windows in its tab', async () => {
   await openTab('/windows', address.replace('localhost', '127.0.0.1'));
   await tab('第二版').waitFor();
+});
+
+test('a site out of sight keeps all that was typed there, and gets no time, no sound and no letter', async () => {
+  const { page } = workbench;
+  await openTab('/greedy', address.replace('localhost', '127.0.0.1'));
+  await openTab('/form');
+  await tab('投稿').waitFor();
+  await shown().getByRole('textbox').fill('雾渡，三十万字');
+  const site = page.frames().find((each) => each.url().endsWith('/form')) as Frame;
+  const look = () =>
+    site.evaluate(`({
+      text: document.querySelector('textarea').value,
+      isMuted: document.querySelector('audio').muted,
+      place: [scrollY, innerWidth, innerHeight],
+    })`) as Promise<{ readonly isMuted: boolean }>;
+  await site.evaluate('scrollTo(0, 700)');
+  const before = await look();
+
+  await page.locator('.side-row', { hasText: 'skill市场' }).click();
+  const search = page.getByRole('textbox', { name: '搜索技能' });
+  const letters = 'abcdefghijklmnopqrstuvwxyz';
+  await search.pressSequentially(letters, { delay: 20 });
+  expect(await search.inputValue()).toBe(letters);
+  expect(await look()).toEqual({ ...before, isMuted: true });
+  const drawn = await site.evaluate('drawn');
+  await pause(200);
+  expect(await site.evaluate('drawn')).toBe(drawn);
+
+  await page.locator('.side-project .side-row').first().hover();
+  await page.getByRole('button', { name: /中新建对话$/ }).click();
+  await expect.poll(look).toEqual(before);
 });
 
 test('the news of the day open inside the workbench, and count as read', async () => {

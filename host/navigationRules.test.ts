@@ -36,15 +36,21 @@ test('a site that opens a window gets its page in the same tab, and keeps its ow
 });
 
 test.each([
-  ['stays', 0],
-  ['goes', 1],
-])('a site that asks before it goes %s as its author says', (_, answer) => {
-  installDesktop({ dialog: { showMessageBoxSync: () => answer } } as never);
+  ['goes', '离开', 0, true],
+  ['stays', '留下', 0, false],
+  ['stays unasked', '离开', 3600, false],
+])('a site with unsaved words %s: %s after %i idle seconds', (_, answer, idle, goes) => {
+  const showMessageBoxSync = (_window: Window, { buttons = [] }: Electron.MessageBoxSyncOptions) =>
+    buttons.indexOf(answer);
+  installDesktop({
+    dialog: { showMessageBoxSync },
+    powerMonitor: { getSystemIdleTime: () => idle },
+  } as never);
   const page = openPage();
   installWebviewRules({ webContents: page } as unknown as Window);
-  const view = openPage();
+  const view = Object.assign(openPage(), { getTitle: () => '作家后台' });
   page.emit('did-attach-webview', {}, view);
   const preventDefault = vi.fn();
   view.emit('will-prevent-unload', { preventDefault });
-  expect(preventDefault).toHaveBeenCalledTimes(answer);
+  expect(preventDefault).toHaveBeenCalledTimes(Number(goes));
 });

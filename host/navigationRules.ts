@@ -48,8 +48,31 @@ export function installNavigationRules({ webContents }: Window): void {
   });
 }
 
+/** Whoever has just left a site has touched the keyboard or the mouse since. */
+const PRESENT_SECONDS = 30;
+
+/**
+ * Asks before a site goes that may hold unsaved words: the shell lets it stay in silence. While the question
+ * stands, the whole host waits. So nobody is asked who is away, as when a site ends its session at night.
+ */
+function mayLeave(window: Window, view: WebContents): boolean {
+  const idle = desktop.powerMonitor?.getSystemIdleTime() ?? 0;
+  if (idle > PRESENT_SECONDS) return false;
+  const answer = desktop.dialog.showMessageBoxSync?.(window, {
+    type: 'question',
+    message: `离开「${view.getTitle()}」吗？`,
+    detail: '在这个网页里写的内容可能还没有保存。',
+    buttons: ['留下', '离开'],
+    defaultId: 0,
+    cancelId: 0,
+    noLink: true,
+  });
+  return answer === 1;
+}
+
 /** Web pages shown inside our own get neither the bridge nor the system. */
-export function installWebviewRules({ webContents }: Window): void {
+export function installWebviewRules(window: Window): void {
+  const { webContents } = window;
   webContents.on(
     'will-attach-webview',
     (event: Event, preferences: WebPreferences, params: Record<string, string>) => {
@@ -70,17 +93,8 @@ export function installWebviewRules({ webContents }: Window): void {
     view.on('will-navigate', (event) => {
       if (!mayEmbed(event.url)) event.preventDefault();
     });
-    // A site that asks before it goes would stay in silence, whatever its author presses.
     view.on('will-prevent-unload', (event) => {
-      const answer = desktop.dialog.showMessageBoxSync({
-        type: 'question',
-        message: '离开这个网页吗？',
-        detail: '在网页里写的内容可能还没有保存。',
-        buttons: ['留下', '离开'],
-        defaultId: 0,
-        cancelId: 0,
-      });
-      if (answer === 1) event.preventDefault();
+      if (mayLeave(window, view)) event.preventDefault();
     });
   });
 }

@@ -107,8 +107,8 @@ export interface Desktop {
   readonly clipboard: { writeText(text: string): void | Promise<void> };
   readonly dialog: {
     showOpenDialog(options: Electron.OpenDialogOptions): Promise<Electron.OpenDialogReturnValue>;
-    /** Answers which button was pressed. */
-    showMessageBoxSync(options: Electron.MessageBoxSyncOptions): number;
+    /** Answers which button was pressed. A browser asks by itself before a site goes. */
+    showMessageBoxSync?(window: Window, options: Electron.MessageBoxSyncOptions): number;
   };
   readonly net: {
     fetch(
@@ -120,6 +120,7 @@ export interface Desktop {
   readonly protocol: {
     handle(scheme: string, handler: (request: Request) => Promise<Response>): void;
   };
+  readonly powerMonitor?: Pick<Electron.PowerMonitor, 'getSystemIdleTime'>;
   readonly nativeTheme: Pick<Electron.NativeTheme, 'shouldUseDarkColors' | 'themeSource'>;
   readonly screen: {
     getCursorScreenPoint(): Electron.Point;

@@ -41,7 +41,7 @@ function Review() {
  * Every web page stays as it is while its tab exists. They keep an order of their own: a page that is
  * moved in the document loads anew.
  */
-function BrowserTabs() {
+function BrowserTabs({ isAway }: { readonly isAway: boolean }) {
   const tabs = useWorkspaceStore(({ rightPanelTabs }) => rightPanelTabs);
   const activeId = useWorkspaceStore(({ activeRightPanelTabId }) => activeRightPanelTabId);
   const update = useWorkspaceStore((workspace) => workspace.updateRightPanelBrowserTab);
@@ -54,6 +54,7 @@ function BrowserTabs() {
           <BrowserTab
             initialTitle={title}
             initialUrl={url}
+            isAway={isAway}
             onTitleChange={(next) => update(id, { title: next })}
             onUrlChange={(next) => update(id, { url: next })}
           />
@@ -93,7 +94,7 @@ export function RightPanel({
           </Suspense>
         </Layer>
       )}
-      <BrowserTabs />
+      <BrowserTabs isAway={isAway} />
     </>
   );
 }

@@ -43,33 +43,90 @@ function startDrag(column: keyof Columns, start: ColumnState) {
   return (distance: number) => setWidth(draggedWidth(column, start, distance));
 }
 
-/** The main window below its dialogs: the sidebar, the conversation and the right panel. */
-export function RootLayout() {
-  const state = useColumnState();
-  const columns = columnsFor(state);
-  const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id);
-  const canRunHere = projectId !== undefined && projectCapabilities(projectId).localExecution;
-  const isCreating = useSettingsStore(({ isCreationPageOpen }) => isCreationPageOpen);
-  const activePage = useWorkspaceStore((workspace) => workspace.activePage);
-  const isWorkspace = !isSidePage(activePage) && !isCreating;
+/**
+ * The conversation and the panel beside it. While another page stands in their place, only the websites of the
+ * panel's tabs stay, out of sight: taken away, they would load anew, without what was typed there.
+ */
+function Workspace({
+  state,
+  columns,
+  isAway,
+}: {
+  readonly state: ColumnState;
+  readonly columns: Columns;
+  readonly isAway: boolean;
+}) {
+  const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id ?? '');
   const [progressRoot, setProgressRoot] = useState<HTMLElement | null>(null);
-  const { isSidebarCollapsed, isPanelCollapsed, isPreviewMaximized } = state;
+  const { isPanelCollapsed, isPreviewMaximized } = state;
 
   useEffect(() => {
-    if (isPanelCollapsed || !isWorkspace) useSettingsStore.getState().setPreviewMaximized(false);
+    if (isPanelCollapsed || isAway) useSettingsStore.getState().setPreviewMaximized(false);
     // Whoever wrote in the panel goes on in the conversation.
     const panel = document.getElementById('right-panel');
     if (isPanelCollapsed && panel?.contains(document.activeElement)) {
       useWorkspaceStore.getState().incrementComposerFocusSignal();
     }
-  }, [isPanelCollapsed, isWorkspace]);
+  }, [isPanelCollapsed, isAway]);
 
-  const creation = isCreating && (
-    <Suspense>
-      <NewProjectScreen />
-    </Suspense>
+  return (
+    <section
+      className={classes(
+        'workspace',
+        isPanelCollapsed && 'is-panel-collapsed',
+        isPreviewMaximized && 'is-maximized',
+        isAway && 'is-away',
+      )}
+      inert={isAway}
+    >
+      {!isAway && (
+        <>
+          <Header />
+          <main className="conversation" ref={setProgressRoot}>
+            <Conversation progressRoot={progressRoot} />
+          </main>
+        </>
+      )}
+      <section
+        className="sheet"
+        id="right-panel"
+        role="tabpanel"
+        aria-label="右侧面板"
+        inert={isPanelCollapsed}
+      >
+        <Suspense>
+          <RightPanel panelWidth={columns.panel} isAway={isAway} />
+        </Suspense>
+      </section>
+      {!isAway && (
+        <>
+          <ResizeHandle
+            label="调整右侧边栏宽度"
+            isHidden={isPanelCollapsed || isPreviewMaximized}
+            offset={{ right: columns.panel - 5 }}
+            width={columns.panel}
+            onDrag={() => startDrag('panel', state)}
+          />
+          {projectCapabilities(projectId).localExecution && <RuntimePreparation />}
+          {DevAnalyticsPanel && (
+            <Suspense>
+              <DevAnalyticsPanel />
+            </Suspense>
+          )}
+        </>
+      )}
+    </section>
   );
-  if (projectId === undefined) return creation || <NoProject />;
+}
+
+/** The main window below its dialogs: the sidebar, and beside it the workspace or another page. */
+export function RootLayout() {
+  const state = useColumnState();
+  const columns = columnsFor(state);
+  const hasProject = useConversationStore(({ selectedProject }) => selectedProject !== undefined);
+  const isCreating = useSettingsStore(({ isCreationPageOpen }) => isCreationPageOpen);
+  const activePage = useWorkspaceStore((workspace) => workspace.activePage);
+  const { isSidebarCollapsed, isPanelCollapsed, isPreviewMaximized } = state;
   const widths = {
     '--sidebar-w': `${columns.sidebar}px`,
     '--sidebar-open-w': `${state.sidebarWidth}px`,
@@ -77,79 +134,45 @@ export function RootLayout() {
     '--panel-w': isPreviewMaximized && !isPanelCollapsed ? '100%' : `${columns.panel}px`,
     '--panel-open-w': `${columnsFor({ ...state, isPanelCollapsed: false }).panel}px`,
   } as CSSProperties;
-  const app = (
-    <div
-      className={classes(
-        'app',
-        isSidebarCollapsed && 'is-sidebar-collapsed',
-        isCreating && 'is-away',
-      )}
-      style={widths}
-    >
-      {!isCreating && <Sidebar />}
-      {!isCreating && isSidePage(activePage) && <SidePage key={activePage} page={activePage} />}
-      {/* Beside another page only the web pages of its tabs stay: taken away, they would load anew. */}
-      <section
-        className={classes(
-          'workspace',
-          isPanelCollapsed && 'is-panel-collapsed',
-          isPreviewMaximized && 'is-maximized',
-          !isWorkspace && 'is-away',
-        )}
-        inert={!isWorkspace}
-      >
-        {isWorkspace && (
-          <>
-            <Header />
-            <main className="conversation" ref={setProgressRoot}>
-              <Conversation progressRoot={progressRoot} />
-            </main>
-          </>
-        )}
-        <section
-          className="sheet"
-          id="right-panel"
-          role="tabpanel"
-          aria-label="右侧面板"
-          inert={isPanelCollapsed}
-        >
-          <Suspense>
-            <RightPanel panelWidth={columns.panel} isAway={!isWorkspace} />
-          </Suspense>
-        </section>
-        {isWorkspace && (
-          <>
-            <ResizeHandle
-              label="调整右侧边栏宽度"
-              isHidden={isPanelCollapsed || isPreviewMaximized}
-              offset={{ right: columns.panel - 5 }}
-              width={columns.panel}
-              onDrag={() => startDrag('panel', state)}
-            />
-            {canRunHere && <RuntimePreparation />}
-            {DevAnalyticsPanel && (
-              <Suspense>
-                <DevAnalyticsPanel />
-              </Suspense>
-            )}
-          </>
-        )}
-      </section>
-      {!isCreating && (
-        <ResizeHandle
-          label="调整左侧边栏宽度"
-          isHidden={isSidebarCollapsed}
-          offset={{ left: columns.sidebar - 5 }}
-          width={columns.sidebar}
-          onDrag={() => startDrag('sidebar', state)}
-        />
-      )}
-    </div>
-  );
   return (
     <>
-      {creation}
-      {app}
+      {isCreating && (
+        <Suspense>
+          <NewProjectScreen />
+        </Suspense>
+      )}
+      {!isCreating && !hasProject && <NoProject />}
+      {hasProject && (
+        <div
+          className={classes(
+            'app',
+            isSidebarCollapsed && 'is-sidebar-collapsed',
+            isCreating && 'is-away',
+          )}
+          style={widths}
+        >
+          {!isCreating && (
+            <>
+              <Sidebar />
+              {isSidePage(activePage) && <SidePage key={activePage} page={activePage} />}
+            </>
+          )}
+          <Workspace
+            state={state}
+            columns={columns}
+            isAway={isCreating || isSidePage(activePage)}
+          />
+          {!isCreating && (
+            <ResizeHandle
+              label="调整左侧边栏宽度"
+              isHidden={isSidebarCollapsed}
+              offset={{ left: columns.sidebar - 5 }}
+              width={columns.sidebar}
+              onDrag={() => startDrag('sidebar', state)}
+            />
+          )}
+        </div>
+      )}
     </>
   );
 }

@@ -211,6 +211,12 @@ export const useWorkspaceStore = create<WorkspaceStore>()((set, get) => {
       if (selectedProjectId !== get().selectedProjectId) {
         // Its documents are open in these tabs: typed into here, they would land in another work.
         get().resetRightPanelTabs();
+        const { rightPanelTabs, rightPanelTab } = get();
+        const hasSites = rightPanelTabs.some(({ kind }) => kind === 'browser');
+        // Whoever looks at a site goes on with it; beside the others, the work begins with a tab of its own.
+        if (hasSites && rightPanelTab !== 'browser') {
+          get().addRightPanelFileTab({ revealFileTree: false });
+        }
         // Words that some files of one work are named after may hide all of the next one.
         get().setSearchQuery('');
       }

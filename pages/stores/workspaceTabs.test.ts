@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { PROJECT_SITE_TAB_ID } from './rightPanelTabs';
 import { useSettingsStore } from './settingsStore';
 import { useWorkspaceStore } from './workspaceStore';
+import { initialTabs } from './workspaceTabs';
 
 const workspace = () => useWorkspaceStore.getState();
 const kinds = () => workspace().rightPanelTabs.map(({ kind }) => kind);
@@ -9,7 +10,7 @@ const chapter = (name: string) => ({ path: `正文/${name}.md`, content: name })
 
 beforeEach(() => {
   useSettingsStore.getState().setProjectSiteEnabled(true);
-  workspace().resetRightPanelTabs();
+  useWorkspaceStore.setState({ ...initialTabs(), selectedProjectId: '雾渡' });
 });
 
 describe('the project site', () => {
@@ -35,6 +36,21 @@ describe('the project site', () => {
     workspace().ensureDefaultRightPanelTab();
     expect(kinds()).toEqual(['projectSite', 'files']);
   });
+});
+
+test('websites stay when another work is opened, and the documents of the last one do not', () => {
+  const site = workspace().addRightPanelBrowserTab('https://a.cn');
+  workspace().addRightPanelFileTab();
+  workspace().setSelectedFile(chapter('第一夜'));
+  workspace().setSelection('灯塔', null);
+  expect(kinds()).toEqual(['projectSite', 'browser', 'files']);
+  expect(workspace().rightPanelTab).toBe('files');
+  expect(workspace().selectedFile).toBeNull();
+
+  workspace().setActiveRightPanelTab(site);
+  workspace().setSelection('雾渡', null);
+  expect(kinds()).toEqual(['projectSite', 'browser']);
+  expect(workspace().activeRightPanelTabId).toBe(site);
 });
 
 test('closing the active tab shows its left neighbour, closing another changes nothing', () => {

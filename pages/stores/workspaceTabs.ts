@@ -40,6 +40,7 @@ export interface TabActions {
   reorderRightPanelTab(movedId: string, targetId: string, position?: 'before' | 'after'): void;
   /** Sees to it that the open panel shows something. */
   ensureDefaultRightPanelTab(): void;
+  /** Closes what belongs to the work. Websites stay: with them would go what was typed there. */
   resetRightPanelTabs(): void;
   updateRightPanelBrowserTab(id: string, patch: Partial<Pick<BrowserTab, 'url' | 'title'>>): void;
   setSelectedFile(file: OpenFile | null): void;
@@ -182,8 +183,14 @@ export function tabActions(
       else append(newFilesTab(get()));
     },
     resetRightPanelTabs() {
-      for (const tab of getWithTyping().rightPanelTabs) if (tab.kind === 'files') leave(tab);
-      set(emptyTabs());
+      const { rightPanelTabs: tabs, activeRightPanelTabId } = getWithTyping();
+      for (const tab of tabs) if (tab.kind === 'files') leave(tab);
+      const rightPanelTabs = normalized(tabs.filter(({ kind }) => kind === 'browser'));
+      set({
+        ...emptyTabs(),
+        rightPanelTabs,
+        ...rightPanelTabStateFor(activeRightPanelTabId ?? undefined, rightPanelTabs),
+      });
     },
     updateRightPanelBrowserTab: (id, patch) =>
       set({

@@ -207,6 +207,8 @@ function browserArguments(options: BrowserOptions, firstAddress: string): string
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
+    // Older browsers have to be told that a frame may be kept from taking the focus.
+    '--enable-blink-features=BlockingFocusWithoutUserActivation',
     // Pages of a site may not ask this machine's own addresses, where the service stands.
     // Nor does anybody here want a study of how the browser is used, which takes time from its pages.
     '--disable-features=Translate,MediaRouter,LocalNetworkAccessChecks,SegmentationPlatform',

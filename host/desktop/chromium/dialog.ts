@@ -20,6 +20,4 @@ export const dialog: Desktop['dialog'] = {
     const filePaths = code === 0 ? output.split('\n').filter(Boolean) : [];
     return { canceled: filePaths.length === 0, filePaths };
   },
-  // The browser asks by itself.
-  showMessageBoxSync: ({ cancelId = 0 }) => cancelId,
 };

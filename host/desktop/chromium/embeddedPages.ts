@@ -4,6 +4,7 @@ import { parseAddress } from '../../../shared/addresses';
 import type { DevToolsSession } from './devtools';
 import { type Header, headersForFrame, leadsToProgram } from './frameAnswer';
 import { question } from './question';
+import { ABORTED } from './webviewTag';
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 type OpenHandler = (details: { readonly url: string }) => unknown;
@@ -36,6 +37,7 @@ class EmbeddedPage extends EventEmitter {
   isLoading = false;
   /** Whether it led elsewhere by itself, before it was there. */
   hasLedOn = false;
+  isMuted = false;
   #open: OpenHandler = () => {};
   #told = Promise.resolve();
 
@@ -72,10 +74,22 @@ class EmbeddedPage extends EventEmitter {
   /** Whether the author has just pressed a key or a button in it. */
   isInUse = (): Promise<unknown> => this.run('navigator.userActivation.isActive').catch(() => true);
 
-  /** Runs where the page's own scripts cannot reach. */
+  /** Its players go on without a sound. What the site has muted itself stays so. */
+  hush = (): Promise<unknown> =>
+    this.run(`for (const player of document.querySelectorAll('audio, video')) {
+      const hushed = (globalThis.hushed ??= new WeakSet());
+      if (${this.isMuted} ? player.muted : !hushed.has(player)) continue;
+      player.muted = ${this.isMuted};
+      hushed[player.muted ? 'add' : 'delete'](player);
+    }`).catch(() => {});
+
+  /** Runs where the page's own scripts cannot reach, and finds there what it has left the last time. */
   async run(expression: string): Promise<unknown> {
     const { session, frameId } = this;
-    const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId });
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', {
+      frameId,
+      worldName: 'inkloom',
+    });
     const { result } = await session.send('Runtime.evaluate', {
       expression,
       contextId: executionContextId,
@@ -138,6 +152,13 @@ export class EmbeddedPages {
     this.#byId.delete(id);
   }
 
+  setMuted(id: number, isMuted: boolean): void {
+    const page = this.#byId.get(id);
+    if (!page) return;
+    page.isMuted = isMuted;
+    void page.hush();
+  }
+
   async reload(id: number, ignoresCache: boolean): Promise<void> {
     const page = this.#byId.get(id);
     if (!page) return;
@@ -177,6 +198,12 @@ export class EmbeddedPages {
     );
     session.on('Page.frameStoppedLoading', ({ frameId }) =>
       when(frameId, (page) => void this.#stopped(page)),
+    );
+    // The author has let it stay, with what is unsaved there.
+    session.on('Page.javascriptDialogClosed', ({ frameId, result }) =>
+      when(frameId, (page) => {
+        if (!result) page.tell('did-fail-load', { errorCode: ABORTED, isMainFrame: true });
+      }),
     );
   }
 
@@ -242,6 +269,7 @@ export class EmbeddedPages {
 
   async #stopped(page: EmbeddedPage): Promise<void> {
     page.isLoading = false;
+    if (page.isMuted) void page.hush();
     // In the place of a page that failed stands one of the browser's own.
     const title = !page.hasFailed && (await page.run('document.title').catch(() => ''));
     if (title) page.tell('page-title-updated', { title });

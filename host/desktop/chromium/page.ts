@@ -287,6 +287,9 @@ export class ChromiumPage extends EventEmitter implements Page {
       case 'reload-view':
         this.#embedded.reload(message.id, message.ignoresCache).catch(() => {});
         break;
+      case 'mute-view':
+        this.#embedded.setMuted(message.id, message.isMuted);
+        break;
       case 'invoke':
         void this.options.ipcMain
           .answer(message.channel, this, this.mainFrame, decode(message.args) as unknown[])

@@ -2,10 +2,20 @@
 export type WebviewMessage =
   | { readonly kind: 'attach-view'; readonly id: number; readonly src: string }
   | { readonly kind: 'detach-view'; readonly id: number }
-  | { readonly kind: 'reload-view'; readonly id: number; readonly ignoresCache: boolean };
+  | { readonly kind: 'reload-view'; readonly id: number; readonly ignoresCache: boolean }
+  | { readonly kind: 'mute-view'; readonly id: number; readonly isMuted: boolean };
+
+interface Heard {
+  readonly url?: string;
+  readonly replaces?: boolean;
+  readonly errorCode?: number;
+}
 
 // Without the rights to lead the window elsewhere and to put files on the disk.
 const SANDBOX = 'allow-scripts allow-same-origin allow-forms allow-popups allow-modals';
+
+/** Electron's number for a load that was given up. */
+export const ABORTED = -3;
 
 /**
  * Gives the page Electron's `<webview>` tag, as far as the workbench uses it. The web page stands in
@@ -30,6 +40,8 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
       this.#id = ++lastId;
       tags.set(this.#id, this);
       this.#frame.setAttribute('sandbox', SANDBOX);
+      // Its author gives it the focus. Else letters that are meant for a manuscript would land there.
+      this.#frame.allow = "focus-without-user-activation 'none'";
       this.#frame.style.cssText = 'flex:1;border:0;width:100%;height:100%;background:#fff';
       this.append(this.#frame);
       tell({ kind: 'attach-view', id: this.#id, src: this.getAttribute('src') ?? '' });
@@ -48,8 +60,8 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
       return this.#frame;
     }
 
-    hear(name: string, detail: { readonly url?: string; readonly replaces?: boolean } = {}): void {
-      const { url = '', replaces = false } = detail;
+    hear(name: string, detail: Heard = {}): void {
+      const { url = '', replaces = false, errorCode } = detail;
       if (name === 'did-attach') {
         this.#open(this.getAttribute('src') ?? 'about:blank');
         this.dispatchEvent(new Event('dom-ready'));
@@ -57,7 +69,8 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
       else {
         if (name.startsWith('did-navigate')) this.#remember(url, replaces);
         // The browser's own page about a failure stands in the frame until the next one is there.
-        if (name === 'did-fail-load') this.#frame.style.visibility = 'hidden';
+        if (errorCode === ABORTED) this.#target = undefined;
+        else if (name === 'did-fail-load') this.#frame.style.visibility = 'hidden';
         if (name === 'did-navigate') this.#frame.style.visibility = '';
         this.dispatchEvent(Object.assign(new Event(name), detail));
       }
@@ -70,6 +83,7 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
     goForward = () => this.#step(1);
     reload = () => tell({ kind: 'reload-view', id: this.#id, ignoresCache: false });
     reloadIgnoringCache = () => tell({ kind: 'reload-view', id: this.#id, ignoresCache: true });
+    setAudioMuted = (isMuted: boolean) => tell({ kind: 'mute-view', id: this.#id, isMuted });
     async loadURL(url: string): Promise<void> {
       this.#open(url);
     }
@@ -103,6 +117,18 @@ export function installWebviewTag(tell: (message: WebviewMessage) => void) {
       }
     }
   }
+
+  // For some seconds after its author has touched it, a site may take the focus all the same.
+  let last: EventTarget | null = null;
+  window.addEventListener('focusin', ({ target }) => {
+    if (!(target instanceof HTMLIFrameElement)) last = target;
+  });
+  window.addEventListener('blur', () =>
+    setTimeout(() => {
+      const isOutOfSight = document.activeElement?.closest('[inert]');
+      if (isOutOfSight && last instanceof HTMLElement) last.focus({ preventScroll: true });
+    }),
+  );
 
   customElements.define('inkloom-webview', Webview);
   const createElement = document.createElement.bind(document);

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type {
   BrowserWindowConstructorOptions,
   MenuItemConstructorOptions,
+  MessageBoxSyncOptions,
   Rectangle,
   VisibleOnAllWorkspacesOptions,
   WebPreferences,
@@ -162,7 +163,7 @@ interface Window {
 }
 const windows = new Set<Window>();
 
-function openPage(preload: string) {
+export function openPage(preload = '') {
   const mainFrame: Frame = { url: '' };
   const life = new Emitter('WebContents');
   const ears = new EventEmitter();
@@ -174,6 +175,7 @@ function openPage(preload: string) {
       session: strict('Session', {}),
       isDestroyed: () => false,
       getURL: () => mainFrame.url,
+      getTitle: () => '',
       send: (channel: string, ...args: unknown[]) =>
         ears.emit(channel, {}, ...cross(args, `What is sent on ${channel}`)),
     }),
@@ -298,7 +300,15 @@ export const electron = {
   safeStorage: afterReady('SafeStorage', { isEncryptionAvailable: () => false }),
   nativeImage: { createFromPath: (path: string) => ({ isEmpty: () => !existsSync(path) }) },
   nativeTheme: strict('NativeTheme', { shouldUseDarkColors: false, themeSource: 'system' }),
-  dialog: afterReady('Dialog', {}),
+  dialog: afterReady('Dialog', {
+    /** Whoever is asked presses the last button. */
+    showMessageBoxSync(window: Window, options: MessageBoxSyncOptions) {
+      if (!windows.has(window)) refuse('A box needs the window that it belongs to');
+      checkOptions('MessageBoxSyncOptions', options);
+      return (options.buttons?.length ?? 0) - 1;
+    },
+  }),
+  powerMonitor: afterReady('PowerMonitor', { getSystemIdleTime: () => 0 }),
   shell: strict('Shell', {}),
   clipboard: strict('Clipboard', {}),
 };

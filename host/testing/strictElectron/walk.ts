@@ -4,7 +4,16 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { BridgeObjects } from '../../../bridge/objects';
-import { app, becomeReady, checkDialogs, electron, news, question, refusals } from './electron';
+import {
+  app,
+  becomeReady,
+  checkDialogs,
+  electron,
+  news,
+  openPage,
+  question,
+  refusals,
+} from './electron';
 
 // Starts the built host, speaks for its pages from the start to the end, and tells whoever started it what
 // Electron would have refused.
@@ -53,6 +62,11 @@ await step('a site in its tab', async () => {
   const preferences = {};
   window?.webContents.emit('will-attach-webview', question(), preferences, { src: 'about:blank' });
   checkDialogs(preferences);
+  const { page: view } = openPage();
+  window?.webContents.emit('did-attach-webview', {}, view);
+  const leaving = question();
+  view.emit('will-prevent-unload', leaving);
+  if (!leaving.defaultPrevented) throw new Error('it cannot be left');
 });
 
 await step('a site that asks who the author is', async () => {

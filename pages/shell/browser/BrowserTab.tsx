@@ -141,6 +141,7 @@ export interface BrowserTabProps extends WebviewListeners {
   readonly initialTitle?: string;
   readonly initialUrl?: string;
   readonly showToolbar?: boolean;
+  readonly isAway?: boolean;
 }
 
 /** A web page inside the workbench. */
@@ -148,10 +149,11 @@ export function BrowserTab({
   initialTitle = UNTITLED,
   initialUrl = '',
   showToolbar = true,
+  isAway = false,
   ...listeners
 }: BrowserTabProps) {
   // Without a toolbar nothing leads away from such a page.
-  const options = { ...listeners, showsErrorPages: showToolbar };
+  const options = { ...listeners, isAway, showsErrorPages: showToolbar };
   const page = useWebview(initialTitle, initialUrl, options);
   const { title, url, isLoading, error } = page;
   const canEmbed = resolveDesktopBridge() !== undefined;

@@ -1,10 +1,10 @@
 import type { WebviewTag } from 'electron';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { errorText } from '../../stores/errorText';
 import { normalizeWebUrl } from './webAddress';
 
 const LOAD_FAILED = '页面加载失败';
-/** A page that ends its own load, as a download does. */
+/** A load that ended without another page: a download, or a site that its author has let stay. */
 const ABORTED = -3;
 export const UNTITLED = '新标签页';
 
@@ -17,6 +17,8 @@ export interface WebviewListeners {
 }
 
 interface WebviewOptions extends WebviewListeners {
+  /** Whether another page stands in the place of its tab: nobody could tell where a sound comes from. */
+  readonly isAway: boolean;
   /** Whether a site's own page about an error is shown, or counts as a failed load. */
   readonly showsErrorPages: boolean;
 }
@@ -47,6 +49,9 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
       setError(errorText(reason, LOAD_FAILED));
     });
 
+  // A program that is older than these pages may not know how.
+  const mute = (tag: WebviewTag) => tag.setAudioMuted?.(latest.current.isAway);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: a tag is listened to once, before it says its first word.
   useLayoutEffect(() => {
     if (!view) return;
@@ -62,6 +67,7 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
       'dom-ready': () => {
         const next = waiting.current;
         waiting.current = null;
+        mute(view);
         if (next) void load(view, next);
       },
       'did-navigate': ({ url: reached, httpResponseCode: status }: DidNavigateEvent) => {
@@ -78,7 +84,11 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
         latest.current.onTitleChange?.(next);
       },
       'did-fail-load': (event: Electron.DidFailLoadEvent) => {
-        if (!event.isMainFrame || event.errorCode === ABORTED) return;
+        if (!event.isMainFrame) return;
+        if (event.errorCode === ABORTED) {
+          sync();
+          return;
+        }
         setLoading(false);
         setError(event.errorDescription || LOAD_FAILED);
         sync(event.validatedURL);
@@ -95,6 +105,11 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
       for (const [name, listener] of entries) view.removeEventListener(name, listener);
     };
   }, [view]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each change of it.
+  useEffect(() => {
+    if (view && waiting.current === null) mute(view);
+  }, [view, options.isAway]);
 
   const open = (text: string) => {
     const next = normalizeWebUrl(text);
