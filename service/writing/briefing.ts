@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../shared/jsonValues';
+import { type JsonRecord, textsOf } from '../../shared/jsonValues';
 import { experts } from '../feeds/experts';
 import { pursuedGoalOf } from './goals';
 import { type CloudConversation, type CloudWork, replyOf, type StoredRun } from './works';
@@ -7,7 +7,20 @@ const VOICE =
   '你是写作助手，在作者的作品里工作。先读需要的文件，再直接写进文件，最后用几句话说明改了什么。';
 const GOAL_RULES =
   '作者交给你一个长期目标，要一轮轮推进到完成。每轮都直接写进文件，结束前用 report_goal 汇报进度；只有全部完成时才把 reached 设为 true，是否真的完成由作者确认。';
-const INTERRUPTED = '（这个任务中途断开过。先看看作品里已经写了什么，再接着做完，不要重复。）';
+
+/** What a run has written so far: neither its next round nor one after a break holds its words. */
+function writtenSoFar({ events }: StoredRun): string[] {
+  const files = new Set(
+    events.flatMap(({ payload }) =>
+      payload.operation === 'write_file' && payload.status === 'done'
+        ? textsOf(payload.targets)
+        : [],
+    ),
+  );
+  return files.size === 0
+    ? []
+    : [`（这个任务已经写过：${[...files].join('、')}。先看看需要的，再接着做完，不要重复。）`];
+}
 
 /** What takes the place of the author's words when the next round of a goal begins. */
 export const NEXT_ROUND = '继续推进当前目标，直接动手，不要提问。';
@@ -19,9 +32,10 @@ export const NEXT_ROUND = '继续推进当前目标，直接动手，不要提�
 export function briefing(
   { revision, runs }: CloudWork,
   conversation: CloudConversation,
-  { run, resumedAfter }: StoredRun,
+  stored: StoredRun,
   { isAnsweredOnly = false } = {},
 ): JsonRecord[] {
+  const { run } = stored;
   const earlier = runs
     .filter((other) => other.run !== run && other.conversationId === conversation.id)
     .filter((other) => !isAnsweredOnly || other.run.status === 'succeeded')
@@ -37,7 +51,7 @@ export function briefing(
     ...(goal ? [`${GOAL_RULES}\n目标：${goal.objective}`] : []),
     `作品里的文件：\n${Object.keys(revision.files).join('\n')}`,
   ];
-  const request = [run.prompt, ...(resumedAfter === undefined ? [] : [INTERRUPTED])];
+  const request = [run.prompt, ...writtenSoFar(stored)];
   return [
     { role: 'system', content: system.join('\n\n') },
     ...earlier,

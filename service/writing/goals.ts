@@ -67,10 +67,10 @@ export function reportGoal(conversation: CloudConversation, report: JsonRecord):
 }
 
 /** After a round: whether the next one begins, or the author has the word. */
-export function goesOn(conversation: CloudConversation, hasChangedWork: boolean): boolean {
+export function goesOn(conversation: CloudConversation, getsFurther: boolean): boolean {
   const goal = pursuedGoalOf(conversation);
   if (!goal) return false;
-  if (hasChangedWork && !goal.completionPending) return true;
+  if (getsFurther && !goal.completionPending) return true;
   conversation.goal = { ...goal, status: 'awaiting_confirmation' };
   return false;
 }

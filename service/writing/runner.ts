@@ -9,7 +9,7 @@ import { chargeRun, pointsOf } from '../ledger';
 import type { Account, Store } from '../store';
 import { chooseAuthor } from './author';
 import { briefing, NEXT_ROUND } from './briefing';
-import { goesOn, pauseGoal } from './goals';
+import { goesOn, pauseGoal, pursuedGoalOf } from './goals';
 import { publishRecords } from './records';
 import { summarizeRun } from './runSummary';
 import { readThought, type Thought, toMessage } from './thought';
@@ -18,11 +18,13 @@ import { callTool, INTENTS } from './workTools';
 
 /** Of one round: each answer may call for one. */
 const MAX_STEPS = 100;
-/** Of a goal, until its author looks after it. */
-const MAX_ROUNDS = 100;
+/** In which a goal may get no further before its author has to look after it. */
+const MOST_IDLE_ROUNDS = 3;
+/** Whoever has written so much in one round begins another: each answer pays for all that stands before it. */
+const MOST_WRITTEN = 30_000;
 
-/** What a model's service says that has too much to do for a moment, or cannot be reached. */
-const PASSING = /（(?:429|502|503|504)）|^无法连接语言模型/;
+/** What a model's service answers before its model has heard anything: to ask again costs nothing. */
+const PASSING = /^语言模型返回错误（(?:429|503)）|^无法连接语言模型/;
 const ASK_AGAIN_MS = 15_000;
 const MOST_TRIES = 40;
 
@@ -104,16 +106,18 @@ export function createRunner(
     const { files: filesBefore } = work.revision;
     let roundBegan = work.revision;
     let messages = briefing(work, conversation, stored);
+    const thinkOnce = () => readThought(think(messages, signal), speak());
     /** Whoever has begun may be at work all night: its author does not look on, and cannot send it again. */
-    const thinkOn = async (tries = 1): Promise<Thought> => {
-      try {
-        return await readThought(think(messages, signal), speak());
-      } catch (error) {
-        const isPassing = tries < MOST_TRIES && PASSING.test(messageOf(error));
-        if (events.length === 0 || !isPassing) throw error;
-        await pause(ASK_AGAIN_MS, undefined, { signal });
-        return thinkOn(tries + 1);
+    const thinkOn = async (): Promise<Thought> => {
+      for (let tries = 1; events.length > 0 && tries < MOST_TRIES; tries += 1) {
+        try {
+          return await thinkOnce();
+        } catch (error) {
+          if (!PASSING.test(messageOf(error))) throw error;
+          await pause(ASK_AGAIN_MS, undefined, { signal });
+        }
       }
+      return thinkOnce();
     };
     const thinkAgain = (error: unknown) => {
       const fewer = briefing(work, conversation, stored, { isAnsweredOnly: true });
@@ -122,25 +126,21 @@ export function createRunner(
       return thinkOn();
     };
     try {
-      let rounds = 1;
-      for (let steps = 0; steps < MAX_STEPS && rounds <= MAX_ROUNDS; steps += 1) {
+      let idleRounds = 0;
+      let written = 0;
+      for (let steps = 0; steps < MAX_STEPS; steps += 1) {
         const thought = await thinkOn().catch(thinkAgain);
         const { text, calls } = thought;
         signal.throwIfAborted();
         usage.tokens += countTokens(JSON.stringify(messages)) + countTokens(text);
+        messages.push(toMessage(thought));
         const isOver = calls.length === 0;
-        if (isOver && !goesOn(conversation, work.revision !== roundBegan)) {
-          return finish(run, 'succeeded', { final_answer: text });
-        }
         if (isOver) {
-          // The next round finds in the files what was written: every later answer would pay for it again.
-          delete stored.resumedAfter;
-          messages = briefing(work, conversation, stored);
-          messages.push(toMessage(thought), { role: 'user', content: NEXT_ROUND });
-          roundBegan = work.revision;
-          rounds += 1;
-          steps = 0;
-        } else messages.push(toMessage(thought));
+          idleRounds = work.revision === roundBegan ? idleRounds + 1 : 0;
+          if (!goesOn(conversation, idleRounds < MOST_IDLE_ROUNDS)) {
+            return finish(run, 'succeeded', { final_answer: text });
+          }
+        }
         for (const call of calls) {
           const { id: activityId, name: operation, input } = call;
           const intent = INTENTS[operation];
@@ -156,6 +156,17 @@ export function createRunner(
           signal.throwIfAborted();
           tell({ ...activity, status: 'done' });
           messages.push({ role: 'tool', tool_call_id: activityId, content });
+          written += textOf(input.content)?.length ?? 0;
+        }
+        if (isOver || (written > MOST_WRITTEN && pursuedGoalOf(conversation))) {
+          // What was written stands in the files, and the next round reads there what it needs.
+          messages = briefing(work, conversation, stored);
+          if (isOver) {
+            messages.push(toMessage(thought), { role: 'user', content: NEXT_ROUND });
+            roundBegan = work.revision;
+          }
+          written = 0;
+          steps = 0;
         }
         works.save(work);
       }

@@ -29,7 +29,9 @@ function textsOfFile({ revision: { files, replaced = {} } }: CloudWork, path: st
 
 function writeFile(work: CloudWork, path: string, content: string): void {
   const { files, changedAt, replaced } = work.revision;
-  const texts = textsOfFile(work, path).filter((text) => text !== content);
+  const texts = textsOfFile(work, path);
+  // Whoever only says the same again gets no further.
+  if (texts[0] === content) return;
   work.revision = {
     id: randomUUID(),
     files: { ...files, [path]: content },

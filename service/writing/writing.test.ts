@@ -199,12 +199,13 @@ test('a goal goes on when its model was busy for a moment, and pays once for eac
     write('1.md', '船来了。'),
     null,
     { content: '第一章好了。' },
+    // It says nothing else from here on.
     { content: '好了。' },
   ];
-  let asked = '';
+  const asked: string[] = [];
   const url = await listen(async (request, response) => {
-    asked = await new Response(Readable.toWeb(request) as ReadableStream).text();
-    const message = answers.shift();
+    asked.push(await new Response(Readable.toWeb(request) as ReadableStream).text());
+    const message = answers.length > 1 ? answers.shift() : answers[0];
     response.statusCode = message ? 200 : 429;
     response.setHeader('Content-Type', 'application/json');
     response.end(JSON.stringify(message ? { choices: [{ message, finish_reason: 'stop' }] } : {}));
@@ -213,8 +214,10 @@ test('a goal goes on when its model was busy for a moment, and pays once for eac
   const work = await openWork(await signIn());
   await work.send('/goal 写一本书');
   expect(await work.ended()).toMatchObject({ status: 'succeeded', final_answer: '好了。' });
-  expect(asked).toContain('第一章好了。');
-  expect(asked).not.toContain('船来了。');
+  expect(asked).toHaveLength(6);
+  expect(asked[3]).toContain('第一章好了。');
+  expect(asked[3]).toContain('已经写过：1.md');
+  expect(asked[3]).not.toContain('船来了。');
 });
 
 test('a text shows while it is written, and what stood there at its end is where the next goes on', async () => {

@@ -26,6 +26,9 @@ class Refusal extends Error {
   }
 }
 
+/** How a connection ends that had come about: the request may have been heard, and be paid for. */
+const BROKEN_OFF = ['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET'];
+
 /** What an endpoint answers that does not understand a request. */
 const NOT_UNDERSTOOD = [400, 422];
 
@@ -48,7 +51,13 @@ const plainly = ({
 async function send({ url, post }: OwnEndpoint, request: JsonRecord) {
   const { status, body } = await post(JSON.stringify(request)).catch((cause) => {
     const { host } = new URL(url);
-    throw new Error(`无法连接语言模型（${host}），请检查地址和网络。`, { cause });
+    const { code } = cause.cause ?? cause;
+    throw new Error(
+      BROKEN_OFF.includes(code)
+        ? `语言模型（${host}）没有回答就断开了连接，请再试一次。`
+        : `无法连接语言模型（${host}），请检查地址和网络。`,
+      { cause },
+    );
   });
   if (status >= 200 && status < 300) return body;
   throw new Refusal(status, errorTextFromJson(parseJson(await text(body))));
