@@ -1,11 +1,29 @@
+/** Said beside a word that tells, these change nothing; a question mark or a 「不」 would. */
+const BESIDE = '那|就|现在|現在|请|請|都|目标|目標|[嗯吧啦了啊呀哦的\\s，,、。.！!～~…]';
+const AGREEMENT = '好|行|可以|没问题|沒問題|同意|确认|確認|就这样|就這樣|ok';
+const WORK = '写|寫|做|跑|执行|執行|推进|推進';
+
+/** Whether a message says one of the telling words, and nothing that is not to be expected beside it. */
+const saysOnly = (telling: string, beside = '') => {
+  const told = new RegExp(telling, 'i');
+  const words = new RegExp([telling, beside, BESIDE].filter(Boolean).join('|'), 'gi');
+  return (message: string): boolean => told.test(message) && message.replace(words, '') === '';
+};
+
+const saysGoOn = saysOnly('继续|繼續|接着|接著', `${AGREEMENT}|${WORK}`);
+
 /**
- * The bare words with which an author lets go on what was broken off: the command for a goal, and the
- * answer that the texts of failed runs advise.
+ * Whether an author only lets go on what was broken off: by the command for a goal, or by the answer that
+ * the texts of failed runs advise.
  */
 export const isGoOn = (instruction: string): boolean =>
-  /^(?:\/goal|(?:好的?|嗯|行|请|請)?[，,\s]*(?:[继繼][续續]|接着)(?:[写寫做跑]|推进)?[吧啊呀哦\s。.，,！!～~…]*)$/.test(
-    instruction.trim(),
-  );
+  instruction.trim() === '/goal' || saysGoOn(instruction);
+
+/** Whether an author only agrees: that the work begins, or that it is done. Whoever adds a wish does not. */
+export const agreesTo = {
+  begin: saysOnly(`${AGREEMENT}|开始|開始|${WORK}`),
+  end: saysOnly(`${AGREEMENT}|完成|结束|結束|无误|無誤`),
+};
 
 /** Chinese has no blanks between words: the goal may follow the command at once. */
 const COMMAND = /^\/goal(?![\w\-/.])[\s：:，,。.！!]*/;
@@ -17,16 +35,3 @@ export const goalOf = (instruction: string): string | undefined =>
 /** A message as a list can name it: the command says nothing of what the goal is. */
 export const withoutGoalCommand = (instruction: string): string =>
   goalOf(instruction) || instruction;
-
-const yesTo = (act: string) =>
-  new RegExp(
-    `^(?:(?:好的?|嗯|行|可以|没问题|沒問題|同意|确认|確認)[了吧啊，,。.！!\\s]*)*(?:${act})?[了吧啊。.！!～~…\\s]*$`,
-  );
-const YES = {
-  begin: yesTo('(?:那就|现在|現在)?(?:开始|開始)(?:执行|執行|写|寫|做|跑)?'),
-  done: yesTo('完成|无误|無誤|结束|結束'),
-};
-
-/** The bare words that agree to what a goal asks: to begin with it, or that it is done. */
-export const isYesTo = (question: keyof typeof YES, instruction: string): boolean =>
-  instruction.trim() !== '' && YES[question].test(instruction.trim());

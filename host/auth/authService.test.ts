@@ -246,21 +246,6 @@ describe('leave for a run', () => {
     await expect(refused).rejects.toThrow('算力不足');
   });
 
-  test('is asked for in a new window where the main one was closed', async () => {
-    await publish(signedIn());
-    const closed = { ...main.page, isDestroyed: () => true } as Page;
-    const open = vi.fn(() => {
-      bindAccountWindow(main.page);
-      void call(main.page, 'accountReady');
-    });
-    main.navigate({ isMainFrame: true, isSameDocument: false });
-    bindAccountWindow(closed, open);
-    const access = askAgainAfterReload(ask);
-    await vi.waitFor(() => expect(main.requests()).toHaveLength(1), 5000);
-    await answer({ value: grant });
-    expect(await access).toMatchObject({ token: 'local' });
-  });
-
   test('is void when the account changed meanwhile', async () => {
     await publish(signedIn());
     const access = ask();

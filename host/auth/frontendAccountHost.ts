@@ -22,7 +22,6 @@ interface PendingRequest {
 
 /** The main window's page: no other may act for the account. */
 let mainPage: Page | undefined;
-let openMainWindow = () => {};
 /** The same page, from the moment it says that it is ready until it reloads or goes. */
 let accountPage: Page | undefined;
 const arrivals = new EventEmitter();
@@ -78,12 +77,9 @@ export function callFrontendAccount<Name extends keyof AccountOperations>(
   return answer as ReturnType<AccountOperations[Name]>;
 }
 
-/** The program may be about to end with its last window. */
-const REOPEN_MS = 2000;
-
 /**
  * Asks again when the page was loaded anew in the middle of it: for what may safely be done twice, and
- * must not end a work of many hours. A window that has closed while the program lives on opens again.
+ * must not end a work of many hours.
  */
 export async function askAgainAfterReload<T>(ask: () => Promise<T>): Promise<T> {
   while (true) {
@@ -92,16 +88,14 @@ export async function askAgainAfterReload<T>(ask: () => Promise<T>): Promise<T> 
     } catch (error) {
       if (!(error instanceof AccountPageGone)) throw error;
       const signal = AbortSignal.timeout(TIMEOUT_MS);
-      setTimeout(() => mainPage?.isDestroyed() && openMainWindow(), REOPEN_MS).unref();
       const isBack = accountPage || (await once(arrivals, 'ready', { signal }).catch(() => false));
       if (!isBack) throw error;
     }
   }
 }
 
-export function bindAccountWindow(page: Page, open = () => {}): void {
+export function bindAccountWindow(page: Page): void {
   mainPage = page;
-  openMainWindow = open;
   const unbind = () => {
     if (accountPage === page) accountPage = undefined;
     for (const [id, request] of pendingRequests) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { goalOf } from '../../shared/goalCommand';
+import { agreesTo, goalOf, isGoOn } from '../../shared/goalCommand';
 import type { JsonRecord } from '../../shared/jsonValues';
 import type { GoalStatus, GoalSummary } from '../../shared/records/goal';
 import { refuse } from '../refusal';
@@ -16,6 +16,10 @@ export function pursuedGoalOf(conversation: CloudConversation): GoalSummary | un
   return goal?.status === 'executing' ? goal : undefined;
 }
 
+/** Whether a message says no more than the button that stands beside its goal. */
+const saysButton = ({ completionPending, status }: GoalSummary, prompt: string): boolean =>
+  completionPending ? agreesTo.end(prompt) : status === 'paused' && isGoOn(prompt);
+
 /**
  * Takes a message for what it means to the goal of its conversation. Where it only ends the goal, the
  * answer says so, and nothing is left to run.
@@ -24,8 +28,8 @@ export function hearGoal(
   conversation: CloudConversation,
   prompt: string,
 ): { readonly status: GoalStatus } | undefined {
-  const objective = goalOf(prompt);
   const goal = activeGoalOf(conversation);
+  const objective = goal && saysButton(goal, prompt) ? '' : goalOf(prompt);
   const goOn = () => {
     if (goal) conversation.goal = { ...goal, status: 'executing', completionPending: false };
   };

@@ -276,7 +276,7 @@ test('a goal is pursued round after round, until its author says that it is reac
   });
   expect((await work.send('/goal 另一个')).status).toBe(409);
   const key = randomUUID();
-  expect((await work.send('/goal', key)).body).toEqual({ status: 'completed' });
+  expect((await work.send('确认完成', key)).body).toEqual({ status: 'completed' });
   const { goal, runs } = await work.read();
   expect([goal, runs.at(-1).final_answer]).toEqual([null, '目标已完成。']);
   expect((await work.send('/goal', key)).body).toEqual({ id: runs.at(-1).id });

@@ -54,12 +54,12 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['planning', '主角是船工', 'before', 'planning', PLANNING],
   ['planning', '写今天的一章', 'by a rule', 'planning'],
   ['planning', '/goal', 'since', 'planning', PLANNING],
+  ['planning', '好的', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '再改改', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '再改改', 'before', 'awaiting_spec_confirmation'],
   ['awaiting_spec_confirmation', '/goal', 'since', 'executing', EXECUTING],
   ['awaiting_spec_confirmation', '开始执行', 'since', 'executing', EXECUTING],
-  ['awaiting_spec_confirmation', '可以，开始吧！', 'since', 'executing', EXECUTING],
-  ['awaiting_spec_confirmation', '开始执行前先改字数', 'since', 'planning', PLANNING],
+  ['awaiting_spec_confirmation', '可以，但先改字数', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '/goal', 'by a rule', 'awaiting_spec_confirmation', REFUSED],
   ['awaiting_confirmation', '不死', 'since', 'executing', EXECUTING],
   ['awaiting_confirmation', '查一遍错字', 'by a rule', 'awaiting_confirmation'],
@@ -67,7 +67,8 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['awaiting_confirmation', '/goal', 'before', 'awaiting_confirmation', REFUSED],
   ['paused', '查一遍错字', 'since', 'paused'],
   ['paused', '继续', 'since', 'executing', EXECUTING],
-  ['paused', '好，继续写吧！', 'since', 'executing', EXECUTING],
+  // The run that this began may have come to nothing.
+  ['paused', '开始执行', 'since', 'executing', EXECUTING],
   ['paused', '/goal', 'by a rule', 'executing', EXECUTING],
   // Its host has ended.
   ['executing', '查一遍错字', 'since', 'paused'],
@@ -109,8 +110,7 @@ test('who has been answered something else since a pause does not mean the goal'
 
 test.each<[string, GoalStatus]>([
   ['确认完成', 'completed'],
-  ['好的，没问题。', 'completed'],
-  ['结尾不好', 'executing'],
+  ['继续', 'executing'],
 ])('a goal that is done hears %s and is %s', async (text, status) => {
   await goalThatIs('awaiting_confirmation', { completion_pending: true });
   const { goal } = await resolveGoalTurn(project, conversationId, text, later());

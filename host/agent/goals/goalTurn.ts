@@ -1,4 +1,4 @@
-import { goalOf, isGoOn, isYesTo } from '../../../shared/goalCommand';
+import { agreesTo, goalOf, isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readConversation } from '../../projects/conversations';
@@ -150,11 +150,18 @@ async function hasMovedOn(projectId: string, conversationId: string): Promise<bo
   return reply !== undefined && !isOfGoal;
 }
 
-/** Whoever writes what the button of a waiting goal says, or just yes, means the button. */
-const isAnswered = (goal: GoalRecord | null, instruction: string): boolean =>
-  goal?.status === 'awaiting_spec_confirmation'
-    ? isGoOn(instruction) || isYesTo('begin', instruction)
-    : goal?.completion_pending === true && isYesTo('done', instruction);
+/** Whether a message says no more than the button that stands beside its goal, and so means that. */
+async function meansButton(
+  { status, completion_pending, project_id, conversation_id }: GoalRecord,
+  wasAtWork: boolean,
+  instruction: string,
+): Promise<boolean> {
+  const saysIt = completion_pending
+    ? agreesTo.end(instruction)
+    : isGoOn(instruction) || agreesTo.begin(instruction);
+  if (!saysIt || status === 'planning') return false;
+  return status !== 'paused' || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
+}
 
 /**
  * Takes a message for what it means to the conversation's goal, once for each run. A goal that has
@@ -183,10 +190,7 @@ export async function resolveGoalTurn(
   }
   const agrees =
     objective === '' ||
-    isAnswered(goal, instruction) ||
-    (goal?.status === 'paused' &&
-      isGoOn(instruction) &&
-      (found?.status === 'executing' || !(await hasMovedOn(project.id, conversationId))));
+    (goal !== null && (await meansButton(goal, found?.status === 'executing', instruction)));
   const step = objective
     ? await begin(project, conversationId, goal, objective)
     : await (agrees ? agree(project, goal) : hear(goal));

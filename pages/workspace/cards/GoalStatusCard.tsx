@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { isGoOn } from '../../../shared/goalCommand';
+import { agreesTo, isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus, GoalSummary } from '../../../shared/records/goal';
+import type { AgentRunInput } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
@@ -64,12 +65,15 @@ function useGoal(projectId: string, conversationId: string) {
   return [goal, setGoal] as const;
 }
 
+const isForGoal = ({ instruction }: AgentRunInput) =>
+  isGoOn(instruction) || agreesTo.begin(instruction);
+
 /** With its goal, the word that was to let it go on has nothing left to do. */
 async function forgetGoOn(projectId: string, conversationId: string): Promise<void> {
   const { messageQueue, updateMessageQueue } = useConversationStore.getState();
   for (const { id, status, input } of messageQueue.messages) {
     const isHere = input.projectId === projectId && input.conversationId === conversationId;
-    if (isHere && status === 'interrupted' && isGoOn(input.instruction)) {
+    if (isHere && status === 'interrupted' && isForGoal(input)) {
       await updateMessageQueue({ type: 'remove', id });
     }
   }
