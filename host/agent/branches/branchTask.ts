@@ -88,20 +88,26 @@ export function extractStructuredBackgroundTasks(content: string): PlannedBranch
   };
 }
 
-const AGENT = '子\\s*agent|sub[\\s-]*agent';
 /** Not 支线任务, though the workbench calls its own so: in many novels that is a quest. 独立检查官 live there, too. */
-const SESSIONS = '隐藏会话|独立(?:会话|检验|检查|验证|审核|评审)(?![员官组团])';
+const HELPER =
+  '(?:子\\s*agent|sub[\\s-]*agent|隐藏会话|独立(?:会话|检验|检查|验证|审核|评审)(?![员官组团]))';
 const TRIGGER = new RegExp(
-  `${AGENT}|${SESSIONS}|background\\s+agent|independent\\s+(?:agent|session|verification|review|check)`,
+  `${HELPER}|background\\s+agent|independent\\s+(?:agent|session|verification|review|check)`,
   'i',
 );
 // 「分别」, 「特别」 and 「个别」 end in a 「别」 that says no to nothing.
-const NO = '不(?:[要用必许准能]|需要?)|无[需须]|禁止|(?<![分特个])别';
-/** Within one clause, 「不要再开任何子agent」. Whoever must not forget a check wants it. */
+const NO = '(?:不(?:[要用必许准能想可使开启做]|需要?)|无[需须]|勿|禁止|(?<![分特个])别)';
+const CLAUSE_ENDS = '，。；！？,;!?\\n';
+/**
+ * A no in the clause that names a helper: before it, or as the last thing said. Whoever must not forget a
+ * check wants it.
+ */
 const NEGATION = new RegExp(
-  `(?:${NO})[^，。；！？\\n忘漏跳省略缺少]{0,6}(?:${SESSIONS}|${AGENT})`,
+  `${NO}[^${CLAUSE_ENDS}忘漏跳省略缺少]*${HELPER}|${HELPER}[^${CLAUSE_ENDS}]*${NO}[再开用做启动创建]*[了啦吧]*(?:[${CLAUSE_ENDS}]|$)`,
   'i',
 );
+/** 「能不能」 and 「要不要」 only ask. */
+const saysNo = (text: string): boolean => NEGATION.test(text.replace(/(.)不\1/g, ''));
 
 type TriggerInput = Pick<AgentRunInput, 'instruction' | 'skillNames'>;
 /** The instructions of the skills that the author asked for. */
@@ -113,11 +119,11 @@ export async function backgroundBranchTriggerReason(
   readSkills: ReadSkills,
 ): Promise<string | undefined> {
   const said = instruction.trim();
-  if (NEGATION.test(said)) return undefined;
+  if (saysNo(said)) return undefined;
   if (TRIGGER.test(said)) return '用户指令要求使用子 Agent、独立会话或独立检验。';
   if (skillNames.length === 0) return undefined;
   const skills = await readSkills().catch(() => []);
-  const asking = skills.find(({ text }) => !NEGATION.test(text) && TRIGGER.test(text));
+  const asking = skills.find(({ text }) => !saysNo(text) && TRIGGER.test(text));
   return asking && `Skill /${asking.name} 要求使用子 Agent、独立会话或独立检验。`;
 }
 
