@@ -120,6 +120,15 @@ test('a rule whose run fails or whose conversation is gone is switched off with 
   await expect(make({ conversationId: 'gone' })).rejects.toThrow('对话不存在');
 });
 
+test('a service that has too much to do leaves the rule on', async () => {
+  const busy = 'exceeded retry limit, last status: 429 Too Many Requests';
+  vi.mocked(startAgentRun).mockRejectedValueOnce(new Error(busy));
+  await make();
+  await goTo('2026-03-05T09:00:00');
+  await goTo('2026-03-06T09:00:00');
+  expect(startAgentRun).toHaveBeenCalledTimes(2);
+});
+
 test('an update that is installed while a rule is at work leaves the rule on', async () => {
   const ended = vi.fn();
   vi.mocked(startAgentRun).mockImplementationOnce(async () => {

@@ -10,6 +10,7 @@ import type { AutomationSchedule } from '../../shared/records/automation';
 import type { RunFailureRecord } from '../../shared/records/run';
 import { withoutFileNames } from '../../shared/runFailure';
 import { activeAgentRuns, RunCancelledError, STOPPED_FOR_UPDATE } from '../agent/activeRuns';
+import { isBusy } from '../agent/codex/codexHome';
 import { keepKilled } from '../agent/queue/keptMessages';
 import { endLeftoverAgents } from '../agent/run/leftoverAgents';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
@@ -161,6 +162,15 @@ async function tellKilledRuns(schedules: Schedules): Promise<void> {
   }
 }
 
+/**
+ * Whether the rule may do better tomorrow. The workbench stops its runs when it is closed or replaced, and a
+ * service has too much to do now and then.
+ */
+const isPassing = (error: unknown): boolean =>
+  isQuitting ||
+  isBusy(error) ||
+  (error instanceof RunCancelledError && error.because === STOPPED_FOR_UPDATE);
+
 async function carryOut(schedule: AutomationSchedule, runId: string): Promise<void> {
   const { projectId, conversationId } = schedule;
   const input = inputOf(schedule, runId);
@@ -169,10 +179,7 @@ async function carryOut(schedule: AutomationSchedule, runId: string): Promise<vo
       startAgentRun(input, everyPage, { isCancelled, sentAt: null }),
     );
   } catch (error) {
-    // The workbench ends its runs when it is closed or replaced: the rule goes on tomorrow.
-    const isReplaced = error instanceof RunCancelledError && error.because === STOPPED_FOR_UPDATE;
-    if (!isQuitting && !isReplaced)
-      await disable(schedule.id, await reasonOf(schedule, runId, error));
+    if (!isPassing(error)) await disable(schedule.id, await reasonOf(schedule, runId, error));
   }
 }
 

@@ -10,6 +10,7 @@ import {
   codexHome,
   deleteThreads,
   holdThread,
+  isBusy,
   isThreadLost,
   nodeShim,
   readSavedThread,
@@ -69,6 +70,11 @@ test('a thread can be made again what it was before a turn', async () => {
   await putBack();
   expect([threadId, await readSavedThread(home)]).toEqual(['t1', 't1']);
   expect(await readFile(session, 'utf8')).toBe('雾\n');
+  // The agent program has had the thread shortened before it asked in vain.
+  const shortened = '{"type":"compacted","payload":"雾"}\n';
+  await appendFile(session, `{"type":"x"}\n${shortened}血祭\n`);
+  await putBack();
+  expect(await readFile(session, 'utf8')).toBe(`雾\n{"type":"x"}\n${shortened}`);
   await beforeFirst.putBack();
   expect(await readSavedThread(home)).toBeUndefined();
 });
@@ -153,6 +159,19 @@ test.each([
   ['unexpected status 402 Payment Required: 算力不足', false],
 ])('%s: a new thread is needed: %s', (message, expected) => {
   expect(isThreadLost(new Error(message))).toBe(expected);
+});
+
+test.each([
+  ['exceeded retry limit, last status: 429 Too Many Requests', true],
+  ['unexpected status 503 Service Unavailable: busy, url: http://127.0.0.1:1', true],
+  ['Selected model is at capacity. Please try a different model.', true],
+  ['stream disconnected before completion: 语言模型返回错误（429）：请求过于频繁', true],
+  ['unexpected status 502 Bad Gateway: last status: 429', false],
+  // It had begun to answer.
+  ['stream disconnected before completion: 语言模型中断了回答：upstream（503）', false],
+  ['模型流未完整结束或缺少用量，禁止自动重试', false],
+])('%s: the model never heard it: %s', (message, expected) => {
+  expect(isBusy(new Error(message))).toBe(expected);
 });
 
 test.each([

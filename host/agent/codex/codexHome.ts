@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
+import { messageOf } from '../../../shared/messageOf';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { scriptProgram } from './scriptProgram';
 
@@ -64,6 +65,16 @@ async function findSavedThread(home: string): Promise<SavedThread | undefined> {
 export const readSavedThread = async (home: string): Promise<string | undefined> =>
   (await findSavedThread(home))?.threadId;
 
+/**
+ * Up to where a session is worth keeping that was so long before a turn. The agent program may have had the
+ * thread shortened first, and that was paid for.
+ */
+async function lengthToKeep(session: string, before: number): Promise<number> {
+  const added = (await readFile(session)).subarray(before);
+  const shortened = added.lastIndexOf('"type":"compacted"');
+  return shortened < 0 ? before : before + added.indexOf('\n', shortened) + 1;
+}
+
 /** The thread as it is now, and how to make it so again: without what a turn has added in vain. */
 export async function holdThread(home: string) {
   const thread = await findSavedThread(home);
@@ -72,7 +83,7 @@ export async function holdThread(home: string) {
     threadId: thread?.threadId,
     putBack: async (): Promise<void> => {
       if (!thread) return rm(threadFile(home), { force: true });
-      await truncate(thread.session, size);
+      await truncate(thread.session, await lengthToKeep(thread.session, size ?? 0));
       await saveThread(home, thread.threadId);
     },
   };
@@ -97,10 +108,15 @@ const THREAD_LOST = new RegExp(`\\bthread/resume failed\\b|${REFUSED.join('|')}`
  */
 export const isThreadLost = (error: unknown): boolean => THREAD_LOST.test(String(error));
 
-/** How services refuse a request for the moment: no model has heard it, and nothing is paid for it. */
-const BUSY = /last status: 429|unexpected status 503|（(?:429|503)）/;
+/**
+ * What the agent program makes of a 429 or a 503. Where the model is the author's own, the status stands in
+ * what was told of it.
+ */
+const BUSY =
+  /^(?:exceeded retry limit, last status: 429|unexpected status 503|Selected model is at capacity|stream disconnected before completion: 语言模型返回错误（(?:429|503)）)/;
 
-export const isBusy = (error: unknown): boolean => BUSY.test(String(error));
+/** Whether a service has refused a request for the moment: no model has heard it, and nothing is paid. */
+export const isBusy = (error: unknown): boolean => BUSY.test(messageOf(error));
 
 /**
  * The `node` of the agent's commands: the program that runs the workbench, in its script mode. The

@@ -35,6 +35,16 @@ test.each([
   ['as mere JSON', '```json\n{ "action": "confirm", "reason": "生还是死？" }\n```'],
   ['without any fence', 'inkloom-goal-round\n{"action":"confirm","reason":"生还是死？"}'],
   [
+    'as JSON before a last word',
+    '```json\n{"action":"confirm","reason":"生还是死？"}\n```\n等你决定。',
+    '等你决定。',
+  ],
+  ['in single quotes', "```json\n{'action': 'confirm', 'reason': '生还是死？'}\n```"],
+  [
+    'in Chinese quotes',
+    fenced('inkloom-goal-round', '{“action”：“confirm”，“reason”：“生还是死？”}'),
+  ],
+  [
     'with quotation marks in it',
     fenced('inkloom-goal-round', '{"action":"confirm","reason":"让她"生"\n还是"死"？"}'),
     '',
@@ -76,6 +86,11 @@ test('a reply that goes on from another one ends its round as that did', () => {
   expect(keepGoalRoundBlock('查过了。', `好。\n${spec}\n`)).toBe(`查过了。\n\n${spec}`);
   expect(keepGoalRoundBlock(advance, spec)).toBe(advance);
   expect(keepGoalRoundBlock('查过了。', '好。')).toBe('查过了。');
+});
+
+test('what only looks like the end of a round stays in the reply', () => {
+  const reply = `给你：\n${fenced('json', '{"action":"ask","npc":"船工"}')}`;
+  expect(takeGoalRoundBlock(reply)).toMatchObject({ block: { action: 'none' }, content: reply });
 });
 
 test('only the first mark of a round is taken out', () => {

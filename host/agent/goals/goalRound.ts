@@ -18,14 +18,17 @@ const INVALID: GoalRoundBlock = { action: 'none', reason: '' };
 export const writeGoalRoundBlock = (block: GoalRoundBlock): string =>
   `\`\`\`${GOAL_ROUND_INFO}\n${JSON.stringify(block)}\n\`\`\``;
 
-/** Quotation marks and line breaks within the reason make no JSON, nor do Chinese marks around it. */
-const LOOSE =
-  /\baction["'”]?\s*[:：]\s*["'“]?([a-z]+)["'”]?(?:\s*[,，]?\s*["'“]?reason["'”]?\s*[:：]\s*["'“]?([\s\S]*?)["'”]?,?\s*\}?\s*$)?/i;
+const MARK = '["\'“”‘’]?';
+const field = (name: string, value: string) =>
+  `${MARK}${name}${MARK}\\s*[:：]\\s*${MARK}${value}${MARK}\\s*`;
+/** What stands in a block. Marks within the reason make no JSON, nor do single and Chinese ones around it. */
+const FIELDS = `\\{?\\s*${field('action', `(${ACTIONS.join('|')})`)}(?:[,，]\\s*${field('reason', '([^{}]*?)')})?`;
+const LOOSE = new RegExp(`^${FIELDS}\\}?$`, 'i');
 
 function readFields(body: string): JsonRecord {
   const value = parseJson(body);
   if (isRecord(value)) return value;
-  const [, action, reason] = LOOSE.exec(body) ?? [];
+  const [, action, reason] = LOOSE.exec(body.trim()) ?? [];
   return { action, reason };
 }
 
@@ -35,21 +38,19 @@ function parseBlock(body: string): GoalRoundBlock {
   return action ? { action, reason: typeof reason === 'string' ? reason : '' } : INVALID;
 }
 
-/** The same at the end of a reply, where the agent has called it JSON or forgotten its fences. */
+/** The same where the agent has called it JSON, or forgotten its fences. */
 const UNNAMED = new RegExp(
-  `(?:\`{3}[^\`\\n]*\\n|${GOAL_ROUND_INFO})?\\s*(\\{\\s*"action"\\s*:\\s*"(?:${ACTIONS.join('|')})"[^{}]*\\})[\\s\`]*$`,
+  `(?:\`{3}[^\`\\n]*\\n|${GOAL_ROUND_INFO})?\\s*(?=\\{)(${FIELDS}\\})[\\s\`]*`,
+  'i',
 );
 
 function findRoundBlock(reply: string): FencedBlock | undefined {
-  // Under another name it may also stand before a closing word.
-  const named = fencedBlocks(reply).find(
-    ({ info, body }) => info.includes(GOAL_ROUND_INFO) || UNNAMED.test(body.trim()),
-  );
+  const named = fencedBlocks(reply).find(({ info }) => info.includes(GOAL_ROUND_INFO));
   if (named) return named;
   const found = UNNAMED.exec(reply);
-  return found
-    ? { info: '', body: found[1] ?? '', from: found.index, to: reply.length }
-    : undefined;
+  if (!found) return undefined;
+  const { 0: whole, 1: body = '', index: from } = found;
+  return { info: '', body, from, to: from + whole.length };
 }
 
 /** A reply that goes on from an earlier one ends its round as that did, unless it says otherwise. */

@@ -20,6 +20,7 @@ import {
   judgeGoalRound,
   takeGoalRoundBlock,
   takeUnansweredCard,
+  type VerifierOutcome,
   writeGoalRoundBlock,
 } from './goalRound';
 import { evaluateGoalRound, fingerprintOf } from './goalService';
@@ -44,6 +45,14 @@ function summarize({ kind, reason }: GoalVerdict): string {
     case 'continue':
       return reason || '本轮继续，宿主自动起下一轮。';
   }
+}
+
+const LONGEST_FINDING = 2000;
+
+/** What the next round has to know of the one before: the script may have found a chapter too short. */
+function findingOf({ reason }: GoalVerdict, { failed, reason: found, metrics }: VerifierOutcome) {
+  const told = failed ? '' : found || (metrics && JSON.stringify(metrics));
+  return [reason, told].filter(Boolean).join('').slice(0, LONGEST_FINDING);
 }
 
 /** What the author reads where the rounds have stopped; nothing while they go on. */
@@ -85,18 +94,16 @@ async function findOwnChanges(run: AgentRun, files: FollowedFiles) {
   return [...changes, ...unattributedChanges.filter(({ hasOtherWriter }) => !hasOtherWriter)];
 }
 
-const LOOK_MS = 5 * 60_000;
-
-/** A round may take hours, as long as it gets somewhere: what stops a lost run then counts anew. */
-export function renewLimits(run: AgentRun, files: FollowedFiles): () => void {
-  let before = '';
-  const timer = setInterval(async () => {
-    const done = await findOwnChanges(run, files).catch(() => undefined);
-    const now = done ? fingerprintOf(done) : before;
-    if (now !== before) run.active.spent = undefined;
+/** A round may take hours, as long as it does more to the work than the rounds before it have done. */
+export function beginRound(run: AgentRun, files: FollowedFiles): void {
+  let before = fingerprintOf(run.active.changes ?? []);
+  run.active.spent = undefined;
+  run.active.hasGotOn = async () => {
+    const now = fingerprintOf(await findOwnChanges(run, files));
+    const isFurther = now !== before;
     before = now;
-  }, LOOK_MS);
-  return () => clearInterval(timer);
+    return isFurther;
+  };
 }
 
 /**
@@ -116,6 +123,7 @@ export async function takeRound(
     if (!isSilence(error) && !isRefused) throw error;
     const { reason } = describeFailure(run.project, error);
     const said = textForAuthor(run.active.streamedAssistantText);
+    await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
     return { content: `${said}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}` };
   }
 }
@@ -168,12 +176,10 @@ async function pursue(
       return { ...turn, content: withNotice(takeGoalRoundBlock(turn.content).content, notice) };
 
     // A goal may take days: what stops a single run that got lost counts within each round.
-    run.active.spent = undefined;
+    beginRound(run, files);
     await beginNextReply(run);
     begin = run.events.length;
-    const { failed, reason } = facts.verifier;
-    const told = failed ? verdict.reason : `${verdict.reason}${reason}`;
-    const instruction = buildGoalContinuationInstruction(goal, told);
+    const instruction = buildGoalContinuationInstruction(goal, findingOf(verdict, facts.verifier));
     const directive = buildExecutingDirective(goal);
     turn = await takeRound(run, () => takeTurn(instruction, directive));
     throwIfCancelled(run.active);

@@ -52,28 +52,33 @@ const modelAlias = (name: string | undefined) =>
 
 const ASK_AGAIN_MS = 15_000;
 const PATIENCE_MS = 10 * 60_000;
+const JUST_NOW_MS = 60_000;
+
+/** Whether the author has just sent the message, and waits for what comes of it. */
+const isWatched = ({ events, sentAt }: AgentRun): boolean =>
+  sentAt !== null &&
+  Date.now() - Date.parse(sentAt) < JUST_NOW_MS &&
+  !events.some(({ type }) => type === 'generate');
 
 /**
- * A run that has worked already waits for a service that is away for a moment: to ask costs nothing,
- * and a goal may have been at work all night. So does one that begins while its author is away, for
- * example in the minute in which the machine wakes up and has no network yet.
+ * A run that nobody watches waits for a service that is away for a moment: to ask costs nothing, and a
+ * goal may have been at work all night. So does one that begins while its author is away, for example in
+ * the minute in which the machine wakes up and has no network yet.
  */
 export async function askPatiently<T>(
-  { events, sentAt, active }: AgentRun,
+  run: AgentRun,
   ask: () => Promise<T>,
   isPassing = (error: unknown) => !isInsufficientCreditsMessage(error),
 ): Promise<T> {
-  const until = performance.now() + PATIENCE_MS;
+  const until = isWatched(run) ? 0 : performance.now() + PATIENCE_MS;
+  const { signal } = run.active.stop;
   while (true) {
     try {
       return await ask();
     } catch (error) {
-      const mayWait =
-        sentAt === null || events.some(({ type }) => ['generate', 'model-trace'].includes(type));
-      const mayHelp = performance.now() < until && isPassing(error);
-      if (!mayWait || !mayHelp) throw error;
-      await pause(ASK_AGAIN_MS);
-      throwIfCancelled(active);
+      if (performance.now() >= until || !isPassing(error)) throw error;
+      await pause(ASK_AGAIN_MS, undefined, { signal }).catch(() => {});
+      throwIfCancelled(run.active);
     }
   }
 }

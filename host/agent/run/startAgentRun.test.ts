@@ -410,7 +410,7 @@ describe('a run that ends well', () => {
       await keepThread(home);
       if (round === 1 && isBusy) {
         isBusy = false;
-        throw new Error('last status: 429 Too Many Requests');
+        throw new Error('exceeded retry limit, last status: 429 Too Many Requests');
       }
       round += 1;
       const said = text?.type === 'text' ? text.text : '';

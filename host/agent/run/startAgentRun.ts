@@ -21,7 +21,7 @@ import {
 } from '../activeRuns';
 import { deleteThreads, isBusy } from '../codex/codexHome';
 import type { GoalTurn } from '../goals/goalTurn';
-import { beginGoalTurn, followGoal, pauseGoal, renewLimits, takeRound } from '../goals/pursueGoal';
+import { beginGoalTurn, beginRound, followGoal, pauseGoal, takeRound } from '../goals/pursueGoal';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import { type AgentRun, type BranchOptions, hasWorkedSince } from './agentRun';
@@ -78,6 +78,29 @@ async function takeTurn(
   return { ...turn, content };
 }
 
+/** Has the agent answer the message, with its helpers and for as long as the conversation's goal takes. */
+async function answerMessage(
+  run: AgentRun,
+  goalTurn: GoalTurn,
+  files: FollowedFiles,
+): Promise<TurnResult> {
+  const { goal, directive } = goalTurn;
+  // The word that ends a goal leaves nothing to ask, and nothing to pay for.
+  if (goal?.status === 'completed') return { content: '目标已完成。' };
+  const isPursued = goal?.status === 'executing';
+  if (isPursued) beginRound(run, files);
+  const ask = (instruction: string) => {
+    const begin = () => takeTurn(run, instruction, directive);
+    return isPursued ? takeRound(run, begin) : begin();
+  };
+  const first = await ask(run.input.instruction);
+  const resumed = await resumeWithSubagents(run, first, ask);
+  const pursued = await followGoal(run, goalTurn, resumed, files, (instruction, next) =>
+    takeTurn(run, instruction, next),
+  );
+  return appendSideBranches(run, pursued);
+}
+
 /** Nobody ever goes on with a branch. */
 const forgetThread = ({ project, conversationId }: AgentRun) =>
   deleteThreads(desktop.app.getPath('userData'), project.id, conversationId).catch(() => {});
@@ -86,7 +109,6 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
   const { project, input } = run;
   let leave = () => {};
   let files: FollowedFiles | undefined;
-  let endRenewal = () => {};
   let goalTurn: GoalTurn = { goal: null, notices: [] };
   try {
     leave = await enterConversation(
@@ -118,21 +140,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     );
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
-    const { goal, directive } = goalTurn;
-    if (goal?.status === 'executing') endRenewal = renewLimits(run, files);
-    const begin = () => takeTurn(run, input.instruction, directive);
-    // A message that ends its goal leaves nothing to ask the agent.
-    const first =
-      goal?.status === 'completed'
-        ? { content: '目标已完成。' }
-        : await (goal?.status === 'executing' ? takeRound(run, begin) : begin());
-    const resumed = await resumeWithSubagents(run, first, (instruction) =>
-      takeTurn(run, instruction, directive),
-    );
-    const pursued = await followGoal(run, goalTurn, resumed, files, (instruction, next) =>
-      takeTurn(run, instruction, next),
-    );
-    const reply = await appendSideBranches(run, pursued);
+    const reply = await answerMessage(run, goalTurn, files);
     const changes = await findChanges(run, files);
     const artifact = await storeReply(run, reply, changes);
     await nameConversation(run, reply.content);
@@ -147,7 +155,6 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     await recordBadEnd(run, error, files);
     throw error;
   } finally {
-    endRenewal();
     if (run.branch) await forgetThread(run);
     await files?.end().catch(() => {});
     leave();

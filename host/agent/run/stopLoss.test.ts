@@ -136,9 +136,33 @@ function watched() {
     },
     tell: (...told: RunEvent[]) =>
       events.push(...told.map((event) => ({ ...event, at: new Date().toISOString() }))),
+    getOn: (hasGotOn: () => Promise<boolean>) => Object.assign(active, { hasGotOn }),
     stoppedBecause: () => active.stoppedBecause,
   };
 }
+
+test('a long work may last as long as it gets on, but not repeat itself', async () => {
+  const { getOn, pass, stoppedBecause } = watched();
+  let steps = 3;
+  getOn(async () => steps-- > 0);
+  const settle = () => vi.advanceTimersByTimeAsync(0);
+  for (const _limit of [1, 2, 3]) {
+    pass(10);
+    await settle();
+  }
+  pass(9);
+  await settle();
+  expect(stoppedBecause()).toBeUndefined();
+  pass(1);
+  await settle();
+  expect(stoppedBecause()).toContain('运行时长已达 10 分钟');
+
+  const other = watched();
+  other.getOn(async () => true);
+  other.tell(call('1', 'ls'), call('2', 'ls'), call('3', 'ls'));
+  other.pass(1);
+  expect(other.stoppedBecause()).toContain('同一个动作连续重复 3 次');
+});
 
 test('the hours in which the machine slept are none of the run, nor did its author think so long', () => {
   const { pass, sleep, tell, stoppedBecause } = watched();

@@ -5,6 +5,7 @@ import {
   describeRunStopLossBreach,
   detectRunStopLoss,
   RUN_STOP_LOSS_WARNING_PREFIX,
+  type RunStopLossBreach,
   resolveRunStopLossLimits,
 } from './stopLoss';
 
@@ -12,28 +13,48 @@ const CHECK_MS = 1000;
 /** No busy machine is so late: it has slept meanwhile. */
 const LATEST_MS = 30_000;
 
-/** Stops the run when it reaches a limit. Answers how to end the watch. */
+/** These tell a run that is lost, however much it has done before. */
+const ALWAYS_LOST: readonly RunStopLossBreach['rule'][] = ['repeated-action', 'wait-total'];
+
+/** Stops the run when it reaches a limit, unless it has got on meanwhile. Answers how to end the watch. */
 export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () => void {
+  const { active } = run;
   const limits = resolveRunStopLossLimits(values);
   const nothing = () => ({ from: run.events.length, workedMs: 0, waitedMs: 0 });
-  run.active.spent = { ...(run.active.spent ?? nothing()), workedMs: 0 };
+  active.spent = { ...(active.spent ?? nothing()), workedMs: 0 };
   let lookedAt = performance.now();
-  const timer = setInterval(() => {
-    const now = performance.now();
-    const passed = Math.min(now - lookedAt, LATEST_MS);
-    lookedAt = now;
-    const spent = run.active.spent ?? nothing();
-    const counted = run.events.slice(spent.from);
-    const part = isAsking(counted) ? 'waitedMs' : 'workedMs';
-    run.active.spent = { ...spent, [part]: spent[part] + passed };
-    const breach = detectRunStopLoss(counted, run.active.spent, limits);
-    if (!breach) return;
+  let isJudged = false;
+  let isOver = false;
+  const stop = (breach: RunStopLossBreach) => {
     clearInterval(timer);
     const message = RUN_STOP_LOSS_WARNING_PREFIX + describeRunStopLossBreach(breach);
     // The list of events has it at once; a full disk must not keep the run going.
     run.record({ type: 'warning', message }).catch(() => {});
-    run.active.stoppedBecause = message;
-    run.active.stop.abort();
+    active.stoppedBecause = message;
+    active.stop.abort();
+  };
+  const judge = async (breach: RunStopLossBreach, hasGotOn: () => Promise<boolean>) => {
+    isJudged = true;
+    const mayGoOn = await hasGotOn().catch(() => false);
+    isJudged = false;
+    if (mayGoOn) active.spent = undefined;
+    else if (!isOver) stop(breach);
+  };
+  const timer = setInterval(() => {
+    const now = performance.now();
+    const passed = Math.min(now - lookedAt, LATEST_MS);
+    lookedAt = now;
+    const spent = active.spent ?? nothing();
+    const counted = run.events.slice(spent.from);
+    const part = isAsking(counted) ? 'waitedMs' : 'workedMs';
+    active.spent = { ...spent, [part]: spent[part] + passed };
+    const breach = detectRunStopLoss(counted, active.spent, limits);
+    if (!breach || isJudged) return;
+    if (active.hasGotOn && !ALWAYS_LOST.includes(breach.rule)) void judge(breach, active.hasGotOn);
+    else stop(breach);
   }, CHECK_MS);
-  return () => clearInterval(timer);
+  return () => {
+    isOver = true;
+    clearInterval(timer);
+  };
 }
