@@ -24,6 +24,8 @@ const OVERLAY = {
 };
 
 let mainWindow: Window | undefined;
+/** Whether its author has closed it, and its pages live on. */
+let isHidden = false;
 let mayClose = false;
 let isEnding = false;
 
@@ -79,31 +81,40 @@ function reviveDeadPage(window: Window, load: () => Promise<void>): void {
   });
 }
 
+const isMac = process.platform === 'darwin';
+
+/** Whether the program goes on without this window: on macOS always, elsewhere beside the pet. */
+function livesOnWithout(window: Window): boolean {
+  const isSeen = (other: Window) => other !== window && other.isVisible?.() !== false;
+  return !mayClose && !isEnding && (isMac || desktop.BrowserWindow.getAllWindows().some(isSeen));
+}
+
 /**
- * On macOS, and beside the pet, the program lives on without its window. Goals and rules ask for the account
- * again and again, and that lives in these pages: they stay, out of sight, until their author comes back.
+ * Goals and rules ask for the account again and again, and that lives in these pages: where the program goes
+ * on, they stay out of sight until their author comes back.
  */
 function hideInsteadOfClosing(window: Window): void {
-  const isMac = process.platform === 'darwin';
-  let isLeaving = false;
   // Hidden in full screen, it would leave a black one behind.
-  window.on('leave-full-screen', () => {
-    if (isLeaving) window.hide?.();
-    isLeaving = false;
-  });
+  window.on('leave-full-screen', () => isHidden && window.hide?.());
   window.on('close', (event: { preventDefault(): void }) => {
-    const pet = desktop.BrowserWindow.getAllWindows().find((other) => other !== window);
-    if (mayClose || isEnding || !(isMac || pet)) return;
+    if (!livesOnWithout(window)) return;
     event.preventDefault();
-    isLeaving = window.isFullScreen();
-    if (isLeaving) window.setFullScreen(false);
+    isHidden = true;
+    if (window.isFullScreen()) window.setFullScreen(false);
     else window.hide?.();
-    // Elsewhere the program ends with the last window that is to be seen.
-    if (isMac) return;
-    pet?.on('closed', () => {
-      if (mainWindow?.isVisible?.() === false) desktop.app.quit();
-    });
   });
+  window.on('closed', () => {
+    if (mainWindow !== window) return;
+    mainWindow = undefined;
+    // Nobody asks the small shell on Linux before its window closes: the pages open anew, unseen.
+    isHidden = livesOnWithout(window);
+    if (isHidden) createWindow({ show: false });
+  });
+}
+
+/** Elsewhere than on macOS, the program ends with the last window that is to be seen. */
+export function endUnseen(): void {
+  if (isHidden && !isMac) desktop.app.quit();
 }
 
 function requireNoRun(): void {
@@ -120,8 +131,9 @@ export const pagePreferences = {
   ...dialogRules,
 };
 
-export function createWindow(): Window {
+export function createWindow(options: { readonly show?: false } = {}): Window {
   const window = new desktop.BrowserWindow({
+    ...options,
     width: 1360,
     height: 900,
     minWidth: 1120,
@@ -133,7 +145,7 @@ export function createWindow(): Window {
     webPreferences: { ...pagePreferences, webviewTag: true },
   });
   mainWindow = window;
-  bindAccountWindow(window.webContents, showMainWindow);
+  bindAccountWindow(window.webContents);
   let loading: Promise<void> | undefined;
   const load = (mayReplace?: () => void) => {
     loading ??= loadMainWindowContent(window, mayReplace).finally(() => {
@@ -170,9 +182,6 @@ export function createWindow(): Window {
   installWebviewRules(window);
   installPermissionRules(window);
   logWindowHistory(window);
-  window.on('closed', () => {
-    if (mainWindow === window) mainWindow = undefined;
-  });
   const show = () =>
     load().catch((error) => {
       const data = { error: String(error), url: originAndPath(window.webContents.getURL()) };
@@ -188,19 +197,23 @@ export function createWindow(): Window {
 
 /** Where the pet is all that is left to be seen of the program, this opens the workbench again. */
 export function showMainWindow(): void {
-  if (!mainWindow) {
+  const window = mainWindow;
+  const canShow = !isHidden || window?.hide !== undefined;
+  isHidden = false;
+  if (!window || !canShow) {
     if (desktop.app.isReady() && !isEnding) createWindow();
+    window?.destroy();
     return;
   }
-  if (mainWindow.isMinimized()) mainWindow.restore();
-  mainWindow.show();
-  mainWindow.focus();
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
 }
 
 /** Creates the main window once the shell is ready, and again when the dock asks for it. */
 export async function registerWindowLifecycle(): Promise<void> {
   desktop.app.on('window-all-closed', () => {
-    if (process.platform !== 'darwin') desktop.app.quit();
+    if (!isMac) desktop.app.quit();
   });
   desktop.app.on('before-quit', () => {
     isEnding = true;

@@ -8,7 +8,7 @@ import { getCompanionBootstrap, sendCompanionMessage } from '../auth/companionBr
 import { type Page, pushTo } from '../channels';
 import { desktop, type Window } from '../desktop/port';
 import { note } from '../devLog';
-import { pagePreferences, showMainWindow } from '../mainWindow';
+import { endUnseen, pagePreferences, showMainWindow } from '../mainWindow';
 import { installNavigationRules } from '../navigationRules';
 import { isDev, localPetPage } from '../paths';
 import {
@@ -78,6 +78,7 @@ function createPetWindow(): void {
     ]).popup(),
   );
   window.on('closed', () => {
+    endUnseen();
     if (petWindow !== window) return;
     petWindow = undefined;
     restoreBounds = undefined;

@@ -6,6 +6,8 @@ import { AppRoot } from './AppRoot';
 import { BrokenInterface } from './BrokenInterface';
 
 const FADE_MS = 160;
+/** Far longer than two frames take. */
+const UNSEEN_AFTER_MS = 3000;
 
 /** Draws the pages, tells the shell once they stand, and takes the boot picture away. */
 export function mountDesktopUi(): void {
@@ -24,14 +26,18 @@ export function mountDesktopUi(): void {
       <AppRoot />
     </StrictMode>,
   );
-  // After two frames the first picture has been painted.
-  requestAnimationFrame(() =>
-    requestAnimationFrame(() => {
-      if (!hasFailed) window.inkloomShell?.ready().catch(console.error);
-      whenWorksAreRead(removeBootPicture);
-    }),
-  );
+  void firstPicture().then(() => {
+    if (!hasFailed) window.inkloomShell?.ready().catch(console.error);
+    whenWorksAreRead(removeBootPicture);
+  });
 }
+
+/** After two frames it has been painted. A window out of sight paints none, and works all the same. */
+const firstPicture = () =>
+  new Promise<unknown>((painted) => {
+    requestAnimationFrame(() => requestAnimationFrame(painted));
+    setTimeout(painted, UNSEEN_AFTER_MS);
+  });
 
 /** Until there is a work to show, the boot picture says all there is to say. */
 function whenWorksAreRead(action: () => void): void {

@@ -159,6 +159,8 @@ const ipcMain = strict(
 export const news = new EventEmitter();
 interface Window {
   readonly webContents: EventEmitter;
+  isDestroyed(): boolean;
+  isVisible(): boolean;
   close(): void;
 }
 const windows = new Set<Window>();

@@ -86,17 +86,23 @@ await step('the pet', async () => {
   await own.resizePetWindow({ scale: 1.37 });
   await own.setPetPanelOpen(true);
   await own.setPetPanelOpen(false);
-  // Closed beside the pet, the window keeps its pages, and the program goes on behind it.
+  // Closed beside the pet, the window keeps its pages until somebody starts the program again.
   const [window] = electron.BrowserWindow.getAllWindows();
   window?.close();
-  if (electron.BrowserWindow.getAllWindows()[0] !== window) throw new Error('its pages are gone');
-  await own.showMainWindow();
+  if (window?.isDestroyed() || window?.isVisible()) throw new Error('the window is not hidden');
+  app.emit('second-instance', question(), [process.execPath]);
+  if (!window?.isVisible()) throw new Error('the window does not come back');
   await quenda.setPetEnabled(false);
 });
 
 await step('the end', async () => {
   const ended = new Promise((done) => app.once('quit', done));
-  app.quit();
+  const [window] = electron.BrowserWindow.getAllWindows();
+  await quenda.setPetEnabled(true);
+  window?.close();
+  // Elsewhere than on macOS, nothing is to be seen any more.
+  await quenda.setPetEnabled(false);
+  if (process.platform === 'darwin') app.quit();
   await ended;
 });
 
