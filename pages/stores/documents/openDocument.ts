@@ -144,6 +144,22 @@ export async function whileAgentWorks<T>(projectId: string, work: () => Promise<
   }
 }
 
+/** Waits for the end of an agent that another page has set to work, and guards what was saved since then. */
+export const untilAgentEnds = (projectId: string, over: Promise<unknown>): Promise<unknown> =>
+  whileAgentWorks(projectId, async () => {
+    await recallSaves(projectId).catch(() => {});
+    return over;
+  });
+
+async function isAgentAtWork(projectId: string): Promise<boolean> {
+  const { messages, scheduled = [] } = await bridge.conversationQueueCommand({ type: 'list' });
+  const begun = messages.filter(({ status }) => status === 'running').map(({ input }) => input);
+  return [...begun, ...scheduled].some((run) => run.projectId === projectId);
+}
+
 /** Offers back what an agent wrote over whose end a crash has hidden. */
-export const offerLeftWords = (projectId: string): Promise<void> =>
-  whileAgentWorks(projectId, () => recallSaves(projectId));
+export async function offerLeftWords(projectId: string): Promise<void> {
+  // Whoever follows it looks once it is over.
+  if (await isAgentAtWork(projectId).catch(() => false)) return;
+  await whileAgentWorks(projectId, () => recallSaves(projectId));
+}

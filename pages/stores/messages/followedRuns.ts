@@ -1,18 +1,22 @@
 import { conversationKey } from '../../../shared/conversationKey';
 import type { ScheduledRun } from '../../../shared/records/messageQueue';
 import { bridge } from '../../bridge/bridge';
-import { whileAgentWorks } from '../documents/openDocument';
+import { untilAgentEnds } from '../documents/openDocument';
 import { noteWarning } from '../noteWarning';
 import { useWorkspaceStore } from '../workspaceStore';
 import type { RunFlow } from './runFlow';
 import type { RunsTakenUp } from './runsTakenUp';
 
+export interface FollowedRun extends ScheduledRun {
+  readonly expertName?: string;
+}
+
 /**
- * Runs that a rule of the author's has started have no page. This one takes them up like any run that
- * it did not begin, guards what the author saves meanwhile, and lets the next message go once the
+ * Runs that this page has not begun: a rule of the author's has, or a page that has died or was closed.
+ * This one takes them up, guards what the author saves meanwhile, and lets the next message go once the
  * thread holds what has come.
  */
-export function followingScheduledRuns(
+export function followingRuns(
   { get, threads, currentKey }: RunFlow,
   { takeUp, letGo }: RunsTakenUp,
   startNext: (key: string) => void,
@@ -35,18 +39,18 @@ export function followingScheduledRuns(
     await get().refreshProjectSiteAfterRun(projectId, true);
   };
 
-  const follow = async (run: ScheduledRun) => {
-    const { projectId, conversationId, runId } = run;
+  const follow = async (run: FollowedRun) => {
+    const { projectId, conversationId, runId, expertName } = run;
     threads.setStatus(projectId, conversationId, 'running');
-    void takeUp(run);
-    await whileAgentWorks(projectId, () => new Promise<void>((end) => atWork.set(runId, end)));
+    void takeUp(run, expertName);
+    await untilAgentEnds(projectId, new Promise<void>((end) => atWork.set(runId, end)));
     threads.setStatus(projectId, conversationId, 'idle');
     await showOutcome(run).catch((error) =>
-      noteWarning('scheduled.run.failed', error, { projectId }),
+      noteWarning('followed.run.failed', error, { projectId }),
     );
   };
 
-  return (runs: readonly ScheduledRun[] = []): void => {
+  return (runs: readonly FollowedRun[]): void => {
     for (const run of runs) if (!atWork.has(run.runId)) void follow(run);
     for (const [runId, end] of atWork) {
       if (runs.some((run) => run.runId === runId)) continue;

@@ -10,16 +10,15 @@ import { bridge } from '../../bridge/bridge';
 import { signedInUserId } from '../authStore';
 import { expertInForce, isDeletedExpert } from '../conversationModes';
 import { recallComposers } from '../documents/keptComposers';
-import { whileAgentWorks } from '../documents/openDocument';
 import { errorText } from '../errorText';
 import { editKey, forgetOtherEdits, isEdited, useQueuedEdits } from '../queuedEdits';
 import { useSettingsStore } from '../settingsStore';
 import { composerIn, useWorkspaceStore } from '../workspaceStore';
+import { type FollowedRun, followingRuns } from './followedRuns';
 import { interruptedMessages } from './interruptedMessages';
 import type { RunFlow } from './runFlow';
 import { expertFields } from './runInput';
 import { takingUpRuns } from './runsTakenUp';
-import { followingScheduledRuns } from './scheduledRuns';
 
 const COULD_NOT_START = '队列操作失败，已暂停，请检查后继续';
 
@@ -71,12 +70,8 @@ export function messageQueue(
   const startingKeys = new Set<string>();
   /** Runs whose reply this page has seen through; the host's log has nothing new to say of them. */
   const ownRunIds = new Set<string>();
-  /** Runs that began before this page did. */
-  const earlierRuns = takingUpRuns(flow);
-  /** By id, how to tell that one of them is over: until then, what its author saves is guarded. */
-  const guarded = new Map<string, () => void>();
   const interrupted = interruptedMessages(flow);
-  const followScheduledRuns = followingScheduledRuns(flow, earlierRuns, drainConversationQueue);
+  const followRuns = followingRuns(flow, takingUpRuns(flow), drainConversationQueue);
   let refreshes = 0;
 
   const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
@@ -102,23 +97,12 @@ export function messageQueue(
     if (runId && directMessageRunIds.delete(runId)) writeState({ directMessageRunIds });
   };
 
-  /** A run that ended without this page's doing has left its reply in the host's log. */
-  const readFinishedElsewhere = async (snapshot: ConversationQueueSnapshot, refresh: number) => {
-    const isRunning = (id: string) =>
-      snapshot.messages.some((message) => message.id === id && message.status === 'running');
-    for (const message of get().messageQueue.messages) {
-      const key = messageKey(message);
-      const { projectId, conversationId = '', clientRunId = message.id } = message.input;
-      const isOver = message.status === 'running' && !isRunning(message.id);
-      if (!isOver || ownRunIds.has(clientRunId)) continue;
-      guarded.get(clientRunId)?.();
-      guarded.delete(clientRunId);
-      const messages = await bridge.readConversation(projectId, conversationId).catch(() => null);
-      if (refresh !== refreshes) return false;
-      earlierRuns.letGo(key, clientRunId);
-      if (messages && !threads.runTokenOf(key)) threads.setMessages(key, messages);
-    }
-    return true;
+  const isEarlier = ({ id, input }: QueuedMessage) => !ownRunIds.has(input.clientRunId ?? id);
+
+  /** The run of a message that another page has begun. */
+  const runOf = ({ id, input }: QueuedMessage): FollowedRun => {
+    const { projectId, conversationId = '', clientRunId: runId = id, expertName } = input;
+    return { projectId, conversationId, runId, expertName };
   };
 
   async function refreshMessageQueue(): Promise<void> {
@@ -127,30 +111,20 @@ export function messageQueue(
     const owner = signedInUserId();
     if (!owner) {
       writeState({ messageQueue: emptyConversationQueue(), directMessageRunIds: new Set() });
+      followRuns([]);
       return;
     }
     const snapshot = await list();
     if (refresh !== refreshes || owner !== signedInUserId()) return;
-    if (!(await readFinishedElsewhere(snapshot, refresh))) return;
     const paused = { ...snapshot.paused, ...Object.fromEntries(pauseReasons) };
     const messageQueue = { ...snapshot, paused };
     writeState({ messageQueue, directMessageRunIds: keepDirect(messageQueue) });
     forgetOtherEdits(snapshot.messages);
-    followScheduledRuns(snapshot.scheduled);
-    for (const message of snapshot.messages) {
-      const isEarlier = !ownRunIds.has(message.input.clientRunId ?? message.id);
-      if (message.status === 'running' && isEarlier) {
-        const { input, id } = message;
-        const { projectId, conversationId = '', clientRunId: runId = id, expertName } = input;
-        void earlierRuns.takeUp({ projectId, conversationId, runId }, expertName);
-        if (!guarded.has(runId)) {
-          void whileAgentWorks(
-            projectId,
-            () => new Promise<void>((end) => guarded.set(runId, end)),
-          );
-        }
-      }
-      if (message.status === 'interrupted' && isEarlier) void interrupted.show(message);
+    const earlier = snapshot.messages.filter(isEarlier);
+    const begun = earlier.filter(({ status }) => status === 'running').map(runOf);
+    followRuns([...(snapshot.scheduled ?? []), ...begun]);
+    for (const message of earlier) {
+      if (message.status === 'interrupted') void interrupted.show(message);
     }
     startWaiting();
   }

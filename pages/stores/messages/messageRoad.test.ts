@@ -315,38 +315,58 @@ test.each(['/goal', '继续'])(
   },
 );
 
-test('a rule’s run shows in its conversation, and the next message waits until its reply stands', async () => {
-  const place = { projectId: 'w', conversationId: `c${round}` };
-  const refresh = () => store().updateMessageQueue({ type: 'list' });
-  const asked = { role: 'user', content: '写今天的一章', runId: 'rule' };
-  host.log = [asked];
-  host.scheduled = [{ ...place, runId: 'rule' }];
-  await refresh();
-  await vi.waitFor(() => expect(store().isGenerating).toBe(true));
-  expect(store().messages).toMatchObject([asked, { presentationPhase: 'processing' }]);
-  await say('再查一遍');
-  expect(host.agents.size).toBe(0);
+/** Runs that this page has not begun. */
+const elsewhere = {
+  rule: (run?: ScheduledRun) => {
+    host.scheduled = run ? [run] : [];
+  },
+  'page that has died': (run?: ScheduledRun) => {
+    const input = { ...run, clientRunId: run?.runId, instruction: '写今天的一章' };
+    const others = host.messages.filter(({ id }) => id !== 'earlier');
+    const earlier = { id: 'earlier', status: 'running', input } as never;
+    host.messages = run ? [earlier, ...others] : others;
+  },
+};
 
-  host.log = [asked, { role: 'assistant', content: '今天的一章写好了。' }];
-  host.scheduled = [];
-  await refresh();
-  (await agentFor('再查一遍')).reply('查过了。');
-  await shown('查过了。');
-  expect(store().messages.map(({ content }) => content)).toEqual([
-    '写今天的一章',
-    '今天的一章写好了。',
-    '再查一遍',
-    '查过了。',
-  ]);
+test.each(Object.entries(elsewhere))(
+  'the run of a %s shows in its conversation, and the next message waits until its reply stands',
+  async (_who, setAtWork) => {
+    const place = { projectId: 'w', conversationId: `c${round}` };
+    const [first, second] = [crypto.randomUUID(), crypto.randomUUID()];
+    const refresh = () => store().updateMessageQueue({ type: 'list' });
+    const asked = { role: 'user', content: '写今天的一章', runId: first };
+    host.log = [asked];
+    setAtWork({ ...place, runId: first });
+    await refresh();
+    await vi.waitFor(() =>
+      expect(store().messages).toMatchObject([asked, { presentationPhase: 'processing' }]),
+    );
+    await say('再查一遍');
+    expect(host.agents.size).toBe(0);
 
-  host.scheduled = [{ ...place, runId: 'second' }];
-  await refresh();
-  await vi.waitFor(() => expect(store().isGenerating).toBe(true));
-  store().cancelGeneration();
-  expect(host.stopped.at(-1)).toBe('second');
-  host.scheduled = [];
-  await refresh();
-});
+    host.log = [asked, { role: 'assistant', content: '今天的一章写好了。' }];
+    setAtWork();
+    await refresh();
+    (await agentFor('再查一遍')).reply('查过了。');
+    await shown('查过了。');
+    expect(store().messages.map(({ content }) => content)).toEqual([
+      '写今天的一章',
+      '今天的一章写好了。',
+      '再查一遍',
+      '查过了。',
+    ]);
+
+    setAtWork({ ...place, runId: second });
+    await refresh();
+    await vi.waitFor(() =>
+      expect(lastMessage()).toMatchObject({ presentationPhase: 'processing' }),
+    );
+    store().cancelGeneration();
+    expect(host.stopped.at(-1)).toBe(second);
+    setAtWork();
+    await refresh();
+  },
+);
 
 test('a message that has just missed the start of a rule waits in sight', async () => {
   const conversationId = `c${round}`;
