@@ -14,7 +14,6 @@ import { findReadBatches } from './readBatches';
 import { readRuns, type StoredRun } from './runFiles';
 import { readBookSummary, readManifest } from './sourcePackage';
 import { readCrossAsset } from './uploadedFiles';
-import { chapterRangeSuffix } from './versionDirs';
 
 /** Ended without having done anything, and without a word about it. */
 const isUnexplained = ({ phase, error, batches }: Pick<LedgerRun, 'phase' | 'error' | 'batches'>) =>
@@ -28,24 +27,14 @@ async function withFailureReason(run: LedgerRun): Promise<LedgerRun> {
 const interruption = (completed: number, total: number) =>
   `应用重启后这次运行已中断，进度停在 ${completed}/${total} 批，需要重新开始。`;
 
-/** The results of a run name chapters by the numbers that they had then. */
-function renumberedSince({ config, versionDir, since }: StoredRun): readonly string[] {
-  const suffix = config?.scope && chapterRangeSuffix(config.scope);
-  if (since.length === 0 || !suffix || !versionDir || versionDir.endsWith(suffix)) return [];
-  const then = /ch\d+-\d+$/.exec(versionDir)?.[0] ?? versionDir;
-  const { from, to } = config.scope;
-  return [`这本书后来重新分过章：成品里的章号是当时的（${then}），现在是第 ${from}–${to} 章。`];
-}
-
 async function describeRun(bookRoot: string, stored: StoredRun): Promise<LedgerRun> {
-  const { status, config, versionDir, startedAt, updatedAt } = stored;
+  const { status, config, formerScope, versionDir, startedAt, updatedAt } = stored;
   const { runId, phase, stage, error, gate, interrupted } = status;
   const total = status.totalBatches ?? 0;
   const completed = status.completedBatches ?? 0;
   const warnings = [
     ...(status.warnings ?? []),
     ...(interrupted ? [interruption(completed, total)] : []),
-    ...renumberedSince(stored),
   ];
   return withFailureReason({
     runId,
@@ -73,6 +62,7 @@ async function describeRun(bookRoot: string, stored: StoredRun): Promise<LedgerR
       focusDimensions: config.focusDimensions,
       ...(config.qualityOverride === true && { qualityOverride: true }),
     }),
+    ...(formerScope && { formerScope }),
     ...(versionDir && {
       versionDir,
       artifactCount: await countArtifactFiles(join(bookRoot, versionDir)),

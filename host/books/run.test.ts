@@ -328,8 +328,7 @@ test('what was read stays read where its chapters get other numbers', async () =
   await importBook(name, ['一.txt', '三.txt']);
   expect(await readBatches()).toMatchObject([{ from: 61, to: 90 }]);
   const [run] = (await books.readBookLedger(name))?.deconstruction.runs ?? [];
-  expect(run).toMatchObject({ scope: { from: 61, to: 90 } });
-  expect(run?.warnings).toEqual([expect.stringContaining('ch001-030')]);
+  expect(run).toMatchObject({ scope: { from: 61, to: 90 }, formerScope: { from: 1, to: 30 } });
   await startAndStop(90);
   expect(await readFile(join(root, 'V2-ch001-090/_temp/batches/B3_ch061-090.md'), 'utf8')).toBe(
     '# B3_ch061-090\n\n灯灭在ch062，又在ch063–090亮了。',

@@ -36,6 +36,7 @@ export interface StoredRun {
   readonly status: DeconstructionStatus;
   /** Its scope in the numbers that the chapters have now. */
   readonly config?: DeconstructionConfig;
+  readonly formerScope?: ChapterRange;
   /** What has become of the chapter numbers that its results name. */
   readonly since: readonly Renumbering[];
   readonly updatedAt: string;
@@ -65,12 +66,16 @@ export async function readStatus(runDir: string): Promise<DeconstructionStatus |
     : undefined;
 }
 
-function scopeNow(config: DeconstructionConfig, since: readonly Renumbering[]) {
-  const ranges = config.scope ? rangesNow(config.scope, since) : [];
+/** A run's scope in the numbers that its chapters have now, and the former one where they have changed. */
+function withScopeNow(config: DeconstructionConfig, since: readonly Renumbering[]) {
+  const { scope } = config;
+  const ranges = scope ? rangesNow(scope, since) : [];
   const [first, last] = [ranges[0], ranges.at(-1)];
-  return first && last
-    ? { ...config, scope: { ...config.scope, from: first.from, to: last.to } }
-    : config;
+  if (!first || !last || (first.from === scope.from && last.to === scope.to)) return { config };
+  return {
+    config: { ...config, scope: { ...scope, from: first.from, to: last.to } },
+    formerScope: { from: scope.from, to: scope.to },
+  };
 }
 
 /** The contract that a run was started with; runs of older versions may share one. */
@@ -102,7 +107,7 @@ export async function readRun(bookRoot: string, runId: string): Promise<StoredRu
     status,
     updatedAt,
     since,
-    ...(config && { config: scopeNow(config, since) }),
+    ...(config && withScopeNow(config, since)),
     ...(startedAt && { startedAt }),
     ...(versionDir && { versionDir }),
   };

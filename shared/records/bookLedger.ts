@@ -49,6 +49,8 @@ export interface LedgerRun
   /** From the id of a file to its short hash. */
   readonly assetFingerprints: Readonly<Record<string, string>>;
   readonly qualityOverride?: true;
+  /** Its scope as its results number the chapters, where those have other numbers now. */
+  readonly formerScope?: ChapterRange;
   readonly versionDir?: string;
   readonly artifactCount?: number;
 }

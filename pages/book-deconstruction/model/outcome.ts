@@ -172,7 +172,8 @@ export function buildReportView(
   const runs = ledger?.deconstruction.runs ?? [];
   const run = runs.find((candidate) => candidate.runId === runId) ?? runs.at(-1);
   if (!ledger || !run) return null;
-  const { scope, batches, processingProfile, focusDimensions = [], warnings = [] } = run;
+  const { scope, formerScope, batches, processingProfile } = run;
+  const { focusDimensions = [], warnings = [] } = run;
   const { failed = 0, partial = 0 } = batches ?? {};
   return {
     ...coverageOf(ledger),
@@ -180,6 +181,7 @@ export function buildReportView(
     error: run.error,
     isForced: run.qualityOverride === true,
     scopeLabel: scope ? rangeText(scope.from, scope.to) : '范围未知',
+    formerScopeLabel: formerScope ? rangeText(formerScope.from, formerScope.to) : '',
     chapterCount: scope ? Math.max(0, scope.to - scope.from + 1) : 0,
     profileLabel: (processingProfile && PROFILES[processingProfile]) ?? '档位未知',
     focusLabel: focusDimensions.join('、') || '完整维度',

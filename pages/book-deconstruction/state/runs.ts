@@ -11,6 +11,7 @@ import {
 } from '../../stores/deconstructionRunsStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
+import { isSplitDoubtful } from '../model/bookState';
 import { isNamed, libraryNameOf } from '../model/books';
 import { buildDeconstructionRecord, draftOfRun } from '../model/deconstructions';
 import { sourceRepairIssue } from '../model/issues';
@@ -48,8 +49,10 @@ export function startGate(state: Workbench = get()): string | undefined {
 }
 
 export async function startRun(): Promise<void> {
-  const { draft } = get();
   const book = shownBook(get());
+  // Nothing is forced once the book is split well.
+  const qualityOverride = get().draft.qualityOverride && isSplitDoubtful(book);
+  const draft = { ...get().draft, qualityOverride };
   const plan = currentPlan();
   const refusal = startGate();
   if (!book || refusal) {

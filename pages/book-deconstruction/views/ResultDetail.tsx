@@ -49,6 +49,11 @@ function Summary({
       </p>
       <p className="muted">{outcome.headline}</p>
       {isForced && <p className="is-warning">这次是按你的确认强制拆的，章号请自行核对。</p>}
+      {report.formerScopeLabel && (
+        <p className="is-warning">
+          这本书后来重新分过章，成品里的章号还是当时的（{report.formerScopeLabel}）。
+        </p>
+      )}
       <dl className="facts">
         <dt>范围</dt>
         <dd>{report.scopeLabel}</dd>

@@ -1053,7 +1053,8 @@ const planBatches = (chapters, batchSize) => ({
 // ----------------------------------------------------------------------------------- the package
 
 function documentsOf(book, inputs, options) {
-  const { title, counted, assets, quality } = book;
+  const { title, counted, assets } = book;
+  const { cleaning, ...judged } = book.quality;
   const { totalChapters, totalChars, volumes, chapters } = counted;
   const copies = findCopies(book.texts, assets);
   const duplicates = findRepeatedTitles(chapters, copies);
@@ -1097,15 +1098,17 @@ function documentsOf(book, inputs, options) {
         source: inputs.map(({ fileName }) => fileName),
         sourcePaths: inputs.map(({ filePath }) => filePath),
       },
-      ...quality,
+      // Its readers need no more than the first ten lines for this.
+      ...judged,
       totalChapters,
       totalChars,
       volumes,
       chapters,
       crossAsset: { assets, relations: relate(assets, copies), duplicates },
       ignoredInputs: inputs.flatMap(({ assetId, fileName, twin }) =>
-        twin ? [{ assetId, fileName, reason: `「${twin.fileName}」里都有` }] : [],
+        twin ? [{ assetId, fileName, reason: `见「${twin.fileName}」` }] : [],
       ),
+      cleaning,
     },
   };
 }
