@@ -77,10 +77,10 @@ const handlers = {
   ...draftHandlers,
   exportProjectLog,
   syncCloudProjects,
-  deleteProject: async (projectId: string) => {
+  deleteProject: async (projectId: string, mayTakeFolder?: boolean) => {
     await discardConversationQueue(projectId);
     await deleteThreads(desktop.app.getPath('userData'), projectId);
-    await projectHandlers.deleteProject(projectId);
+    await projectHandlers.deleteProject(projectId, mayTakeFolder);
   },
   deleteConversation: async (projectId: string, conversationId: string) => {
     await discardConversationQueue(projectId, conversationId);

@@ -32,9 +32,10 @@ export const projectChannels = {
   listProjects: request<() => ProjectRecord[]>('projects:list'),
   createProject: request<(input: CreateProjectInput) => ProjectRecord>('projects:create'),
   renameProject: request<(projectId: string, name: string) => ProjectRecord>('projects:rename'),
-  deleteProject: request<(projectId: string) => void>('projects:delete'),
   /** Whether a work that is deleted takes its folder along. */
   takesFolderAlong: request<(projectId: string) => boolean>('projects:takesFolderAlong'),
+  /** The folder stays where the author was told so, whatever has changed since. */
+  deleteProject: request<(projectId: string, mayTakeFolder?: boolean) => void>('projects:delete'),
   openProjectFolder: request<(scene?: ProjectScene) => ProjectRecord | null>('projects:openFolder'),
   /** What the author has to say before the folder that they chose can open. */
   readFolderQuestion: request<() => FolderQuestion | null>('projects:folderQuestion'),

@@ -144,10 +144,10 @@ export async function takesFolderAlong(id: string): Promise<boolean> {
 /** On Windows, an indexer may hold one of the files for a moment. */
 const WHOLE = { recursive: true, force: true, maxRetries: 5 };
 
-export async function deleteProject(id: string): Promise<void> {
+export async function deleteProject(id: string, mayTakeFolder = true): Promise<void> {
   const { folderPath = '' } = (await readProject(id)) ?? {};
   // Asked before its turn: a silent disk must not hold up the changes of other works.
-  const folder = await reachFolder(folderPath).catch(() => undefined);
+  const folder = mayTakeFolder && (await reachFolder(folderPath).catch(() => undefined));
   await changingProjects(async () => {
     const project = await readProject(id);
     if (!project) return;

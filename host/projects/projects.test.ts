@@ -233,6 +233,12 @@ test('of two projects in one folder neither takes the other’s documents along'
   expect((await listProjects()).map(({ id }) => id)).toEqual([again.id]);
 });
 
+test('a folder stays where the author was told so, whatever may be removed by now', async () => {
+  const { id, folderPath } = await createProject({ name: '长篇' });
+  await deleteProject(id, false);
+  expect([existsSync(folderPath), await readProject(id)]).toEqual([true, null]);
+});
+
 test.each(['', '[{"id": "雾', '\0\0\0', '{}'])('an index of %j hides no work', async (damage) => {
   const own = await createProject({ name: '长篇', folderPath: join(elsewhere(), '长篇') });
   const project = await createProject({ name: '雾渡' });

@@ -193,6 +193,8 @@ test('a system that unpacks for long before it installs has not failed', async (
     expect(updates.getAppUpdateStatus().error).toContain('应用未退出');
     updater.emit('error', new Error('Could not get code signature for running application'));
     expect(updates.getAppUpdateStatus().error).toContain('没有有效的签名');
+    updater.emit('error', new Error('Cannot update while running on a read-only volume.'));
+    expect(updates.getAppUpdateStatus().error).toContain('拖进「应用程序」');
   } finally {
     vi.useRealTimers();
   }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react';
 import { classes } from './classes';
+import { followPointer } from './followPointer';
 
 /** How far the pointer has moved, until it lets go. */
 type Drag = (distance: number) => void;
@@ -36,21 +37,16 @@ export function ResizeHandle({
     const startX = event.clientX;
     const drag = onDrag();
     const { cursor, userSelect } = document.body.style;
-    const move = (moved: globalThis.PointerEvent) => drag(moved.clientX - startX);
-    const listening = new AbortController();
-    const { signal } = listening;
-    document.documentElement.classList.add('is-dragging');
     Object.assign(document.body.style, { cursor: 'col-resize', userSelect: 'none' });
+    const stop = followPointer(
+      ({ clientX }) => drag(clientX - startX),
+      () => end.current?.(),
+    );
     end.current = () => {
       end.current = undefined;
-      listening.abort();
-      document.documentElement.classList.remove('is-dragging');
+      stop();
       Object.assign(document.body.style, { cursor, userSelect });
     };
-    const stop = () => end.current?.();
-    window.addEventListener('pointermove', move, { signal });
-    window.addEventListener('pointerup', stop, { signal });
-    window.addEventListener('pointercancel', stop, { signal });
   };
 
   const nudge = (event: KeyboardEvent) => {

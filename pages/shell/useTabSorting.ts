@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { followPointer } from '../kit/followPointer';
 
 /** How far the pointer moves before a press becomes a drag. */
 const DRAG_START = 4;
@@ -70,19 +71,14 @@ export function useTabSorting(
     const boxes = boxesOf();
     const start = boxes[ids.indexOf(id)];
     if (!start) return;
-    const listening = new AbortController();
-    const { signal } = listening;
-    const { classList } = document.documentElement;
-    classList.add('is-dragging');
-    signal.addEventListener('abort', () => classList.remove('is-dragging'));
     const move = ({ clientX }: globalThis.PointerEvent) => {
       const distance = clientX - startX;
       if (!latest.current && Math.abs(distance) < DRAG_START) return;
       const target = nearestSlot(boxes, middle(start) + distance);
       change({ id, target, distance, boxes, isByKeyboard: false });
     };
-    const end = () => {
-      listening.abort();
+    followPointer(move, (hasLetGo) => {
+      if (!hasLetGo) change(undefined);
       if (!latest.current) return;
       // The click that comes with letting go belongs to the drag.
       const dropping = new AbortController();
@@ -92,14 +88,7 @@ export function useTabSorting(
         dropping.abort();
         drop();
       });
-    };
-    const giveUp = () => {
-      listening.abort();
-      change(undefined);
-    };
-    window.addEventListener('pointermove', move, { signal });
-    window.addEventListener('pointerup', end, { signal });
-    window.addEventListener('pointercancel', giveUp, { signal });
+    });
   };
 
   const moveTo = (id: string, target: number, boxes: readonly DOMRect[]) => {

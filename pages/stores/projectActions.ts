@@ -174,19 +174,19 @@ export function projectActions(
 
     async deleteProject(project) {
       const { id, name } = project;
-      const loss = LOSSES[await findLoss(project)];
+      const loss = await findLoss(project);
       set({
         dialogRequest: {
           id: `delete-project-${id}`,
           kind: 'confirm',
           destructive: true,
           title: '删除项目',
-          description: `确定删除「${name}」吗？${loss}`,
+          description: `确定删除「${name}」吗？${LOSSES[loss]}`,
           confirmText: '删除',
           onConfirm: async () => {
             // A folder of the author's own stays, and with it what was typed last.
             await flushEdits();
-            await bridge.deleteProject(id);
+            await bridge.deleteProject(id, loss === 'folder');
             track('project_deleted', { source: 'workspace' });
             // Its folder may come back as a work with the same id, and of another kind.
             const site = useProjectSiteStore.getState();

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { followPointer } from '../../kit/followPointer';
 
 /** How far a graph is moved, in pixels, and how much it is enlarged. */
 interface GraphView {
@@ -91,22 +92,14 @@ export function useGraphView(
       press.nativeEvent.offsetY > press.currentTarget.clientHeight;
     if (press.button !== 0 || isOnBar) return;
     const start = view.current;
-    const released = new AbortController();
-    const { signal } = released;
     const drag = (event: globalThis.PointerEvent) => {
       const x = event.clientX - press.clientX;
       const y = event.clientY - press.clientY;
       if (Math.abs(x) + Math.abs(y) > GRAPH_DRAG_THRESHOLD) hasMoved.current = true;
       show({ ...view.current, x: start.x + x, y: start.y + y });
     };
-    const release = () => {
-      released.abort();
-      setDragging(false);
-    };
     setDragging(true);
-    window.addEventListener('pointermove', drag, { signal });
-    window.addEventListener('pointerup', release, { signal });
-    window.addEventListener('pointercancel', release, { signal });
+    followPointer(drag, () => setDragging(false));
   };
 
   /** The click that ends a drag opens nobody. Keys click without a press. */

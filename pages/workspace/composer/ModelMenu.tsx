@@ -72,7 +72,7 @@ export function ModelMenu() {
   const turn = ({ key, currentTarget: menu }: KeyboardEvent<HTMLElement>) => {
     const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
     const next = step && roles[(roles.indexOf(active) + step + roles.length) % roles.length];
-    if (!next) return;
+    if (!next || next === active) return;
     setTab(next.role);
     // The item that had the focus may be gone by then.
     requestAnimationFrame(() => menu.focus());
