@@ -69,6 +69,8 @@ async function measure(name: string): Promise<void> {
   for (const { name: title, figure, goal, unit = '' } of figures) {
     const rounded = Math.round(figure * 100) / 100;
     const holds = figure <= goal;
+    // The others are still measured.
+    if (!holds) process.exitCode = 1;
     console.log(
       options.includes('--json')
         ? JSON.stringify({ name: title, figure: rounded, goal, holds })
@@ -81,7 +83,13 @@ const [only, ...others] = chosen;
 if (only && others.length === 0) await measure(only);
 else {
   // Each in a process of its own, as the host has one: what others have left in memory costs time.
+  const missed: string[] = [];
   for (const name of only ? chosen : Object.keys(measurements)) {
-    await run(process.execPath, [fileURLToPath(import.meta.url), name, ...options]);
+    const measuring = run(process.execPath, [fileURLToPath(import.meta.url), name, ...options]);
+    await measuring.catch(() => missed.push(name));
+  }
+  if (missed.length > 0) {
+    console.error(`没有达到目标，或没有测完：${missed.join('、')}`);
+    process.exitCode = 1;
   }
 }
