@@ -567,10 +567,12 @@ test('readers, streamers and collectors in a novel keep every sentence', async (
     '浏览器弹出不支持的提示，内容加载失败，她把网址加入书签。',
     '收藏家把 www.shan.com 记在手机上。',
     '评价：<A>，获得称号<Lv3 藏家>。',
+    '他在黑板上写下 document.write(1)，全班都笑了。',
   ];
   const notices = [
     '最新章节请到 www.example.com 阅读《藏家》',
     '新书上传，求收藏，求推荐票！',
+    'document.write(ads);',
     // Only a site says this in every chapter.
     ...Array<string>(20).fill('章节错误,点此举报(免注册),我们会尽快处理.举报后请耐心等待。'),
   ];

@@ -1147,10 +1147,14 @@ function readChapters(out) {
  * site's notice may have gone, and one chapter may have become two.
  */
 function findFormer(texts, formerTexts) {
-  const numbers = new Map([...formerTexts].map(([number, text]) => [text, number]));
+  const numbers = new Map();
+  for (const [number, text] of formerTexts) {
+    numbers.set(text, [...(numbers.get(text) ?? []), number]);
+  }
   const former = texts.map((forms, index) => {
-    const isSame = forms.includes(formerTexts.get(index + 1));
-    return isSame ? index + 1 : numbers.get(forms.find((text) => numbers.has(text)));
+    // One notice may stand in several places.
+    const same = numbers.get(forms.find((text) => numbers.get(text)?.length > 0)) ?? [];
+    return same.splice(Math.max(0, same.indexOf(index + 1)), 1)[0];
   });
   const found = new Set(former);
   const places = new Map();
