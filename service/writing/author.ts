@@ -65,8 +65,9 @@ export function chooseAuthor(
   }: { readonly model?: LanguageModel | undefined; readonly scripts: readonly ModelScript[] },
 ): Think {
   if (model) {
-    return (messages, signal) =>
-      streamLanguageModel(model, { messages, tools: TOOLS, stream: true }, signal);
+    // Of several calls in one answer only the first arrives: the others would be paid for twice.
+    const usual = { tools: TOOLS, parallel_tool_calls: false, stream: true };
+    return (messages, signal) => streamLanguageModel(model, { messages, ...usual }, signal);
   }
   const script = scripts.find(({ when }) => when && prompt.includes(when));
   const steps = [...(script?.steps ?? practice(prompt))];

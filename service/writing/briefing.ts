@@ -1,6 +1,7 @@
 import { type JsonRecord, textsOf } from '../../shared/jsonValues';
 import { experts } from '../feeds/experts';
 import { pursuedGoalOf } from './goals';
+import { requestOf } from './questions';
 import { type CloudConversation, type CloudWork, replyOf, type StoredRun } from './works';
 
 const VOICE =
@@ -40,7 +41,7 @@ export function briefing(
     .filter((other) => other.run !== run && other.conversationId === conversation.id)
     .filter((other) => !isAnsweredOnly || other.run.status === 'succeeded')
     .flatMap((other) => [
-      { role: 'user', content: other.run.prompt },
+      { role: 'user', content: requestOf(other) },
       { role: 'assistant', content: replyOf(other) },
     ]);
   const goal = pursuedGoalOf(conversation);
@@ -51,7 +52,7 @@ export function briefing(
     ...(goal ? [`${GOAL_RULES}\n目标：${goal.objective}`] : []),
     `作品里的文件：\n${Object.keys(revision.files).join('\n')}`,
   ];
-  const request = [run.prompt, ...writtenSoFar(stored)];
+  const request = [requestOf(stored), ...writtenSoFar(stored)];
   return [
     { role: 'system', content: system.join('\n\n') },
     ...earlier,

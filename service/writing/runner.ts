@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type JsonRecord, textOf, textsOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
-import type { AskUserQuestion } from '../../shared/records/runEvent';
 import { countTokens } from '../../shared/tokenCounts';
 import { openRun } from '../aiRuns';
 import { chargeRun, pointsOf } from '../ledger';
@@ -10,6 +9,7 @@ import type { Account, Store } from '../store';
 import { chooseAuthor } from './author';
 import { briefing, NEXT_ROUND } from './briefing';
 import { goesOn, pauseGoal, pursuedGoalOf } from './goals';
+import { type AskedQuestion, answerInWords, openQuestionOf, toQuestion } from './questions';
 import { publishRecords } from './records';
 import { summarizeRun } from './runSummary';
 import { readThought, type Thought, toMessage } from './thought';
@@ -28,16 +28,9 @@ const PASSING = /^语言模型返回错误（(?:429|503)）|^无法连接语言�
 const ASK_AGAIN_MS = 15_000;
 const MOST_TRIES = 40;
 
-interface Question {
-  readonly runId: string;
-  readonly requestId: string;
-  readonly allowFreeform: boolean;
-  readonly questions: readonly AskUserQuestion[];
-}
-
 interface AtWork {
   readonly stop: AbortController;
-  question?: Question & { readonly answer: (answers: unknown) => void };
+  question?: { readonly asked: AskedQuestion; readonly answer: (answers: unknown) => void };
 }
 
 export interface RunRequest {
@@ -58,24 +51,6 @@ export function createRunner(
   const finish = (run: CloudRun, status: CloudRun['status'], rest: Partial<CloudRun> = {}) => {
     Object.assign(run, rest, { status, completed_at: new Date().toISOString() });
     atWork.delete(run.id);
-  };
-
-  const ask = (run: CloudRun, { question, options }: JsonRecord) => {
-    const choices = textsOf(options).map((label, index) => ({ id: `${index + 1}`, label }));
-    const asked: AskUserQuestion = {
-      id: '1',
-      question: textOf(question) ?? '接下来怎么写？',
-      type: choices.length > 0 ? 'single' : 'text',
-      options: choices,
-      allowFreeform: true,
-    };
-    const work = atWork.get(run.id);
-    return new Promise<unknown>((answer) => {
-      if (!work) return;
-      const request = { runId: run.id, requestId: randomUUID(), allowFreeform: true };
-      work.question = { ...request, questions: [asked], answer };
-      work.stop.signal.addEventListener('abort', () => answer(null));
-    }).then((answers) => JSON.stringify(answers));
   };
 
   const carryOut = async (
@@ -103,6 +78,28 @@ export function createRunner(
         events[place] = { ...event, payload: { itemId: `${place}`, text } };
       };
     };
+    /** Waits for the author, who may take longer than the service lasts. */
+    const hear = async (asked: AskedQuestion): Promise<string> => {
+      delete stored.resumedAfter;
+      works.save(work);
+      const answers = await new Promise<unknown>((answer) => {
+        atWork.set(run.id, { stop, question: { asked, answer } });
+        signal.addEventListener('abort', answer);
+      });
+      signal.throwIfAborted();
+      asked.answer = answerInWords(asked, answers);
+      // What the author has decided is to be read in the conversation, too.
+      const { requestId: activityId, question, answer } = asked;
+      const step = { intent: INTENTS.ask_author, targets: [`${question} ${answer}`], activityId };
+      tell({ action: 'activity', ...step, status: 'done' });
+      works.save(work);
+      return asked.answer;
+    };
+    const ask = (input: JsonRecord) => {
+      const asked = toQuestion(input);
+      stored.asked = [...(stored.asked ?? []), asked];
+      return hear(asked);
+    };
     const { files: filesBefore } = work.revision;
     let roundBegan = work.revision;
     let messages = briefing(work, conversation, stored);
@@ -126,6 +123,11 @@ export function createRunner(
       return thinkOn();
     };
     try {
+      const open = openQuestionOf(stored);
+      if (open) {
+        await hear(open);
+        messages = briefing(work, conversation, stored);
+      }
       let idleRounds = 0;
       let written = 0;
       for (let steps = 0; steps < MAX_STEPS; steps += 1) {
@@ -147,14 +149,11 @@ export function createRunner(
           const targets = textsOf([input.path ?? input.url ?? input.question]);
           const activity = { action: 'activity', intent, operation, targets, activityId };
           const isQuestion = operation === 'ask_author';
-          if (isQuestion) {
-            // It shows by itself while it is open, and its author may take longer than the service lasts.
-            delete stored.resumedAfter;
-            works.save(work);
-          } else tell({ ...activity, status: 'running' });
-          const content = await (isQuestion ? ask(run, input) : callTool(work, conversation, call));
+          // A question shows by itself while it is open.
+          if (!isQuestion) tell({ ...activity, status: 'running' });
+          const content = await (isQuestion ? ask(input) : callTool(work, conversation, call));
           signal.throwIfAborted();
-          tell({ ...activity, status: 'done' });
+          if (!isQuestion) tell({ ...activity, status: 'done' });
           messages.push({ role: 'tool', tool_call_id: activityId, content });
           written += textOf(input.content)?.length ?? 0;
         }
@@ -238,15 +237,15 @@ export function createRunner(
       return run;
     },
     stop: (runId: string) => atWork.get(runId)?.stop.abort(),
-    questionOf(runId: string): Question | null {
-      const question = atWork.get(runId)?.question;
-      if (!question) return null;
-      const { answer: _, ...asked } = question;
-      return asked;
+    questionOf(runId: string) {
+      const asked = atWork.get(runId)?.question?.asked;
+      if (!asked) return null;
+      const { requestId, ...question } = asked;
+      return { runId, requestId, allowFreeform: true, questions: [question] };
     },
     answer(runId: string, requestId: string, answers: unknown): boolean {
       const work = atWork.get(runId);
-      if (work?.question?.requestId !== requestId) return false;
+      if (work?.question?.asked.requestId !== requestId) return false;
       work.question.answer(answers);
       delete work.question;
       return true;

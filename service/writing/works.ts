@@ -8,6 +8,7 @@ import type { GoalSummary } from '../../shared/records/goal';
 import type { ProjectScene } from '../../shared/records/project';
 import type { RunSummary } from '../../shared/records/run';
 import { newestFirst } from '../../shared/sorting';
+import type { AskedQuestion } from './questions';
 
 /** A text as it stands, and whatever else there is in base64. */
 export type CloudFile = string | { readonly base64: string };
@@ -67,6 +68,7 @@ export interface StoredRun {
   readonly events: RunEntry[];
   points: number;
   readonly model?: string;
+  asked?: readonly AskedQuestion[];
   /** What it did to the work; absent while nobody knows. */
   summary?: Pick<RunSummary, 'durationMs' | 'changedFiles' | 'wordsDelta'>;
   /** How many steps it had done when an ended service left it to this one. */

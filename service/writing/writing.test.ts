@@ -297,22 +297,46 @@ test('a goal that gets no further waits for its author, who can end it', async (
   expect((await work.read()).goal).toBeNull();
 });
 
-test('a run that waits for its author waits on, however often the service ends', async () => {
-  const question = { name: 'ask_author', arguments: '{"question":"谁开口？"}' };
-  const message = { tool_calls: [{ id: '1', function: question }] };
-  const url = await listen((_request, response) => {
+test('a question waits for its author, however often the service ends, and the answer is not forgotten', async () => {
+  const question = {
+    name: 'ask_author',
+    arguments: '{"question":"谁开口？","options":["伞匠","来客"]}',
+  };
+  const answers: readonly object[] = [
+    { tool_calls: [{ id: '1', function: question }] },
+    { content: '开头写好了。' },
+    { content: '第二章写好了。' },
+  ];
+  const asked: string[] = [];
+  const url = await listen(async (request, response) => {
+    asked.push(await new Response(Readable.toWeb(request) as ReadableStream).text());
+    const message = answers[asked.length - 1];
     response.setHeader('Content-Type', 'application/json');
-    response.end(JSON.stringify({ choices: [{ message, finish_reason: 'tool_calls' }] }));
+    response.end(JSON.stringify({ choices: [{ message, finish_reason: 'stop' }] }));
   });
   const model = { url, key: '', name: '写手', seesImages: false };
   await startService({ model });
   const work = await openWork(await signIn());
-  await work.send('写开头');
+  const { id } = (await work.send('写开头')).body;
+  const open = () =>
+    vi.waitFor(async () => {
+      const { pendingAsk } = await work.read();
+      expect(pendingAsk).toMatchObject({ runId: id, questions: [{ question: '谁开口？' }] });
+      return pendingAsk.requestId;
+    });
+  const requestId = await open();
   for (let ends = 0; ends < 3; ends += 1) {
-    await vi.waitFor(async () => expect((await work.read()).pendingAsk).not.toBeNull());
     await startService({ model });
+    expect(await open()).toBe(requestId);
   }
-  expect((await work.read()).runs).toMatchObject([{ status: 'running' }]);
+  const chosen = [{ questionId: '1', answer: { via: 'option', optionId: '2' } }];
+  const answer = { token: work.token, body: { requestId, answers: chosen } };
+  expect((await call(`/api/writing/runs/${id}/answer`, answer)).body).toEqual({ accepted: true });
+  expect(await work.ended()).toMatchObject({ final_answer: '开头写好了。' });
+  await work.send('写第二章');
+  await work.ended();
+  expect(asked).toHaveLength(3);
+  for (const request of asked.slice(1)) expect(request).toContain('作者的回答：来客');
 });
 
 test('a run that the end of the service cut off goes on with the next one, and is given up when it gets nowhere', async () => {
