@@ -118,6 +118,15 @@ test('a work in the cloud is written there, beside those of this machine', async
   await filter.fill('');
   await page.locator('.tree-row[title="第一章.md"]').click();
   await page.getByText('雨停了。').waitFor();
+  // An open document follows its agent, also while that is still at work.
+  await teachModel(workbench, '改成雪', [
+    { tools: [write('第一章.md', '# 旧伞\n\n雪停了。\n')] },
+    { text: '改好了。', delayMs: 600_000 },
+  ]);
+  await send('改成雪');
+  await page.getByText('雪停了。').waitFor();
+  await button('停止任务').click();
+  await reply('任务已停止').last().waitFor();
   const saved = page.evaluate(
     () =>
       new Promise<string>((resolve) => {

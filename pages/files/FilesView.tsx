@@ -86,8 +86,10 @@ export function FilesView({
   useEffect(() => {
     void flushEdits().then(() => (isActive ? followDisk().catch(() => {}) : undefined));
   }, [tabId, isActive]);
+  // What changes in the cloud, the conversation there tells.
+  const isFollowed = isActive && projectCapabilities(project.id).localDirectory;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another document is followed anew.
-  useEffect(() => (isActive ? keepFollowing() : undefined), [isActive, file?.path]);
+  useEffect(() => (isFollowed ? keepFollowing() : undefined), [isFollowed, file?.path]);
   // Another page may take the place of the workspace before the next timed save.
   useEffect(() => () => void flushEdits(), []);
 

@@ -1,3 +1,5 @@
+import { isEditableTextPath } from '../../../shared/fileKinds';
+import { isCloudId } from '../../../shared/isCloudId';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
@@ -58,10 +60,14 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
   await forgetDraft(projectId, path);
 }
 
-/** The open document may have changed on disk: it follows, unless the author has typed into it. */
+/** Those of a work in the cloud are written by its agent alone. */
+const mayChange = (projectId: string, file: OpenFile): boolean =>
+  isCloudId(projectId) ? isEditableTextPath(file.path) : canBeSaved(projectId, file);
+
+/** The open document may have changed where it lies: it follows, unless the author has typed into it. */
 export async function followDisk(read = bridge.readFile): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
-  if (!projectId || !opened || !canBeSaved(projectId, opened)) return;
+  if (!projectId || !opened || !mayChange(projectId, opened)) return;
   const file = await read(projectId, opened.path);
   const isComposing = collectTyping();
   if (!isShown(projectId, opened.path)) return;

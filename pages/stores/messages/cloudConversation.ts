@@ -4,6 +4,7 @@ import { cloudId, parseCloudId } from '../../cloud/cloudIds';
 import { cloudConversationMessages } from '../../cloud/cloudMessages';
 import { cloudProjects } from '../../cloud/cloudProjects';
 import { type CloudProjectSnapshot, currentRevision } from '../../cloud/snapshot';
+import { followDisk } from '../documents/openDocument';
 import { useProjectSiteStore } from '../projectSiteStore';
 import { useWorkspaceStore } from '../workspaceStore';
 import { takeFoundMessage } from './lostMessages';
@@ -20,6 +21,7 @@ const REST_MS = 12_000;
 export function followCloudConversation({ get, threads, presentation }: MessageRoad): void {
   let isAsking = false;
   let keyBefore = '';
+  let wasOwnRun = false;
   let restsUntil = 0;
   let revisionBefore: string | undefined;
   /** The run that was found at work, and where. */
@@ -33,8 +35,20 @@ export function followCloudConversation({ get, threads, presentation }: MessageR
     if (runId && threads.runTokenOf(key) !== runId) threads.setRunToken(key, runId);
   };
 
+  /** What stands in the work: its agent writes there all night, and nobody else. */
+  const showFiles = (projectId: string, snapshot: CloudProjectSnapshot) => {
+    const revision = `${projectId}:${currentRevision(snapshot)?.id}`;
+    if (revision === revisionBefore) return;
+    revisionBefore = revision;
+    useWorkspaceStore.getState().bumpFileTreeRefresh();
+    followDisk().catch(() => {});
+    void get().refreshProjectData(projectId);
+    const site = useProjectSiteStore.getState();
+    if (site.projectId === projectId) void site.reloadProjectSite();
+  };
+
   const show = (key: string, projectId: string, snapshot: CloudProjectSnapshot) => {
-    const { owner, id } = parseCloudId(projectId);
+    const { owner } = parseCloudId(projectId);
     const { projectActiveRun: active, pendingAsk, runs } = snapshot;
     const activeId = runs.some((run) => run.id === active?.id) ? active?.id : undefined;
     const messages = cloudConversationMessages(snapshot, owner);
@@ -46,13 +60,8 @@ export function followCloudConversation({ get, threads, presentation }: MessageR
     followRun(key, activeId && cloudId(owner, activeId));
     threads.setAskUserPending(key, activeId !== undefined && pendingAsk?.runId === activeId);
     restsUntil = activeId ? 0 : Date.now() + REST_MS;
-    const revision = `${id}:${currentRevision(snapshot)?.id}`;
-    if (revision === revisionBefore && !hasEnded) return;
-    revisionBefore = revision;
-    useWorkspaceStore.getState().bumpFileTreeRefresh();
-    void get().refreshProjectData(projectId);
-    const site = useProjectSiteStore.getState();
-    if (site.projectId === projectId) void site.reloadProjectSite();
+    if (hasEnded) revisionBefore = undefined;
+    showFiles(projectId, snapshot);
   };
 
   const look = async () => {
@@ -69,9 +78,15 @@ export function followCloudConversation({ get, threads, presentation }: MessageR
       const token = threads.runTokenOf(key);
       return token !== undefined && token !== found?.runId;
     };
-    if (Date.now() < restsUntil || isOwnRun() || presentation.hasPendingTypewriter(key)) return;
+    if (wasOwnRun !== isOwnRun()) restsUntil = 0;
+    wasOwnRun = isOwnRun();
+    if (Date.now() < restsUntil || (!wasOwnRun && presentation.hasPendingTypewriter(key))) return;
     const snapshot = await cloudProjects.readSnapshot(projectId, id);
-    if (threads.isSelected(projectId, id) && !isOwnRun()) show(key, projectId, snapshot);
+    if (!threads.isSelected(projectId, id)) return;
+    if (!isOwnRun()) return show(key, projectId, snapshot);
+    // Whoever has begun it tells its steps, and not what stands in the files.
+    restsUntil = Date.now() + REST_MS;
+    showFiles(projectId, snapshot);
   };
 
   setInterval(() => {

@@ -38,12 +38,13 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
 
   const present = (run: Run, artifact: RunArtifact) => {
     const { key, project, conversationId, input } = run;
-    const { content, events, failure, skillCreation } = artifact;
+    const { content, createdAt, events, failure, skillCreation } = artifact;
     const runId = artifact.runId ?? run.id;
     presentation.applyAssistantSnapshot(key, content);
     presentation.finalizeAssistantMessageWhenReady(key, {
       content,
       runId,
+      createdAt,
       ...(events && { events }),
       ...(failure && { failure }),
       ...(skillCreation && { skillCreation }),

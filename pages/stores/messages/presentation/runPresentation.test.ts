@@ -44,7 +44,12 @@ const finish = (
   events: readonly RunEvent[] = [],
 ) => {
   presentation.applyAssistantSnapshot(KEY, content);
-  presentation.finalizeAssistantMessageWhenReady(KEY, { content, runId: 'run', events });
+  presentation.finalizeAssistantMessageWhenReady(KEY, {
+    content,
+    runId: 'run',
+    createdAt: at,
+    events,
+  });
   presentation.beginFinalResponse(KEY);
   presentation.finishRunPresentation(KEY);
 };

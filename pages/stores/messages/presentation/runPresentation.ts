@@ -11,6 +11,7 @@ import { thoughtTyping } from './thoughtTyping';
 export interface FinalReply {
   readonly content: string;
   readonly runId: string;
+  readonly createdAt: string;
   readonly events?: readonly RunEvent[];
   readonly failure?: RunFailureRecord;
   readonly skillCreation?: SkillCreationResult;
@@ -72,6 +73,7 @@ export function createRunPresentation(host: PresentationHost) {
         id: crypto.randomUUID(),
         content: final.content,
         runId: final.runId,
+        createdAt: final.createdAt,
         presentationPhase: final.failure ? 'failed' : 'completed',
         events: mergeRunEvents(message.events ?? [], final.events ?? []),
         ...(final.failure && { failure: final.failure }),
