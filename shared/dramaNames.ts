@@ -123,17 +123,17 @@ const NOTES = '计划|笔记|记录|报告|清单|notes?|list';
 const ENDS_ABOUT = new RegExp(`(?:${ABOUT})$`, 'i');
 const HAS_NOTES = new RegExp(NOTES, 'i');
 const WORDS_OF_DOCUMENTS = new RegExp(
-  `${KIND}|${ABOUT}|${NOTES}|意图|结果|设计|脚本|关系|小传|写作|拍摄|[总表单卡版稿初终定修改第一二三sv0-9 ]`,
+  `${KIND}|${ABOUT}|${NOTES}|意图|结果|设计|脚本|关系|小传|写作|拍摄|[总表单卡版稿初终定修改第一二三sv0-9 _-]`,
   'giu',
 );
 /** What pictures are made by. */
 const PROMPTS = /提示词|prompt/i;
 /** What scripts lie in, or are called, without that word. */
-const DRAFTS = /正文|稿|剧集|第.+季/;
+const DRAFTS = /正文|稿|脚本|剧集|第.+季/;
 
 /** "雨夜-分镜表（终稿）" has three, "The Last Shot" is one. */
 const phrasesOf = (text: string): readonly string[] =>
-  text.split(/[^\p{L}\p{N} ]+|(?<![a-z]) +| +(?![a-z])/iu).filter(Boolean);
+  text.split(/[^\p{L}\p{N} _-]+|(?<![a-z])[ _-]+|[ _-]+(?![a-z])/iu).filter(Boolean);
 
 /** A title has words of its own: "最后的镜头". */
 const isNoTitle = (phrase: string) => phrase.replace(WORDS_OF_DOCUMENTS, '') === '';

@@ -101,6 +101,7 @@ test.each([
   [['正文/第01集.md', '大纲.md'], 'short-drama'],
   [['第01集/剧本.md'], 'short-drama'],
   [['Scripts/Episode 1.md'], 'short-drama'],
+  [['脚本/01.md'], 'short-drama'],
   [['全剧剧本（终稿）.txt'], 'short-drama'],
   [['第1集大纲.md'], 'short-drama'],
   [['第一集/第一章.md'], 'novel'],
