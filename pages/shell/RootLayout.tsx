@@ -144,11 +144,7 @@ export function RootLayout() {
       {!isCreating && !hasProject && <NoProject />}
       {hasProject && (
         <div
-          className={classes(
-            'app',
-            isSidebarCollapsed && 'is-sidebar-collapsed',
-            isCreating && 'is-away',
-          )}
+          className={classes('app', isSidebarCollapsed && 'is-sidebar-collapsed')}
           style={widths}
         >
           {!isCreating && (
