@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { defaultSceneDefinition, mergeSceneDefinition } from '../shared/scenes';
+import { chapterFiles } from './chapterFiles';
 import {
   chapterFileEntries,
   defaultChapterIndex,
@@ -32,6 +33,19 @@ test.each([
 ])('chapters stand in the order in which they are read: %s, %s, %s …', (...names) => {
   const shuffled = names.toSorted().map((name) => ({ name }));
   expect(sortChapterEntries(shuffled).map(({ name }) => name)).toEqual(names);
+});
+
+test('volumes beside the manuscript are read like it, and other folders are not', () => {
+  const chapters = [
+    '正文/01 雪.md',
+    '第一卷/楔子.md',
+    '上卷/02 雨.md',
+    '番外/雪夜.md',
+    '第一〇一章.md',
+  ];
+  const others = ['第一卷/卷纲.md', '草稿/第12章.md', '章纲/第1章.md', 'README.md'];
+  const found = chapterFiles([...chapters, ...others], '正文');
+  expect(found.map(({ path }) => path)).toEqual(chapters);
 });
 
 test('only text files are chapters', () => {
