@@ -637,24 +637,26 @@ test('nothing of a book is outside its chapters', async () => {
 });
 
 test('a chapter that the book had keeps its time under another number', async () => {
-  const text = volume(1, 4, '霜');
+  const lines = ['　　他把最后一盏灯放在门外的石阶上。', '　　天亮以前，门里的人都睡着了。'];
+  const text = `${volume(1, 4, '霜')}\n第5章 门\n${lines.join('\n第二节 夜\n')}`;
   await writeFile(join(folder, '时.txt'), text);
   const out = join(folder, '时');
   const chapter = (number: number) => join(out, `chapters/ch00${number}.txt`);
   await mkdir(join(out, 'chapters'), { recursive: true });
-  // An older splitter took the first two for one, and the file ended with a notice.
-  const [one, two, three, four] = text.split(/\n(?=第)/);
-  const former = [`${one}\n${two}`, three, `${four}\n本书由某站整理。`];
+  // An older splitter took the first two for one, and a part for a chapter; a site had put its notice in.
+  const [one, two, three, four, five, part] = text.split(/\n(?=第)/);
+  const former = [`${one}\n${two}`, three, `${four}\n本书由某站整理。`, five, part];
   for (const [i, found] of former.entries()) {
     await writeFile(chapter(i + 1), `${found}\n`);
     await utimes(chapter(i + 1), i + 1, i + 1);
   }
   await split(...inputs('时.txt'), '--out', out);
-  const times = await Promise.all([1, 2, 3, 4].map(async (n) => (await stat(chapter(n))).mtimeMs));
-  expect(times).toEqual([1000, 1000, 2000, 3000]);
+  const found = await Promise.all([1, 2, 3, 4, 5].map((number) => stat(chapter(number))));
+  expect(found.map(({ mtimeMs }) => mtimeMs)).toEqual([1000, 1000, 2000, 3000, 5000]);
   const moves = [
     [1, 1, 1],
-    [2, 4, 1],
+    [2, 5, 1],
+    [5, 5, 5],
   ];
   expect((await json('时/章号变动.json')).renumberings).toEqual([moves]);
 });

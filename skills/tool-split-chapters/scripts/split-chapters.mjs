@@ -1142,9 +1142,11 @@ function readChapters(out) {
   }
 }
 
+const lengthOf = (lines) => lines.reduce((sum, { length }) => sum + length, 0);
+
 /**
- * For each chapter the number under which the book had it. It stands there as it was, or most of it does: a
- * site's notice may have gone, and one chapter may have become two.
+ * For each chapter the numbers under which the book had it. It stands there as it was, or most of it does: a
+ * site's notice may have gone, one chapter may have become two, and several one.
  */
 function findFormer(texts, formerTexts) {
   const numbers = new Map();
@@ -1154,34 +1156,48 @@ function findFormer(texts, formerTexts) {
   const former = texts.map((forms, index) => {
     // One notice may stand in several places.
     const same = numbers.get(forms.find((text) => numbers.get(text)?.length > 0)) ?? [];
-    return same.splice(Math.max(0, same.indexOf(index + 1)), 1)[0];
+    return same.splice(Math.max(0, same.indexOf(index + 1)), 1);
   });
-  const found = new Set(former);
   const places = new Map();
-  for (const [number, text] of formerTexts) {
-    if (!found.has(number)) for (const line of longLines(text)) places.set(line, number);
+  const sizes = new Map();
+  for (const number of [...numbers.values()].flat()) {
+    const lines = longLines(formerTexts.get(number));
+    sizes.set(number, lengthOf(lines));
+    for (const line of lines) places.set(line, number);
   }
-  return former.map((number, index) => {
-    if (number || places.size === 0) return number;
+  const all = former.map((found, index) => {
+    if (found.length > 0 || places.size === 0) return found;
     const lines = longLines(texts[index][0]);
-    const known = {};
+    const shares = new Map();
     for (const line of lines) {
-      const place = places.get(line);
-      if (place) known[place] = (known[place] ?? 0) + line.length;
+      const number = places.get(line);
+      if (number) shares.set(number, (shares.get(number) ?? 0) + line.length);
     }
-    const [place, share] = Object.entries(known).sort(([, a], [, b]) => b - a)[0] ?? [];
-    return share * 2 > lines.join('').length ? Number(place) : undefined;
+    const size = lengthOf(lines);
+    if (lengthOf(lines.filter((line) => places.has(line))) * 2 <= size) return [];
+    const isMost = ([number, share]) => share * 2 > Math.min(size, sizes.get(number));
+    return [...shares].filter(isMost).map(([number]) => number);
   });
+  const placed = new Set(all.flat());
+  // A heading that had no text is missed nowhere: it goes with its neighbour.
+  for (const [number, size] of [...sizes].reverse()) {
+    if (size > 0 || placed.has(number)) continue;
+    const beside = [number + 1, number - 1].map((other) => all.find((own) => own.includes(other)));
+    beside.find(Boolean)?.push(number);
+  }
+  return all;
 }
 
 /** Which chapters have another number now, in rows: the first, the last, and the former number of the first. */
 function describeMoves(former) {
-  if (former.every((number, index) => !number || number === index + 1)) return [];
+  if (former.every((numbers, index) => numbers.every((number) => number === index + 1))) return [];
   const rows = [];
-  for (const [index, number] of former.entries()) {
-    const last = rows.at(-1);
-    if (number && last?.[1] === index && number - last[2] === index + 1 - last[0]) last[1]++;
-    else if (number) rows.push([index + 1, index + 1, number]);
+  for (const [index, numbers] of former.entries()) {
+    for (const number of numbers) {
+      const last = rows.at(-1);
+      if (last?.[1] === index && number - last[2] === index + 1 - last[0]) last[1]++;
+      else rows.push([index + 1, index + 1, number]);
+    }
   }
   return [rows];
 }
@@ -1208,9 +1224,10 @@ function writeChapters(folder, out, chapters) {
   for (const [index, { file }] of chapters.entries()) {
     const path = join(folder, file);
     writeFileSync(path, texts[index][0]);
-    if (!former[index]) continue;
-    const { atime, mtime } = statSync(join(out, fileOf(former[index])));
-    utimesSync(path, atime, mtime);
+    const times = former[index].map((number) => statSync(join(out, fileOf(number))).mtimeMs);
+    if (times.length === 0) continue;
+    const time = new Date(Math.max(...times));
+    utimesSync(path, time, time);
   }
   return [...readRenumberings(out), ...describeMoves(former)];
 }
