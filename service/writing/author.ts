@@ -24,10 +24,13 @@ const text = { type: 'string' };
 const TOOLS = [
   tool(
     'read_file',
-    '读取作品里的一个文件。back 通常是 0；作者要改回去时，1 是上一次写入之前的内容，2 是再往前一次的',
+    '读取作品里的文件。要读几个时，path 里每行写一个，一次读完。back 通常是 0；作者要改回去时，1 是上一次写入之前的内容，2 是再往前一次的',
     { path: text, back: { type: 'integer' } },
   ),
-  tool('write_file', '写入作品里的一个文件，原有内容会被替换', { path: text, content: text }),
+  tool('write_file', '写入作品里的一个文件。原有内容会被替换，所以 content 必须是全文', {
+    path: text,
+    content: text,
+  }),
   tool('read_page', '读取一个网页，例如作者提到的参考书', { url: text }),
   tool('ask_author', '只有作者能决定时，向作者提一个问题', {
     question: text,

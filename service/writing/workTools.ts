@@ -46,6 +46,14 @@ function readFile(work: CloudWork, path: string, back: number): string {
   return typeof file === 'string' ? file : '这不是文本文件。';
 }
 
+/** Several at once, a line for each: every answer pays again for all that stands before it. */
+function readFiles(work: CloudWork, lines: string, back: number): string {
+  const paths = lines.split('\n').filter((line) => line.trim());
+  return paths.length > 1
+    ? paths.map((path) => `【${path}】\n${readFile(work, path.trim(), back)}`).join('\n\n')
+    : readFile(work, lines, back);
+}
+
 /** Does what the model wants done, and answers what the model is told of it. */
 export async function callTool(
   work: CloudWork,
@@ -55,7 +63,7 @@ export async function callTool(
   const path = textOf(input.path) ?? '';
   switch (name) {
     case 'read_file':
-      return readFile(work, path, Number(input.back) || 0);
+      return readFiles(work, path, Number(input.back) || 0);
     case 'write_file':
       // A call that a model has broken must not leave an empty chapter.
       if (!path || !isPlace(path) || typeof input.content !== 'string') return '做不到。';

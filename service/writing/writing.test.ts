@@ -143,6 +143,7 @@ test('a language model reads what it needs, and is told what became of each step
     { name: 'write_file', arguments: '{"path":"README.md","text":"雾。"}' },
     { name: 'write_file', arguments: '{"path":"README.md","content":"雾。"}' },
     { name: 'read_file', arguments: '{"path":"README.md","back":1}' },
+    { name: 'read_file', arguments: '{"path":"README.md\\n没有.md"}' },
   ];
   const url = await listen(async (request, response) => {
     asked.push(await new Response(Readable.toWeb(request) as ReadableStream).text());
@@ -166,6 +167,7 @@ test('a language model reads what it needs, and is told what became of each step
     '做不到。',
     '写好了。',
     '# 雾渡\n',
+    '【README.md】\n雾。\n\n【没有.md】\n没有这个文件。',
   ]);
 });
 
