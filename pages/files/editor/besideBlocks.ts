@@ -68,7 +68,7 @@ export const dataStaysOnTop = $prose(
     }),
 );
 
-const isNewRule = (step: Step) =>
+export const isNewRule = (step: Step) =>
   step instanceof ReplaceStep &&
   step.slice.content.childCount === 1 &&
   step.slice.content.firstChild?.type.name === 'hr';

@@ -84,7 +84,7 @@ function writeEdit(
 ): Written {
   const { from, to, previous, next } = edit;
   const [before, after] = [kit.write(edit.before), kit.write(edit.after)];
-  if (after && before === after) return { from, to, text: source.slice(from, to) };
+  if (before === after) return { from, to, text: source.slice(from, to) };
 
   // Notes that nobody sees stood between the edited blocks. From now on they stand behind them.
   const inside = definitions.filter((place) => place.from >= from && place.to <= to);
@@ -93,7 +93,7 @@ function writeEdit(
   const notes = hidden && `\n\n${hidden}`;
   const own = inside.reduceRight(
     (text, place) => text.slice(0, place.from - from) + text.slice(place.to - from).trimStart(),
-    before && source.slice(from, to),
+    source.slice(from, to),
   );
 
   // Only at the very top does a rule open the front matter.

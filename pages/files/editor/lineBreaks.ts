@@ -71,6 +71,5 @@ export function breakLine({ selection, schema, tr }: EditorState): Transaction |
   // A heading goes down by a line, and stays one.
   if ($from.parent.type.name === 'heading' && $from.parentOffset === 0 && empty)
     return tr.insert($from.before(), schema.node('paragraph')).scrollIntoView();
-  const lineBreak = schema.node('hardbreak');
-  return tr.setMeta('hardbreak', true).replaceSelectionWith(lineBreak, false).scrollIntoView();
+  return tr.replaceSelectionWith(schema.node('hardbreak'), false).scrollIntoView();
 }

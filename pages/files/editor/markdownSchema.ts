@@ -1,15 +1,16 @@
 import { imageBlockSchema } from '@milkdown/kit/component/image-block';
 import type { MilkdownPlugin } from '@milkdown/kit/ctx';
-import { imageSchema, paragraphSchema } from '@milkdown/kit/preset/commonmark';
+import { imageSchema, linkSchema, paragraphSchema } from '@milkdown/kit/preset/commonmark';
 import type { TagParseRule } from '@milkdown/kit/prose/model';
 import { $nodeSchema, $remark } from '@milkdown/kit/utils';
-import type { Nodes } from 'mdast';
+import type { Nodes, Root } from 'mdast';
 import remarkCjkFriendly from 'remark-cjk-friendly/parseOnly';
 import remarkFrontmatter from 'remark-frontmatter';
 import type { Processor } from 'unified';
 import { hasFrontMatter } from '../../../lib/frontMatter';
 import { rawTextOf } from '../../../shared/jsonValues';
 import { indentedParagraphs } from '../../reading/document/indentedParagraphs';
+import { keepLoneSigns } from '../../reading/document/loneSigns';
 import { authorsMarkdown } from '../../reading/syntax/authorsMarkdown';
 import { lineBreakSchema, paragraphsIn } from './lineBreaks';
 import { listSigns } from './listSigns';
@@ -68,9 +69,7 @@ const emptyParagraphSchema = paragraphSchema.extendSchema((base) => (ctx) => {
       ...schema.toMarkdown,
       runner: (state, node) => {
         for (const paragraph of paragraphsIn(node)) {
-          // An indent that waits for its words says nothing: written as entities, its blanks would.
-          const hasWords = paragraph.children.some(({ text }) => !text || /[^ \t]/.test(text));
-          if (hasWords) schema.toMarkdown.runner(state, paragraph);
+          if (paragraph.childCount > 0) schema.toMarkdown.runner(state, paragraph);
           else state.openNode('paragraph').addNode('text', undefined, '').closeNode();
         }
       },
@@ -119,6 +118,12 @@ const describedImageSchema = imageBlockSchema.extendSchema((base) => (ctx) => {
   };
 });
 
+/** What is written behind a link is the sentence around it. */
+const closedLinkSchema = linkSchema.extendSchema((base) => (ctx) => ({
+  ...base(ctx),
+  inclusive: false,
+}));
+
 /** Code in a line may be written over two. It is shown in one, and a line break in it would be typed away. */
 function codeInOneLine(node: Nodes): void {
   if (node.type === 'inlineCode') node.value = node.value.replaceAll('\n', ' ');
@@ -131,6 +136,7 @@ export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   $remark('cjkFriendly', () => remarkCjkFriendly),
   $remark('indentedParagraphs', () => indentedParagraphs),
   $remark('authorsMarkdown', () => authorsMarkdown),
+  $remark('loneSigns', () => () => (tree: Root, file) => keepLoneSigns(tree, String(file))),
   $remark('codeInOneLine', () => () => codeInOneLine),
   $remark('frontmatter', () => frontmatter),
   frontmatterSchema,
@@ -138,5 +144,6 @@ export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   lineBreakSchema,
   titledImageSchema,
   describedImageSchema,
+  closedLinkSchema,
   ...listSigns,
 ];

@@ -2,9 +2,10 @@ import type { Node } from '@milkdown/kit/prose/model';
 import { isLineBreak } from './lineBreaks';
 import type { MarkdownKit } from './markdownKit';
 
-/** Empty paragraphs are only space on the page. */
-export const isEmptyParagraph = (block: Node): boolean =>
-  block.type.name === 'paragraph' && block.children.every(isLineBreak);
+/** Empty paragraphs are only space on the page, and so is an indent that waits for its words. */
+export const isEmptyParagraph = ({ type, children }: Node): boolean =>
+  type.name === 'paragraph' &&
+  children.every((child) => isLineBreak(child) || /^[ \t]+$/.test(child.text ?? ''));
 
 /** Whether a text, once opened again, holds these blocks, or what the kit itself would keep of them. */
 export function says(text: string, blocks: readonly Node[], kit: MarkdownKit): boolean {
@@ -59,10 +60,11 @@ function withNotesAsTyped(word: Note): Words {
   };
 }
 
-/** Whether a link leads where its own words say. */
-export const isBareAddress = (address: string | undefined, text: string | undefined): boolean =>
-  address?.replace(/^(?:mailto:|http:\/\/(?=www\.))/, '') ===
-  text?.replace(/^http:\/\/(?=www\.)/, '');
+/** Whether these words are read as a link to this address by themselves. */
+export const isBareAddress = (address?: string, text = ''): boolean =>
+  address === text ||
+  address === `mailto:${text}` ||
+  (text.startsWith('www.') && address === `http://${text}`);
 
 /** An address that stands in a text is read as a link, whether the author made one of it or not. */
 function withoutOwnLinks(children: readonly Words[]): readonly Words[] {

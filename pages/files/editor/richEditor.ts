@@ -9,7 +9,11 @@ import type { Ctx } from '@milkdown/kit/ctx';
 import { historyProviderConfig } from '@milkdown/kit/plugin/history';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
-import { emphasisUnderscoreInputRule, strongInputRule } from '@milkdown/kit/preset/commonmark';
+import {
+  emphasisUnderscoreInputRule,
+  insertHrInputRule,
+  strongInputRule,
+} from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
 import { closeHistory } from '@milkdown/kit/prose/history';
 import { DOMSerializer, type Node, type Slice } from '@milkdown/kit/prose/model';
@@ -41,7 +45,12 @@ import { pasteFromCodeEditor, withLinesInCells, withOwnBreaks } from './pastedPa
 import { pastePlainText, withPlainHeadings } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts, withSceneSpace } from './sceneStarts';
-import { inStepsOfShorthand, markWithUnderscores, strikeWithTwoTildes } from './shorthand';
+import {
+  drawnRule,
+  inStepsOfShorthand,
+  markWithUnderscores,
+  strikeWithTwoTildes,
+} from './shorthand';
 import { editableText, inSourceForm } from './sourceForm';
 import { withoutSpace } from './space';
 import { insertText, pressKey } from './typing';
@@ -145,6 +154,7 @@ export async function openRichEditor(
   // The kit's own listener writes the whole document anew after each pause.
   await editor.remove([
     listener,
+    insertHrInputRule,
     strikethroughInputRule,
     emphasisUnderscoreInputRule,
     strongInputRule,
@@ -185,6 +195,7 @@ export async function openRichEditor(
       .use(dataStaysOnTop)
       .use(headingGoesWithSection)
       .use(headingIsOneLine)
+      .use(drawnRule)
       .use(strikeWithTwoTildes)
       .use(markWithUnderscores)
       .use(rememberCut)

@@ -1,14 +1,14 @@
 import { emphasisSchema, strongSchema } from '@milkdown/kit/preset/commonmark';
 import { strikethroughSchema } from '@milkdown/kit/preset/gfm';
 import { customInputRulesKey, markRule } from '@milkdown/kit/prose';
-import { splitBlock } from '@milkdown/kit/prose/commands';
 import { closeHistory } from '@milkdown/kit/prose/history';
-import { undoInputRule } from '@milkdown/kit/prose/inputrules';
+import { InputRule, undoInputRule } from '@milkdown/kit/prose/inputrules';
 import type { Node, ResolvedPos } from '@milkdown/kit/prose/model';
 import type { Transaction } from '@milkdown/kit/prose/state';
 import { isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { $inputRule } from '@milkdown/kit/utils';
+import { isNewRule } from './besideBlocks';
 
 /** One tilde is a drawn-out word, 好~, and only two strike something out, as when a text is read. */
 export const strikeWithTwoTildes = $inputRule((ctx) =>
@@ -30,6 +30,24 @@ export const markWithUnderscores = [
     ),
   ),
 ];
+
+/**
+ * A line between two scenes, however it is drawn: `---`, `*****` or `* * *`. The first sign of the last one has
+ * begun a list.
+ */
+export const drawnRule = $inputRule(
+  () =>
+    new InputRule(/^(?:---|([*_])\1{2,}\s|([*-]) \2)$/, (state, [, , isInList], start, end) => {
+      // It would tear the table apart. In a cell dashes say that there is nothing.
+      if (isInTable(state)) return null;
+      const { schema, doc, tr } = state;
+      const $start = doc.resolve(start);
+      const rule = schema.node('hr');
+      if (!isInList) return tr.replaceWith(start - 1, end, rule);
+      const isOwnList = $start.depth === 3 && $start.node(1).childCount === 1;
+      return isOwnList ? tr.replaceWith($start.before(1), $start.after(1), rule) : null;
+    }),
+);
 
 /** Turns what stands before this place into what it is short for, such as `**` into bold. */
 const readShorthand = (view: EditorView, place: number) =>
@@ -57,21 +75,21 @@ export function readTyped(view: EditorView, place: number, text: string): void {
   const { parent, parentOffset } = view.state.selection.$from;
   const line = parent.textBetween(0, parentOffset);
   if (/\s$/.test(text) && /^\s*　/.test(line)) return;
-  // A scene rule would tear the table apart. In a cell dashes say that there is nothing.
-  if (isInTable(view.state) && /^(?:---|[*_]{3}\s)$/.test(line)) return;
   readShorthand(view, place + text.length);
 }
 
-const LONE_SIGN = /^\s*(?:\d+\.|[-+*>]|#{1,6}|\$\$)$/;
+/** Behind these Enter begins code, or ends a line between two scenes. */
+const ENDED_BY_ENTER = /^(?:```[a-z]*|([*_])\1{2,})$/;
 
 /**
- * On a line of its own "1." numbers a part of the story, and "*" ends one. The kit would take Enter for the
- * blank behind which a list begins.
+ * Enter is no blank: on a line of its own "1." numbers a part of the story, and "*" ends one. The kit would begin
+ * a list there.
  */
-export function endLineOfSign({ state, dispatch }: EditorView): boolean {
-  const { $from, empty } = state.selection;
-  const isLone = $from.depth === 1 && empty && LONE_SIGN.test($from.parent.textContent);
-  return isLone && splitBlock(state, dispatch);
+export function endLine(view: EditorView, event: KeyboardEvent): boolean {
+  const { $from } = view.state.selection;
+  if (ENDED_BY_ENTER.test($from.parent.textBetween(0, $from.parentOffset))) return false;
+  const others = view.state.plugins.filter(({ spec }) => spec.key !== customInputRulesKey);
+  return others.some((plugin) => plugin.props.handleKeyDown?.call(plugin, view, event) === true);
 }
 
 /** With a third tilde two others strike nothing out. */
@@ -88,15 +106,22 @@ export function inStepsOfShorthand(this: EditorView, tr: Transaction): void {
   this.updateState(this.state.apply(isShorthand ? closeHistory(tr) : tr));
   if (!isShorthand) return;
   this.updateState(this.state.apply(closeHistory(this.state.tr)));
-  lastMade.set(this, this.state.doc);
+  if (tr.steps.some(isNewRule)) drawn.set(this, { doc: this.state.doc, at: Date.now() });
 }
 
-/** The document as the last shorthand has left it. */
-const lastMade = new WeakMap<EditorView, Node>();
+/** The document in which a line has just been drawn between two scenes. */
+const drawn = new WeakMap<EditorView, { readonly doc: Node; readonly at: number }>();
 
-/** Many draw a long line between two scenes. The third dash has made it, and the others belong to it. */
-export const isStillDrawing = (view: EditorView, text: string): boolean => {
-  const { doc, selection } = view.state;
-  if (text !== '-' || lastMade.get(view) !== doc) return false;
-  return doc.resolve(selection.$from.before(1)).nodeBefore?.type.name === 'hr';
-};
+/** How long an author may take from one sign of a line to the next, in milliseconds. */
+const DRAWING = 1000;
+
+/** Many draw a long line, and end it with Enter. The third dash has made it, and what comes right behind belongs to it. */
+export function drawOn(view: EditorView, key: string): boolean {
+  const { doc } = view.state;
+  const last = drawn.get(view);
+  const isLine = last?.doc === doc && Date.now() - last.at < DRAWING;
+  const isDash = key === '-';
+  if (isLine && isDash) drawn.set(view, { doc, at: Date.now() });
+  else drawn.delete(view);
+  return isLine && (isDash || key === 'Enter');
+}

@@ -6,7 +6,7 @@ import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { stepBehindSelected } from './besideBlocks';
 import { breakLine } from './lineBreaks';
-import { endLineOfSign, isStillDrawing, readFormula, readTyped, takeBackStrike } from './shorthand';
+import { drawOn, endLine, readFormula, readTyped, takeBackStrike } from './shorthand';
 
 /** Text goes in as a whole, from keys as from dictation, and is only then looked at for shorthand. */
 export function insertText(
@@ -17,7 +17,7 @@ export function insertText(
   write: () => Transaction,
 ): boolean {
   if (!text) return false;
-  if (isStillDrawing(view, text)) return true;
+  if (drawOn(view, text)) return true;
   const { selection } = view.state;
   stepBehindSelected(view);
   const isElsewhere = view.state.selection !== selection;
@@ -36,7 +36,8 @@ const INPUT_METHOD = 229;
 
 export const pressKey =
   (ctx: Ctx) =>
-  (view: EditorView, { key, code, keyCode, shiftKey }: KeyboardEvent): boolean => {
+  (view: EditorView, event: KeyboardEvent): boolean => {
+    const { key, code, keyCode, shiftKey } = event;
     if (keyCode === INPUT_METHOD && !view.composing) {
       stepBehindSelected(view);
       readFormula(view, view.state.selection.from, /\d$/.exec(code)?.[0] ?? '');
@@ -44,8 +45,10 @@ export const pressKey =
     const broken = key === 'Enter' && shiftKey ? breakLine(view.state) : undefined;
     if (broken) view.dispatch(broken);
     if (broken) return true;
-    if (key === 'Enter' && keyCode !== INPUT_METHOD && endLineOfSign(view)) return true;
-    if (key === 'Enter') readFormula(view, view.state.selection.from, '');
+    if (key === 'Enter') {
+      readFormula(view, view.state.selection.from, '');
+      return keyCode !== INPUT_METHOD && (drawOn(view, key) || endLine(view, event));
+    }
     const isAtEnd =
       key === 'Tab' && !shiftKey && isInTable(view.state) && !goToNextCell(1)(view.state);
     // Behind the last cell a table goes on.

@@ -123,6 +123,14 @@ test.each(['一  \n二', '一\\\n二', '一<br>二', '一<br>\n二'])('%j has no
   expect(drawn).toBe('<p>一<br/>二</p>');
 });
 
+test('a sign on a line of its own stays what it is, and a list may have an empty item', () => {
+  const text = '1.\n\n雾起。\n\n*\n\n#\n\n> 甲\n\n1.\n2. 乙';
+  const drawn = renderToStaticMarkup(createElement(Markdown, { text, plugins: readingPlugins }));
+  expect(drawn.replace(/>\n/g, '>')).toBe(
+    '<p>1.</p><p>雾起。</p><p>*</p><p>#</p><blockquote><p>甲</p></blockquote><ol><li></li><li>乙</li></ol>',
+  );
+});
+
 test('tags are left out, and what stands between them or only looks like one is not', () => {
   const text =
     '<div align="center">\n  第一章<br>\n  <SSS>\n</div>\n\n恭喜获得<SSS>级<u>装备</u>。<!-- 伏笔 -->\n\n<!--\n\n伏笔\n\n-->';

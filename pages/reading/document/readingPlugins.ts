@@ -1,6 +1,7 @@
 import type { Nodes, Parents, Root } from 'mdast';
 import { withoutTags } from '../syntax/htmlTags';
 import { indentedParagraphs } from './indentedParagraphs';
+import { keepLoneSigns } from './loneSigns';
 import { markSceneStarts } from './sceneGaps';
 
 /** Tags have no place on a page that is read, but the words that stand between them have. */
@@ -29,6 +30,7 @@ function markSpeakers(tree: Root): void {
 export const readingPlugins = [
   indentedParagraphs,
   () => (tree: Root, file: unknown) => {
+    keepLoneSigns(tree, String(file));
     markSceneStarts(tree, String(file));
     leaveOutTags(tree);
     markSpeakers(tree);
