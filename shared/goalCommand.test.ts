@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { agreesTo, isGoOn } from './goalCommand';
+import { agreesTo, endsInGoOn, isGoOn } from './goalCommand';
 
 const NOTHING = { goOn: false, begin: false, end: false };
 
@@ -30,4 +30,16 @@ test.each([
     end: agreesTo.end(message),
   };
   expect(heard).toEqual({ ...NOTHING, ...meant });
+});
+
+test.each([
+  ['继续', true],
+  ['充好了，继续写', true],
+  ['算力买了 接着写吧。', true],
+  ['继续，但第三章改一下', false],
+  ['充好了，先别继续', false],
+  ['改完第三章再继续', false],
+  ['', false],
+])('%j lets go on what has stopped: %j', (message, expected) => {
+  expect(endsInGoOn(message)).toBe(expected);
 });

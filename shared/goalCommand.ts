@@ -19,6 +19,10 @@ const saysGoOn = saysOnly('继续|繼續|接着|接著', `${AGREEMENT}|${WORK}`)
 export const isGoOn = (instruction: string): boolean =>
   instruction.trim() === '/goal' || saysGoOn(instruction);
 
+/** Whether an author lets go on what has stopped, and may say before that why it had: 「充好了，继续写」. */
+export const endsInGoOn = (message: string): boolean =>
+  isGoOn(message) || isGoOn(message.split(/[，,、。.！!；;\s]/).findLast(Boolean) ?? '');
+
 /** Whether an author only agrees: that the work begins, or that it is done. Whoever adds a wish does not. */
 export const agreesTo = {
   begin: saysOnly(`${AGREEMENT}|开始|開始|${WORK}`),

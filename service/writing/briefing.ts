@@ -23,6 +23,10 @@ function writtenSoFar({ events }: StoredRun): string[] {
     : [`（这个任务已经写过：${[...files].join('、')}。先看看需要的，再接着做完，不要重复。）`];
 }
 
+/** Not every model takes a reply without words. */
+const saidBy = (stored: StoredRun): string =>
+  replyOf(stored) || stored.run.failure_message || '（没有留下回复。）';
+
 /** What takes the place of the author's words when the next round of a goal begins. */
 export const NEXT_ROUND = '继续推进当前目标，直接动手，不要提问。';
 
@@ -42,7 +46,7 @@ export function briefing(
     .filter((other) => !isAnsweredOnly || other.run.status === 'succeeded')
     .flatMap((other) => [
       { role: 'user', content: requestOf(other) },
-      { role: 'assistant', content: replyOf(other) },
+      { role: 'assistant', content: saidBy(other) },
     ]);
   const goal = pursuedGoalOf(conversation);
   const expert = experts.find(({ name }) => name === run.expert_name);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { agreesTo, goalOf, isGoOn } from '../../shared/goalCommand';
+import { agreesTo, endsInGoOn, goalOf } from '../../shared/goalCommand';
 import type { JsonRecord } from '../../shared/jsonValues';
 import type { GoalStatus, GoalSummary } from '../../shared/records/goal';
 import { refuse } from '../refusal';
@@ -16,9 +16,9 @@ export function pursuedGoalOf(conversation: CloudConversation): GoalSummary | un
   return goal?.status === 'executing' ? goal : undefined;
 }
 
-/** Whether a message says no more than the button that stands beside its goal. */
+/** Whether a message says what the button does that stands beside its goal. */
 const saysButton = ({ completionPending, status }: GoalSummary, prompt: string): boolean =>
-  completionPending ? agreesTo.end(prompt) : status === 'paused' && isGoOn(prompt);
+  completionPending ? agreesTo.end(prompt) : status === 'paused' && endsInGoOn(prompt);
 
 /**
  * Takes a message for what it means to the goal of its conversation. Where it only ends the goal, the

@@ -66,7 +66,7 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['awaiting_confirmation', '查一遍错字', 'before', 'awaiting_confirmation'],
   ['awaiting_confirmation', '/goal', 'before', 'awaiting_confirmation', REFUSED],
   ['paused', '查一遍错字', 'since', 'paused'],
-  ['paused', '继续', 'since', 'executing', EXECUTING],
+  ['paused', '充好了，继续写', 'since', 'executing', EXECUTING],
   // The run that this began may have come to nothing.
   ['paused', '开始执行', 'since', 'executing', EXECUTING],
   ['paused', '/goal', 'by a rule', 'executing', EXECUTING],

@@ -1,4 +1,4 @@
-import { agreesTo, goalOf, isGoOn } from '../../../shared/goalCommand';
+import { agreesTo, endsInGoOn, goalOf, isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readConversation } from '../../projects/conversations';
@@ -150,15 +150,17 @@ async function hasMovedOn(projectId: string, conversationId: string): Promise<bo
   return reply !== undefined && !isOfGoal;
 }
 
-/** Whether a message says no more than the button that stands beside its goal, and so means that. */
+/** Whether a message says what the button does that stands beside its goal, and so means that. */
 async function meansButton(
   { status, completion_pending, project_id, conversation_id }: GoalRecord,
   wasAtWork: boolean,
   instruction: string,
 ): Promise<boolean> {
+  // What has stopped at work is told why it may go on.
+  const saysGoOn = status === 'paused' ? endsInGoOn : isGoOn;
   const saysIt = completion_pending
     ? agreesTo.end(instruction)
-    : isGoOn(instruction) || agreesTo.begin(instruction);
+    : saysGoOn(instruction) || agreesTo.begin(instruction);
   if (!saysIt || status === 'planning') return false;
   return status !== 'paused' || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
 }
