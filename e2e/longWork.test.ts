@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { conversationIn, openConversation, runCommand, teachModel, waitFor } from './conversation';
 import { signIn } from './signIn';
-import { killPage, startWorkbench, until, type Workbench } from './workbench';
+import { closeBesidePet, killPage, startWorkbench, until, type Workbench } from './workbench';
 
 let workbench: Workbench;
 beforeAll(async () => {
@@ -46,7 +46,9 @@ test('an author sets a goal, agrees to it, and says when it is reached', async (
       { text: endOf(`第${n}章写好了。`, 'advance') },
     ]),
   );
-  await page.getByRole('button', { name: '开始执行' }).click();
+  await field.click();
+  await page.keyboard.type('可以，开始吧');
+  await page.keyboard.press('Enter');
   await card('目标已判定完成').getByText('已写 3/3').waitFor();
   if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT });
   const thread = await page.locator('.thread').innerText();
@@ -89,8 +91,13 @@ test('whoever ends a goal after a stop is not told that it is unfinished', async
   await queue.waitFor({ state: 'hidden' });
 });
 
-test('a goal works on while its page dies, and the next page shows it', async () => {
-  const { conversationId, project, ...conversation } = await openConversation(workbench, '长夜');
+type Leave = (workbench: Workbench, isDone: () => Promise<unknown>) => Promise<Workbench>;
+
+test.each<[string, Leave]>([
+  ['page dies', killPage],
+  ['window is closed beside the pet', closeBesidePet],
+])('a goal works on while its %s, and the next page shows it', async (how, leave) => {
+  const { conversationId, project, ...conversation } = await openConversation(workbench, how);
   await teachModel(workbench, '三章都写', [
     { tools: [runCommand(PLAN)] },
     { text: endOf('规格书和验收脚本写好了。', 'spec') },
@@ -102,8 +109,10 @@ test('a goal works on while its page dies, and the next page shows it', async ()
   ]);
   await teachModel(workbench, '目标模式（执行阶段）', rounds);
   conversation.run(await conversation.queue('/goal')).catch(() => {});
-  await until('the first chapter', () => existsSync(join(project.folderPath, '第1章.md')));
-  workbench = await killPage(workbench);
+  const chapter = (n: number) =>
+    until(`chapter ${n}`, () => existsSync(join(project.folderPath, `第${n}章.md`)));
+  await chapter(1);
+  workbench = await leave(workbench, () => chapter(3));
   const { messages } = conversationIn(workbench, project, conversationId);
   await until('the end', async () => (await messages()).at(-1)?.content.includes('已判定完成'));
   expect((await messages()).slice(-3).map(({ content }) => content.slice(0, 8))).toEqual([

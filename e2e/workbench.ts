@@ -155,6 +155,25 @@ export async function killPage(workbench: Workbench): Promise<Workbench> {
   return { ...workbench, ...(await attach(portFileOf(userData))) };
 }
 
+/** Closes the main window beside the pet, and comes back by the pet once something has happened. */
+export async function closeBesidePet(
+  workbench: Workbench,
+  happened: () => Promise<unknown>,
+): Promise<Workbench> {
+  const { page, browser, userData } = workbench;
+  const open = () => browser.contexts()[0]?.pages() ?? [];
+  await page.evaluate(() => window.quenda?.setPetEnabled(true));
+  const pet = await until('the pet', () => open().find((one) => one.url().endsWith('/pet.html')));
+  await page.close();
+  await happened();
+  if (open().length > 1) throw new Error('The window has come back by itself.');
+  await pet.evaluate(() => window.quenda?.showMainWindow());
+  await browser.close();
+  const next = { ...workbench, ...(await attach(portFileOf(userData))) };
+  await next.page.evaluate(() => window.quenda?.setPetEnabled(false));
+  return next;
+}
+
 /** Connects to the window and waits until its page has drawn itself. */
 async function attach(portFile: string): Promise<Pick<Workbench, 'browser' | 'page'>> {
   const port = await until('the debugging port', () =>

@@ -55,7 +55,7 @@ const PATIENCE_MS = 10 * 60_000;
 const JUST_NOW_MS = 60_000;
 
 /** Whether the author has just sent the message, and waits for what comes of it. */
-const isWatched = ({ events, sentAt }: AgentRun): boolean =>
+export const isWatched = ({ events, sentAt }: AgentRun): boolean =>
   sentAt !== null &&
   Date.now() - Date.parse(sentAt) < JUST_NOW_MS &&
   !events.some(({ type }) => type === 'generate');

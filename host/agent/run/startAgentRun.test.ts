@@ -377,6 +377,43 @@ describe('a run that ends well', () => {
     expect(content).toBe('改好了。');
   });
 
+  test('a busy service is asked again where nobody watches, also in the middle of the work', async () => {
+    const busy = new Error('exceeded retry limit, last status: 429 Too Many Requests');
+    const asked: string[] = [];
+    work = async (turn) => {
+      const [text] = turn.prompt;
+      asked.push(text?.type === 'text' ? text.text : '');
+      if (asked.length === 2) await say(turn, '先写开头。');
+      if (asked.length < 3) throw busy;
+      return '写好了。';
+    };
+    const message = {
+      projectId: project.id,
+      conversationId,
+      instruction: '写第一章',
+      expertName: '短剧编剧',
+    };
+    const { content } = await startAgentRun(message, undefined, { sentAt: null });
+    expect(content).toBe('写好了。');
+    expect(asked.map((text) => text.includes('请从停下的地方接着做完'))).toEqual([
+      false,
+      false,
+      true,
+    ]);
+
+    // Who has just sent a message hears of it at once.
+    for (const hasWorked of [false, true]) {
+      asked.length = 0;
+      work = async (turn) => {
+        asked.push('');
+        if (hasWorked) await say(turn, '先写开头。');
+        throw busy;
+      };
+      await expect(start('写第二章')).rejects.toThrow('429');
+      expect(asked).toHaveLength(1);
+    }
+  });
+
   test('a side branch that the reply asks for adds what it finds below it', async () => {
     const ask = '\n```quenda-background-task\n{"title":"查错字","instruction":"看第一章"}\n```';
     work = async ({ prompt: [text] }) =>

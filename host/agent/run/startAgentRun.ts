@@ -25,7 +25,7 @@ import { beginGoalTurn, beginRound, followGoal, pauseGoal, takeRound } from '../
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import { type AgentRun, type BranchOptions, hasWorkedSince } from './agentRun';
-import { askPatiently, runCodex, type TurnResult } from './agentTurn';
+import { askPatiently, isWatched, runCodex, type TurnResult } from './agentTurn';
 import { recordBadEnd } from './badEnd';
 import { enterConversation } from './conversationTurns';
 import { endLeftoverAgents, forgetRun } from './leftoverAgents';
@@ -78,6 +78,31 @@ async function takeTurn(
   return { ...turn, content };
 }
 
+const GO_ON =
+  '刚才的请求被模型服务暂时拒绝，工作在中途停下了。请从停下的地方接着做完，已经完成的部分不要重做。';
+const MOST_BREAKS = 3;
+
+/**
+ * Takes a turn that may be refused in the middle of its work. Its thread holds all that it has done, and it
+ * goes on from there, unless its author looks on and can say so.
+ */
+async function workOn(
+  run: AgentRun,
+  instruction: string,
+  directive: string | undefined,
+  breaks = 0,
+): Promise<TurnResult> {
+  const { length: begin } = run.events;
+  try {
+    return await takeTurn(run, instruction, directive);
+  } catch (error) {
+    const isCutOff = isBusy(error) && hasWorkedSince(run, begin) && !isWatched(run);
+    if (!isCutOff || breaks === MOST_BREAKS) throw error;
+    await run.record({ type: 'generate', summary: '模型服务暂时繁忙，从中断处继续。' });
+    return workOn(run, GO_ON, directive, breaks + 1);
+  }
+}
+
 /** Has the agent answer the message, with its helpers and for as long as the conversation's goal takes. */
 async function answerMessage(
   run: AgentRun,
@@ -89,10 +114,10 @@ async function answerMessage(
   if (goal?.status === 'completed') return { content: '目标已完成。' };
   const isPursued = goal?.status === 'executing';
   if (isPursued) beginRound(run, files);
-  const ask = (instruction: string) => {
-    const begin = () => takeTurn(run, instruction, directive);
-    return isPursued ? takeRound(run, begin) : begin();
-  };
+  const ask = (instruction: string) =>
+    isPursued
+      ? takeRound(run, () => takeTurn(run, instruction, directive))
+      : workOn(run, instruction, directive);
   const first = await ask(run.input.instruction);
   const resumed = await resumeWithSubagents(run, first, ask);
   const pursued = await followGoal(run, goalTurn, resumed, files, (instruction, next) =>

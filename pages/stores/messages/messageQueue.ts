@@ -101,8 +101,8 @@ export function messageQueue(
 
   /** The run of a message that another page has begun. */
   const runOf = ({ id, input }: QueuedMessage): FollowedRun => {
-    const { projectId, conversationId = '', clientRunId: runId = id, expertName } = input;
-    return { projectId, conversationId, runId, expertName };
+    const { projectId, conversationId = '', clientRunId = id, instruction, expertName } = input;
+    return { projectId, conversationId, runId: clientRunId, instruction, expertName };
   };
 
   async function refreshMessageQueue(): Promise<void> {
