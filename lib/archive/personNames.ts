@@ -3,14 +3,20 @@ import type { RoleKind } from '../../shared/records/archive';
 const anyOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
 const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';
 
+const PART =
+  '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:男女主角?|[男女]?主(?:角|人[公翁])|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
+
 /** Mostly ranks of powers that the heroes meet. */
 const OPPONENTS = anyOf('对手 劲敌 反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)');
 const OF_OPPONENTS = new RegExp(`^${OPPONENTS}`);
 export const isOfOpponents = (title: string): boolean => OF_OPPONENTS.test(title);
 
+/** 其他人物, 其他重要角色 and 其他配角 are people, 其他 alone is the rest of a document. */
+const OTHER_PEOPLE = `(?:人$|.{0,2}(?:人物|角色|成员|${PART}))`;
+
 /** Sections that hold no people, whatever stands under them. */
 const WITHOUT_PEOPLE = new RegExp(
-  `^(?:${OPPONENTS}|${anyOf('势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 其他(?!(?:人物|角色|配角|反派)) 目录')}|第${NUMERAL}档)`,
+  `^(?:${OPPONENTS}|${anyOf('势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 目录')}|其他(?!${OTHER_PEOPLE})|第${NUMERAL}档)`,
 );
 
 /** Parts of the description of one person. The last ones may also begin a name. */
@@ -47,9 +53,6 @@ const NO_NAME = new RegExp(
     `^${anyOf('待定 未定 待补充? 暂定 暂无 无 空')}$`,
 );
 const LONGEST_NAME = 24;
-
-const PART =
-  '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:男女主角?|[男女]?主(?:角|人[公翁])|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
 
 const NEAR_ONE = anyOf(`妈妈 母亲 爸爸 父亲 父母 老爹 老娘 爷爷 奶奶 外公 外婆 姥爷 姥姥
     哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
