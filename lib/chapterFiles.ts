@@ -1,6 +1,11 @@
 import { groupBy } from '../shared/groupBy';
 import type { ChapterIndexEntry } from '../shared/records/archive';
-import { BEHIND_ALL_NUMBERS, inOrderOfNumerals, isNumbered } from '../shared/sorting';
+import {
+  BEHIND_ALL_NUMBERS,
+  inOrderOfNumerals,
+  isNumbered,
+  placeWithoutNumber,
+} from '../shared/sorting';
 import { classifyProjectFile, isVolumeFolder } from '../shared/wordCounts';
 import {
   byChapterPlace,
@@ -44,25 +49,43 @@ export function readChapterName<T extends ChapterFile>(file: T): NamedChapter<T>
   return { ...file, place: chapterPlaceOf(file.name), entry: { number: number ?? 0, title } };
 }
 
-/**
- * Volume by volume. Folders without a number, and what lies beside the folders, stand as their chapters are
- * numbered. A 后记 beside the volumes ends the work, like one among its chapters.
- */
-export function chapterOrder<T extends NamedChapter>(files: readonly T[]): T[] {
-  const isEnding = ({ place }: T) => place.number >= BEHIND_ALL_NUMBERS;
-  const byVolume = groupBy(files, (file) => file.volume || (isEnding(file) ? file.name : ''));
-  const lastIn = (volume: string): number =>
-    (byVolume.get(volume) ?? [])
-      .map((file) => (file.volume && isEnding(file) ? -1 : file.place.number))
-      .reduce((last, number) => Math.max(last, number), -1);
-  const volumes = inOrderOfNumerals([...byVolume.keys()].map(String));
-  const last = Math.max(0, ...volumes.filter(isNumbered).map(lastIn));
-  const places = new Map(volumes.map((name) => [name, isNumbered(name) ? last : lastIn(name)]));
-  const inOrder = volumes.sort((a, b) => (places.get(a) ?? 0) - (places.get(b) ?? 0));
-  return inOrder.flatMap((volume) => {
-    const chapters = byVolume.get(volume)?.filter(({ name }) => isTextChapterFileName(name)) ?? [];
-    return chapters.sort((a, b) => byChapterPlace(a.place, b.place));
+const hasNumber = ({ place: { number } }: NamedChapter) =>
+  number >= 0 && number < BEHIND_ALL_NUMBERS;
+
+/** The folders of a manuscript, those without a number among the others as their chapters are numbered. */
+function volumeOrder<T extends NamedChapter>(byFolder: ReadonlyMap<unknown, readonly T[]>) {
+  const names = inOrderOfNumerals([...byFolder.keys()].map(String).filter(Boolean));
+  let latest = -1;
+  const volumes = names.map((name) => {
+    const chapters = byFolder.get(name) ?? [];
+    const begin = chapters.find(hasNumber)?.place.number ?? placeWithoutNumber(name);
+    // The chapters of a later volume may be numbered anew.
+    if (isNumbered(name)) latest = Math.max(latest, begin);
+    return { chapters, begin: isNumbered(name) ? latest : begin };
   });
+  return volumes.sort((a, b) => a.begin - b.begin);
+}
+
+/** Volume by volume. What lies beside them stands as it is numbered: 序章 before the first, newer chapters behind. */
+export function chapterOrder<T extends NamedChapter>(files: readonly T[]): T[] {
+  const chapters = files
+    .filter(({ name }) => isTextChapterFileName(name))
+    .sort((a, b) => byChapterPlace(a.place, b.place));
+  const byFolder = groupBy(chapters, ({ volume }) => volume || '');
+  const volumes = volumeOrder(byFolder);
+  const beside = byFolder.get('') ?? [];
+  // Where all begin with chapter 1, numbers do not tell.
+  const isAnew = beside
+    .filter(hasNumber)
+    .some(({ place }) => volumes.some(({ begin }) => begin === place.number));
+  const byPlace = groupBy(beside, (chapter) => {
+    const isBehind = ({ begin }: { begin: number }) => begin < chapter.place.number;
+    return isAnew && hasNumber(chapter) ? 0 : volumes.filter(isBehind).length;
+  });
+  return [...volumes, undefined].flatMap((volume, index) => [
+    ...(byPlace.get(index) ?? []),
+    ...(volume?.chapters ?? []),
+  ]);
 }
 
 /** What a chapter is called for short. Number 0 says that it has none. */

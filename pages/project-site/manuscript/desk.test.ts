@@ -16,10 +16,14 @@ test('chapters stand in the order of the work, volume by volume', () => {
     '卷二/第1章.md',
   ]);
   expect(namesOf(['稿/卷一/番外.md', '稿/卷一/第1章.md'], '稿')).toHaveLength(2);
-  // What is written now lies beside the volumes that are finished, and beside what is no volume.
-  expect(namesOf(['稿/第3章.md', '稿/番外/第1章.md', '稿/卷一/第2章.md'], '稿').at(-1)).toBe(
-    '第3章.md',
-  );
+  // Numbers run on through volumes without one, and to newer chapters beside those that are finished.
+  const runningOn = ['序章', '卷一/第1章', '雪原/第2章', '卷三/第3章', '第4章', '第10章'];
+  // Where they begin anew, they do not tell.
+  const anew = ['第1章', '第2章', '卷二/第1章', '卷二/第2章', '后记'];
+  for (const names of [runningOn, anew]) {
+    const paths = names.map((name) => `稿/${name}.md`).sort();
+    expect(namesOf(paths, '稿')).toEqual(names.map((name) => `${name}.md`));
+  }
   // Volumes may lie at the top of the work, among its notes, and the agent writes into the folder.
   const entries = files('第二卷/第2章.md', '第一卷/第1章.md', '请假条.txt', '正文/新章.md');
   expect(deskChapters(entries, '正文').map(({ path }) => path)).toEqual([
