@@ -102,6 +102,12 @@ test.each([
     ],
   ],
   [
+    'a page keeps whom and what its new value does not name',
+    { path: '/archive/characters', value: { roles: [{ name: '卡恩' }], factions: [] } },
+    ROLES,
+    [...domain.archive.characters.roles, { name: '卡恩' }],
+  ],
+  [
     'a list can be appended as well',
     { path: `${ROLES}[周浔]/relations`, op: 'append', value: [{ target: '卡恩' }] },
     `${ROLES}[周浔]/relations`,

@@ -161,29 +161,45 @@ function appendTo(list: readonly unknown[], value: unknown, listKey: string): re
   );
 }
 
-/** Short lists that an agent gives anew as a whole. */
-const GIVEN_ANEW: ReadonlySet<string> = new Set(['todos', 'relations', 'subrules', 'acts', 'docs']);
+const addRows = (list: unknown, rows: readonly unknown[], listKey: string) =>
+  rows.reduce<readonly unknown[]>((known, row) => appendTo(known, row, listKey), listOf(list));
 
-/** Agents are told that a row which they do not name stays as it is. */
-const keepsRows = (list: string, op: string) =>
-  op === 'merge' || (ARRAY_IDENTITY.has(list) && !GIVEN_ANEW.has(list));
+const isOfRows = (value: unknown): value is JsonRecord[] =>
+  Array.isArray(value) && value.every(isRecord);
 
-function changeMember(holder: unknown, name: string, op: string, value: unknown): void {
+/** Agents are told that what they do not name stays as it is: in the pages, only a deletion takes it away. */
+function putInto(current: unknown, value: unknown, name: string, op: string): unknown {
+  if (isRecord(current) && isRecord(value)) {
+    const members = Object.entries(value).map(([key, item]) => [
+      key,
+      putInto(memberOf(current, key), item, key, op),
+    ]);
+    return { ...current, ...Object.fromEntries(members) };
+  }
+  const isKept = isOfRows(value) && (op === 'merge' || ARRAY_IDENTITY.has(name));
+  return isKept ? addRows(current, value, name) : value;
+}
+
+/** Beside the pages and inside a row, what is set is given anew. */
+function putAnew(current: unknown, value: unknown, name: string, op: string): unknown {
+  if (op === 'merge' && isOfRows(value)) return addRows(current, value, name);
+  return op === 'merge' && isRecord(current) && isRecord(value) ? { ...current, ...value } : value;
+}
+
+function changeMember(
+  holder: unknown,
+  name: string,
+  { op, value }: Pick<Edit, 'op' | 'value'>,
+  put: typeof putInto,
+): void {
   if (!isRecord(holder)) throw new Error(`路径末段 ${name} 不是对象`);
   const current = memberOf(holder, name);
   if (op === 'delete') {
     if (!Object.hasOwn(holder, name)) throw new Error(`要删除的字段不存在：${name}`);
     delete holder[name];
-  } else if (op === 'append' || (Array.isArray(value) && keepsRows(name, op))) {
-    const rows: readonly unknown[] = Array.isArray(value) ? value : [value];
-    holder[name] = rows.reduce<readonly unknown[]>(
-      (list, row) => appendTo(list, row, name),
-      listOf(current),
-    );
-  } else {
-    const isMerge = op === 'merge' && isRecord(current) && isRecord(value);
-    holder[name] = isMerge ? { ...current, ...value } : value;
-  }
+  } else if (op === 'append') {
+    holder[name] = addRows(current, Array.isArray(value) ? value : [value], name);
+  } else holder[name] = put(current, value, name, op);
 }
 
 function changeRow(list: unknown, selector: string, listKey: string, op: string, value: unknown) {
@@ -221,8 +237,12 @@ function applyOne(domain: unknown, { path, op, value }: Edit): void {
   }
   const holder = enterHolder(domain, segments, op);
   const copy = structuredClone(value);
-  if (last.kind === 'key') changeMember(holder, last.name, op, copy);
-  else changeRow(holder, last.selector, listKeyOf(segments, segments.length - 1), op, copy);
+  if (last.kind === 'row') {
+    changeRow(holder, last.selector, listKeyOf(segments, segments.length - 1), op, copy);
+    return;
+  }
+  const isInPages = /^\/+archive(?=\/|$)[^[]*$/.test(path);
+  changeMember(holder, last.name, { op, value: copy }, isInPages ? putInto : putAnew);
 }
 
 const PERSON_PATH = /^\/+archive\/+characters\/+roles\[/;
