@@ -38,9 +38,18 @@ const titleOf = ({ title }: ChapterIndexEntry) =>
 
 const volumeOf = ({ id = '' }: ChapterIndexEntry) => parentPath(id);
 const toFolders = (entries: readonly ChapterIndexEntry[]) =>
-  [...new Set(entries.map(volumeOf))].map((key) => {
+  [...groupBy(entries, volumeOf)].map(([folder, chapters]) => {
+    const key = String(folder);
     const name = spelledAlike(key).replace(VOLUME, '').trim() || key;
-    return { key, name, within: '' };
+    return {
+      key,
+      name,
+      within: '',
+      // Thousands of titles are read for a folder with another name alone.
+      get trait() {
+        return chapters.map(titleOf).join(' ').trim();
+      },
+    };
   });
 
 /**

@@ -48,6 +48,10 @@ function splitHeading({ file, heading }: Place): ReturnType<typeof splitTitle> {
   return { name: volume.name, subtitle: ACT_MARKER.test(title) ? title : `${act} ${title}`.trim() };
 }
 
+/** The number of the volume of which a document tells. */
+export const volumeNumberAt = (source: Place = {}): number | undefined =>
+  volumeNumber(splitHeading(source).name);
+
 interface OpenVolume {
   readonly id: string;
   readonly title: string;

@@ -27,7 +27,6 @@ import { parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
 import { toPlotVolumes } from './plotVolumes';
-import { thingsIn } from './told';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
 export const DOMAIN_SCHEMA_VERSION = 1;
@@ -198,13 +197,12 @@ export async function buildDomain(
   if (sceneId === 'short-drama') {
     const profile = { name, ...(story && { oneLine: story, storyLine: story }), genre: '短剧' };
     const archive = { profile, ...(await buildDramaArchive(documents)) };
-    return { ...record, archive, told: thingsIn(archive), binding: { pages: {} }, todos: [] };
+    return { ...record, archive, binding: { pages: {} }, todos: [] };
   }
   const archive = await buildNovelArchive(documents);
   return {
     ...record,
     archive,
-    told: thingsIn(archive),
     binding: buildProjectBinding(scene, documents.paths),
     view: DEFAULT_DOMAIN_VIEW,
   };

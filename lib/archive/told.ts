@@ -1,28 +1,55 @@
 import { groupBy } from '../../shared/groupBy';
-import type { ProjectArchive, Told, ToldThings } from '../../shared/records/archive';
+import type {
+  ArchiveSource,
+  PlotDoc,
+  PlotVolume,
+  ProjectArchive,
+  Told,
+  ToldThings,
+} from '../../shared/records/archive';
 import { actName, volumeName } from './plotVolumes';
 
-/** The people, rules, volumes and acts of an archive, or of what the documents tell, in their order. */
+const placeKey = (source?: ArchiveSource) => source && `${source.file}#${source.heading}`;
+
+/** A document of a volume has no id: it goes by its place. */
+export const keyOfDoc = ({ source }: PlotDoc): string | undefined => placeKey(source);
+
+const sourceOf = ({ docs = [], acts = [] }: PlotVolume) =>
+  [...docs, ...acts].find(({ source }) => source)?.source;
+
+/** Whatever the documents tell of, or an archive has, in its order. */
 export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
-  const { roles = [] } = characters ?? {};
-  const { rules = [] } = settings ?? {};
-  const { volumes = [] } = plot ?? {};
+  const volumes = plot?.volumes ?? [];
   return {
-    roles: roles.map(({ name, title: position, source }) => ({
+    roles: (characters?.roles ?? []).map(({ name, title, source }) => ({
       key: name,
       name,
-      position,
+      ...(title && { trait: title }),
       source,
     })),
-    rules: rules.map(({ title, source }) => ({ key: title, name: title, source })),
-    volumes: volumes.map((volume) => {
-      const [source] = [...(volume.docs ?? []), ...(volume.acts ?? [])].flatMap(
-        (part) => part.source ?? [],
-      );
-      return { key: volume.id, name: volumeName(volume), source, within: '' };
-    }),
+    rules: (settings?.rules ?? []).map(({ title, note, source }) => ({
+      key: title,
+      name: title,
+      ...(note && { trait: note.replaceAll(title, '') }),
+      source,
+    })),
+    volumes: volumes.map((volume) => ({
+      key: volume.id,
+      name: volumeName(volume),
+      ...(volume.acts && { trait: volume.acts.map(actName).join(' ') }),
+      source: sourceOf(volume),
+      within: '',
+    })),
     acts: volumes.flatMap(({ id, acts = [] }) =>
       acts.map((act) => ({ key: act.id, name: actName(act), source: act.source, within: id })),
+    ),
+    docs: volumes.flatMap(({ id, docs = [] }) =>
+      docs.map((doc) => ({
+        key: keyOfDoc(doc) ?? doc.title,
+        name: doc.title,
+        source: doc.source,
+        within: id,
+      })),
     ),
   };
 }
@@ -32,8 +59,12 @@ const hasOwnDocument = ({ within, name, source }: Told) =>
   within === undefined && source?.file.includes(name);
 const placeOf = ({ within, name, source }: Told) => within ?? source?.file.replaceAll(name, '');
 
-const contradict = (one: Told, other: Told) =>
-  one.position && other.position && one.position !== other.position;
+/** A boatman is no doctor, but 洛恩的妹妹 may be 沈砚的妹妹 by now. */
+function contradict({ trait }: Told, { trait: other }: Told): boolean {
+  if (!trait || !other || trait === other) return false;
+  const words = Array.from(trait.slice(1), (_, at) => trait.slice(at, at + 2));
+  return !words.some((word) => other.includes(word));
+}
 
 /** Finds for each thing what it stands behind, by what is known of the others. */
 function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T | undefined) {
@@ -50,8 +81,8 @@ function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T |
 
 /**
  * Which of the things that the documents told of before each one is that they tell of now. It is known by its
- * name, or by its position. What has another name stands between the same neighbours, if as many have come
- * there as have gone.
+ * name, its place, or what is said of it. Else it stands between the same neighbours, if as many have come there
+ * as have gone.
  */
 export function knowAgain<T extends Told>(
   now: readonly T[],
@@ -59,7 +90,7 @@ export function knowAgain<T extends Told>(
 ): ReadonlyMap<T, T> {
   const known = new Map<T, T>();
   const found = new Set<T>();
-  const pair = (traceOf: (thing: T) => string | undefined) => {
+  const pair = (traceOf: (thing: T) => string | undefined, isOther?: typeof contradict) => {
     const gone = groupBy(
       before.filter((thing) => !found.has(thing)),
       traceOf,
@@ -67,11 +98,12 @@ export function knowAgain<T extends Told>(
     const left = now.filter((thing) => !known.has(thing));
     for (const [trace, came] of groupBy(left, traceOf)) {
       const former = gone.get(trace) ?? [];
+      // Documents stand in the order of their names, which are others now.
       const isOrdered = came.length === 1 || !came.some(hasOwnDocument);
       if (!trace || came.length !== former.length || !isOrdered) continue;
       for (const [index, thing] of came.entries()) {
         const was = former[index];
-        if (!was || (thing.name !== was.name && contradict(thing, was))) continue;
+        if (!was || isOther?.(thing, was)) continue;
         known.set(thing, was);
         found.add(was);
       }
@@ -79,52 +111,13 @@ export function knowAgain<T extends Told>(
   };
   pair((thing) => `${placeOf(thing)} ${thing.name}`);
   if (known.size === now.length) return known;
-  pair((thing) => thing.name);
-  pair(({ source }) => source && `${source.file}#${source.heading}`);
-  pair((thing) => thing.position && `${placeOf(thing)} ${thing.position}`);
-  pair((thing) => thing.position);
+  pair(({ name }) => name);
+  pair(({ source }) => placeKey(source));
+  pair(({ trait }) => trait);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),
   ]);
-  pair((thing) => gaps.get(thing));
+  pair((thing) => gaps.get(thing), contradict);
   return known;
-}
-
-/** One thing of which the documents tell. */
-export interface Met {
-  readonly thing: Told;
-  /** The same at the last look. */
-  readonly former?: Told;
-  /** By what the archive has it. */
-  readonly key?: string;
-}
-
-/** Finds in the archive what the documents tell of, also where the agent has given it another name. */
-export function meet(
-  now: readonly Told[],
-  before: readonly Told[],
-  rows: readonly Told[],
-): readonly Met[] {
-  const documented = before.filter(({ source }) => source);
-  const known = knowAgain(now, documented);
-  const told = new Set(documented.map(({ key }) => key));
-  const keys = new Set(rows.map(({ key }) => key));
-  const others = rows.filter(({ key }) => !told.has(key));
-  const isSamePlace = (one: Told, other: Told) =>
-    one.source?.file === other.source?.file && one.source?.heading === other.source?.heading;
-  const find = (isSame: (row: Told) => unknown) => others.find(isSame)?.key;
-  return now.map((thing) => {
-    const former = known.get(thing);
-    if (former && keys.has(former.key)) return { thing, former, key: former.key };
-    const { name, position, source } = thing;
-    const key =
-      find((row) => isSamePlace(row, former ?? thing)) ??
-      // What is new in the documents the agent may have told already.
-      (former?.name === name ? undefined : find((row) => row.name === name)) ??
-      find((row) => row.position === name) ??
-      // "老船主（陆崇山）" is one person with two names.
-      find((row) => row.name === position && source?.heading.includes(row.name));
-    return { thing, former, key };
-  });
 }

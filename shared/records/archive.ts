@@ -11,18 +11,20 @@ export interface ArchiveSource {
 
 /** Something of which the documents told when the archive last followed them. */
 export interface Told {
-  /** What the archive calls it: the name of a person, the title of a rule, the id of a volume or an act. */
+  /** How the archive finds it: the name of a person, the title of a rule, the id of a volume or an act. */
   readonly key: string;
   /** What its author calls it, without the number that changes with each one that comes before it. */
   readonly name: string;
   readonly source?: ArchiveSource;
-  /** The volume of an act. */
+  /** The volume of an act or a document. */
   readonly within?: string;
-  /** What tells a person from others. */
-  readonly position?: string;
+  /** What tells it from others: the position of a person, the first words of a rule, the acts of a volume. */
+  readonly trait?: string;
 }
 
-export type ToldThings = Readonly<Record<'roles' | 'rules' | 'volumes' | 'acts', readonly Told[]>>;
+export type ToldThings = Readonly<
+  Record<'roles' | 'rules' | 'volumes' | 'acts' | 'docs', readonly Told[]>
+>;
 
 export interface DomainProfile {
   readonly name?: string;

@@ -1,6 +1,6 @@
 import { addressChapters } from '../../../lib/archive/chapters';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ProjectDomain, ToldThings } from '../../../shared/records/archive';
+import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import {
   ARCHIVE_PAGE_KEYS,
   enforceArchiveEnums,
@@ -18,7 +18,7 @@ import {
   readSiteCall,
   wordPathOf,
 } from '../../projects/archive/archiveUpdate';
-import { meetDocuments } from '../../projects/archive/follow';
+import { meetDocuments } from '../../projects/archive/meet';
 import { AGENT_FIRST_KEYS, findLeftOut } from '../../projects/archive/merge';
 
 const MAX_NAMED_ROWS = 10;
@@ -107,18 +107,18 @@ function findForgottenRows(
 function findDocumentedRows(
   before: ProjectDomain,
   after: ProjectDomain,
-  told: ToldThings,
+  documents: ProjectArchive,
 ): ProjectSiteEditError[] {
-  const rowsOf = (domain: ProjectDomain) => {
-    const { roles, rules } = meetDocuments(domain, told);
+  const findRows = (domain: ProjectDomain) => {
+    const { roles, rules } = meetDocuments(domain, documents);
     return [
       ...roles.map(({ thing, key }) => ({ thing, path: `/archive/characters/roles[${key}]` })),
       ...rules.map(({ thing, key }) => ({ thing, path: `/archive/settings/rules[${key}]` })),
-    ].filter(({ path }) => resolveProjectSitePath(domain, path));
+    ].map((row) => ({ ...row, isThere: resolveProjectSitePath(domain, row.path) !== undefined }));
   };
-  const kept = new Set(rowsOf(after).map(({ thing }) => thing));
-  return rowsOf(before)
-    .filter(({ thing }) => !kept.has(thing))
+  const kept = findRows(after);
+  return findRows(before)
+    .filter(({ isThere }, index) => isThere && !kept[index]?.isThere)
     .map(({ thing, path }) => ({
       path,
       error: `这一行写在「${thing.source?.file}」里，每轮结束都会重新读取，请改这份文档`,
@@ -166,7 +166,7 @@ export interface SiteCallReview {
 export function reviewSiteCall(
   before: ProjectDomain,
   call: JsonRecord,
-  told?: ToldThings,
+  documents?: ProjectArchive,
 ): SiteCallReview {
   const update = readSiteCall(call);
   const { domain: after, errors } = applyArchiveUpdate(before, update);
@@ -183,7 +183,7 @@ export function reviewSiteCall(
       ...findUnnamedRows(after).filter(({ path, error }) => !known.includes(path + error)),
       ...findHomelessLines(reportedPages(call)),
       ...findForgottenRows(before, reported, after),
-      ...(told ? findDocumentedRows(before, after, told) : []),
+      ...(documents ? findDocumentedRows(before, after, documents) : []),
     ],
     ignored: [...findUnread(call, update), ...findIgnored(said, after.archive, '')],
   };

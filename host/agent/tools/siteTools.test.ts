@@ -224,31 +224,29 @@ test('of a short drama nobody is missed whom the archive has', async () => {
 });
 
 test.each([
-  ['by their names', 'vol1'],
-  ['as the tool shows them', 'vol2'],
-])('an agent that has just written the outlines numbers the volumes %s', async (_, id) => {
+  ['with the outline of the work', true],
+  ['after it', false],
+])('the first volume is vol1 to an agent that writes it %s', async (_, isAtOnce) => {
   const project = await createProject({ name: '原地搬家' });
-  await refreshProjectDomain(project.id);
-  await writeDocuments(project.folderPath, {
-    '剧情库/总纲.md': '# 总纲\n两卷。\n',
-    '剧情库/卷1-卷纲.md': '# 卷1 · 卷纲\n搬。\n',
+  await writeDocuments(project.folderPath, { '剧情库/总纲.md': '# 总纲\n两卷。\n' });
+  if (!isAtOnce) await refreshProjectDomain(project.id);
+  await writeDocuments(project.folderPath, { '剧情库/卷1-卷纲.md': '# 卷1 · 卷纲\n搬。\n' });
+  expect(await readProjectSite(project.id, { path: '/archive/plot/volumes[vol1]' })).toMatchObject({
+    title: '卷1',
   });
-  expect(await readProjectSite(project.id, { mode: 'sitemap' })).toContain('volumes[vol2]  已填');
   const runId = randomUUID();
-  const volumes = [{ id, title: '卷1', goal: '找到父亲' }];
-  const lines = [{ volumeId: id, name: '父亲的债' }];
-  await updateProjectSite(project.id, runId, { plot: { volumes, lines } });
+  const volumes = [{ id: 'vol1', title: '卷1', goal: '找到父亲' }];
+  const edit = { path: '/archive/plot/volumes[vol1]', op: 'merge', value: volumes[0] };
+  await updateProjectSite(project.id, runId, isAtOnce ? { plot: { volumes } } : edits(edit));
   await applyPendingProjectSiteUpdate(project.id, runId, '好了。');
   for (const look of [refreshProjectDomain, rescanProjectDomain]) {
     await look(project.id);
     const { plot } = (await readProjectDomain(project.id)).domain?.archive ?? {};
-    expect(plot?.volumes).toHaveLength(2);
-    expect(plot?.volumes?.find((volume) => volume.goal)).toMatchObject({
-      id,
-      title: '卷1',
-      docs: [{ source: { file: '剧情库/卷1-卷纲.md' } }],
-    });
-    expect(plot?.lines).toMatchObject([{ volumeId: id }]);
+    const told = plot?.volumes?.map(({ title, goal, docs }) => [title, goal, docs?.[0]?.source]);
+    expect(told?.sort()).toEqual([
+      ['卷1', '找到父亲', { file: '剧情库/卷1-卷纲.md', heading: '卷1 · 卷纲' }],
+      ['总纲', undefined, { file: '剧情库/总纲.md', heading: '总纲' }],
+    ]);
   }
 });
 

@@ -1,12 +1,12 @@
 import { DOMAIN_SCHEMA_VERSION } from '../../../lib/archive/skeleton';
 import { isFilledText, isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ProjectDomain, ToldThings } from '../../../shared/records/archive';
+import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { applyProjectSiteUpdateFromRun, notifyDomainUpdated } from '../../projects/archive/archive';
 import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { resolveProjectSitePath, wordErrors } from '../../projects/archive/archivePaths';
 import { applyArchiveUpdate, readSiteCall } from '../../projects/archive/archiveUpdate';
 import { findCoverFault } from '../../projects/archive/cover';
-import { extendFromSkeleton, withChapters } from '../../projects/archive/merge';
+import { extendFromSkeleton, withChapters } from '../../projects/archive/looks';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { buildProjectSiteBase, readChapters } from '../../projects/archive/skeleton';
 import { readProject } from '../../projects/projectStore';
@@ -40,10 +40,10 @@ async function readArchive(projectId: string): Promise<ProjectDomain | null> {
 }
 
 /** What the documents of a short drama tell: its archive follows them after every run. */
-async function readFollowedDocuments(projectId: string): Promise<ToldThings | undefined> {
+async function readFollowedDocuments(projectId: string): Promise<ProjectArchive | undefined> {
   const project = await readProject(projectId);
   if (project?.scene !== 'short-drama') return undefined;
-  return (await buildProjectSiteBase(project)).domain.told;
+  return (await buildProjectSiteBase(project)).domain.archive;
 }
 
 /** The end of the round would pass over such a cover without a word. */
@@ -94,13 +94,15 @@ export async function updateProjectSite(
   return { accepted: true, message: RECORDED + hint };
 }
 
-/** The archive with what the agent has just written into the documents of a novel. */
-async function readWithDocuments(projectId: string): Promise<ProjectDomain | null> {
-  const [project, domain] = await Promise.all([readProject(projectId), readArchive(projectId)]);
-  if (project?.scene !== 'novel') return domain;
-  const skeleton = await buildProjectSiteBase(project);
-  if (!domain) return skeleton.domain;
-  return { ...extendFromSkeleton(domain, skeleton), updatedAt: domain.updatedAt };
+/** The archive with what the agent has just written into the documents. */
+async function readWithDocuments(projectId: string): Promise<Partial<ProjectDomain>> {
+  const [project, { domain }] = await Promise.all([
+    readProject(projectId),
+    readProjectDomain(projectId),
+  ]);
+  if (!project) return domain ?? {};
+  const extended = extendFromSkeleton(domain, await buildProjectSiteBase(project));
+  return { ...extended, updatedAt: domain?.updatedAt ?? extended.updatedAt };
 }
 
 /** The agent's tool that reads the archive: all of it, one value, or the map of its paths. */
@@ -108,7 +110,7 @@ export async function readProjectSite(
   projectId: string,
   { path, mode }: JsonRecord,
 ): Promise<unknown> {
-  const { told: _, ...domain }: Partial<ProjectDomain> = (await readWithDocuments(projectId)) ?? {};
+  const { told: _, ...domain } = await readWithDocuments(projectId);
   if (mode === 'sitemap') return projectSiteSitemapText(domain);
   if (!isFilledText(path)) return domain;
   const value = resolveProjectSitePath(domain, path);

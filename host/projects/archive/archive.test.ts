@@ -10,6 +10,7 @@ import { createProject } from '../newProject';
 import { deleteProject, renameProject } from '../projectStore';
 import {
   applyProjectSiteUpdateFromRun,
+  readFollowedDomain,
   refreshProjectDomain,
   rescanProjectDomain,
 } from './archive';
@@ -58,9 +59,8 @@ test('a novel’s documents fill every page of its archive', async () => {
   expect(domain?.view?.overview?.sections).toHaveLength(5);
 
   told = [];
-  await refreshProjectDomain(project.id);
-  expect(told).toEqual([UPDATED]);
-  expect(await read()).toEqual(domain);
+  expect((await readFollowedDomain(project)).domain).toEqual(domain);
+  expect(told).toEqual([]);
 
   // A run that wrote a chapter and reported nothing.
   await writeDocuments(project.folderPath, { '正文/第4章.md': '四个字。' });

@@ -1,14 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { projectSiteChannels } from '../../../bridge/channels/projects';
-import { volumeNumber } from '../../../lib/archive/plotVolumes';
 import { letOthersIn } from '../../../shared/breathe';
-import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import type { JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
-import type {
-  PlotVolume,
-  ProjectDomain,
-  ProjectDomainReadResult,
-} from '../../../shared/records/archive';
+import type { ProjectDomain, ProjectDomainReadResult } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { pushToAll } from '../../channels';
 import { note } from '../../devLog';
@@ -16,20 +11,9 @@ import { reachFolder } from '../../disk/reachFolder';
 import { readProject } from '../projectStore';
 import { changeProjectDomain, readProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
-import {
-  type ArchiveUpdate,
-  applyArchiveUpdate,
-  readReports,
-  withoutDoneEdits,
-} from './archiveUpdate';
+import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
-import {
-  extendFromSkeleton,
-  followDocuments,
-  mergeDomainArchive,
-  rebuildFromSkeleton,
-  settleWithDocuments,
-} from './merge';
+import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
 import { extractProjectSiteBlock } from './replyBlocks';
 import { buildProjectSiteBase, type Skeleton } from './skeleton';
 
@@ -74,37 +58,6 @@ export interface ProjectSiteUpdateResult {
   readonly updated: boolean;
 }
 
-/** The agent calls them vol1 and vol2, as its example does, and need not say 第一卷. */
-const toldNumber = ({ id, title }: JsonRecord): number | undefined =>
-  volumeNumber(title) ?? volumeNumber(`卷${/^vol([0-9]+)$/.exec(String(id))?.[1]}`);
-
-/**
- * An agent that has just written the outlines numbers the volumes itself, before anybody else has read
- * them: 卷1 is its first, whatever outline of the whole work comes before.
- */
-function withToldVolumes(
-  domain: ProjectDomain,
-  updates: readonly ArchiveUpdate[],
-  { domain: { archive: read } }: Skeleton,
-): ProjectDomain {
-  const known = domain.archive.plot?.volumes ?? [];
-  const isKnown = (number: number | undefined) =>
-    known.some(({ title }) => volumeNumber(title) === number);
-  const volumes = updates
-    .flatMap(({ result }) => listOf(result?.archive?.plot?.volumes))
-    .filter(isRecord)
-    .filter(({ id }) => !known.some((volume) => volume.id === id))
-    .map((told) => {
-      const number = toldNumber(told);
-      const isSame = ({ title }: PlotVolume) => number && volumeNumber(title) === number;
-      const { title, docs, acts } =
-        (isKnown(number) ? [] : (read.plot?.volumes ?? [])).find(isSame) ?? {};
-      return { ...(title && { title }), ...(docs && { docs }), ...(acts && { acts }), ...told };
-    });
-  if (volumes.length === 0) return domain;
-  return { ...domain, archive: mergeDomainArchive(domain.archive, { plot: { volumes } }) };
-}
-
 /**
  * Applies what the agent reported in one round: through the calls of its tool, or else in a block of
  * its reply. All of it is stored, or nothing.
@@ -122,11 +75,7 @@ export async function applyProjectSiteUpdateFromRun(
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
       const skeleton = await buildSkeleton(project);
-      const empty = { ...skeleton.domain, archive: {}, told: undefined };
-      const seeded = extendFromSkeleton(
-        withToldVolumes(stored ?? empty, updates, skeleton),
-        skeleton,
-      );
+      const seeded = extendFromSkeleton(stored, skeleton);
       let domain = seeded;
       for (const update of updates) {
         await letOthersIn();
@@ -135,7 +84,7 @@ export async function applyProjectSiteUpdateFromRun(
         domain = updated.domain;
       }
       await letOthersIn();
-      return withCheckedCover(project.folderPath, seeded, settleWithDocuments(domain, skeleton));
+      return withCheckedCover(project.folderPath, seeded, settleReports(domain, skeleton));
     });
   });
   return { content, updated: updated ?? false };
@@ -145,33 +94,27 @@ async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
     const skeleton = await buildSkeleton(project);
-    return rebuildFromSkeleton(stored ?? skeleton.domain, skeleton);
+    return arrangeAsDocuments(lookAtDocuments(stored, skeleton), skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
 }
 
-/** Null when the archive has all of it already. */
-async function followRun(
-  stored: ProjectDomain,
-  project: ProjectRecord,
-): Promise<ProjectDomain | null> {
-  const followed = followDocuments(stored, await buildSkeleton(project));
-  const { updatedAt } = stored;
-  return isDeepStrictEqual({ ...followed, updatedAt }, stored) ? null : followed;
-}
-
-/** Whether the archive has changed. */
+/** Makes the archive where there is none, else follows the documents. Answers whether it has changed. */
 async function buildOrFollow(project: ProjectRecord): Promise<boolean> {
   let isBuilding = false;
   return changeProjectDomain(project.id, async (stored) => {
-    if (stored) return followRun(stored, project);
-    isBuilding = true;
-    notifyDomainRefreshing(project.id, true);
-    const skeleton = await buildProjectSiteBase(project);
-    const { domain, isComplete } = skeleton;
+    isBuilding = stored === null;
+    if (isBuilding) notifyDomainRefreshing(project.id, true);
+    const skeleton = await buildSkeleton(project);
     // A disk that did not answer says nothing about the work: the next look may find it whole.
-    const isRead = isComplete || Object.keys(domain.archive).length > 0;
-    return isRead ? followDocuments(domain, skeleton) : null;
+    const isRead = skeleton.isComplete || Object.keys(skeleton.domain.archive).length > 0;
+    if (!stored && !isRead) return null;
+    const looked = lookAtDocuments(stored, skeleton);
+    // Whatever a drama's documents say of people and rules holds at once.
+    const isDrama = project.scene === 'short-drama';
+    const domain = isDrama ? arrangeAsDocuments(looked, skeleton) : looked;
+    const isSame = isDeepStrictEqual({ ...domain, updatedAt: stored?.updatedAt }, stored);
+    return isSame ? null : domain;
   }).finally(() => {
     if (isBuilding) notifyDomainRefreshing(project.id, false);
   });
@@ -203,9 +146,7 @@ export async function refreshProjectDomain(projectId: string): Promise<void> {
 
 /** The archive as a run is to find it: its author may have renamed people or moved chapters since the last one. */
 export async function readFollowedDomain(project: ProjectRecord): Promise<ProjectDomainReadResult> {
-  await quietly(project.id, 'look', async () => {
-    const isNovel = project.scene !== 'short-drama';
-    if (isNovel && (await buildOrFollow(project))) notifyDomainUpdated(project.id);
-  });
+  const hasChanged = await quietly(project.id, 'look', () => buildOrFollow(project));
+  if (hasChanged) notifyDomainUpdated(project.id);
   return readProjectDomain(project.id);
 }

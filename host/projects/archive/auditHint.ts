@@ -4,11 +4,10 @@ import {
   groupDramaDocuments,
   type WorkDocuments,
 } from '../../../lib/archive/skeleton';
-import { thingsIn } from '../../../lib/archive/told';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isFilledText } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
-import { meetDocuments } from './follow';
+import { meetDocuments } from './meet';
 import { describeFiles } from './projectScan';
 import { documentsOf } from './skeleton';
 
@@ -36,7 +35,7 @@ export function formatArchiveAuditHint(
 ): string {
   const missing: string[] = [];
   const mismatched: string[] = [];
-  const { roles } = meetDocuments(domain, thingsIn({ characters: { roles: people } }));
+  const { roles } = meetDocuments(domain, { characters: { roles: people } });
   const rows = new Map(domain.archive.characters?.roles?.map((row) => [row.name, row]));
   for (const [index, { name, kind }] of people.entries()) {
     const role = rows.get(roles[index]?.key ?? '');

@@ -1,166 +1,101 @@
-import { uniteRoles } from '../../../lib/archive/people';
 import { volumeNumber } from '../../../lib/archive/plotVolumes';
-import { type Met, meet, thingsIn } from '../../../lib/archive/told';
+import { keyOfDoc } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
-  PlotDoc,
+  ArchiveSource,
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
-  Told,
   ToldThings,
   WorldRule,
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
-
-type Keyed = Met & { readonly key: string };
-
-/** Volumes and acts are numbered by their places, which change. Each keeps the number that it first had. */
-function withIds(
-  met: readonly Met[],
-  rows: readonly Told[],
-  prefixOf: (thing: Told) => string,
-): readonly Keyed[] {
-  const taken = new Set([...rows.map(({ key }) => key), ...met.map(({ former }) => former?.key)]);
-  return met.map((one) => {
-    const known = one.key ?? one.former?.key;
-    const prefix = prefixOf(one.thing);
-    let number = Number(/[0-9]+$/.exec(one.thing.key));
-    while (!known && taken.has(`${prefix}${number}`)) number += 1;
-    const key = known ?? `${prefix}${number}`;
-    taken.add(key);
-    return { ...one, key };
-  });
-}
-
-const withNames = (met: readonly Met[]): readonly Keyed[] =>
-  met.map((one) => ({ ...one, key: one.key ?? one.thing.name }));
-
-/** By what the archive knows all that the documents tell of, or is to know it. */
-export function meetDocuments(
-  { archive, told }: Pick<ProjectDomain, 'archive' | 'told'>,
-  now: ToldThings,
-) {
-  const rows = thingsIn(archive);
-  const before = told ?? rows;
-  const volumes = withIds(
-    meet(now.volumes, before.volumes, rows.volumes),
-    rows.volumes,
-    () => 'vol',
-  );
-  const ids = new Map(volumes.map(({ thing, key }) => [thing.key, key]));
-  const acts = now.acts.map((act) => ({ ...act, within: ids.get(act.within ?? '') }));
-  // An act of which only the agent has told is the one at its place.
-  const written = rows.acts.filter(({ source }) => source);
-  return {
-    roles: withNames(meet(now.roles, before.roles, rows.roles)),
-    rules: withNames(meet(now.rules, before.rules, rows.rules)),
-    volumes,
-    acts: withIds(meet(acts, before.acts, rows.acts), written, ({ within }) => `${within}-act`),
-  };
-}
-
-type Meeting = ReturnType<typeof meetDocuments>;
-
-const keysOf = (met: readonly Keyed[]) => {
-  const keys = new Map(met.map(({ thing, key }) => [thing.key, key]));
-  return (key: string) => keys.get(key) ?? key;
-};
-
-/** What the documents tell under the names and ids by which the archive knows it. */
-export function asArchived(
-  { characters, settings, plot, ...others }: ProjectArchive,
-  { roles, rules, volumes, acts }: Meeting,
-): ProjectArchive {
-  const [personOf, ruleOf] = [keysOf(roles), keysOf(rules)];
-  const [volumeOf, actOf] = [keysOf(volumes), keysOf(acts)];
-  const people = characters?.roles?.map((person) => {
-    const name = personOf(person.name);
-    // What the documents took for the position must not be read so again.
-    return { ...person, name, ...(name === person.title && { title: person.name }) };
-  });
-  return {
-    ...others,
-    ...(settings?.rules && {
-      settings: { rules: settings.rules.map((rule) => ({ ...rule, title: ruleOf(rule.title) })) },
-    }),
-    ...(people && { characters: { roles: uniteRoles(people) } }),
-    ...(plot?.volumes && {
-      plot: {
-        volumes: plot.volumes.map((volume) => ({
-          ...volume,
-          id: volumeOf(volume.id),
-          ...(volume.acts && { acts: volume.acts.map((act) => ({ ...act, id: actOf(act.id) })) }),
-        })),
-      },
-    }),
-  };
-}
+import { type Meeting, type Met, meetDocuments } from './meet';
 
 /** The rows under the names that their documents give them now, unless the agent has called them otherwise. */
 function followNames<Row extends ArchiveRole | WorldRule>(
   rows: readonly Row[],
-  met: readonly Keyed[],
+  met: readonly Met[],
   nameOf: (row: Row) => string,
   call: (row: Row, name: string) => Row,
 ) {
-  const byName = new Map(rows.toReversed().map((row) => [nameOf(row), row]));
-  const renamed = new Map<string, string>();
-  const followed = new Map<string, Row>();
-  for (const { thing, former, key } of met) {
-    const row = byName.get(key);
-    if (!row || followed.has(key)) continue;
-    // A report may have told of it by the new name already.
-    const double = byName.get(thing.name);
-    const isRenamed =
-      former && former.name !== thing.name && key === former.name && !double?.source;
-    if (isRenamed) renamed.set(key, thing.name);
-    const name = isRenamed ? thing.name : key;
-    followed.set(key, {
-      ...call({ ...row, ...(isRenamed && double) }, name),
-      source: thing.source,
-    });
-  }
-  const doubles = new Set(renamed.values());
-  return {
-    rows: rows
-      .filter((row) => !doubles.has(nameOf(row)))
-      .map((row) => followed.get(nameOf(row)) ?? row),
-    renamed,
-    told: met.map(({ thing, key }) => ({ ...thing, key: renamed.get(key) ?? key })),
-  };
+  const known = new Set(met.map(({ key }) => key));
+  const isRenamed = ({ thing, former, key }: Met) =>
+    former?.name === key && thing.name !== key && !known.has(thing.name);
+  const renamed = new Map(met.filter(isRenamed).map(({ thing, key }) => [key, thing.name]));
+  const sources = new Map(met.toReversed().map(({ thing, key }) => [key, thing.source]));
+  // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
+  const names = new Set(renamed.values());
+  const doubles = new Map(rows.flatMap((row) => (row.source ? [] : [[nameOf(row), row]])));
+  const followed = rows.flatMap((row) => {
+    const former = nameOf(row);
+    if (names.has(former)) return [];
+    const name = renamed.get(former) ?? former;
+    const source = sources.get(former) ?? row.source;
+    const reported = name === former ? undefined : doubles.get(name);
+    return [call({ ...row, ...reported, ...(source && { source }) }, name)];
+  });
+  const told = met.map(({ thing, key }) => ({ ...thing, key: renamed.get(key) ?? key }));
+  return { rows: followed, renamed, told };
 }
 
-/** The volumes with the numbers, documents and places that they have now. */
+interface Part {
+  readonly title?: string;
+  readonly source?: ArchiveSource;
+}
+
+/** The acts or the documents of all volumes with the places that they have now, by their volumes. */
+function followParts<T extends Part>(
+  volumes: readonly PlotVolume[],
+  met: readonly Met[],
+  partsOf: (volume: PlotVolume) => readonly T[] | undefined,
+  keyOf: (part: T) => string | undefined,
+): ReadonlyMap<string, readonly T[]> {
+  const known = new Map(met.map((one) => [one.key, one]));
+  const followed = new Map(volumes.map(({ id }) => [id, new Map<unknown, T>()]));
+  for (const volume of volumes) {
+    for (const row of partsOf(volume) ?? []) {
+      const { thing, former } = known.get(keyOf(row) ?? '') ?? {};
+      const { name: title, source = row.source, within = volume.id } = thing ?? {};
+      const part = {
+        ...row,
+        ...(source && { source }),
+        ...(former && row.title === former.name && { title }),
+      };
+      const isMoved = former && former.within !== within && followed.has(within);
+      const parts = followed.get(isMoved ? within : volume.id);
+      // A new volume has come with what another one had.
+      const key = keyOf(part) ?? part;
+      parts?.set(key, { ...parts.get(key), ...part });
+    }
+  }
+  return new Map([...followed].map(([id, parts]) => [id, [...parts.values()]]));
+}
+
+/** The volumes with the numbers that they have now, and what their documents tell of at its place. */
 function followVolumes(
   rows: readonly PlotVolume[],
-  met: readonly Keyed[],
-  read: readonly PlotVolume[],
+  { volumes, acts, docs }: Meeting,
+  read: readonly PlotVolume[] = [],
 ): PlotVolume[] {
-  const sources = new Map(met.map(({ key, thing }) => [key, thing.source]));
-  const isMoved = ({ thing, former }: Met) => former && former.within !== thing.within;
-  const moved = new Map(met.filter(isMoved).map(({ key, thing }) => [key, thing.within]));
-  const all = rows.flatMap(({ acts = [] }) => acts);
-  const ids = new Set(rows.map(({ id }) => id));
-  // The agent may have merged a volume into another one, with its documents. One file may outline them all.
-  const placeOf = ({ source }: PlotDoc) => `${source?.file}#${source?.heading}`;
-  const merged = new Set(
-    read.flatMap(({ id, docs = [] }) => (ids.has(id) ? [] : docs.map(placeOf))),
+  const titles = new Map(read.map(({ id, title }) => [id, title]));
+  const called = new Map(volumes.map(({ thing, key }) => [key, titles.get(thing.key)]));
+  const actsIn = followParts(
+    rows,
+    acts,
+    (volume) => volume.acts,
+    ({ id }) => id,
   );
+  const docsIn = followParts(rows, docs, (volume) => volume.docs, keyOfDoc);
   return rows.map((row) => {
-    const { title, docs } = read.find(({ id }) => id === row.id) ?? {};
+    const title = called.get(row.id);
     const [number, former] = [title, row.title].map(volumeNumber);
-    const acts = [
-      ...(row.acts ?? []).filter(({ id }) => !moved.has(id)),
-      ...all.filter(({ id }) => moved.get(id) === row.id),
-    ].map((act) => ({ ...act, source: sources.get(act.id) ?? act.source }));
+    const [acts = [], docs = []] = [actsIn.get(row.id), docsIn.get(row.id)];
     return {
       ...row,
       ...(number && former && number !== former && { title }),
       ...((row.acts || acts.length > 0) && { acts }),
-      ...(docs && {
-        docs: [...docs, ...(row.docs ?? []).filter((doc) => merged.has(placeOf(doc)))],
-      }),
+      ...((row.docs || docs.length > 0) && { docs }),
     };
   });
 }
@@ -171,37 +106,37 @@ function followVolumes(
  */
 export function followNamesAndPlaces(
   domain: ProjectDomain,
-  { archive: documents, told: now = thingsIn(documents) }: ProjectDomain,
+  documents: ProjectArchive,
 ): ProjectDomain {
-  const meeting = meetDocuments(domain, now);
+  const met = meetDocuments(domain, documents);
   const { characters, settings, plot } = domain.archive;
   const people = followNames(
     characters?.roles ?? [],
-    meeting.roles,
+    met.roles,
     ({ name }) => name,
     (row, name) => ({ ...row, name }),
   );
   const rules = followNames(
     settings?.rules ?? [],
-    meeting.rules,
+    met.rules,
     ({ title }) => title,
     (row, title) => ({ ...row, title }),
   );
-  const { volumes = [] } = asArchived(documents, meeting).plot ?? {};
   const archive = {
     ...domain.archive,
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
     ...(settings?.rules && { settings: { ...settings, rules: rules.rows } }),
     ...(plot?.volumes && {
-      plot: { ...plot, volumes: followVolumes(plot.volumes, meeting.acts, volumes) },
+      plot: { ...plot, volumes: followVolumes(plot.volumes, met, documents.plot?.volumes) },
     }),
   };
-  const withKey = ({ thing, key }: Keyed) => ({ ...thing, key });
-  const told = {
+  const withKeys = (list: readonly Met[]) => list.map(({ thing, key }) => ({ ...thing, key }));
+  const told: ToldThings = {
     roles: people.told,
     rules: rules.told,
-    volumes: meeting.volumes.map(withKey),
-    acts: meeting.acts.map(withKey),
+    volumes: withKeys(met.volumes),
+    acts: withKeys(met.acts),
+    docs: met.docs.map(({ thing }) => thing),
   };
   if (people.renamed.size === 0) return { ...domain, archive, told };
   const followed = structuredClone({ ...domain, archive, told });

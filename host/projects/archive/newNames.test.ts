@@ -194,47 +194,61 @@ test.each(looks)('%s takes nobody for somebody who went before', async (_, look)
   ]);
 });
 
-test('an archive that an older program has written follows new names too', async () => {
+test('an archive that an older program has written goes on as it was', async () => {
   const people = (...names: readonly string[]) =>
-    write(
-      Object.fromEntries(names.map((name) => [`人物库/${name}.md`, `# ${name}\n身份：船工\n`])),
-    );
-  await people('洛恩', '薇拉');
-  await write({
-    '剧情库/卷1.md': '# 卷1 · 灯灭 · 卷纲\n',
-    '剧情库/卷2.md': '# 卷2 · 番外 · 卷纲\n',
-  });
+    write({ '人物库/索引.md': `# 角色库\n## ${names.join('\n## ')}\n` });
+  const outline = (volume: string, name: string) =>
+    write({ [`剧情库/${volume}.md`]: `# ${volume} · ${name}\n` });
+  await people('洛恩', '老赵', '薇拉');
+  await outline('卷1', '灯灭');
+  await outline('卷2', '归潮');
   await refreshProjectDomain(project.id);
+  const role = (name: string) => `/archive/characters/roles[${name}]`;
   await edit(
-    { path: '/archive/characters/roles[洛恩]/arc', value: '过河' },
-    { path: '/archive/characters/roles[薇拉]/name', value: '斥候' },
+    { path: role('洛恩'), value: { arc: '过河' } },
+    { path: role('老赵'), value: { arc: '死在桥上' } },
+    { path: role('薇拉'), value: { name: '斥候', arc: '还债' } },
     { path: '/archive/plot/volumes[vol2]', op: 'delete' },
   );
+  await people('洛恩', '薇拉');
+  await refreshProjectDomain(project.id);
+  // It did not keep what the documents had told, but marked what was gone, and listed what was left out.
   await changeProjectDomain(project.id, async (stored) => {
-    const { told: _, ...older } = stored ?? {};
-    const { archive } = older as ProjectDomain;
-    return {
-      ...older,
-      archive: { ...archive, plot: { ...archive.plot, leftOut: ['卷2'] } },
-    } as ProjectDomain;
+    const { told: _, ...older } = stored as ProjectDomain;
+    const { characters, plot } = older.archive;
+    const roles = characters?.roles?.map((row) =>
+      row.name === '老赵' ? { ...row, source: { ...row.source, isGone: true } } : row,
+    );
+    const archive = { characters: { ...characters, roles }, plot: { ...plot, leftOut: ['卷2'] } };
+    return { ...older, archive } as ProjectDomain;
   });
-  await move('人物库/洛恩.md', '人物库/沈砚.md');
-  await people('沈砚');
+
+  await people('沈砚', '薇拉', '顾三');
   // The next run is to hear of them by these names.
   await readFollowedDomain(project);
-  const { characters, plot } = (await archive()) ?? {};
-  expect(characters?.roles?.map(({ name, arc }) => [name, arc])).toEqual([
+  const seen = async () => {
+    const { characters, plot } = (await archive()) ?? {};
+    const arcs = characters?.roles?.map(({ name, arc }) => [name, arc]);
+    return [arcs, plot?.volumes?.map(({ title }) => title)];
+  };
+  const [hero, gone, scout] = [
     ['沈砚', '过河'],
-    ['斥候', undefined],
+    ['老赵', '死在桥上'],
+    ['斥候', '还债'],
+  ];
+  expect(await seen()).toEqual([[hero, gone, scout], ['卷1']]);
+  await rescanProjectDomain(project.id);
+  expect(await seen()).toEqual([
+    [hero, scout, ['顾三', undefined]],
+    ['卷1', '卷2'],
   ]);
-  expect(plot?.volumes?.map(({ title }) => title)).toEqual(['卷1']);
 });
 
 test('volumes that the agent tells of in its first report stand there once', async () => {
   await write({ '剧情库/大纲.md': '# 大纲\n\n## 第一卷 灯灭\n守。\n\n## 第二卷 过河\n走。\n' });
   const volumes = [
     { id: 'vol1', subtitle: '灯灭', goal: '守桥' },
-    { id: 'v2', title: '第二卷', goal: '过河' },
+    { id: 'vol2', title: '第二卷', goal: '过河' },
   ];
   await applyProjectSiteUpdateFromRun(project.id, '', [{ plot: { volumes } }]);
   await rescanProjectDomain(project.id);

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildDomain } from '../../../lib/archive/skeleton';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { applyProjectSiteEdits } from './archivePaths';
-import { followDocuments, rebuildFromSkeleton } from './merge';
+import { arrangeAsDocuments, lookAtDocuments } from './looks';
 
 const HISTORIES = 150;
 const LOOKS = 8;
@@ -156,11 +156,12 @@ async function playHistory(seed: number): Promise<void> {
     domain = record(domain);
     const undo = change();
     if (random(3) === 0) {
-      domain = followDocuments(domain, await readDocuments(work));
+      domain = lookAtDocuments(domain, await readDocuments(work));
       undo();
     }
-    const follow = random(3) ? followDocuments : rebuildFromSkeleton;
-    domain = follow(domain, await readDocuments(work));
+    const documents = await readDocuments(work);
+    domain = lookAtDocuments(domain, documents);
+    if (random(3) === 0) domain = arrangeAsDocuments(domain, documents);
     const names = new Set(everything().map(({ name }) => name));
     const marks = rowsOf(domain.archive).filter(({ name = '', mark }) => mark && names.has(name));
     expect(marks.map(({ name, mark }) => `${name} ${mark}`).sort(), `seed ${seed}`).toEqual(

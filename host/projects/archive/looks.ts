@@ -1,0 +1,161 @@
+import { followFiles } from '../../../lib/archive/chapters';
+import type {
+  PlotAct,
+  PlotVolume,
+  ProjectArchive,
+  ProjectDomain,
+  WorldRule,
+} from '../../../shared/records/archive';
+import { followNamesAndPlaces } from './follow';
+import { asArchived, meetDocuments } from './meet';
+import { mergeSkeleton, withCharacterVisuals } from './merge';
+import { withTold } from './olderArchive';
+import type { ChapterScan, Skeleton } from './skeleton';
+
+// Every look at the documents takes the same steps: it adds what is new in them, lets the agent report, and
+// follows what has another name or place now. The author's own look then arranges the rows as they do.
+
+/** What only the agent and the author's requests have put into the archive. */
+const keptMembers = ({ view, todos, cover, drama, told }: ProjectDomain) => ({
+  ...(told && { told }),
+  ...(view && { view }),
+  ...(todos && { todos }),
+  ...(cover && { cover }),
+  ...(drama && { drama }),
+});
+
+/** The chapters are those of the files, whatever anybody reports. */
+export function withChapters(
+  archive: ProjectArchive,
+  { manuscript, isComplete }: ChapterScan,
+): ProjectArchive {
+  if (!manuscript) return archive;
+  return { ...archive, manuscript: followFiles(manuscript, archive.manuscript, isComplete) };
+}
+
+const chaptersOf = ({ domain, isComplete }: Skeleton): ChapterScan => ({
+  manuscript: domain.archive.manuscript,
+  isComplete,
+});
+
+/** What the documents tell, under the names and ids by which the archive knows it. */
+function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchive {
+  const { profile, manuscript: _, ...pages } = domain.archive;
+  // No document tells the title and genre of a short drama, so what the agent found out stands.
+  const known = domain.template === 'short-drama' && stored.archive.profile;
+  return {
+    ...(profile && { profile: { ...profile, ...known } }),
+    ...asArchived(pages, meetDocuments(stored, pages)),
+  };
+}
+
+/** Adds the volumes that are new in the documents, each behind the one that it follows there. */
+function withNewVolumes(
+  { archive, told }: ProjectDomain,
+  read: readonly PlotVolume[] = [],
+): readonly PlotVolume[] {
+  const volumes = [...(archive.plot?.volumes ?? [])];
+  const known = new Set([
+    ...volumes.map(({ id }) => id),
+    ...(told?.volumes ?? []).map(({ key }) => key),
+  ]);
+  const placeOf = (volume: PlotVolume) => volumes.findIndex(({ id }) => id === volume.id);
+  for (const [index, volume] of read.entries()) {
+    const before = read.slice(0, index).findLast((other) => placeOf(other) >= 0);
+    if (!known.has(volume.id)) volumes.splice(before ? placeOf(before) + 1 : 0, 0, volume);
+  }
+  return volumes;
+}
+
+/** The stored archive with what it lacks and the documents tell: what a round reports may speak of it. */
+export function extendFromSkeleton(
+  before: ProjectDomain | null,
+  skeleton: Skeleton,
+): ProjectDomain {
+  const stored = withTold(before ?? { ...skeleton.domain, archive: {} }, skeleton.domain.archive);
+  const read = readAsStored(skeleton, stored);
+  const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
+  const volumes = withNewVolumes({ ...stored, archive }, read.plot?.volumes);
+  const grown = volumes.length > 0 && { plot: { ...archive.plot, volumes } };
+  return {
+    ...skeleton.domain,
+    ...keptMembers(stored),
+    archive: withChapters({ ...archive, ...grown }, chaptersOf(skeleton)),
+    binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
+  };
+}
+
+/** The people of the graph are those of the list, once there is one. */
+const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
+  archive.characters?.graph ? withCharacterVisuals(archive) : archive;
+
+/** The last step of every look: what has changed in the documents changes in the archive, and all else stays. */
+function followDocuments(domain: ProjectDomain, { domain: read, isComplete }: Skeleton) {
+  if (!isComplete) return domain;
+  const followed = followNamesAndPlaces(domain, read.archive);
+  return { ...followed, archive: withDrawnPeople(followed.archive) };
+}
+
+/** The end of a round that has reported: what it says of chapters changes nothing about which there are. */
+export const settleReports = (domain: ProjectDomain, skeleton: Skeleton): ProjectDomain =>
+  followDocuments(
+    { ...domain, archive: withChapters(domain.archive, chaptersOf(skeleton)) },
+    skeleton,
+  );
+
+/** A look while no agent reports. */
+export const lookAtDocuments = (stored: ProjectDomain | null, skeleton: Skeleton): ProjectDomain =>
+  followDocuments(extendFromSkeleton(stored, skeleton), skeleton);
+
+const hasDocument = ({ source, docs = [], acts = [] }: Partial<PlotAct & PlotVolume>): boolean =>
+  Boolean(source) || [...docs, ...acts].some((part) => part.source);
+
+/** The documents' rows, and behind them those that only the agent has told: no document can say that they are gone. */
+function withToldRows<T extends object>(
+  read: readonly T[],
+  stored: readonly T[] = [],
+  nameOf: (row: T) => unknown,
+): readonly T[] {
+  const names = new Set(read.map(nameOf));
+  return [...read, ...stored.filter((row) => !hasDocument(row) && !names.has(nameOf(row)))];
+}
+
+/**
+ * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
+ * they no longer name goes, unless that may only be because they could not all be read.
+ */
+export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  if (!skeleton.isComplete) return stored;
+  const { settings, characters, plot } = stored.archive;
+  const read = readAsStored(skeleton, stored);
+  const { rules } = read.settings ?? {};
+  const { roles } = read.characters ?? {};
+  const { volumes } = read.plot ?? {};
+  // Agents regroup rules all the time: one that the documents have below another stands there already.
+  const subrules = new Set(
+    rules?.flatMap((rule) => rule.subrules?.map(({ title }) => title) ?? []),
+  );
+  const isMain = ({ title }: WorldRule) => !subrules.has(title);
+  const rows = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
+  const idOf = ({ id }: PlotAct | PlotVolume) => id;
+  const withToldActs = (volume: PlotVolume): PlotVolume => {
+    const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, idOf);
+    return { ...volume, ...(acts.length > 0 && { acts }) };
+  };
+  const arranged: ProjectArchive = {
+    ...read,
+    ...(rules && {
+      settings: {
+        rules: withToldRows(rules, settings?.rules?.filter(isMain), ({ title }) => title),
+      },
+    }),
+    ...(roles && {
+      characters: { roles: withToldRows(roles, characters?.roles, ({ name }) => name) },
+    }),
+    ...(volumes && {
+      plot: { volumes: withToldRows(volumes.map(withToldActs), plot?.volumes, idOf) },
+    }),
+  };
+  const archive = mergeSkeleton(arranged, stored.archive, { fillEmpty: false });
+  return { ...stored, archive: withDrawnPeople(archive) };
+}

@@ -1,0 +1,132 @@
+import { uniteRoles } from '../../../lib/archive/people';
+import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
+import { knowAgain, thingsIn } from '../../../lib/archive/told';
+import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
+
+/** One thing of which the documents tell. */
+export interface Met {
+  readonly thing: Told;
+  /** The same at the last look. */
+  readonly former?: Told;
+  /** How the archive finds it, or is to find it. */
+  readonly key: string;
+}
+
+type Found = Omit<Met, 'key'> & { readonly key?: string };
+
+/** Finds the rows of what the documents tell, also where the agent has given them other names. */
+function find(
+  now: readonly Told[],
+  before: readonly Told[],
+  rows: readonly Told[],
+): readonly Found[] {
+  const documented = before.filter(({ source }) => source);
+  const known = knowAgain(now, documented);
+  const keys = new Set(rows.map(({ key }) => key));
+  const told = new Set(documented.map(({ key }) => key));
+  const others = rows.filter(({ key }) => !told.has(key));
+  return now.map((thing) => {
+    const former = known.get(thing);
+    if (former && keys.has(former.key)) return { thing, former, key: former.key };
+    const { source, name } = former ?? thing;
+    const isSamePlace = (row: Told) =>
+      row.source && row.source.file === source?.file && row.source.heading === source.heading;
+    const row =
+      others.find(isSamePlace) ??
+      // The agent may have told of it first, or call it otherwise.
+      others.find((row) => row.name === thing.name) ??
+      others.find((row) => row.trait === name);
+    return { thing, former, key: row?.key };
+  });
+}
+
+const named = (found: readonly Found[]): readonly Met[] =>
+  found.map((one) => ({ ...one, key: one.key ?? one.thing.key }));
+
+/**
+ * Volumes and acts keep the number that they first had, since others come before them. What is new gets its own
+ * number: if the agent has told of it already, then by that.
+ */
+function numbered(
+  found: readonly Found[],
+  rows: readonly Told[],
+  idOf: (thing: Told) => readonly [string, number],
+): readonly Met[] {
+  const written = rows.filter(({ source }) => source);
+  const taken = new Set([...written, ...found.map(({ former }) => former)].map((one) => one?.key));
+  return found.map((one) => {
+    let [prefix, number] = idOf(one.thing);
+    const known = one.key ?? one.former?.key;
+    while (!known && taken.has(`${prefix}${number}`)) number += 1;
+    const key = known ?? `${prefix}${number}`;
+    taken.add(key);
+    return { ...one, key };
+  });
+}
+
+/** How the archive finds all that the documents tell of, or is to find it. */
+export function meetDocuments(
+  { archive, told }: Pick<ProjectDomain, 'archive' | 'told'>,
+  documents: ProjectArchive,
+) {
+  const now = thingsIn(documents);
+  const rows = thingsIn(archive);
+  const before = told ?? rows;
+  const volumes = numbered(
+    find(now.volumes, before.volumes, rows.volumes),
+    rows.volumes,
+    // What comes before the first volume is an outline of the whole work.
+    ({ source }) => ['vol', volumeNumberAt(source) ?? 0],
+  );
+  const volumeOf = keysOf(volumes);
+  const inVolume = (thing: Told) => ({ ...thing, within: volumeOf(thing.within ?? '') });
+  const acts = find(now.acts.map(inVolume), before.acts, rows.acts);
+  return {
+    roles: named(find(now.roles, before.roles, rows.roles)),
+    rules: named(find(now.rules, before.rules, rows.rules)),
+    volumes,
+    acts: numbered(acts, rows.acts, ({ within, key }) => [
+      `${within}-act`,
+      Number(/[0-9]+$/.exec(key)),
+    ]),
+    docs: named(find(now.docs.map(inVolume), before.docs, rows.docs)),
+  };
+}
+
+export type Meeting = ReturnType<typeof meetDocuments>;
+
+/** The names and ids of the archive by those that the documents give. */
+function keysOf(met: readonly Met[]) {
+  const keys = new Map(met.map(({ thing, key }) => [thing.key, key]));
+  return (key: string) => keys.get(key) ?? key;
+}
+
+/** What the documents tell under the names and ids by which the archive knows it. */
+export function asArchived(
+  { characters, settings, plot, ...others }: ProjectArchive,
+  { roles, rules, volumes, acts }: Meeting,
+): ProjectArchive {
+  const [personOf, ruleOf] = [keysOf(roles), keysOf(rules)];
+  const [volumeOf, actOf] = [keysOf(volumes), keysOf(acts)];
+  const people = characters?.roles?.map((person) => {
+    const name = personOf(person.name);
+    // What the documents took for the position must not be read so again.
+    return { ...person, name, ...(name === person.title && { title: person.name }) };
+  });
+  return {
+    ...others,
+    ...(settings?.rules && {
+      settings: { rules: settings.rules.map((rule) => ({ ...rule, title: ruleOf(rule.title) })) },
+    }),
+    ...(people && { characters: { roles: uniteRoles(people) } }),
+    ...(plot?.volumes && {
+      plot: {
+        volumes: plot.volumes.map((volume) => ({
+          ...volume,
+          id: volumeOf(volume.id),
+          ...(volume.acts && { acts: volume.acts.map((act) => ({ ...act, id: actOf(act.id) })) }),
+        })),
+      },
+    }),
+  };
+}
