@@ -1,3 +1,4 @@
+import { dramaEpisodeIds } from '../script';
 import { type DramaFile, sumOf, withRole } from './dramaFiles';
 
 /** Without who speaks them: a hero may have got another name since. */
@@ -20,6 +21,16 @@ const standsIn = (script: DramaFile, bound: ReadonlySet<string>): boolean => {
   return lines.filter((line) => bound.has(line)).length > lines.length / 2;
 };
 
+/** The episodes that a binding tells one after another: "## EP03 两本账", "第三集". */
+function headedIn({ text }: DramaFile): readonly string[] {
+  const headings = (text.match(/^(?:#|[\s*【]*(?:EP|第)).*/gim) ?? []).map(dramaEpisodeIds);
+  return headings.filter((ids) => ids.length > 0).length > 1 ? headings.flat() : [];
+}
+
+/** Whether a binding holds an episode in words that it no longer has, since it was written anew. */
+const isOlderIn = (script: DramaFile, file: DramaFile, headed: readonly string[]): boolean =>
+  breadth(script) < breadth(file) && script.episodeIds.every((id) => headed.includes(id));
+
 /**
  * The files of a drama, where no text counts twice: scripts that are bound in another one add nothing to
  * it, and of several drafts of one script only the latest counts.
@@ -32,7 +43,10 @@ export function withoutBoundTwice(files: readonly DramaFile[]): readonly DramaFi
   for (const file of scripts) {
     const covered = [...counted.keys()].filter((other) => covers(file, other));
     const lines = new Set(covered.length > 0 ? linesOf(file) : []);
-    const bound = covered.filter((other) => standsIn(other, lines));
+    const headed = covered.length > 0 ? headedIn(file) : [];
+    const bound = covered.filter(
+      (other) => standsIn(other, lines) || isOlderIn(other, file, headed),
+    );
     for (const draft of bound.filter((other) => breadth(other) === breadth(file))) {
       counted.set(draft, { ...draft, words: 0, dialogueChars: 0 });
     }

@@ -93,6 +93,12 @@ test.each([
   ['the binding of all', { EP1: FIRST, EP2: SECOND, 全剧剧本: `# 夜\n${FIRST}\n${SECOND}` }, 20],
   ['one touched up since', { EP1: `${FIRST}\n快！`, EP2: SECOND, 全剧: `${FIRST}\n${SECOND}` }, 20],
   [
+    'one written anew since',
+    { EP1: FIRST, EP2: '天亮。\n林夏：停。', 全剧: `# EP1\n${FIRST}\n# 第二集\n${SECOND}` },
+    26,
+  ],
+  ['an extra that only speaks of an episode', { EP1: FIRST, 番外: `# 第一集之后\n${THIRD}` }, 24],
+  [
     'a hero renamed since',
     { EP1: '林晚：走。\n林晚：等等。', 全剧: '林夏：走。\n林夏：等等。' },
     11,
