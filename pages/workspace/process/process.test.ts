@@ -53,7 +53,7 @@ describe('a step with a tool', () => {
     [call('exec', 'cat 伏笔表.md', 'success'), '已读取 伏笔表.md'],
     [call('exec', 'ls -la', 'success'), '运行了命令'],
     [call('exec', 'ls -la', 'error'), '执行命令失败'],
-    [call('apply_patch', patch('add'), 'pending'), '正在创建 1.md'],
+    [call('apply_patch', patch('add'), 'pending'), '正在写入 1.md'],
     [call('apply_patch', patch('update', 'update'), 'success'), '已修改 1.md、2.md'],
     [call('apply_patch', patch('add', 'delete'), 'success'), '已更新 1.md、2.md'],
     [call('web_search', { query: '旧时渡口 船资' }, 'success'), '搜索了资料 「旧时渡口 船资」'],
@@ -107,9 +107,20 @@ describe('the timeline of a run', () => {
     expect(timeline.map(({ kind }) => kind)).toEqual(['reasoning', 'activities', 'notice']);
     expect(timeline[2]).toMatchObject({ text: expect.stringMatching(/^磁盘空间不足/) });
     expect(timeline[1]).toMatchObject({
-      activities: [{ label: '已读取 a.md' }, { label: '已创建 1.md' }],
+      activities: [{ label: '已读取 a.md' }, { label: '已写入 1.md' }],
     });
     expect(summarizeRunActivity(events)).toEqual(['执行 1 条命令', '调用 1 次工具']);
+  });
+
+  test('tells of a helper that it is at work until it has answered', () => {
+    const events: RunEvent[] = [
+      agent,
+      trace(call('quenda_subagent_run', { tasks: [] }, 'pending')),
+      { type: 'tool', at, name: 'host-subagent', outputSummary: '已启动宿主托管隐藏子 Agent。' },
+    ];
+    expect(buildProcessTimeline(events, true)).toMatchObject([
+      { activities: [{ label: '正在执行子任务' }] },
+    ]);
   });
 
   test('holds the answer only until it stands below', () => {

@@ -28,6 +28,7 @@ export type ProcessTimelineEntry =
 
 /** The name under which the outside agent itself stands among the tools. */
 const AGENT = 'Codex';
+const HELPERS_CALL = 'quenda_subagent_run';
 const DEVELOPER_NOTICE = 'Under-development features enabled:';
 
 const isTool = ({ kind }: ModelTraceItem) => kind === 'tool-call' || kind === 'tool-result';
@@ -42,6 +43,10 @@ const untracedTool = (event: RunEventOf<'tool'>, index: number): ModelTraceItem 
   ...(event.inputSummary && { input: event.inputSummary }),
   ...(event.outputSummary && { output: event.outputSummary }),
 });
+
+/** Whether the call says it all. The notes on a helper would say "done" when it has only begun. */
+const isToldByCall = (name: string, tracedTools: ReadonlySet<string | undefined>) =>
+  tracedTools.has(name) || (name.startsWith('host-subagent') && tracedTools.has(HELPERS_CALL));
 
 /** Collects the entries: one for each key, in the place where the key first came up. */
 function collectEntries(events: readonly RunEvent[], isRunning: boolean) {
@@ -71,7 +76,7 @@ function collectEntries(events: readonly RunEvent[], isRunning: boolean) {
         event.items.forEach(addItem);
         break;
       case 'tool':
-        if (event.name !== AGENT && !tracedTools.has(event.name)) {
+        if (event.name !== AGENT && !isToldByCall(event.name, tracedTools)) {
           addTool(untracedTool(event, index));
         }
         break;

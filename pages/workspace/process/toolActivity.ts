@@ -35,7 +35,8 @@ function fieldsOf(input: string): Record<string, unknown> {
   return isRecord(value) ? value : {};
 }
 
-const CHANGE_VERBS: Readonly<Record<string, string>> = { add: '创建', delete: '删除' };
+/** A file that is written whole may be new, or may take the place of what stood there. */
+const CHANGE_VERBS: Readonly<Record<string, string>> = { add: '写入', delete: '删除' };
 
 function changeAction(changes: readonly Record<string, unknown>[]): Action {
   const verbs = new Set(changes.map(({ kind }) => CHANGE_VERBS[String(kind)] ?? '修改'));

@@ -21,6 +21,7 @@ const TOOL_LABELS = {
   inkloom_project_site_update: '更新项目档案',
   project_site_update: '更新项目档案',
   spawn_subagent: '启动子任务',
+  quenda_subagent_run: '执行子任务',
 } as const;
 
 const TOOL_NAMES = Object.keys(TOOL_LABELS);
