@@ -23,7 +23,7 @@ const standsIn = (script: DramaFile, bound: ReadonlySet<string>): boolean => {
 
 /** The episodes that a binding tells one after another: "## EP03 两本账", "第三集". */
 function headedIn({ text }: DramaFile): readonly string[] {
-  const headings = (text.match(/^(?:#|[\s*【]*(?:EP|第)).*/gim) ?? []).map(dramaEpisodeIds);
+  const headings = (text.match(/^(?:#|[ \t\u3000*【]*(?:EP|第)).*/gim) ?? []).map(dramaEpisodeIds);
   return headings.filter((ids) => ids.length > 0).length > 1 ? headings.flat() : [];
 }
 
