@@ -36,6 +36,8 @@ test.each([
   ["cat > 第1章.md <<'X'", []],
   ['cat a.md 2> c.txt >> b.md', ['a.md']],
   ['rg ">" a.md', ['a.md']],
+  ["sed -n '1,200p' 第1章.md", ['第1章.md']],
+  ["sed -i 's/周砚/周雁/g' 第1章.md", []],
 ])('%s reads', (command, expected) => {
   expect(readCommandPaths(command)).toEqual(expected);
 });

@@ -15,6 +15,7 @@ const READ_COMMANDS: ReadonlySet<string> = new Set([
   'findstr',
   'select-string',
   'rg',
+  'sed',
 ]);
 const PATH_OPTIONS: ReadonlySet<string> = new Set(['-literalpath', '-path']);
 
@@ -37,6 +38,8 @@ function candidatesOf(segment: string): string[] {
       return named;
     case 'findstr':
       return [...named, ...plain.filter((word) => !word.startsWith('/')).slice(1)];
+    case 'sed':
+      return words.includes('-n') ? plain.slice(1) : [];
     case 'rg':
       return plain.slice(1);
     case 'head':

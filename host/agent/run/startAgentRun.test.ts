@@ -224,6 +224,42 @@ describe('a run that ends well', () => {
     ]);
   });
 
+  test('tells of a text that it has changed without knowing it, until it reads it', async () => {
+    const told: (string | undefined)[] = [];
+    let step = async (_turn: CodexTurnInput) => {};
+    work = async (turn) => {
+      const [text] = turn.prompt;
+      const prompt = text?.type === 'text' ? text.text : '';
+      told.push(/^## Files that others .*\n.*\n- (\S+)/m.exec(prompt)?.[1]);
+      await keepThread(turn.home);
+      await step(turn);
+      return '好了。';
+    };
+    const path = '正文/第7章.md';
+    step = () => write(path, '周砚没说话。');
+    await start('写第七章');
+    await write(path, '周砚没说话。她认得这只表。');
+    step = () => write(path, '周雁没说话。她认得这只表。');
+    await start('周砚改叫周雁');
+    step = async () => {};
+    await start('第八章写什么好');
+    step = ({ onEvent }) =>
+      onEvent({
+        type: 'item.completed',
+        item: {
+          id: 'item_1',
+          type: 'command_execution',
+          command: `cat ${path}`,
+          aggregated_output: '',
+          exit_code: 0,
+          status: 'completed',
+        },
+      });
+    await start('第七章整章重写');
+    await start('再来');
+    expect(told).toEqual([undefined, path, path, path, undefined]);
+  });
+
   test('an agent that cannot read its thread any more starts afresh', async () => {
     work = async ({ home }) => {
       await keepThread(home);

@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import type { ConversationMessage } from '../../../shared/records/conversation';
 import type { AgentRunInput } from '../../../shared/records/run';
+import type { RunEvent } from '../../../shared/records/runEvent';
 import type { AppConfig } from '../../../shared/records/shell';
 import { readFollowedDomain } from '../../projects/archive/archive';
 import { buildArchiveAuditHint } from '../../projects/archive/auditHint';
@@ -15,7 +16,7 @@ import {
   type SkillMetadata,
 } from '../../skills/resolveSkills';
 import { collectSkills } from '../../skills/skillSources';
-import { listRewrittenFiles } from '../../workspace/revertChanges';
+import { listRewrittenFiles, listUnseenFiles } from '../../workspace/revertChanges';
 import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
 import {
   conversationHistoryBlock,
@@ -80,10 +81,11 @@ async function tellRewrittenFiles(
   const own = run.active.changes;
   // What a later step would find is the work of those before it.
   if (!own && hasWorkedSince(run, 0)) return '';
-  const earlier = messages
-    .flatMap((message) => message.events ?? [])
-    .flatMap((event) => (event.type === 'file-change' ? event.changes : []));
-  const rewritten = await listRewrittenFiles(run.project, [...earlier, ...(own ?? [])]);
+  const at = new Date().toISOString();
+  const now: RunEvent[] = own ? [...run.events, { type: 'file-change', changes: own, at }] : [];
+  const runs = [...messages.map(({ events = [] }) => events), now];
+  const changes = runs.flat().flatMap((one) => (one.type === 'file-change' ? one.changes : []));
+  const rewritten = await listRewrittenFiles(run.project, changes, listUnseenFiles(runs));
   if (rewritten.length === 0) return '';
   const lines = rewritten
     .slice(0, MOST_REWRITTEN)
