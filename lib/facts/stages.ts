@@ -20,7 +20,7 @@ const STAGES: readonly StageDefinition[] = [
     id: 'idea',
     label: '创意',
     hint: '把一句话点子定成可写的立项稿',
-    outputs: ['立项'],
+    outputs: ['立项', '创意'],
     counted: '立项稿',
     unit: '份',
     targetPage: 'overview',

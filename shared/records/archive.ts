@@ -20,6 +20,8 @@ export interface Told {
   readonly within?: string;
   /** What tells it from others: the position of a person, the first words of a rule, the acts of a volume. */
   readonly trait?: string;
+  /** A digest of each thing that they said of it: what the archive only repeats, it says as they do now. */
+  readonly said?: Readonly<Record<string, string>>;
 }
 
 export type ToldThings = Readonly<

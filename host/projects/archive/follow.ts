@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { volumeNumber } from '../../../lib/archive/plotVolumes';
 import { keyOfDoc } from '../../../lib/archive/told';
 import type {
@@ -12,18 +13,43 @@ import type {
 import { renameForOthers } from './archivePaths';
 import { type Meeting, type Met, meetDocuments } from './meet';
 
-/** The rows under the names that their documents give them now, unless the agent has called them otherwise. */
-function followNames<Row extends ArchiveRole | WorldRule>(
+const digestOf = (value: unknown): string =>
+  createHash('sha256').update(JSON.stringify(value)).digest('base64url').slice(0, 12);
+
+/** What the documents say of one of their rows, but for its name and place. */
+function saidOf<Row extends object>(row: Row | undefined, members: readonly (keyof Row)[]) {
+  const said = members.flatMap((member) =>
+    row?.[member] === undefined ? [] : [[member, digestOf(row[member])]],
+  );
+  return Object.fromEntries(said) as Readonly<Record<string, string>>;
+}
+
+/**
+ * The rows under the names that their documents give them now, unless the agent has called them otherwise. What
+ * it has only taken over from the documents, and not said itself, is what they say now.
+ */
+function followRows<Row extends ArchiveRole | WorldRule>(
   rows: readonly Row[],
+  documented: readonly Row[],
+  members: readonly (keyof Row)[],
   met: readonly Met[],
   nameOf: (row: Row) => string,
   call: (row: Row, name: string) => Row,
 ) {
+  const telling = new Map(documented.toReversed().map((row) => [nameOf(row), row]));
+  const followSaid = (row: Row, { thing, former }: Met): Row => {
+    const now = telling.get(thing.key);
+    const repeated = Object.entries(saidOf(row, members)).filter(
+      ([member, digest]) => digest === former?.said?.[member],
+    );
+    const entries = repeated.map(([member]) => [member, now?.[member as keyof Row]]);
+    return { ...row, ...Object.fromEntries(entries) };
+  };
   const known = new Set(met.map(({ key }) => key));
   const isRenamed = ({ thing, former, key }: Met) =>
     former?.name === key && thing.name !== key && !known.has(thing.name);
   const renamed = new Map(met.filter(isRenamed).map(({ thing, key }) => [key, thing.name]));
-  const sources = new Map(met.toReversed().map(({ thing, key }) => [key, thing.source]));
+  const metAs = new Map(met.toReversed().map((one) => [one.key, one]));
   // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
   const names = new Set(renamed.values());
   const doubles = new Map(rows.flatMap((row) => (row.source ? [] : [[nameOf(row), row]])));
@@ -31,11 +57,17 @@ function followNames<Row extends ArchiveRole | WorldRule>(
     const former = nameOf(row);
     if (names.has(former)) return [];
     const name = renamed.get(former) ?? former;
-    const source = sources.get(former) ?? row.source;
+    const one = metAs.get(former);
+    const source = one?.thing.source ?? row.source;
     const reported = name === former ? undefined : doubles.get(name);
-    return [call({ ...row, ...reported, ...(source && { source }) }, name)];
+    const said = one ? followSaid(row, one) : row;
+    return [call({ ...said, ...reported, ...(source && { source }) }, name)];
   });
-  const told = met.map(({ thing, key }) => ({ ...thing, key: renamed.get(key) ?? key }));
+  const told = met.map(({ thing, key }) => ({
+    ...thing,
+    key: renamed.get(key) ?? key,
+    said: saidOf(telling.get(thing.key), members),
+  }));
   return { rows: followed, renamed, told };
 }
 
@@ -110,14 +142,18 @@ export function followNamesAndPlaces(
 ): ProjectDomain {
   const met = meetDocuments(domain, documents);
   const { characters, settings, plot } = domain.archive;
-  const people = followNames(
+  const people = followRows(
     characters?.roles ?? [],
+    documents.characters?.roles ?? [],
+    ['kind', 'title', 'motivation', 'arc'],
     met.roles,
     ({ name }) => name,
     (row, name) => ({ ...row, name }),
   );
-  const rules = followNames(
+  const rules = followRows(
     settings?.rules ?? [],
+    documents.settings?.rules ?? [],
+    ['note', 'detail', 'subrules'],
     met.rules,
     ({ title }) => title,
     (row, title) => ({ ...row, title }),

@@ -95,6 +95,27 @@ test.each(looks)('%s knows people by their new names', async (_, look) => {
   });
 });
 
+test('a run takes over what the documents say otherwise now, and leaves what the agent has said', async () => {
+  const people = (hero: string, sister: string) =>
+    write({
+      '人物库/索引.md': `# 角色库\n## ${hero}\n- 身份：修表匠\n- 动机：还账\n## 周小满\n- 身份：${hero}的妹妹\n${sister}`,
+    });
+  await people('周砚', '- 动机：带哥哥离开\n- 弧光：长大\n');
+  await write({ '设计库/规则.md': '# 借时\n## 代价\n另一个人付。\n' });
+  await refreshProjectDomain(project.id);
+  await edit({ path: '/archive/characters/roles[周砚]/motivation', value: '查清父亲的死' });
+  await people('周雁', '- 动机：带姐姐离开\n');
+  await write({ '设计库/规则.md': '# 借时\n## 代价\n自己付。\n## 期限\n一夜。\n' });
+  await refreshProjectDomain(project.id);
+  const { characters, settings } = (await archive()) ?? {};
+  expect(characters?.roles).toMatchObject([
+    { name: '周雁', title: '修表匠', motivation: '查清父亲的死' },
+    { name: '周小满', title: '周雁的妹妹', motivation: '带姐姐离开' },
+  ]);
+  expect(characters?.roles?.[1]).not.toHaveProperty('arc');
+  expect(settings?.rules?.[0]?.subrules?.map(({ note }) => note)).toEqual(['自己付。', '一夜。']);
+});
+
 test.each(looks)('%s leaves the marks of chapters and acts where they belong', async (_, look) => {
   const outline = (name: string) => ({ [`剧情库/卷1-${name}.md`]: `# 卷1 · ${name}\n` });
   const chapters = ['第一卷/第1章.md', '第一卷/第2章.md', '第二卷/第1章.md', '第二卷/第2章.md'];

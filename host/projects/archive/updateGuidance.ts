@@ -78,7 +78,7 @@ const COVER = listed(
 );
 
 const SETTINGS = listed(
-  'rules 由你定稿：程序按设计库的标题层级切出的主规则和子规则只是初稿，误当成规则的条目（例如地图文档）可以删，顺序可以改；要重写 rules 就给出改后完整的主规则列表，否则沿用初稿；每条主规则写 note（一句话），每条子规则写 note（标题下的第一段），有完整正文时再写 detail（与 note 相同就不写）。',
+  'rules 由你定稿：程序按设计库的标题层级切出的主规则（一级标题）和子规则（二级标题）只是初稿，本轮新写的文档到结束时自动加进来，不要为它另加行；误当成规则的条目（例如地图文档）可以删，顺序可以改；要重写 rules 就给出改后完整的主规则列表，否则沿用初稿；每条主规则写 note（一句话），每条子规则写 note（标题下的第一段），有完整正文时再写 detail（与 note 相同就不写）。',
   '设计库的地图文档（鸟瞰、势力分区、地标、命名框架）归世界地图 map，历史文档（时代和事件）归世界历史 history，都不是正典设定：地图文档读进 map 的 regions、factions 和 links，历史文档读进 history 的 timeline，并从 rules 里删掉对应条目（重写 rules 时给出删后完整的列表，免得页面上出现两遍）。',
   'map.state 取 has 或 none；只有 has 时才写 summary、regions、factions 和 links。',
   'map.summary 用一句话说清整个世界的格局；说不清就不写这个键。',
