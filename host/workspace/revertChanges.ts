@@ -12,7 +12,6 @@ import type {
   SkippedFileChange,
 } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import type { RunEvent } from '../../shared/records/runEvent';
 import { changingDocuments, isText } from '../disk/documents';
 import { fileExists } from '../disk/jsonFiles';
 import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
@@ -66,7 +65,11 @@ async function isAsLeft(path: string, change: ProjectFileChange): Promise<boolea
   return nextHash === undefined || (await hashOf(path)) === nextHash;
 }
 
-const textBefore = ({ action, previousContent, diff }: ProjectFileChange): string | undefined =>
+export const textBefore = ({
+  action,
+  previousContent,
+  diff,
+}: ProjectFileChange): string | undefined =>
   action === 'create' ? undefined : (previousContent ?? previousContentFromDiff(diff));
 
 type Content = string | Uint8Array | undefined;
@@ -169,36 +172,6 @@ export async function listRevertedFiles(
       .catch(() => false),
   );
   return last.flatMap(([path], index) => (areReverted[index] ? [path] : []));
-}
-
-/** Whether a change was made to a text that the one before it had not left there. */
-function isOnOthersText(change: ProjectFileChange, earlier: ProjectFileChange): boolean {
-  if (change.action !== 'modify') return false;
-  const [before, left] = [textBefore(change), earlier.nextContent];
-  if (before !== undefined && left !== undefined) return before !== left;
-  // What an older record cannot tell counts as unchanged.
-  const hashes = [change.previousHash, earlier.nextHash];
-  return hashes.every((hash) => hash !== undefined) && change.previousHash !== earlier.nextHash;
-}
-
-/**
- * The files that somebody else had written to before a run changed them, and that no run has read since: a name
- * replaced in all chapters tells nobody what stands there.
- */
-export function listUnseenFiles(runs: readonly (readonly RunEvent[])[]): ReadonlySet<string> {
-  const unseen = new Set<string>();
-  const last = new Map<string, ProjectFileChange>();
-  for (const events of runs) {
-    for (const change of events.flatMap((one) => (one.type === 'file-change' ? one.changes : []))) {
-      const earlier = last.get(change.path);
-      if (earlier && isOnOthersText(change, earlier)) unseen.add(change.path);
-      last.set(change.path, change);
-    }
-    for (const path of events.flatMap((one) => (one.type === 'read' ? one.paths : []))) {
-      unseen.delete(path);
-    }
-  }
-  return unseen;
 }
 
 /** A file that is no longer as a change has left it; without a time once it is gone. */

@@ -73,7 +73,11 @@ interface EventFields {
   readonly 'model-trace': { readonly items: readonly ModelTraceItem[] };
   readonly plan: { readonly steps: readonly string[] };
   readonly error: { readonly message: string; readonly detail?: string };
-  readonly read: { readonly paths: readonly string[] };
+  readonly read: {
+    readonly paths: readonly string[];
+    /** SHA-256 of each as it was read, empty where that is not known; older records have none. */
+    readonly hashes?: readonly string[];
+  };
   readonly generate: { readonly summary: string };
   readonly 'generated-image': { readonly files: readonly GeneratedImageFile[] };
   readonly 'file-change': {

@@ -243,7 +243,7 @@ describe('a run that ends well', () => {
     await start('周砚改叫周雁');
     step = async () => {};
     await start('第八章写什么好');
-    step = ({ onEvent }) =>
+    const read = async ({ onEvent }: CodexTurnInput) =>
       onEvent({
         type: 'item.completed',
         item: {
@@ -255,9 +255,20 @@ describe('a run that ends well', () => {
           status: 'completed',
         },
       });
+    step = read;
     await start('第七章整章重写');
+    step = async () => {};
     await start('再来');
-    expect(told).toEqual([undefined, path, path, path, undefined]);
+    expect(told.splice(0)).toEqual([undefined, path, path, path, undefined]);
+
+    await write(path, '周雁没说话。她认得这只表，也认得这双手。');
+    step = async (turn) => {
+      await read(turn);
+      await write(path, '周燕没说话。她认得这只表，也认得这双手。');
+    };
+    await start('周雁改叫周燕');
+    await start('好');
+    expect(told).toEqual([path, undefined]);
   });
 
   test('an agent that cannot read its thread any more starts afresh', async () => {

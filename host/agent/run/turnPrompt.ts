@@ -16,7 +16,8 @@ import {
   type SkillMetadata,
 } from '../../skills/resolveSkills';
 import { collectSkills } from '../../skills/skillSources';
-import { listRewrittenFiles, listUnseenFiles } from '../../workspace/revertChanges';
+import { listRewrittenFiles } from '../../workspace/revertChanges';
+import { listUnseenFiles } from '../../workspace/unseenTexts';
 import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
 import {
   conversationHistoryBlock,

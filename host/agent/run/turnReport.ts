@@ -1,5 +1,6 @@
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
+import { snapshotFiles } from '../../workspace/snapshots';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
 import type { AgentRun } from './agentRun';
@@ -138,7 +139,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
     if (isDone && isCommand && !hasFailed(item)) {
       const { folderPath } = run.project;
       const paths = await existingProjectReadPaths(readCommandPaths(summary), folderPath);
-      if (paths.length > 0) await run.record({ type: 'read', paths });
+      const found = await snapshotFiles(run.project, paths);
+      const hashes = paths.map((path) => found.get(path)?.hash ?? '');
+      if (paths.length > 0) await run.record({ type: 'read', paths, hashes });
     }
     await trace(mark + item.id, {
       kind: 'tool-call',
