@@ -4,6 +4,7 @@ import type {
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
+  Told,
   WorldRule,
 } from '../../../shared/records/archive';
 import { followNamesAndPlaces } from './follow';
@@ -49,22 +50,52 @@ function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchi
   };
 }
 
-/** Adds the volumes that are new in the documents, each behind the one that it follows there. */
-function withNewVolumes(
-  { archive, told }: ProjectDomain,
-  read: readonly PlotVolume[] = [],
-): readonly PlotVolume[] {
-  const volumes = [...(archive.plot?.volumes ?? [])];
-  const known = new Set([
-    ...volumes.map(({ id }) => id),
-    ...(told?.volumes ?? []).map(({ key }) => key),
-  ]);
-  const placeOf = (volume: PlotVolume) => volumes.findIndex(({ id }) => id === volume.id);
-  for (const [index, volume] of read.entries()) {
+/** Adds the rows that are new in the documents, each behind the one that it follows there. */
+function withNewRows<Row>(
+  rows: readonly Row[] = [],
+  read: readonly Row[] = [],
+  told: readonly Told[] = [],
+  keyOf: (row: Row) => string,
+): readonly Row[] {
+  const grown = [...rows];
+  const known = new Set([...rows.map(keyOf), ...told.map(({ key }) => key)]);
+  const placeOf = (row: Row) => grown.findIndex((other) => keyOf(other) === keyOf(row));
+  for (const [index, row] of read.entries()) {
     const before = read.slice(0, index).findLast((other) => placeOf(other) >= 0);
-    if (!known.has(volume.id)) volumes.splice(before ? placeOf(before) + 1 : 0, 0, volume);
+    if (!known.has(keyOf(row))) grown.splice(before ? placeOf(before) + 1 : 0, 0, row);
   }
-  return volumes;
+  return grown;
+}
+
+/**
+ * What the agent has dropped, the documents have told before: it stays away. Somebody new may be somebody known
+ * whose other documents could not be read.
+ */
+function withNews(
+  { archive, told }: ProjectDomain,
+  read: ProjectArchive,
+  isComplete: boolean,
+): ProjectArchive {
+  const { settings, characters, plot } = archive;
+  const rules = withNewRows(
+    settings?.rules,
+    isComplete ? read.settings?.rules : [],
+    told?.rules,
+    ({ title }) => title,
+  );
+  const roles = withNewRows(
+    characters?.roles,
+    isComplete ? read.characters?.roles : [],
+    told?.roles,
+    ({ name }) => name,
+  );
+  const volumes = withNewRows(plot?.volumes, read.plot?.volumes, told?.volumes, ({ id }) => id);
+  return {
+    ...archive,
+    ...(rules.length > 0 && { settings: { ...settings, rules } }),
+    ...(roles.length > 0 && { characters: { ...characters, roles } }),
+    ...(volumes.length > 0 && { plot: { ...plot, volumes } }),
+  };
 }
 
 /** The stored archive with what it lacks and the documents tell: what a round reports may speak of it. */
@@ -75,12 +106,11 @@ export function extendFromSkeleton(
   const stored = withTold(before ?? { ...skeleton.domain, archive: {} }, skeleton.domain.archive);
   const read = readAsStored(skeleton, stored);
   const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
-  const volumes = withNewVolumes({ ...stored, archive }, read.plot?.volumes);
-  const grown = volumes.length > 0 && { plot: { ...archive.plot, volumes } };
+  const grown = withNews({ ...stored, archive }, read, skeleton.isComplete);
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
-    archive: withChapters({ ...archive, ...grown }, chaptersOf(skeleton)),
+    archive: withChapters(grown, chaptersOf(skeleton)),
     binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
   };
 }

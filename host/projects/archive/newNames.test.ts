@@ -114,6 +114,14 @@ test('a run takes over what the documents say otherwise now, and leaves what the
   ]);
   expect(characters?.roles?.[1]).not.toHaveProperty('arc');
   expect(settings?.rules?.[0]?.subrules?.map(({ note }) => note)).toEqual(['自己付。', '一夜。']);
+
+  // Who is new comes by himself, and who was dropped stays away.
+  await edit({ path: '/archive/characters/roles[周小满]', op: 'delete' });
+  await write({ '人物库/沈伯.md': '# 沈伯\n', '设计库/钟楼.md': '# 钟楼\n' });
+  await refreshProjectDomain(project.id);
+  const grown = await archive();
+  expect(grown?.characters?.roles?.map(({ name }) => name).sort()).toEqual(['周雁', '沈伯']);
+  expect(grown?.settings?.rules?.map(({ title }) => title).sort()).toEqual(['借时', '钟楼']);
 });
 
 test.each(looks)('%s leaves the marks of chapters and acts where they belong', async (_, look) => {
@@ -257,10 +265,11 @@ test('an archive that an older program has written goes on as it was', async () 
     ['老赵', '死在桥上'],
     ['斥候', '还债'],
   ];
-  expect(await seen()).toEqual([[hero, gone, scout], ['卷1']]);
+  const stranger = ['顾三', undefined];
+  expect(await seen()).toEqual([[hero, gone, scout, stranger], ['卷1']]);
   await rescanProjectDomain(project.id);
   expect(await seen()).toEqual([
-    [hero, scout, ['顾三', undefined]],
+    [hero, scout, stranger],
     ['卷1', '卷2'],
   ]);
 });
