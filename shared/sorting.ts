@@ -5,8 +5,8 @@ import { simplified } from './simplified';
 export const byCodeUnits = (left: string, right: string): number =>
   Number(left > right) - Number(left < right);
 
-/** 上卷 and 中册, and 上, 中 and 下 at the end: 决战（中）. By their letters 中 would come behind 下. */
-const PART = /([上中下])(?:(?=([卷部册篇集])(?!\p{L}))|(?=[)）]?(?:\.\w+)?$))/gu;
+/** 上卷 and 中册, and 上, 中 and 下 where a word ends: 决战（中）. By their letters 中 would come behind 下. */
+const PART = /([上中下])(?:(?=([卷部册篇集])(?!\p{L}))|(?![\p{L}\p{N}]))/gu;
 /** 第三卷 is 卷三, but 第三卷轴 is none. */
 const VOLUME = new RegExp(`第\\s*(${NUMERAL})\\s*卷(?!轴)`, 'g');
 
