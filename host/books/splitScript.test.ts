@@ -379,6 +379,9 @@ const volume = (from: number, to: number, word: string) =>
     return `第${number}章 ${word}${number}\n　　他提着灯，走到第${number}级石阶，说起了${word}。`;
   }).join('\n');
 
+/** A chapter of which one sentence has stayed. */
+const RETOLD = '$&\n　　第$1盏灯在风里晃了三下才灭。\n　　第$1个人没有回头，也没有说话。';
+
 describe('several files', () => {
   beforeAll(async () => {
     const files = {
@@ -407,7 +410,7 @@ describe('several files', () => {
     ];
     const options = ['--title', '--out', '--reference-book-id', '-书'];
     const said = await split(...inputs(...names), '--out', join(folder, '书'), ...options);
-    expect(said).toMatchObject({ ok: true, totalChapters: 13, cleaning: { applied: false } });
+    expect(said).toMatchObject({ ok: true, totalChapters: 12, cleaning: { applied: false } });
     const manifest = await json('书/manifest.json');
     expect(manifest).toMatchObject({
       referenceBookId: '-书',
@@ -421,22 +424,20 @@ describe('several files', () => {
           { assetId: '-2', fromGlobalNo: 4, toGlobalNo: 5, chapterCount: 2, firstNumber: 4 },
           { assetId: '重', fromGlobalNo: 6 },
           { assetId: '叠', fromGlobalNo: 8 },
-          { assetId: '断', fromGlobalNo: 11 },
-          { assetId: '退', fromGlobalNo: 12 },
-          { assetId: '外', fromGlobalNo: 13, toGlobalNo: 13, firstNumber: null },
+          { assetId: '断', fromGlobalNo: 10 },
+          { assetId: '退', fromGlobalNo: 11 },
+          { assetId: '外', fromGlobalNo: 12, toGlobalNo: 12, firstNumber: null },
         ],
         relations: [
           { kind: 'first' },
           { kind: 'continues', previousAssetId: '卷一', assetId: '-2' },
           { kind: 'restarts' },
-          { kind: 'overlaps', previousLastNumber: 2, currentFirstNumber: 2, overlapChapters: 1 },
+          { kind: 'continues', previousLastNumber: 2, currentFirstNumber: 3 },
           { kind: 'gap' },
           { kind: 'gap', previousLastNumber: 9, currentFirstNumber: 7 },
           { kind: 'unnumbered' },
         ],
-        duplicates: [
-          { title: '雪2', assetIds: ['重', '叠'], occurrenceCount: 2, sameNumber: true },
-        ],
+        duplicates: [],
       },
     });
     expect(
@@ -444,19 +445,40 @@ describe('several files', () => {
     ).toEqual(['卷一', '-2', '同', '重', '叠', '断', '退', '外']);
     expect((await json('书/批次计划.json')).tiers.deep).toEqual({
       batchSize: 20,
-      batches: [{ fromGlobalNo: 1, toGlobalNo: 13, volumeNos: [1, 2, 3, 4, 5, 6, 7] }],
+      batches: [{ fromGlobalNo: 1, toGlobalNo: 12, volumeNos: [1, 2, 3, 4, 5, 6, 7] }],
     });
   });
 
   test.each([
     ['a prologue and a title', `楔子\n霜。\n${volume(1, 1, '霜')}\n${volume(2, 20, '雷')}`, 0],
     ['the titles alone', volume(1, 20, '霜').replaceAll('石阶', '山路'), 0],
-    ['much of it', `${volume(1, 8, '霜')}\n${volume(9, 20, '雷')}`, 8],
+    ['much of it, told anew', volume(1, 20, '霜').replace(/第(\d+)级.*/g, RETOLD), 20],
   ])('share %s: whether they are copies', async (_, text, count) => {
     await writeFile(join(folder, '原.txt'), `楔子\n雾。\n${volume(1, 20, '霜')}`);
     await writeFile(join(folder, '再.txt'), text);
     await split(...inputs('原.txt', '再.txt', '外.txt'), '--out', join(folder, '双'));
-    expect((await json('双/manifest.json')).crossAsset.duplicates).toHaveLength(count);
+    const { relations, duplicates } = (await json('双/manifest.json')).crossAsset;
+    expect(duplicates).toHaveLength(count);
+    expect(relations[1].kind).toBe(count > 0 ? 'overlaps' : 'restarts');
+  });
+
+  test('tell a chapter once that comes again in a later one', async () => {
+    await writeFile(
+      join(folder, '站一.txt'),
+      `前言\n这本书写了三年，断过两次更。\n${volume(1, 6, '霜')}`,
+    );
+    await writeFile(join(folder, '站二.txt'), volume(1, 9, '霜'));
+    await writeFile(join(folder, '站三.txt'), volume(5, 8, '霜'));
+    await split(...inputs('站一.txt', '站二.txt', '站三.txt'), '--out', join(folder, '站'));
+    expect(await json('站/manifest.json')).toMatchObject({
+      totalChapters: 10,
+      ignoredInputs: [{ assetId: '站三' }],
+      crossAsset: {
+        assets: [{ toGlobalNo: 7 }, { fromGlobalNo: 8, toGlobalNo: 10, firstNumber: 7 }],
+        relations: [{ kind: 'first' }, { kind: 'continues' }],
+        duplicates: [],
+      },
+    });
   });
 
   test('give way to a longer one that begins with them', async () => {

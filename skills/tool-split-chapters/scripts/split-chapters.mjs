@@ -954,28 +954,37 @@ function signsOf({ heading, body }) {
 
 /**
  * A novel that is still written comes again as one longer file. It takes the place of those whose chapters are
- * all told in it.
+ * all told in it; where only some are, it adds what is new, and the chapters before keep their numbers.
  */
-function passOverOutgrown(inputs) {
+function tellOnce(inputs) {
   const told = new Map(
     inputs.map((input) => [input, new Set(input.chapters.flatMap((one) => signsOf(one)))]),
   );
-  const isIn = (signs, chapter) => {
+  const isIn = (one, chapter) => {
     const own = signsOf(chapter);
-    return own.filter((sign) => signs.has(sign)).length * 2 > own.length;
+    return own.filter((sign) => told.get(one).has(sign)).length * 2 > own.length;
   };
   const holds = (one, { chapters }) =>
-    chapters.length > 0 && chapters.every((chapter) => isIn(told.get(one), chapter));
+    chapters.length > 0 && chapters.every((chapter) => isIn(one, chapter));
   for (const [index, input] of inputs.entries()) {
     const earlier = inputs.slice(0, index).filter(({ twin }) => !twin);
     input.twin = earlier.find((one) => holds(one, input));
     if (input.twin) continue;
     for (const one of earlier) if (holds(input, one)) one.twin = input;
   }
+  for (const [index, input] of inputs.entries()) {
+    if (input.twin) continue;
+    const repeated = inputs
+      .slice(0, index)
+      .filter((one) => !one.twin && isCopy(told.get(one), told.get(input)));
+    if (repeated.length === 0) continue;
+    input.chapters = input.chapters.filter((one) => !repeated.some((other) => isIn(other, one)));
+    if (input.chapters.length === 0) input.twin = repeated[0];
+  }
 }
 
 function describeBook(inputs, options, cleaning) {
-  passOverOutgrown(inputs.filter(({ twin }) => !twin));
+  tellOnce(inputs.filter(({ twin }) => !twin));
   const active = inputs.filter(({ twin }) => !twin);
   if (active.some(({ chapters }) => chapters.length > 0)) {
     // A volume of one piece, such as an epilogue in a file of its own.
