@@ -204,6 +204,24 @@ test('the sitemap shows paths and what is filled, and alike chapters in one line
   ]);
 });
 
+test('volumes and acts stand with their titles, since their ids keep the numbers that they first had', () => {
+  const acts = [
+    { id: 'vol1-act3', title: '幕1 出港' },
+    { id: 'vol1-act1', title: '幕2 进港' },
+  ];
+  const volumes = [
+    { id: 'vol2', title: '卷一' },
+    { id: 'vol1', title: '卷二', acts },
+  ];
+  const text = projectSiteSitemapText({ archive: { plot: { volumes } } });
+  const list = '/archive/plot/volumes';
+  expect(text).toContain(`
+  ${list}[vol2]  卷一  已填 id,title
+  ${list}[vol1]  卷二  已填 id,title,acts
+    acts 2 条：${list}[vol1]/acts[vol1-act3]  幕1 出港 [vol1-act1]  幕2 进港
+`);
+});
+
 test('what has a name of its own is called by it, since positions move', () => {
   const foreshadows = [{ title: '渡船' }, { title: '红灯' }, { title: '红灯' }, { title: '0' }];
   const lines = projectSiteSitemapText({ archive: { plot: { foreshadows } } }).split('\n');

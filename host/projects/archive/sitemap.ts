@@ -45,6 +45,12 @@ function rowPath(list: string, item: unknown, index: number, identity?: string):
   return `${list}[${String(named || index).replaceAll(']', '）')}]`;
 }
 
+/** An id keeps the number that its row first had. Which volume or act it is by now, its title tells. */
+function titled(path: string, item: unknown, identity?: string): string {
+  const title = identity === 'id' && isRecord(item) ? textOf(item.title) : undefined;
+  return title ? `${path}  ${title}` : path;
+}
+
 /**
  * What names a row in a list that goes by positions: an earlier call of the same run may have moved
  * these. Nothing where the name leads to another row.
@@ -60,9 +66,10 @@ function childLines(row: string, item: unknown, { children = [] }: CatalogEntry)
   return children.flatMap(({ key, identity }) => {
     const items = isRecord(item) ? listOf(item[key]) : [];
     if (items.length === 0) return [];
-    const paths = items
-      .slice(0, MAX_CHILD_PATHS)
-      .map((child, index) => rowPath(index ? '' : `${row}/${key}`, child, index, identity));
+    const paths = items.slice(0, MAX_CHILD_PATHS).map((child, index) => {
+      const path = rowPath(index ? '' : `${row}/${key}`, child, index, identity);
+      return titled(path, child, identity);
+    });
     const more = items.length > MAX_CHILD_PATHS ? ' …' : '';
     return [`    ${key} ${items.length} 条：${paths.join(' ')}${more}`];
   });
@@ -112,7 +119,7 @@ function blockLines(domain: unknown, { id, path, entry, kind, identity }: Archiv
     const row = rowPath(path, item, index, identity ?? ownName(domain, path, item));
     const isNumbered = identity === 'number' && isRecord(item);
     return {
-      path: row,
+      path: titled(row, item, identity),
       detail: describe(item, fields),
       children: childLines(row, item, entry),
       ...(isNumbered && { series: seriesOf(row, item, index) }),
