@@ -61,10 +61,10 @@ test('a thread can be made again what it was before a turn', async () => {
   const home = join(folder, 'held');
   const session = join(home, 'sessions', 'rollout-t1.jsonl');
   await mkdir(join(home, 'sessions'), { recursive: true });
-  const beforeFirst = await holdThread(home);
+  const beforeFirst = await holdThread(home, 100);
   await writeFile(session, '雾\n');
   await saveThread(home, 't1');
-  const { threadId, putBack } = await holdThread(home);
+  const { threadId, putBack } = await holdThread(home, 100);
   await appendFile(session, '血祭\n');
   await saveThread(home, 't2');
   await putBack();
@@ -77,6 +77,24 @@ test('a thread can be made again what it was before a turn', async () => {
   expect(await readFile(session, 'utf8')).toBe(`雾\n{"type":"x"}\n${shortened}`);
   await beforeFirst.putBack();
   expect(await readSavedThread(home)).toBeUndefined();
+});
+
+const line = (type: string, payload: object = {}) => `${JSON.stringify({ type, payload })}\n`;
+const used = (tokens: number) => line('event', { last_token_usage: { total_tokens: tokens } });
+const asked = line('message', { role: 'user' });
+const shortened = line('compacted', { history: [{ role: 'user' }] });
+
+test.each([
+  ['a thread goes on as it is', asked + used(99), false],
+  ['the next turn begins with a summary', asked + used(99) + used(100), true],
+  ['a summary was made in the middle of the last turn', asked + shortened + used(50), true],
+  ['the conversation was told behind the summary', used(100) + shortened + asked + used(50), false],
+])('%s', async (_what, session, isShortened) => {
+  const home = await mkdtemp(join(folder, 'long-'));
+  await mkdir(join(home, 'sessions'));
+  await writeFile(join(home, 'sessions', 'rollout-t1.jsonl'), session);
+  await saveThread(home, 't1');
+  expect(await holdThread(home, 100)).toMatchObject({ isShortened });
 });
 
 test('the node command passes its arguments on, wherever the program lies', async () => {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
@@ -65,22 +65,42 @@ async function findSavedThread(home: string): Promise<SavedThread | undefined> {
 export const readSavedThread = async (home: string): Promise<string | undefined> =>
   (await findSavedThread(home))?.threadId;
 
+const SHORTENED = '"type":"compacted"';
+
+/**
+ * Whether the model goes on with a summary in place of the conversation. The agent program has a thread
+ * shortened in the middle of a turn, or before the next one once an answer has reached the limit.
+ */
+function isShortened(session: Buffer, tokenLimit: number): boolean {
+  const shortened = session.lastIndexOf(SHORTENED);
+  if (shortened >= 0) {
+    const since = session.subarray(session.indexOf('\n', shortened));
+    if (!since.includes('"role":"user"')) return true;
+  }
+  const usage = session.lastIndexOf('"last_token_usage"');
+  if (usage < 0) return false;
+  const [, tokens] = /"total_tokens":([0-9]+)/.exec(session.toString('utf8', usage)) ?? [];
+  return Number(tokens) >= tokenLimit;
+}
+
 /**
  * Up to where a session is worth keeping that was so long before a turn. The agent program may have had the
  * thread shortened first, and that was paid for.
  */
 async function lengthToKeep(session: string, before: number): Promise<number> {
   const added = (await readFile(session)).subarray(before);
-  const shortened = added.lastIndexOf('"type":"compacted"');
+  const shortened = added.lastIndexOf(SHORTENED);
   return shortened < 0 ? before : before + added.indexOf('\n', shortened) + 1;
 }
 
 /** The thread as it is now, and how to make it so again: without what a turn has added in vain. */
-export async function holdThread(home: string) {
+export async function holdThread(home: string, tokenLimit: number) {
   const thread = await findSavedThread(home);
-  const size = thread && (await stat(thread.session)).size;
+  const session = thread && (await readFile(thread.session));
+  const size = session?.length;
   return {
     threadId: thread?.threadId,
+    isShortened: session !== undefined && isShortened(session, tokenLimit),
     putBack: async (): Promise<void> => {
       if (!thread) return rm(threadFile(home), { force: true });
       await truncate(thread.session, await lengthToKeep(thread.session, size ?? 0));

@@ -204,8 +204,11 @@ const MEMORIES: readonly { readonly isResumed: boolean; readonly recollection: R
  * thread as it was, since it would be refused with every later message too.
  */
 async function askWithMemory(run: AgentRun, input: AgentRunInput, turn: OpenTurn): Promise<string> {
-  const { home, appConfig, goalDirective, tools } = turn;
-  const { threadId, putBack } = await holdThread(home);
+  const { home, appConfig, goalDirective, tools, model } = turn;
+  const { threadId, isShortened, putBack } = await holdThread(
+    home,
+    compactionLimit(model.modelConfig),
+  );
   const refused = new Set<string>();
   let refusal: unknown;
   for (const { isResumed, recollection } of MEMORIES) {
@@ -215,6 +218,7 @@ async function askWithMemory(run: AgentRun, input: AgentRunInput, turn: OpenTurn
       tools: tools.names,
       parentRunToken: tools.parentRunToken,
       isResumed,
+      knowsConversation: isResumed && !isShortened,
       recollection,
       goalDirective,
     });

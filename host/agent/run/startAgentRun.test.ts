@@ -76,9 +76,9 @@ const say = (turn: CodexTurnInput, text: string) =>
   turn.onEvent({ type: 'item.completed', item: { id: 'item_0', type: 'agent_message', text } });
 
 /** The agent program has a thread to go on with. */
-async function keepThread(home: string): Promise<void> {
+async function keepThread(home: string, session = ''): Promise<void> {
   await mkdir(join(home, 'sessions'), { recursive: true });
-  await writeFile(join(home, 'sessions', 'rollout-t.jsonl'), '');
+  await writeFile(join(home, 'sessions', 'rollout-t.jsonl'), session);
   await saveThread(home, 't');
 }
 
@@ -269,6 +269,22 @@ describe('a run that ends well', () => {
     await start('周雁改叫周燕');
     await start('好');
     expect(told).toEqual([path, undefined]);
+  });
+
+  test('an agent whose thread was shortened to a summary is told the conversation', async () => {
+    const prompts: string[] = [];
+    let session = '{"type":"message","role":"user"}\n';
+    work = async ({ home, prompt: [text] }) => {
+      prompts.push(text?.type === 'text' ? text.text : '');
+      await keepThread(home, session);
+      return '记住了。';
+    };
+    await start('结尾不要用对话收');
+    session += '{"type":"compacted"}\n';
+    await start('写第七章');
+    await start('再写一章');
+    const isTold = prompts.map((prompt) => prompt.includes('User: 结尾不要用对话收'));
+    expect(isTold).toEqual([false, false, true]);
   });
 
   test('an agent that cannot read its thread any more starts afresh', async () => {

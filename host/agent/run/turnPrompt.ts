@@ -41,8 +41,10 @@ interface TurnFacts {
   readonly tools: readonly string[];
   /** What the agent's helpers are asked for with in this turn. */
   readonly parentRunToken: string;
-  /** A thread that goes on knows the conversation already. */
+  /** The agent goes on with a thread that holds texts of its own. */
   readonly isResumed: boolean;
+  /** Such a thread holds all that was said as well, until it is shortened to a summary. */
+  readonly knowsConversation: boolean;
   readonly recollection: Recollection;
   readonly goalDirective?: string;
 }
@@ -90,7 +92,9 @@ async function tellRewrittenFiles(
   if (rewritten.length === 0) return '';
   const lines = rewritten
     .slice(0, MOST_REWRITTEN)
-    .map(({ path, since }) => `- ${path} (${since?.toLocaleString('sv-SE') ?? 'deleted'})`);
+    .map(
+      ({ path, since }) => `- ${path} (${since?.toLocaleString('sv-SE') ?? 'moved or deleted'})`,
+    );
   const others = rewritten.length - lines.length;
   if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
   return `## Files that others have changed since you wrote them
@@ -104,7 +108,15 @@ ${lines.join('\n')}
 export async function writeTurnPrompt(
   run: AgentRun,
   message: AgentRunInput,
-  { appConfig, tools, parentRunToken, isResumed, recollection, goalDirective }: TurnFacts,
+  {
+    appConfig,
+    tools,
+    parentRunToken,
+    isResumed,
+    knowsConversation,
+    recollection,
+    goalDirective,
+  }: TurnFacts,
 ): Promise<string> {
   const { project, conversationId } = run;
   const input = withSkillScope(message, project.scene);
@@ -138,15 +150,16 @@ export async function writeTurnPrompt(
     project,
     language: input.language,
     referenceDetails,
-    conversationHistoryBlock: isResumed
-      ? rewritten +
-        conversationHistoryBlock(
-          messagesSinceGoodReply(history),
-          input.instruction,
-          HISTORY_CHARS,
-          MISSED_MESSAGE_CHARS,
-        )
-      : conversationHistoryBlock(history, input.instruction, HISTORY_CHARS),
+    conversationHistoryBlock:
+      rewritten +
+      (knowsConversation
+        ? conversationHistoryBlock(
+            messagesSinceGoodReply(history),
+            input.instruction,
+            HISTORY_CHARS,
+            MISSED_MESSAGE_CHARS,
+          )
+        : conversationHistoryBlock(history, input.instruction, HISTORY_CHARS)),
     writingTools: tools.filter((name) => name.startsWith('inkloom-')),
     hostSubagentTool: tools.includes('quenda_subagent_run')
       ? { toolName: 'quenda_subagent_run', parentRunToken }
