@@ -12,13 +12,15 @@ import { useWorkspaceStore } from './workspaceStore';
 
 type FileChangeBatch = readonly ProjectFileChange[];
 
+/** By their paths, the files in which a change does not stand any more, and what has become of it. */
+export type RevertedFiles = ReadonlyMap<string, '已撤销' | '不在原处'>;
+
 /** What an author does with the changes that a reply has made. */
 export interface FileChangeActions {
   reviewChangedFiles(changes: FileChangeBatch, focusPath?: string): void;
   revertChangedFiles(changes: FileChangeBatch, facts?: UndoFacts): void;
   applyChangedFiles(changes: FileChangeBatch): void;
-  /** The paths in which what a reply changed has been taken back. */
-  findRevertedFiles(changes: FileChangeBatch): Promise<ReadonlySet<string>>;
+  findRevertedFiles(changes: FileChangeBatch): Promise<RevertedFiles>;
 }
 
 interface ChangeOutcome {
@@ -158,14 +160,21 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     applyChangedFiles: ask('apply'),
     async findRevertedFiles(changes) {
       const { selectedProject } = get();
-      if (!selectedProject || changes.length === 0) return new Set();
+      if (!selectedProject || changes.length === 0) return new Map();
       // The texts tell all that the diff does.
       const compared = changes.map(({ diff, ...change }) =>
         change.previousContent === undefined ? { diff, ...change } : change,
       );
       const found = await bridge.listRevertedFiles(selectedProject.id, compared).catch(() => []);
       const known = changes.filter(({ id }) => undone.has(id)).map(({ path }) => path);
-      return new Set([...found, ...known]);
+      // A new file that is gone may as well have been moved, or have another name.
+      const isMissing = (path: string) => {
+        const last = changes.findLast((change) => change.path === path);
+        return last?.action === 'create' && !undone.has(last.id);
+      };
+      return new Map(
+        [...found, ...known].map((path) => [path, isMissing(path) ? '不在原处' : '已撤销']),
+      );
     },
   };
 }

@@ -66,7 +66,7 @@ export function ReviewChangesView({
             isOpen={!collapsed.has(file.path)}
             isAlone={open.length === 1 && open[0] === file}
             isFocused={file.path === focusPath}
-            isReverted={reverted.has(file.path)}
+            reverted={reverted.get(file.path)}
             onToggle={() => toggle(file.path)}
             onOpenFile={() => onOpenFile(file.path)}
             sectionRef={(section) => {
@@ -85,7 +85,7 @@ function FileChanges({
   isOpen,
   isAlone,
   isFocused,
-  isReverted,
+  reverted,
   onToggle,
   onOpenFile,
   sectionRef,
@@ -95,7 +95,7 @@ function FileChanges({
   /** The only open one has all the room there is. */
   readonly isAlone: boolean;
   readonly isFocused: boolean;
-  readonly isReverted: boolean;
+  readonly reverted: string | undefined;
   readonly onToggle: () => void;
   readonly onOpenFile: () => void;
   readonly sectionRef: (section: HTMLElement | null) => void;
@@ -131,7 +131,7 @@ function FileChanges({
       </header>
       {isOpen &&
         changes.map((change) => (
-          <OneChange key={change.id} change={change} isAlone={isAlone} isReverted={isReverted} />
+          <OneChange key={change.id} change={change} isAlone={isAlone} reverted={reverted} />
         ))}
     </section>
   );
@@ -140,18 +140,18 @@ function FileChanges({
 function OneChange({
   change: { action, status, diff, previousContent, nextContent },
   isAlone,
-  isReverted,
+  reverted,
 }: {
   readonly change: ProjectFileChange;
   readonly isAlone: boolean;
-  readonly isReverted: boolean;
+  readonly reverted: string | undefined;
 }) {
   const hasText = [diff, previousContent, nextContent].some((text) => text !== undefined);
   return (
     <>
       <div className="review-what">
         <span className="tag">{fileActionLabel(action)}</span>
-        {isReverted ? '已撤销' : status}
+        {reverted ?? status}
       </div>
       {hasText ? (
         <SideBySideDiff

@@ -1,12 +1,13 @@
 import { useEffect, useState } from 'react';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import { useConversationStore } from '../../stores/conversationStore';
+import type { RevertedFiles } from '../../stores/fileChangeActions';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 
-const none: ReadonlySet<string> = new Set();
+const none: RevertedFiles = new Map();
 
-/** The files in which the change has been taken back, read anew whenever files may be other. */
-export function useRevertedFiles(batch: readonly ProjectFileChange[]): ReadonlySet<string> {
+/** What has become of the changes that do not stand any more, read anew whenever files may be other. */
+export function useRevertedFiles(batch: readonly ProjectFileChange[]): RevertedFiles {
   const refreshToken = useWorkspaceStore(({ fileTreeRefreshToken }) => fileTreeRefreshToken);
   const [reverted, setReverted] = useState(none);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the token says that files may be other.

@@ -26,8 +26,8 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
         ) : (
           <>
             <h3>
-              {files.every(({ path }) => reverted.has(path)) ? '已撤销' : '已编辑'} {files.length}{' '}
-              个文件
+              {files.every(({ path }) => reverted.get(path) === '已撤销') ? '已撤销' : '已编辑'}{' '}
+              {files.length} 个文件
             </h3>
             <ChangeCounts files={files} />
             <span className="grow" />

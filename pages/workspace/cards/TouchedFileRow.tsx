@@ -6,6 +6,7 @@ import {
   hasOtherWriter,
   type TouchedFile,
 } from '../../reading/diff/touchedFiles';
+import type { RevertedFiles } from '../../stores/fileChangeActions';
 
 /** A changed file in one line, with what can be done to it alone. */
 export function TouchedFileRow({
@@ -15,7 +16,7 @@ export function TouchedFileRow({
   children,
 }: {
   readonly file: TouchedFile;
-  readonly reverted: ReadonlySet<string>;
+  readonly reverted: RevertedFiles;
   readonly onOpen: (path: string) => void;
   readonly children?: ReactNode;
 }) {
@@ -24,7 +25,7 @@ export function TouchedFileRow({
   return (
     <div className="files-row">
       <button type="button" className="grow" title={path} onClick={() => onOpen(path)}>
-        <span className="what">{reverted.has(path) ? '已撤销' : changeActionLabel(file)}</span>
+        <span className="what">{reverted.get(path) ?? changeActionLabel(file)}</span>
         <PathName path={path} className="grow" />
         {hasOtherWriter(file) && <span className="tag">另一对话也写过</span>}
         {isGarbled && !reverted.has(path) && (

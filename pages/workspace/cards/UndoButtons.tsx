@@ -1,6 +1,7 @@
 import type { ProjectFileChange } from '../../../shared/records/file';
 import { Button } from '../../kit/Button';
 import { useConversationStore } from '../../stores/conversationStore';
+import type { RevertedFiles } from '../../stores/fileChangeActions';
 
 type FileChangeBatch = readonly ProjectFileChange[];
 
@@ -16,7 +17,7 @@ export function UndoButtons({
   isAll = false,
 }: {
   readonly changes: FileChangeBatch;
-  readonly reverted: ReadonlySet<string>;
+  readonly reverted: RevertedFiles;
   /** The one file that they are about. */
   readonly path?: string;
   readonly isUnattributed?: boolean;

@@ -5,6 +5,7 @@ import {
   fileOfLabel,
   findFirstAlias,
   projectFileHref,
+  resolveProjectFileLink,
   resolveProjectLink,
 } from '../../reading/fileLinks';
 import { MARKDOWN_IMAGE } from './imagePaths';
@@ -64,9 +65,11 @@ function linkFiles(text: string, aliases: FileAliases): PhrasingContent[] {
   let end = 0;
   for (const { 0: whole, 1: label = '', 2: target = '', index } of text.matchAll(WRITTEN_LINK)) {
     const entry = resolveProjectLink(aliases, target);
-    if (!entry) continue;
+    // The file may have another name by now: its link stays one.
+    if (!entry && !resolveProjectFileLink('', target)) continue;
+    const children = [asText(label)];
     pieces.push(...linkProjectFileAliases(text.slice(end, index), aliases));
-    pieces.push(linkTo(entry, [asText(label)]));
+    pieces.push(entry ? linkTo(entry, children) : { type: 'link', url: target, children });
     end = index + whole.length;
   }
   return [...pieces, ...linkProjectFileAliases(text.slice(end), aliases)];

@@ -52,6 +52,7 @@ describe('names of files in a reply', () => {
       '写进 [<code>设定/人物.md:12</code>→设定/人物.md] 和 <code>npm</code>',
     ],
     ['看[第二章](章节/第二章 夜渡.md)。', '看[第二章→章节/第二章 夜渡.md]。'],
+    ['看[旧章](章节/第二章 旧名.md)，[注](见 上文)', '看[旧章→undefined]，[注](见 上文)'],
   ])('%s', (text, expected) => {
     expect(linked(text)).toBe(`<p>${expected}</p>`);
   });
