@@ -2,12 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { ProjectRecord } from '../../shared/records/project';
 import { appRootPath } from '../paths';
-import {
-  isLive,
-  isUserSkillId,
-  readUserSkills,
-  type UserSkillInstallation,
-} from './own/userSkillIndex';
+import { isUserSkillId } from './own/userSkillIndex';
 import { resolveUserSkill } from './own/userSkills';
 import type { ResolvedSkill } from './skillFolder';
 import {
@@ -15,7 +10,6 @@ import {
   compareSkills,
   isSkillKey,
   lockedVersion,
-  orNone,
   resolvedSkillKey,
   type SkillCollection,
 } from './skillSources';
@@ -34,36 +28,42 @@ export interface SkillMetadata {
   readonly description: string;
 }
 
-const namesOf = ({ manifest, rootPath }: ResolvedSkill): readonly string[] =>
-  [manifest.id, manifest.displayName, basename(rootPath), ...manifest.slashCommands].map(
-    (name = '') => name.trim().toLowerCase(),
-  );
+const namesOf = ({ manifest, rootPath }: ResolvedSkill): readonly string[] => [
+  manifest.id,
+  manifest.displayName ?? '',
+  basename(rootPath),
+  ...manifest.slashCommands,
+];
 
 /** How much of what stands behind a slash is a name: Chinese words may follow it at once. */
 function namedLength(names: readonly string[], requested: string): number {
   const text = requested.toLowerCase();
-  const named = names.filter(
-    (name) =>
-      name && text.startsWith(name) && /^(?:$|\p{Script=Han})/u.test(text.slice(name.length)),
-  );
+  const named = names
+    .map((name) => name.trim().toLowerCase())
+    .filter(
+      (name) =>
+        name && text.startsWith(name) && /^(?:$|\p{Script=Han})/u.test(text.slice(name.length)),
+    );
   return Math.max(0, ...named.map(({ length }) => length));
+}
+
+/** The skill with the longest name in the text, and of several with that name the first. */
+function findNamed<Skill>(
+  skills: readonly Skill[],
+  requested: string,
+  names: (skill: Skill) => readonly string[],
+): Skill | undefined {
+  const lengths = skills.map((skill) => namedLength(names(skill), requested));
+  const longest = Math.max(1, ...lengths);
+  return skills[lengths.indexOf(longest)];
 }
 
 const USER_KEY = 'user/';
 
-/** The menu and the message show an author's own skills by name, and authors type what they see. */
-async function findOwnSkill(requested: string): Promise<ResolvedSkill | undefined> {
-  const own = await orNone('user', readUserSkills().then(Object.values<UserSkillInstallation>));
-  const [skill] = own
-    .filter(isLive)
-    // Of two with one name, the newer.
-    .toReversed()
-    .map(({ id, name }) => ({ id, length: namedLength([name.toLowerCase()], requested) }))
-    .filter(({ length }) => length > 0)
-    .sort((a, b) => b.length - a.length);
-  return skill && resolveUserSkill(skill.id);
-}
+/** Those of other people are known by their keys alone: anyone can give them any name. */
+const isOfOthers = ({ source }: ResolvedSkill) => source === 'community';
 
+/** What a key stands for, or a name in the scope of an expert. */
 async function findSkill(
   { skills, config }: SkillCollection,
   requested: string,
@@ -75,22 +75,44 @@ async function findSkill(
     return isUserSkillId(id) ? resolveUserSkill(id) : undefined;
   }
   const lock = lockedVersion(config, name);
-  const best = (found: readonly ResolvedSkill[]) =>
-    found.toSorted((a, b) => compareSkills(a, b, lock))[0];
-  if (isSkillKey(name)) return best(skills.filter((skill) => resolvedSkillKey(skill) === name));
-  const lengths = new Map(
-    skills
-      .filter(({ source }) => source !== 'community')
-      .map((skill) => [skill, namedLength(namesOf(skill), name)]),
+  const inOrder = skills.toSorted((a, b) => compareSkills(a, b, lock));
+  if (isSkillKey(name)) return inOrder.find((skill) => resolvedSkillKey(skill) === name);
+  return findNamed(
+    inOrder.filter((skill) => !isOfOthers(skill)),
+    name,
+    namesOf,
   );
-  const longest = Math.max(1, ...lengths.values());
-  return best(skills.filter((skill) => lengths.get(skill) === longest)) ?? findOwnSkill(name);
+}
+
+/**
+ * What the author means, who sees each skill by its name, and types that. Where several have one name,
+ * the author's own come first, and those of other people last.
+ */
+async function findTypedSkill(
+  installed: SkillCollection,
+  typed: string,
+): Promise<ResolvedSkill | undefined> {
+  const name = typed.trim();
+  if (isSkillKey(name)) return findSkill(installed, name);
+  const { skills, own } = installed;
+  const found = await findSkill(installed, name);
+  const candidates = [
+    // Of two of the author's, the newer.
+    ...own
+      .toReversed()
+      .map(({ id, name }) => ({ names: [name], open: () => resolveUserSkill(id) })),
+    ...[...(found ? [found] : []), ...skills.filter(isOfOthers)].map((skill) => ({
+      names: namesOf(skill),
+      open: () => skill,
+    })),
+  ];
+  return findNamed(candidates, name, ({ names }) => names)?.open();
 }
 
 export const resolveSkill = async (
   project: ProjectRecord,
   requested: string,
-): Promise<ResolvedSkill | undefined> => findSkill(await collectSkills(project), requested);
+): Promise<ResolvedSkill | undefined> => findTypedSkill(await collectSkills(project), requested);
 
 /** The names of a message, with the key of this skill wherever one of them stands for it. */
 export async function withSkillKey(
@@ -100,7 +122,7 @@ export async function withSkillKey(
 ): Promise<readonly string[]> {
   if (names.every(isSkillKey)) return names;
   const installed = await collectSkills(project);
-  const skills = await Promise.all(names.map((name) => findSkill(installed, name)));
+  const skills = await Promise.all(names.map((name) => findTypedSkill(installed, name)));
   return names.map((name, at) => {
     const skill = skills[at];
     return skill && resolvedSkillKey(skill) === key ? key : name;
@@ -110,13 +132,13 @@ export async function withSkillKey(
 /** One answer for each name, in order. A key without a skill is passed over, a plain name is not. */
 async function resolveEach<T>(
   names: readonly string[],
-  installed: SkillCollection,
+  find: (name: string) => Promise<ResolvedSkill | undefined>,
   found: (skill: ResolvedSkill) => T | Promise<T>,
   missing: (name: string) => T,
 ): Promise<T[]> {
   const answers = await Promise.all(
     names.map(async (name) => {
-      const skill = await findSkill(installed, name);
+      const skill = await find(name);
       if (skill) return found(skill);
       return isSkillKey(name.trim()) ? undefined : missing(name);
     }),
@@ -132,7 +154,7 @@ export const resolveSkillInstructions = (
 ): Promise<SkillInstruction[]> =>
   resolveEach(
     names,
-    installed,
+    (name) => findTypedSkill(installed, name),
     async ({ name, rootPath, entryPath }) => ({
       name,
       path: rootPath,
@@ -152,7 +174,7 @@ export const resolveSkillMetadata = (
 ): Promise<SkillMetadata[]> =>
   resolveEach(
     names,
-    installed,
+    (name) => findSkill(installed, name),
     ({ name, entryPath, manifest }) => ({
       name,
       path: entryPath,

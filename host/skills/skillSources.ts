@@ -7,6 +7,7 @@ import { reachFolder } from '../disk/reachFolder';
 import { appRootPath } from '../paths';
 import { compareVersionText } from '../versionText';
 import { collectCommunitySkills } from './community/communitySkills';
+import { isLive, readUserSkills, type UserSkillInstallation } from './own/userSkillIndex';
 import { collectRemoteInstalledSkills } from './registry/remoteSkills';
 import { readSkillHubConfig } from './skillConfig';
 import { collectSkillsFromRoot, type ResolvedSkill, type SkillSource } from './skillFolder';
@@ -39,6 +40,8 @@ export function resolvedSkillKey({ source, rootPath, manifest }: ResolvedSkill):
 
 export interface SkillCollection {
   readonly skills: readonly ResolvedSkill[];
+  /** The author's own, whose packages are looked into only once they are asked for. */
+  readonly own: readonly UserSkillInstallation[];
   readonly config?: SkillHubConfig;
 }
 
@@ -65,13 +68,14 @@ export const orNone = <T>(source: SkillSource, skills: Promise<readonly T[]>) =>
 /** Every skill that is installed for a project, each source in its own order. */
 export async function collectSkills(project?: ProjectRecord): Promise<SkillCollection> {
   const config = project && (await readSkillHubConfig(project));
-  const sources = await Promise.all([
+  const [own, ...sources] = await Promise.all([
+    orNone('user', readUserSkills().then(Object.values<UserSkillInstallation>)),
     collectSkillsFromRoot(join(appRootPath(), 'skills'), 'builtin'),
     collectRemoteInstalledSkills(config),
     config ? collectLocalSkills(config) : [],
     orNone('community', collectCommunitySkills()),
   ]);
-  return { skills: sources.flat(), config };
+  return { skills: sources.flat(), own: own.filter(isLive), config };
 }
 
 /** The version that the project holds on to under a name. */

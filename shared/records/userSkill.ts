@@ -36,7 +36,7 @@ export interface UserSkillPreview extends SkillPackageInspection {
   readonly token: string;
   readonly origin: UserSkillOrigin;
   readonly matches: readonly UserSkillMatch[];
-  /** The skill that earlier results of the same conversation became; this one will update it. */
+  /** The skill that an earlier result of the same conversation became under this name. */
   readonly targetId?: string;
   readonly installedId?: string;
   readonly installedSkill?: SkillRecord;

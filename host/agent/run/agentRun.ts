@@ -3,7 +3,7 @@ import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import type { RunEvent, RunStreamEvent, Untimed } from '../../../shared/records/runEvent';
 import type { Listener } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
-import type { SkillCreationDraft } from '../../skills/own/draftRecords';
+import type { OpenSkillDraft } from '../../skills/own/skillDrafts';
 import type { ActiveAgentRun } from '../activeRuns';
 import { collectParentWrittenProjectPaths, collectWritingCommands } from './changeAttribution';
 import { noteStep } from './runWindows';
@@ -29,7 +29,7 @@ export interface AgentRun {
   readonly active: ActiveAgentRun;
   readonly branch?: BranchOptions;
   /** The skill that its conversation is writing. */
-  readonly skillDraft?: SkillCreationDraft;
+  readonly skillDraft?: OpenSkillDraft;
   /** Lets another run work for this one; a branch has no branches of its own. */
   readonly startBranch?: (input: AgentRunInput, branch: NamedBranch) => Promise<RunArtifact>;
   /** Everything recorded so far, in order. */

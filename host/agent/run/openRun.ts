@@ -62,7 +62,7 @@ export async function openRun(
   const skillNames = await withSkillKey(project, given.skillNames, CREATE_SKILL);
   const skillDraft = await findSkillDraft(skillNames, place, branch !== undefined);
   // Once the skill is installed, most messages are about something else.
-  const isWritingSkill = skillDraft !== undefined && !skillDraft.installedId;
+  const isWritingSkill = skillDraft !== undefined && !skillDraft.isInstalled;
   const input: AgentRunInput = {
     ...given,
     references,

@@ -10,6 +10,7 @@ import { filesBefore } from '../../projects/runRecords';
 import { setRoomAside } from '../../projects/spareRoom';
 import { localAiBridge } from '../../relay/localAiBridge';
 import { withCommunitySkillsUsage } from '../../skills/community/communityUse';
+import { leaveSkillUnfinished } from '../../skills/own/skillDrafts';
 import { withUserSkillsUsage } from '../../skills/own/skillUsage';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import {
@@ -178,6 +179,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
   } catch (error) {
     await pauseGoal(run, goalTurn.goal).catch(() => {});
     await recordBadEnd(run, error, files);
+    if (run.skillDraft) await leaveSkillUnfinished(run.skillDraft).catch(() => {});
     throw error;
   } finally {
     if (run.branch) await forgetThread(run);

@@ -18,6 +18,8 @@ export interface SkillCreationDraft {
   readonly token?: string;
   /** How the folder was when a reply last told of it. */
   readonly told?: string;
+  /** How a run has left it that came to no good end: nobody has asked for such a skill. */
+  readonly unfinished?: string;
   /** The skill that it was installed as. */
   readonly installedId?: string;
 }

@@ -70,7 +70,7 @@ async function remember(token: string, id: string, draftId: string | undefined):
 
 /** Installs exactly what the author saw, as a new skill or over an earlier one, which then comes back. */
 export function installUserSkill(input: UserSkillInstallInput): Promise<SkillRecord> {
-  const { token, digest, name, description } = input;
+  const { token, digest, name, description, targetId } = input;
   return changeUserSkills(async () => {
     const { preview, folder, draftId } = await reopenStaging(token);
     if (preview.digest !== digest) throw new Error('预览摘要不匹配，请重新预览。');
@@ -78,7 +78,6 @@ export function installUserSkill(input: UserSkillInstallInput): Promise<SkillRec
       throw new Error('请填写有效名称和描述。');
     }
     const skills = await readUserSkills();
-    const targetId = preview.targetId ?? input.targetId;
     const { installedId } = preview;
     const installed = findInstalled(skills, input, { installedId, isNew: !targetId });
     if (installed) {

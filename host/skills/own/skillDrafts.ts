@@ -31,6 +31,13 @@ export interface SkillDraftPlace {
   readonly runId: string;
 }
 
+/** A draft as a run finds it. */
+export interface OpenSkillDraft extends SkillCreationDraft {
+  readonly found: string;
+  /** Whether what a reply told of last has been installed. */
+  readonly isInstalled: boolean;
+}
+
 /** The skill that teaches the agent how a package is written. */
 export const CREATE_SKILL = 'builtin/create-skill';
 
@@ -65,7 +72,7 @@ async function makePlainFolder(folder: string): Promise<void> {
 export async function prepareSkillCreation(
   { project, conversationId, runId }: SkillDraftPlace,
   isRequested: boolean,
-): Promise<SkillCreationDraft | undefined> {
+): Promise<OpenSkillDraft | undefined> {
   const earlier = await findDraft(project.id, conversationId);
   if (!earlier && !isRequested) return undefined;
   const id = earlier?.id ?? randomUUID();
@@ -76,19 +83,32 @@ export async function prepareSkillCreation(
   await makePlainFolder(output);
   const draft = { ...earlier, id, projectId: project.id, conversationId, runId, output };
   await writeDraft(draft);
-  return draft;
+  return {
+    ...draft,
+    found: await stampOf(output),
+    isInstalled: await readStagingRecord(draft.token ?? '').then(
+      ({ preview }) => preview.installedId !== undefined,
+      () => false,
+    ),
+  };
 }
 
-/** What the agent reads below the author's words. */
-export const skillDraftContext = ({ output, installedId }: SkillCreationDraft): string =>
+/** What the agent reads below the author's words. The folder holds one skill at a time. */
+export const skillDraftContext = ({ output, token, isInstalled }: OpenSkillDraft): string =>
   [
     '[客户端技能创建上下文]',
-    installedId
-      ? `本对话创建的技能已经安装。只有作者要修改它时，才用到技能草稿目录：${output}`
+    isInstalled
+      ? `本对话创建的技能已经安装。作者要修改它，或另做一个技能时，才用到技能草稿目录：${output}`
       : `本轮技能草稿目录：${output}`,
     '仅将本次技能包写入此目录（skill.json、SKILL.md 和必要资源）；已有文件可继续修改。不要写入用户技能安装目录或声称安装完成。完成后由客户端校验并请求用户确认安装。',
-    '作者这次要的若不是创建或修改这个技能，就照常完成，写进作品，不改动此目录。',
-  ].join('\n');
+    isInstalled && '作者要的若是另一个技能，先清空此目录再写。',
+    token &&
+      !isInstalled &&
+      '目录里的技能还没有安装。作者要的若是另一个技能，先请作者安装现有的，不要覆盖它。',
+    '作者这次要的若不是创建或修改技能，就照常完成，写进作品，不改动此目录。',
+  ]
+    .filter(Boolean)
+    .join('\n');
 
 /** Changes with whatever is written there. */
 async function stampOf(folder: string): Promise<string> {
@@ -146,15 +166,21 @@ export const finishSkillCreation = (
     error: isMissing(error) ? '技能草稿文件夹已不存在。' : messageOf(error),
   }));
 
+/** What a stopped or failed run has written there is no correction of its author's. */
+export async function leaveSkillUnfinished({ id, output, found }: OpenSkillDraft): Promise<void> {
+  const unfinished = await stampOf(output);
+  if (unfinished !== found) await changeDraft(id, (draft) => ({ ...draft, unfinished }));
+}
+
 /** A draft is shown, and so installed, with what its author has corrected in it since. */
 export const readCorrectedPreview = (token: string): Promise<UserSkillPreview> =>
   inTurn(`preview ${token}`, async () => {
     const preview = await readUserSkillPreview(token);
     const { draftId } = await readStagingRecord(token);
     if (!draftId || preview.installedSkill) return preview;
-    const { output, told } = await readDraft(draftId);
-    const stamp = (await stampOf(output).catch(() => '')) || told;
-    if (stamp === told) return preview;
+    const { output, told, unfinished } = await readDraft(draftId);
+    const stamp = await stampOf(output).catch(() => '');
+    if (['', told, unfinished].includes(stamp)) return preview;
     await restage(token, output);
     await changeDraft(draftId, (draft) => ({ ...draft, told: stamp }));
     return readUserSkillPreview(token);

@@ -127,10 +127,15 @@ export async function stageUserSkill(
 export async function restage(token: string, source: string): Promise<void> {
   const { draftId, preview } = await readStagingRecord(token);
   const fresh = await stageUserSkill(source, 'folder', preview.origin, draftId);
-  await rm(stagingFolder(token), { recursive: true, force: true });
+  const record = await readStagingRecord(fresh.token);
+  await writeJsonFileAtomically(recordPath(fresh.token), {
+    ...record,
+    preview: { ...fresh, token },
+  });
+  const former = stagingFolder(randomUUID());
+  await rename(stagingFolder(token), former);
   await rename(stagingFolder(fresh.token), stagingFolder(token));
-  const record = await readStagingRecord(token);
-  await writeJsonFileAtomically(recordPath(token), { ...record, preview: { ...fresh, token } });
+  await rm(former, { recursive: true, force: true });
 }
 
 export async function readStagingRecord(token: string): Promise<StagingRecord> {
@@ -144,22 +149,20 @@ function isInContents(root: unknown): root is string {
   return root === CONTENTS || root.startsWith(CONTENTS + sep);
 }
 
-/**
- * A draft goes on as the skill that it became before. Under another name it may be a second skill, which
- * must not take the place of the first unless the author says so.
- */
-function withEarlier(
+/** What a draft has become before is offered by name; under that name it goes on. */
+const withEarlier = (
   preview: UserSkillPreview,
-  earlier: UserSkillInstallation | undefined,
-): UserSkillPreview {
-  if (!earlier || earlier.package.name === preview.name) {
-    return { ...preview, targetId: earlier?.id };
-  }
-  const others = preview.matches.filter(({ id }) => id !== earlier.id);
-  return { ...preview, matches: [toMatch(earlier, preview), ...others] };
-}
+  earlier: readonly UserSkillInstallation[],
+): UserSkillPreview => ({
+  ...preview,
+  targetId: earlier.find((skill) => [skill.name, skill.package.name].includes(preview.name))?.id,
+  matches: [
+    ...earlier.map((skill) => toMatch(skill, preview)),
+    ...preview.matches.filter(({ id }) => !earlier.some((skill) => skill.id === id)),
+  ],
+});
 
-/** The package behind a token; that of a draft names the skill that the draft became before. */
+/** The package behind a token; that of a draft names the skills that the draft became before. */
 async function openStaging(token: string): Promise<StagingRecord> {
   const record = await readStagingRecord(token).catch((cause) => {
     throw new Error('预览已过期或草稿已丢失，请重新导入或生成。', { cause });
@@ -171,10 +174,9 @@ async function openStaging(token: string): Promise<StagingRecord> {
   if (!draftId) return record;
   const draft = await readDraft(draftId);
   if (draft.token !== token) throw new Error('这份草稿已有新修订，请使用最新结果。');
-  const skills = Object.values(await knownSkills());
-  const earlier =
-    skills.find(({ id }) => id === draft.installedId) ??
-    skills.find(({ creationDraftId }) => creationDraftId === draftId);
+  const earlier = Object.values(await knownSkills()).filter(
+    ({ id, creationDraftId }) => id === draft.installedId || creationDraftId === draftId,
+  );
   return { ...record, preview: withEarlier(record.preview, earlier) };
 }
 

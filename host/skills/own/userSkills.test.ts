@@ -1,16 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { desktop } from '../../desktop/port';
 import { createProject } from '../../projects/newProject';
-import { resolveSkillInstructions } from '../resolveSkills';
+import { resolveSkillInstructions, resolveSkillMetadata } from '../resolveSkills';
 import { listSkills } from '../skillList';
 import { collectSkills } from '../skillSources';
 import { installUserSkill, removeUserSkill } from './installUserSkill';
-import { finishSkillCreation, prepareSkillCreation, readCorrectedPreview } from './skillDrafts';
+import {
+  finishSkillCreation,
+  leaveSkillUnfinished,
+  prepareSkillCreation,
+  readCorrectedPreview,
+} from './skillDrafts';
 import { cleanupUserSkillStorage, withUserSkillsUsage } from './skillUsage';
 import {
   cancelUserSkillPreview,
@@ -127,6 +132,15 @@ describe('a skill of the author’s', () => {
     expect(await listUserSkills()).toMatchObject([{ id, availability: 'invalid' }]);
   });
 
+  test('is meant by its name where its author types it, and nowhere else', async () => {
+    await install(await stage('一'), { name: '写作专家' });
+    const installed = await collectSkills();
+    const [typed] = await resolveSkillInstructions(['写作专家改第一场'], installed);
+    expect(typed?.text).toContain('一');
+    const [offered] = await resolveSkillMetadata(['写作专家'], installed);
+    expect(offered?.path).toBe(resolve('skills/expert-writer/SKILL.md'));
+  });
+
   test('two installed at once are both there', async () => {
     const previews = [await stage('一'), await stage('二'), await stage('三')];
     await Promise.all(previews.map((preview) => install(preview)));
@@ -198,7 +212,7 @@ describe('a skill that the agent writes', () => {
     const third = await readUserSkillPreview((await finish('5', '三'))?.token ?? '');
     expect(third.targetId).toBe(skill.id);
     await cancelUserSkillPreview(third.token);
-    expect((await install(third)).id).toBe(skill.id);
+    expect((await install(third, { targetId: third.targetId })).id).toBe(skill.id);
   });
 
   test('is installed with what its author has corrected in the draft', async () => {
@@ -219,8 +233,16 @@ describe('a skill that the agent writes', () => {
     expect(second.matches).toMatchObject([{ id: first.id }]);
     await install(second, { name: '起名' });
     expect(await listUserSkills()).toMatchObject([{ name: '方言' }, { name: '起名' }]);
-    const [asked] = await resolveSkillInstructions(['方言改第一场'], await collectSkills());
-    expect(asked?.text).toContain('name: 方言');
+    const third = await drafted('3', '方言');
+    expect(third).toMatchObject({ targetId: first.id, matches: [{ name: '方言' }, {}] });
+  });
+
+  test('is not what a stopped run has left of it', async () => {
+    const { token = '' } = (await finish('1', '一')) ?? {};
+    const draft = await begin('2');
+    await writeFile(join(draft.output, 'SKILL.md'), '一半');
+    await leaveSkillUnfinished(draft);
+    expect((await readCorrectedPreview(token)).text).toBe('一');
   });
 
   test('is told of, not handed over, when it is no skill or the run was stopped', async () => {

@@ -4,7 +4,6 @@ import type { SkillRecord } from '../../../shared/records/skill';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
-import { FREE_MODE } from '../../stores/conversationModes';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
@@ -70,10 +69,7 @@ function useInstallation(token: string, refusal: string) {
 }
 
 function askForRepair(error: string): void {
-  const { addToInstruction, incrementComposerFocusSignal, giveConversationMode } =
-    useWorkspaceStore.getState();
-  // The draft goes on in free mode alone.
-  giveConversationMode(FREE_MODE);
+  const { addToInstruction, incrementComposerFocusSignal } = useWorkspaceStore.getState();
   addToInstruction(`/${CREATE_SKILL} 请修复技能草稿的校验问题：${error}`);
   incrementComposerFocusSignal();
 }

@@ -114,7 +114,8 @@ describe('skills', () => {
   });
 
   test('of the author’s own keep their name in a draft, a removed one by its key alone', () => {
-    const gone = skill({ id: '7', skillKey: 'user/7', source: 'user', removed: true });
+    const removed = { installed: false, removed: true };
+    const gone = skill({ id: '7', skillKey: 'user/7', source: 'user', ...removed });
     const known = draftSkills([skill({ id: 'other', name: '别的' }), gone], []);
     const found = ['other', '对白打磨', 'user/7'].map((name) => skillOfDirective(known, name));
     expect(found).toEqual([undefined, undefined, gone]);

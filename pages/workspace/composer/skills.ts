@@ -49,14 +49,14 @@ export const draftSkills = <S extends ComposerSkill>(
 export const skillTooltip = ({ name, removed }: ComposerSkill): string =>
   removed ? `${name}（已移除）` : name;
 
-/** Finds the skill that a directive of a message names. A removed one is known by its key alone. */
+/** Finds the skill that a directive of a message names. One that is not installed is known by its key alone. */
 export function skillOfDirective<S extends ComposerSkill>(
   skills: readonly S[],
   directive: string,
 ): S | undefined {
   const find = (named: (name: string) => boolean) =>
-    skills.find(({ skillKey, id, name, removed }) =>
-      (removed ? [skillKey] : [skillKey, id, name]).some(
+    skills.find(({ skillKey, id, name, installed }) =>
+      (installed === false ? [skillKey] : [skillKey, id, name]).some(
         (known) => known !== undefined && named(known.trim()),
       ),
     );

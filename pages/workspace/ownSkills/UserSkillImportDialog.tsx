@@ -114,7 +114,7 @@ export function UserSkillImportDialog(props: UserSkillImportDialogProps) {
         {held && (
           <HeldPackage
             held={held}
-            canChoose={!updatedId && !held.preview.targetId}
+            canChoose={!updatedId}
             isBusy={isBusy}
             onChange={(change) => setHeld({ ...held, ...change })}
           />
