@@ -5,7 +5,7 @@ import type { Listener } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { OpenSkillDraft } from '../../skills/own/skillDrafts';
 import type { ActiveAgentRun } from '../activeRuns';
-import { collectParentWrittenProjectPaths, collectWritingCommands } from './changeAttribution';
+import { collectChangedPaths, collectParentWrittenProjectPaths } from './changeAttribution';
 import { noteStep } from './runWindows';
 
 /** A run that works for another one, in a conversation that its author never sees. */
@@ -62,7 +62,7 @@ export function createAgentRun(
       noteStep(
         branch?.parentRunId ?? id,
         collectParentWrittenProjectPaths([event], project),
-        collectWritingCommands([event]),
+        collectChangedPaths([event]),
       );
       return publishRunEvent(project, id, events, page, event);
     },

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import { collectParentWrittenProjectPaths, collectWritingCommands } from './changeAttribution';
+import { collectParentWrittenProjectPaths } from './changeAttribution';
 import {
   beginRootRunWindow,
   endRootRunWindow,
@@ -39,17 +39,6 @@ test('a call that was refused has written nothing', () => {
   const item = { id: '1', kind: 'tool-call', toolName: 'write', input: '{"path":"a.md"}' } as const;
   const events = [{ type: 'model-trace', at: '', items: [{ ...item, isRefused: true }] }] as const;
   expect(collectParentWrittenProjectPaths(events, project).size).toBe(0);
-});
-
-test.each([
-  ["sed -i 's/a/b/' 人物.md", 1],
-  ['cat > 人物.md <<EOF', 1],
-  ['cat 人物.md 2>&1 | head -5', 0],
-  ['grep 沈渡 人物.md 2>/dev/null', 0],
-])('whether %s may have written', (input, count) => {
-  const item = { id: '1', kind: 'tool-call', toolName: 'exec', input } as const;
-  const events = [{ type: 'model-trace', at: '', items: [item] }] as const;
-  expect(collectWritingCommands(events)).toHaveLength(count);
 });
 
 beforeEach(() => vi.useFakeTimers());

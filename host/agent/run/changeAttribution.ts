@@ -1,10 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
-import {
-  baseName,
-  normalizeRelativeProjectPathForComparison,
-  withSlashes,
-} from '../../../shared/paths';
+import { normalizeRelativeProjectPathForComparison, withSlashes } from '../../../shared/paths';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { isInside, toProjectRelative } from '../../disk/projectPaths';
@@ -51,19 +47,14 @@ export function collectParentWrittenProjectPaths(
   return new Set(paths.map(normalizeRelativeProjectPathForComparison));
 }
 
-/** Ways in which a shell command changes a file, as opposed to "2>&1" and "> /dev/null". */
-const MAY_WRITE =
-  />(?!&|>?\s*(?:\/dev\/null|\$null))|\b(?:tee|cp|mv|rm|python3?|node)\b|\b(?:sed|perl)\s+-\w*i|\b(?:Set|Add)-Content\b|\bOut-File\b/i;
-
-/** The commands of a run that may have written: they name their files in no way that others could rely on. */
-export const collectWritingCommands = (events: readonly RunEvent[]): readonly string[] =>
-  events
-    .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
-    .flatMap(({ kind, toolName, input = '', isRefused }) =>
-      kind === 'tool-call' && toolName === 'exec' && !isRefused && MAY_WRITE.test(input)
-        ? input
-        : [],
-    );
+/** The files that changed while commands of a run were at work, in comparison form. */
+export const collectChangedPaths = (events: readonly RunEvent[]): ReadonlySet<string> =>
+  new Set(
+    events
+      .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
+      .flatMap(({ changedPaths = [] }) => changedPaths)
+      .map(normalizeRelativeProjectPathForComparison),
+  );
 
 export interface RunChanges {
   readonly changes: readonly ProjectFileChange[];
@@ -81,23 +72,18 @@ export function attributeProjectFileChanges({
   writtenPaths,
   hasOverlappingRun,
   pathsOfOthers,
-  commandsOfOthers,
 }: {
   readonly changes: readonly ProjectFileChange[];
   readonly writtenPaths: ReadonlySet<string>;
   readonly hasOverlappingRun: boolean;
   /** What other runs name as theirs. */
   readonly pathsOfOthers: ReadonlySet<string>;
-  readonly commandsOfOthers: readonly string[];
 }): RunChanges {
   const isIn = (paths: ReadonlySet<string>, { path }: ProjectFileChange) =>
     paths.has(normalizeRelativeProjectPathForComparison(path));
   const isOwn = (change: ProjectFileChange) => !hasOverlappingRun || isIn(writtenPaths, change);
-  const isOthers = (change: ProjectFileChange) =>
-    isIn(pathsOfOthers, change) ||
-    commandsOfOthers.some((command) => command.includes(baseName(change.path)));
   const told = changes.map((change) =>
-    isOthers(change) ? { ...change, hasOtherWriter: true as const } : change,
+    isIn(pathsOfOthers, change) ? { ...change, hasOtherWriter: true as const } : change,
   );
   const unattributedChanges = told.filter((change) => !isOwn(change));
   return {

@@ -5,7 +5,7 @@ import { fileExists } from '../../disk/jsonFiles';
 import { readConversations } from '../../projects/conversationIndex';
 import { listStateEntries } from '../../projects/facts/runLedger';
 import { filesBefore, readRunEvents } from '../../projects/runRecords';
-import { collectParentWrittenProjectPaths, collectWritingCommands } from './changeAttribution';
+import { collectChangedPaths, collectParentWrittenProjectPaths } from './changeAttribution';
 import { type RunWindow, recallRunWindow } from './runWindows';
 
 /** On the clock of the windows, which begins with this host. */
@@ -33,14 +33,10 @@ async function readWindow(
   const steps = await readSteps(project, runId, conversations);
   const begin = steps.find(({ type }) => type === 'accepted');
   if (!begin) return undefined;
-  const written = steps.flatMap((step) =>
-    [...collectParentWrittenProjectPaths([step], project)].map(
-      (path) => [path, momentOf(step.at)] as const,
-    ),
-  );
-  const commands = steps.flatMap((step) =>
-    collectWritingCommands([step]).map((command) => [command, momentOf(step.at)] as const),
-  );
+  const noted = (pathsOf: (step: RunEvent) => Iterable<string>) =>
+    new Map(
+      steps.flatMap((step) => [...pathsOf(step)].map((path) => [path, momentOf(step.at)] as const)),
+    );
   const lastStepAt = momentOf(steps.at(-1)?.at ?? begin.at);
   return {
     projectId: project.id,
@@ -48,8 +44,8 @@ async function readWindow(
     lastStepAt,
     // However long its last command had been silent, it was at work until its host ended.
     endedAt: wasKilled ? 0 : lastStepAt,
-    written: new Map(written),
-    commands: new Map(commands),
+    written: noted((step) => collectParentWrittenProjectPaths([step], project)),
+    changed: noted((step) => collectChangedPaths([step])),
   };
 }
 

@@ -13,6 +13,7 @@ import { writeProjectFile } from '../../workspace/projectFiles';
 import { revertProjectFileChanges } from '../../workspace/revertChanges';
 import { registerRun } from '../activeRuns';
 import { createAgentRun } from './agentRun';
+import { changedMeanwhile } from './changedMeanwhile';
 import { changesOfKilledRun, findChanges } from './runChanges';
 import { beginRootRunWindow, endRootRunWindow } from './runWindows';
 
@@ -56,10 +57,12 @@ const writers = {
   'a helper of 甲': ({ own }: Runs) => patch(begin(own.id), '甲'),
   乙: ({ other }: Runs) => patch(other(), '乙'),
   '乙 by a command': async ({ other }: Runs) => {
-    const input = `printf 乙 >> ${PATH}`;
-    const call = { id: '1', kind: 'tool-call', toolName: 'exec', input } as const;
-    await other().record({ type: 'model-trace', items: [call] });
+    const run = other();
+    const since = Date.now();
     await appendFile(chapter(), '乙');
+    const changedPaths = await changedMeanwhile(run, since);
+    const call = { id: '1', kind: 'tool-call', toolName: 'exec', changedPaths } as const;
+    await run.record({ type: 'model-trace', items: [call] });
   },
   'the author': async () => writeProjectFile(project.id, PATH, `${await read()}我`),
   'another program': () => appendFile(chapter(), '外'),

@@ -9,7 +9,7 @@ import type { AgentRun } from './agentRun';
 import { attributeProjectFileChanges, type RunChanges } from './changeAttribution';
 import { recallRunWindows } from './recallRunWindows';
 import { markRun } from './runLatency';
-import { hasOverlappingRootRunWindow, pathsWrittenBy, writtenBeside } from './runWindows';
+import { hasOverlappingRootRunWindow, pathsWrittenBeside, pathsWrittenBy } from './runWindows';
 
 /** Tells a run's work from what others did in the same folder, as far as that is known. */
 const attribute = (
@@ -21,7 +21,7 @@ const attribute = (
     changes,
     writtenPaths: pathsWrittenBy(runId),
     hasOverlappingRun: hasOverlappingRootRunWindow(projectId, runId),
-    ...writtenBeside(projectId, runId),
+    pathsOfOthers: pathsWrittenBeside(projectId, runId),
   });
 
 /** None when nothing has changed. */

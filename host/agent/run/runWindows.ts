@@ -9,8 +9,8 @@ export interface RunWindow {
   readonly lastStepAt: number;
   /** When its own steps last named each file that they write, by the path in comparison form. */
   readonly written: Map<string, number>;
-  /** When it began with each command that may have written. */
-  readonly commands: Map<string, number>;
+  /** The same for what changed while its commands were at work. */
+  readonly changed: Map<string, number>;
 }
 
 /**
@@ -30,13 +30,8 @@ export function beginRootRunWindow(projectId: string, runId: string): void {
   for (const [id, { endedAt = now }] of windows) {
     if (endedAt < since) windows.delete(id);
   }
-  windows.set(runId, {
-    projectId,
-    startedAt: now,
-    lastStepAt: now,
-    written: new Map(),
-    commands: new Map(),
-  });
+  const nothing = { written: new Map(), changed: new Map() };
+  windows.set(runId, { projectId, startedAt: now, lastStepAt: now, ...nothing });
 }
 
 export function endRootRunWindow(runId: string): void {
@@ -49,17 +44,17 @@ export function recallRunWindow(runId: string, window: RunWindow): void {
   if (!windows.has(runId)) windows.set(runId, window);
 }
 
-/** Notes that a run has got on, and what that step has written. */
+/** Notes that a run has got on, what that step has written, and what has changed meanwhile. */
 export function noteStep(
   runId: string,
   writtenPaths: Iterable<string>,
-  commands: Iterable<string> = [],
+  changedPaths: Iterable<string> = [],
 ): void {
   const window = windows.get(runId);
   if (!window) return;
   const now = performance.now();
   for (const path of writtenPaths) window.written.set(path, now);
-  for (const command of commands) window.commands.set(command, now);
+  for (const path of changedPaths) window.changed.set(path, now);
   windows.set(runId, { ...window, lastStepAt: now });
 }
 
@@ -82,14 +77,12 @@ function windowsBeside(projectId: string, runId: string): RunWindow[] {
 export const hasOverlappingRootRunWindow = (projectId: string, runId: string): boolean =>
   windowsBeside(projectId, runId).length > 0;
 
-/** What other runs have said they wrote since this one began, in comparison form, and their commands. */
-export function writtenBeside(projectId: string, runId: string) {
+/** What other runs have written since this one began, as far as anybody can tell, in comparison form. */
+export function pathsWrittenBeside(projectId: string, runId: string): ReadonlySet<string> {
   const { startedAt = 0 } = windows.get(runId) ?? {};
-  const others = windowsBeside(projectId, runId);
-  const since = (noted: Map<string, number>) =>
-    [...noted].flatMap(([text, at]) => (at >= startedAt ? [text] : []));
-  return {
-    pathsOfOthers: new Set(others.flatMap(({ written }) => since(written))),
-    commandsOfOthers: others.flatMap(({ commands }) => since(commands)),
-  };
+  const written = windowsBeside(projectId, runId).flatMap((other) => [
+    ...other.written,
+    ...other.changed,
+  ]);
+  return new Set(written.flatMap(([path, at]) => (at >= startedAt ? [path] : [])));
 }

@@ -4,6 +4,7 @@ import { snapshotFiles } from '../../workspace/snapshots';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
 import type { AgentRun } from './agentRun';
+import { changedMeanwhile } from './changedMeanwhile';
 import { existingProjectReadPaths, readCommandPaths } from './readPaths';
 import { unwrapShellCommand } from './shellCommand';
 
@@ -62,6 +63,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
   const told = new Map<string, string>();
   /** The answers that the relay has heard, before the agent program tells them whole. */
   const heard = new Set<string>();
+  /** When each command began. */
+  const begun = new Map<string, number>();
   let sequence = 0;
   let refused = 0;
   let isThinkingLive = false;
@@ -130,6 +133,10 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const isDone = phase === 'completed';
     const { name, summary } = describeTool(item);
     const isCommand = item.type === 'command_execution';
+    if (!isDone) begun.set(item.id, Date.now());
+    const since = begun.get(item.id);
+    const changedPaths =
+      isDone && isCommand && since !== undefined ? await changedMeanwhile(run, since) : [];
     await run.record({
       type: 'tool',
       name,
@@ -151,6 +158,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       status: !isDone ? 'pending' : hasFailed(item) ? 'error' : 'success',
       input: summary,
       ...(isDone && { output: outputOf(item) }),
+      ...(changedPaths.length > 0 && { changedPaths }),
     });
   }
 
