@@ -1,4 +1,5 @@
 import { beijingDateOf, beijingHourOf } from '../../shared/calendar';
+import { libraryMentionPlainText } from '../../shared/libraryMentions';
 import type { HourBucket, RecentRun, TodayOverview } from '../../shared/records/facts';
 import type { RunSummary } from '../../shared/records/run';
 
@@ -28,7 +29,7 @@ export function latestOf(times: readonly (number | undefined)[]): number | undef
 
 /** What was asked for, in one line of a list. */
 export function toPromptLine(instruction: string): string {
-  const line = instruction.replace(/\s+/g, ' ').trim();
+  const line = libraryMentionPlainText(instruction);
   return line.length > PROMPT_MAX_LENGTH ? `${line.slice(0, PROMPT_MAX_LENGTH)}…` : line;
 }
 

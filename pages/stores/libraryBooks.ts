@@ -22,7 +22,8 @@ const knownBooks = new Map<string, NamedBook>();
 export function rememberBooks(books: readonly LibraryBook[]): void {
   for (const { id, title } of books) {
     const name = libraryName(title);
-    if (id && !knownBooks.has(name)) knownBooks.set(name, { id, name });
+    // Of "北岭旧案" and "北岭旧案（下）", the first has the name for itself.
+    if (id && (title === name || !knownBooks.has(name))) knownBooks.set(name, { id, name });
   }
 }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { withoutLibraryNotes } from '../../../shared/libraryMentions';
 import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
 import { createRunMessageSnapshot } from '../../../shared/runMessage';
 import type { Listener } from '../../channels';
@@ -31,7 +32,10 @@ interface Opening {
 
 /** What the service is told of the message; a branch speaks for the one that its parent answers. */
 function snapshotOf(given: AgentRunInput, branch: BranchOptions | undefined) {
-  if (!branch) return createRunMessageSnapshot(given.instruction, given.messageSource ?? 'manual');
+  if (!branch) {
+    const written = withoutLibraryNotes(given.instruction);
+    return createRunMessageSnapshot(written, given.messageSource ?? 'manual');
+  }
   const { userMessage, userMessageTruncated } = given.runMessage ?? {};
   return createRunMessageSnapshot(
     userMessage,

@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef, useState } from 'react';
-import { withoutLibraryNotes } from '../../../shared/libraryMentions';
+import { libraryMentionsToTitles } from '../../../shared/libraryMentions';
 import { withoutSkillKeys } from '../../../shared/mentions';
 import type { CreditLedgerEntry, CreditRunEntry } from '../../../shared/records/credits';
 import { classes } from '../../kit/classes';
@@ -58,7 +58,7 @@ export function RunMessageCell({ entry }: { readonly entry: CreditRunEntry }) {
     const missing = source || (entry.messageSource ? '用户消息' : '历史消息');
     return <span className="faint">{missing}未记录</span>;
   }
-  const text = withoutLibraryNotes(entry.userMessage);
+  const text = libraryMentionsToTitles(entry.userMessage);
   return (
     <>
       <Message text={withoutSkillKeys(text).trim() || text} />
