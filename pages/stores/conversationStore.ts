@@ -20,7 +20,7 @@ import { type ProjectSiteActions, projectSiteActions } from './projectSiteAction
 import { type RunFeedbackActions, runFeedbackActions } from './runFeedbackActions';
 import { type SkillActions, skillActions } from './skillActions';
 import { startWorkspace } from './startWorkspace';
-import { useWorkspaceStore } from './workspaceStore';
+import { composerIn, useWorkspaceStore } from './workspaceStore';
 
 interface ConversationStore
   extends ConversationStoreState,
@@ -43,7 +43,8 @@ const noMessages: readonly ThreadMessage[] = [];
 const onlyWelcome: readonly ThreadMessage[] = [welcomeMessage];
 
 function deriveConversationView(state: StoredState): ConversationView {
-  const { selectedProjectId, selectedConversationId } = useWorkspaceStore.getState();
+  const workspace = useWorkspaceStore.getState();
+  const { selectedProjectId, selectedConversationId } = workspace;
   const selectedProject = state.projects.find(({ id }) => id === selectedProjectId) ?? null;
   const key = selectedProject ? conversationKey(selectedProject.id, selectedConversationId) : '';
   const messages = state.conversationMessagesByKey[key] ?? noMessages;
@@ -57,7 +58,9 @@ function deriveConversationView(state: StoredState): ConversationView {
     selectedConversation:
       state.conversations.find(({ id }) => id === selectedConversationId) ?? null,
     messages,
-    renderedMessages: messages.length > 0 ? messages : onlyWelcome,
+    // Nobody is welcomed whose first message is on its way.
+    renderedMessages:
+      messages.length > 0 || composerIn(workspace, key).onItsWay ? messages : onlyWelcome,
     isGenerating: key in state.runningRunTokens || isRunningInQueue,
   };
 }

@@ -10,7 +10,8 @@ export interface AnswerDraft {
 
 /** How far they have come with all the questions of a request. */
 export interface Answering {
-  readonly requestId: string;
+  /** The questions, word for word: after a restart the agent may ask them anew. */
+  readonly asked: string;
   /** The question that they are at. */
   readonly index: number;
   readonly drafts: Readonly<Record<string, AnswerDraft>>;
@@ -40,6 +41,6 @@ export function recallAnswering(key: string, answering = takeAnswering(key)): vo
 
 export function keepAnswering(key: string, answering: Answering): void {
   const { [key]: before } = useAnswerStore.getState();
-  if (before && before.requestId !== answering.requestId) recallAnswering(key);
+  if (before && before.asked !== answering.asked) recallAnswering(key);
   useAnswerStore.setState({ [key]: answering });
 }

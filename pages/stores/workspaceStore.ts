@@ -26,20 +26,27 @@ export interface Unsent {
   readonly externalReferences: readonly RunReference[];
 }
 
+/** A message that was sent from a composer, until it shows elsewhere. */
+export interface OnItsWay extends Unsent {
+  /** Nobody else has it yet: should it not arrive, it goes back to where it was written. */
+  readonly isDraft: boolean;
+  /** It stands in the thread while the service takes it. */
+  readonly isShown?: boolean;
+}
+
 /** What stands in the composer of one conversation. */
 export interface ComposerState extends Unsent {
   readonly conversationMode: string;
   /** The mode came with what is to be done here: no other conversation follows it. */
   readonly isModeGiven?: boolean;
-  /** The message that was taken from it, until it has arrived. */
-  readonly onItsWay?: Unsent;
+  readonly onItsWay?: OnItsWay;
 }
 
 export const NOTHING_UNSENT: Unsent = { instruction: '', externalReferences: [] };
 
 /** What a crash or a refusal must leave in a composer: the message on its way, and what was typed since. */
 export function unsentIn({ instruction, externalReferences, onItsWay }: ComposerState): Unsent {
-  if (!onItsWay) return { instruction, externalReferences };
+  if (!onItsWay?.isDraft) return { instruction, externalReferences };
   return {
     instruction: onItsWay.instruction + instruction,
     externalReferences: withReferences(onItsWay.externalReferences, externalReferences),

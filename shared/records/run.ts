@@ -77,8 +77,20 @@ export interface RunMessageSnapshot {
   readonly parentRunId?: string;
 }
 
+/** Who answers a message, and what they may use. */
+export interface RunExpert {
+  /** Absent: any skill may be used. Empty: none. */
+  readonly allowedSkillNames?: readonly string[];
+  readonly localExpertId?: string;
+  readonly expertId?: string;
+  /** By name. Absent in free mode and where no author chose anyone. */
+  readonly expertName?: string;
+  readonly expertSystemPrompt?: string;
+  readonly expertPromptMode?: 'append' | 'replace';
+}
+
 /** What the author sends: one message with everything the run needs to know. */
-export interface AgentRunInput {
+export interface AgentRunInput extends RunExpert {
   readonly projectId: string;
   readonly conversationId?: string;
   readonly clientRunId?: string;
@@ -91,14 +103,6 @@ export interface AgentRunInput {
   readonly runMessage?: RunMessageSnapshot;
   readonly language: string;
   readonly skillNames: readonly string[];
-  /** Absent: any skill may be used. Empty: none. */
-  readonly allowedSkillNames?: readonly string[];
-  readonly localExpertId?: string;
-  readonly expertId?: string;
-  /** Who answers, by name. Absent in free mode and where no author chose anyone. */
-  readonly expertName?: string;
-  readonly expertSystemPrompt?: string;
-  readonly expertPromptMode?: 'append' | 'replace';
   readonly references: readonly RunReference[];
   readonly outputKind: string;
 }

@@ -233,6 +233,13 @@ describe('changing what waits', () => {
     await expect(tell({ type: 'edit', id: '1', instruction: ' ' })).rejects.toThrow('消息不能为空');
   });
 
+  test('whoever answers instead brings their own rules', async () => {
+    await send('1', { localExpertId: 'local-expert-1', allowedSkillNames: ['a'] });
+    const expert = { expertId: 'editor', expertName: '责任编辑' };
+    const { messages } = await tell({ type: 'hand-over', id: '1', expert });
+    expect(messages[0]?.input).toEqual(input('1', { instruction: '写 1', ...expert }));
+  });
+
   test('new models reach all that waits', async () => {
     await send('1', { model: 'a' });
     const first = await tell({ type: 'sync-models', model: 'b' });

@@ -166,6 +166,16 @@ function editedInput(
   };
 }
 
+const withoutExpert = ({
+  localExpertId,
+  expertId,
+  expertName,
+  expertSystemPrompt,
+  expertPromptMode,
+  allowedSkillNames,
+  ...input
+}: AgentRunInput): AgentRunInput => input;
+
 type Models = Pick<AgentRunInput, 'model' | 'writingModel' | 'imageModel'>;
 
 function syncModels(
@@ -237,6 +247,12 @@ export function applyQueueCommand(
       const edited = editedInput(input, command.instruction, projectPaths);
       return changeQueue(state, owner, ({ messages }) => ({
         messages: replace(messages, id, sentNow({ input: edited })),
+      }));
+    }
+    case 'hand-over': {
+      const { id, input } = requireIdle(state, owner, command.id);
+      return changeQueue(state, owner, ({ messages }) => ({
+        messages: replace(messages, id, { input: { ...withoutExpert(input), ...command.expert } }),
       }));
     }
     case 'retry': {

@@ -14,7 +14,7 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { WindowsAppMenu } from '../WindowsAppMenu';
 import { EmptyProjectForm } from './EmptyProjectForm';
 import { Examples } from './Examples';
-import { giveBackIdea, leaveIdea, takeIdea, useIdeaStore, writeIdea } from './ideaStore';
+import { giveBackIdea, leaveIdea, takeIdea, useIdea, writeIdea } from './idea';
 import styles from './NewProjectScreen.module.css';
 import { PromptCard } from './PromptCard';
 import { projectNameFrom, projectTypePrompts } from './projectTypes';
@@ -63,7 +63,7 @@ export function NewProjectScreen() {
   const close = () => useSettingsStore.getState().setCreationPageOpen(false);
   const [scene, setScene] = useState<ProjectScene>('novel');
   const [location, setLocation] = useState(readLocation);
-  const idea = useIdeaStore(({ text }) => text);
+  const idea = useIdea();
   const [example, setExample] = useState('');
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');

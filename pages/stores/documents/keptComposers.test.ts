@@ -66,7 +66,7 @@ test('a work that is listed only later gets no words twice', async () => {
 
 test('answers outlast the page while their question waits, and else stand in the composer', async () => {
   const key = '雾渡:a';
-  const answering = { requestId: 'r', index: 0, drafts: {}, words: '谁是主角？ 周浔' };
+  const answering = { asked: '[]', index: 0, drafts: {}, words: '谁是主角？ 周浔' };
   const first = await load();
   first.keepAnswering(key, answering);
   await first.keepComposers();

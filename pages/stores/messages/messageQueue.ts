@@ -19,6 +19,7 @@ import { interruptedMessages } from './interruptedMessages';
 import type { RunFlow } from './runFlow';
 import { expertFields } from './runInput';
 import { takingUpRuns } from './runsTakenUp';
+import { forgetDraftOf } from './sentDraft';
 
 const COULD_NOT_START = '队列操作失败，已暂停，请检查后继续';
 
@@ -48,6 +49,19 @@ export function waitingQueueMessages(
   );
 }
 
+/** The message that nothing holds back, until the thread has it. */
+export const startingMessage = (
+  { messages }: ConversationQueueSnapshot,
+  directRunIds: ReadonlySet<string>,
+  key: string,
+): QueuedMessage | undefined =>
+  messages.find(
+    (message) =>
+      messageKey(message) === key &&
+      message.status === 'queued' &&
+      directRunIds.has(message.input.clientRunId ?? ''),
+  );
+
 const selectedModels = (): Pick<AgentRunInput, 'model' | 'writingModel' | 'imageModel'> => {
   const { selectedModel, selectedWritingModel, selectedImageModel } = useSettingsStore.getState();
   return {
@@ -73,6 +87,7 @@ export function messageQueue(
   const interrupted = interruptedMessages(flow);
   const followRuns = followingRuns(flow, takingUpRuns(flow), drainConversationQueue);
   let refreshes = 0;
+  let isFirstLook = true;
 
   const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
   const list = () => command({ type: 'list', expectedOwnerId: signedInUserId() });
@@ -120,6 +135,10 @@ export function messageQueue(
     const messageQueue = { ...snapshot, paused };
     writeState({ messageQueue, directMessageRunIds: keepDirect(messageQueue) });
     forgetOtherEdits(snapshot.messages);
+    if (isFirstLook) {
+      isFirstLook = false;
+      void forgetSentDrafts(snapshot.messages);
+    }
     const earlier = snapshot.messages.filter(isEarlier);
     const begun = earlier.filter(({ status }) => status === 'running').map(runOf);
     followRuns([...(snapshot.scheduled ?? []), ...begun]);
@@ -127,6 +146,11 @@ export function messageQueue(
       if (message.status === 'interrupted') void interrupted.show(message);
     }
     startWaiting();
+  }
+
+  async function forgetSentDrafts(messages: readonly QueuedMessage[]): Promise<void> {
+    await recallComposers(messages.map(({ input }) => input.projectId));
+    for (const { input } of messages) forgetDraftOf(input);
   }
 
   /** Lets every conversation go on that nothing holds back. */
@@ -161,6 +185,17 @@ export function messageQueue(
     void start(key, message);
   }
 
+  /** A message whose expert has been deleted goes to the one that its author has chosen since. */
+  async function withExpertOfNow(message: QueuedMessage): Promise<QueuedMessage> {
+    const { experts } = get();
+    const { conversationMode } = composerIn(useWorkspaceStore.getState(), messageKey(message));
+    const isGone = isDeletedExpert(message.input.localExpertId ?? '', experts);
+    if (!isGone || isDeletedExpert(conversationMode, experts)) return message;
+    const expert = expertFields(expertInForce(conversationMode, experts), experts);
+    const { messages } = await command({ type: 'hand-over', id: message.id, expert });
+    return messages.find(({ id }) => id === message.id) ?? message;
+  }
+
   async function start(key: string, message: QueuedMessage): Promise<void> {
     try {
       // It may have been half rewritten when the pages were loaded anew.
@@ -169,7 +204,7 @@ export function messageQueue(
       // Its author may have begun to rewrite it while the host answered.
       if (!next || isEdited(next)) return;
       ownRunIds.add(next.input.clientRunId ?? next.id);
-      await executeQueuedMessage(next);
+      await executeQueuedMessage(await withExpertOfNow(next));
     } catch (error) {
       pauseReasons.set(key, COULD_NOT_START);
       pause(message.input);
@@ -214,26 +249,10 @@ export function messageQueue(
     }
   }
 
-  /** A message whose expert has been deleted goes to the one that its author has chosen since. */
-  const toExpertOfNow = (order: ConversationQueueCommand): ConversationQueueCommand => {
-    const { experts, messageQueue } = get();
-    const message = messageQueue.messages.find(
-      ({ id }) => order.type === 'retry' && id === order.id,
-    );
-    if (!message || !isDeletedExpert(message.input.localExpertId ?? '', experts)) return order;
-    const { localExpertId, expertName, expertSystemPrompt, expertPromptMode, ...input } =
-      message.input;
-    const { conversationMode } = composerIn(useWorkspaceStore.getState(), messageKey(message));
-    const chosen = expertFields(expertInForce(conversationMode, experts), experts);
-    const { allowedSkillNames } = chosen;
-    const again = { ...input, ...chosen, allowedSkillNames, clientRunId: crypto.randomUUID() };
-    return { type: 'enqueue', insteadOf: message.id, input: again };
-  };
-
   const updateMessageQueue = (order: ConversationQueueCommand): Promise<boolean> =>
     change(async () => {
       if (order.type === 'resume') await syncQueuedModels();
-      await command(toExpertOfNow(order));
+      await command(order);
       if (order.type === 'resume') {
         pauseReasons.delete(conversationKey(order.projectId, order.conversationId));
       }

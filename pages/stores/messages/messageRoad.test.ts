@@ -23,6 +23,8 @@ const host = vi.hoisted(() => ({
   stopped: [] as string[],
   /** A disk that takes its time. */
   reading: Promise.resolve(),
+  /** What the library answers, once it does. */
+  library: Promise.resolve([]) as Promise<readonly object[]>,
   isDiskFull: false,
 }));
 
@@ -45,7 +47,12 @@ vi.mock('../../bridge/bridge', () => {
           ? host.messages.map((other) => (other.id === command.insteadOf ? message : other))
           : [...host.messages, message];
       } else if (command.type === 'remove') remove(command.id);
-      else if (command.type === 'pause' || command.type === 'resume') {
+      else if (command.type === 'hand-over') {
+        const { id, expert } = command;
+        host.messages = host.messages.map((message) =>
+          message.id === id ? { ...message, input: { ...message.input, ...expert } } : message,
+        );
+      } else if (command.type === 'pause' || command.type === 'resume') {
         if (host.isDiskFull) throw new Error('磁盘空间不足。');
         const key = conversationKey(command.projectId, command.conversationId);
         if (command.type === 'pause') host.paused[key] = '已暂停';
@@ -80,6 +87,7 @@ vi.mock('../../bridge/bridge', () => {
       setTimeout(() => host.agents.get(message?.input.instruction ?? '')?.stop(), 150);
     },
     createConversation: async (projectId: string) => ({ id: crypto.randomUUID(), projectId }),
+    searchLibraryBooks: () => host.library,
     listProjects: async () => [project],
     listConversations: async () => host.conversations,
     async readConversation() {
@@ -205,6 +213,55 @@ test('a message on its way is gone from its composer, and comes back once where 
   await shown('好。');
 });
 
+test('while the library lets a first message wait, its author may begin another conversation', async () => {
+  const workspace = useWorkspaceStore.getState;
+  const begun = () => store().conversations.length;
+  const before = begun();
+  let answer = (_books: readonly object[]) => {};
+  host.library = new Promise((settle) => {
+    answer = settle;
+  });
+  workspace().openNewSheet();
+  workspace().setInstruction('参考 @图书馆/北岭旧案');
+  const sent = store().handleSubmit();
+  await vi.waitFor(() => expect(begun()).toBe(before + 1));
+  const first = workspace().selectedConversationId;
+  workspace().openNewSheet();
+  workspace().setInstruction('另一件事');
+  await store().handleSubmit();
+  expect(begun()).toBe(before + 2);
+  (await agentFor('另一件事')).reply('好。');
+  answer([]);
+  expect(await sent).toBe(true);
+  expect(host.messages.at(-1)?.input.conversationId).toBe(first);
+  (await agentFor('参考 @图书馆/北岭旧案')).reply('好。');
+});
+
+test('a draft that had reached the queue when the host was killed is none any more', async () => {
+  const { forgetDraftOf } = await import('./sentDraft');
+  const workspace = useWorkspaceStore.getState;
+  const instruction = '参考 @图书馆/长夜驿（骨架目录：https://a.cn，先读） 写开头';
+  const sent = { projectId: 'w', conversationId: `c${round}`, instruction } as never;
+  for (const [draft, left] of [
+    ['参考 @图书馆/长夜驿 写开头', ''],
+    ['写别的', '写别的'],
+  ] as const) {
+    workspace().setInstruction(draft);
+    forgetDraftOf(sent);
+    expect(workspace().instruction).toBe(left);
+  }
+  workspace().setInstruction('');
+});
+
+test('what a button says is no draft, and leaves the author’s own as it is', async () => {
+  const workspace = useWorkspaceStore.getState;
+  workspace().setInstruction('没写完');
+  host.isDiskFull = true;
+  expect(await say('/goal')).toBe(false);
+  expect(workspace().instruction).toBe('没写完');
+  workspace().setInstruction('');
+});
+
 test('a first message that is refused again and again begins one conversation', async () => {
   const workspace = useWorkspaceStore.getState;
   const before = store().conversations.length;
@@ -243,21 +300,18 @@ test('a message whose work is read later than the queue starts as soon as it is 
   await shown('好。');
 });
 
-test('a message whose expert was deleted is sent again to the one that its author has chosen since', async () => {
+test('a message whose expert was deleted goes to the one that its author has chosen since', async () => {
   const place = { projectId: 'w', conversationId: `c${round}`, instruction: '挑毛病' };
-  const gone = { localExpertId: 'local-expert-1', expertName: '冷面编辑', allowedSkillNames: [] };
+  const gone = { localExpertId: 'local-expert-1', expertName: '冷面编辑' };
   const input = { ...place, ...gone, clientRunId: 'r', skillNames: [], references: [] };
-  host.messages = [{ id: 'r', status: 'interrupted', input } as never];
+  host.messages = [{ id: 'r', status: 'queued', input } as never];
   const editor = { id: 'editor', name: '责任编辑', enabled: true, skillNames: ['a'] };
   useConversationStore.setState({ experts: [editor as never] });
   useWorkspaceStore.getState().setConversationMode('editor');
   await store().updateMessageQueue({ type: 'list' });
-  await store().updateMessageQueue({ type: 'retry', id: 'r' });
-  const chosen = { expertId: 'editor', expertName: '责任编辑', allowedSkillNames: ['a'] };
-  expect(host.messages[0]?.input).toMatchObject({ ...place, ...chosen });
-  expect(host.messages[0]?.input).not.toHaveProperty('localExpertId');
   (await agentFor('挑毛病')).reply('太快。');
   await shown('太快。');
+  expect(store().messages.at(-1)?.expertName).toBe('责任编辑');
   useConversationStore.setState({ experts: [] });
 });
 

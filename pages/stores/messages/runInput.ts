@@ -1,6 +1,6 @@
 import { fileReferencesFromInstruction, skillNamesFromInstruction } from '../../../shared/mentions';
 import type { ExpertRecord } from '../../../shared/records/expert';
-import type { AgentRunInput, RunReference } from '../../../shared/records/run';
+import type { AgentRunInput, RunExpert, RunReference } from '../../../shared/records/run';
 import {
   DEFAULT_CONVERSATION_MODE,
   expertDisplayName,
@@ -29,8 +29,8 @@ export interface RunInputParts {
 const named = <K extends string>(key: K, value = '') =>
   (value.trim() ? { [key]: value.trim() } : {}) as { readonly [N in K]?: string };
 
-/** Whom a run speaks as in this mode, and what it may use. */
-export function expertFields(mode: string, experts: readonly ExpertRecord[]) {
+/** Who answers in this mode. */
+export function expertFields(mode: string, experts: readonly ExpertRecord[]): RunExpert {
   const allowedSkillNames = expertSkillNames(mode, experts);
   return {
     ...(isLocalExpert(mode) && { localExpertId: mode }),

@@ -27,7 +27,7 @@ import { lostRunId } from './lostMessages';
 import type { MessageQueue } from './messageQueue';
 import type { RunFlow } from './runFlow';
 import { buildAgentRunInput } from './runInput';
-import { giveBack, noteArrival, takeReferences, takeText } from './sentDraft';
+import { giveBack, letGo, noteArrival, noteShown, takeReferences, takeText } from './sentDraft';
 
 const TITLE_LENGTH = 28;
 
@@ -105,6 +105,7 @@ export function messageSending(
     // The agent shall read the documents as the author sees them.
     await flushEdits();
     const { messageQueue: isQueued } = projectCapabilities(project.id);
+    if (!isQueued) noteShown(conversationKey(project.id, conversationId));
     const newRunId = crypto.randomUUID();
     const cloudRunId = () =>
       lostRunId(conversationKey(project.id, conversationId), instruction) ??
@@ -135,14 +136,14 @@ export function messageSending(
       return undefined;
     }
     const isDraft = givenText === undefined;
-    const text = givenText ?? takeText(keyOf(sheet));
+    const text = takeText(keyOf(sheet), givenText);
     let place = sheet;
     try {
       const isReady =
         (await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。')) &&
         (!isDraft || (await allAttached(keyOf(place))));
       if (!isReady) {
-        if (isDraft) giveBack(keyOf(place));
+        giveBack(keyOf(place));
         return undefined;
       }
       const { messageQueue: isQueued } = projectCapabilities(sheet.project.id);
@@ -150,20 +151,23 @@ export function messageSending(
         throw new Error('当前对话有未结束的云任务');
       }
       const references = isDraft ? takeReferences(keyOf(place)) : [];
-      const instruction = await expandLibraryMentions(text);
-      // What is sent again finds the conversation in which it did not arrive.
+      // What is sent again finds the conversation in which it did not arrive. It begins before anything
+      // that may take its time: until then its author cannot begin another one.
       if (place.conversationId === null) place = await beginConversation(place, text);
-      await deliver(place, instruction, references);
+      // Whoever has sent a message does not expect to write it again after a crash.
+      void keepComposers();
+      await deliver(place, await expandLibraryMentions(text), references);
     } catch (error) {
-      if (isDraft) giveBack(keyOf(place));
+      giveBack(keyOf(place));
       get().showNotice(...noticeOf(error), askedAt);
       return undefined;
     }
-    if (isDraft) noteArrival(keyOf(place));
+    noteArrival(keyOf(place));
     // At once: after a crash the message would stand in the composer again.
     void keepComposers();
     // The host tells of the queue again; the message has arrived all the same.
     await queue.refreshMessageQueue().catch(() => {});
+    letGo(keyOf(place));
     return place;
   };
 

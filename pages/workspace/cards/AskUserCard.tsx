@@ -68,8 +68,9 @@ function QuestionCard({
   /** What came too late: it stands in the composer, and here until that is back. */
   const [refused, setRefused] = useState<Answering>();
   const begun = refused ?? kept;
+  const wording = JSON.stringify(questions);
   const answering =
-    begun?.requestId === requestId ? begun : { requestId, index: 0, drafts: {}, words: '' };
+    begun?.asked === wording ? begun : { asked: wording, index: 0, drafts: {}, words: '' };
   const { index, drafts } = answering;
   const question = questions[index];
   const isLast = index === questions.length - 1;
@@ -79,8 +80,8 @@ function QuestionCard({
 
   const send = async (list: readonly QuestionAnswer[]) => {
     setSubmitted(list);
-    // Those to an earlier question, which the agent has asked anew, are not what is sent.
-    if (kept?.requestId !== requestId) recallAnswering(conversation);
+    // Those to another question, which the agent has not asked anew, are not what is sent.
+    if (kept?.asked !== wording) recallAnswering(conversation);
     const sent = takeAnswering(conversation);
     if (await onAnswer(requestId, list).catch(() => false)) return;
     setSubmitted(undefined);

@@ -8,7 +8,6 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useRef,
-  useState,
 } from 'react';
 import { conversationKey } from '../../../shared/conversationKey';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -26,6 +25,7 @@ import {
 import { detectMentionTrigger, insertionBehind, type MentionTrigger } from './mentionTrigger';
 import { renderComposerText, type TokenSources } from './renderComposerText';
 import { TokenIcons, useTokenIcons } from './TokenIcons';
+import { useLateMessage } from './useLateMessage';
 
 /** What the buttons and popups around the field may do with it. */
 export interface ComposerFieldHandle {
@@ -69,26 +69,6 @@ const isLonger = (text: string, shown: string) =>
 const isComposing = ({ nativeEvent }: KeyboardEvent) =>
   nativeEvent.isComposing || nativeEvent.keyCode === 229;
 
-/** Later than this, a message that is in no thread yet would seem lost, and be written once more. */
-const LATE_MS = 500;
-
-/** The message that was sent from this draft and is still on its way, once it takes its time. */
-function useLateMessage(draft: string): string | undefined {
-  const text = useWorkspaceStore(({ conversationComposerStateByKey: composers }) =>
-    composers[draft]?.onItsWay?.instruction.trim(),
-  );
-  const [late, setLate] = useState<string>();
-  useEffect(() => {
-    if (!text) return;
-    const timer = setTimeout(() => setLate(text), LATE_MS);
-    return () => {
-      clearTimeout(timer);
-      setLate(undefined);
-    };
-  }, [text]);
-  return late;
-}
-
 /**
  * The last call for the focus that was followed. A composer that comes back later, in the place of a
  * question, must not take the focus from a chapter that is being written.
@@ -117,6 +97,7 @@ export function ComposerField({
     conversationKey(selectedProjectId ?? '', selectedConversationId),
   );
   const late = useLateMessage(draft);
+  const sending = late && `正在发送：${late}`;
   const drawnDraft = useRef<string>(undefined);
   const element = useRef<HTMLDivElement>(null);
   const syncedText = useRef('');
@@ -330,6 +311,7 @@ export function ComposerField({
   return (
     <>
       <TokenIcons root={icons.root} />
+      {sending && instruction && <p className={`cut ${style.sending}`}>{sending}</p>}
       {/* biome-ignore lint/a11y/useSemanticElements: no text area can hold tokens. */}
       <div
         ref={element}
@@ -339,7 +321,7 @@ export function ComposerField({
         aria-multiline
         aria-label="任务指令"
         aria-disabled={disabled}
-        data-placeholder={instruction ? undefined : late ? `正在发送：${late}` : '写些什么？'}
+        data-placeholder={instruction ? undefined : (sending ?? '写些什么？')}
         contentEditable={disabled ? 'false' : 'plaintext-only'}
         suppressContentEditableWarning
         spellCheck={false}
