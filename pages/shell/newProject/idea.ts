@@ -35,7 +35,8 @@ export function leaveIdea(): string {
   return typedSince;
 }
 
-void recallComposers([NEW_WORK]);
+// Whoever opens the page finds them there, and may send them at once.
+await recallComposers([NEW_WORK]);
 const older = readEntry(OLDER_ENTRY);
 if (older) writeIdea(older);
 removeEntry(OLDER_ENTRY);

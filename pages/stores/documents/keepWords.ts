@@ -13,10 +13,12 @@ export function keepWordsWhileTyping(): () => void {
     void keepComposers();
   };
   const timer = setInterval(keep, EVERY_MS);
-  window.addEventListener('pagehide', keep);
+  // Not every shell hears a page that is gone already.
+  const ends = ['beforeunload', 'pagehide'];
+  for (const end of ends) window.addEventListener(end, keep);
   return () => {
     clearInterval(timer);
-    window.removeEventListener('pagehide', keep);
+    for (const end of ends) window.removeEventListener(end, keep);
     // Also when the pages break down: their last words are in the stores still.
     keep();
   };
