@@ -463,12 +463,16 @@ describe('several files', () => {
   });
 
   test('tell a chapter once that comes again in a later one', async () => {
-    await writeFile(
-      join(folder, '站一.txt'),
-      `前言\n这本书写了三年，断过两次更。\n${volume(1, 6, '霜')}`,
-    );
-    await writeFile(join(folder, '站二.txt'), volume(1, 9, '霜'));
-    await writeFile(join(folder, '站三.txt'), volume(5, 8, '霜'));
+    const foreword = '前言\n这本书写了三年，断过两次更。';
+    const files = {
+      站一: `${foreword}\n${volume(1, 6, '霜')}`,
+      站二: volume(1, 9, '霜'),
+      站三: volume(5, 8, '霜'),
+      站四: `${foreword}\n${volume(4, 6, '霜')}`,
+    };
+    for (const [name, text] of Object.entries(files)) {
+      await writeFile(join(folder, `${name}.txt`), text);
+    }
     await split(...inputs('站一.txt', '站二.txt', '站三.txt'), '--out', join(folder, '站'));
     expect(await json('站/manifest.json')).toMatchObject({
       totalChapters: 10,
@@ -479,6 +483,9 @@ describe('several files', () => {
         duplicates: [],
       },
     });
+    // Its first chapters would stand behind the others.
+    await split(...inputs('站四.txt', '站二.txt'), '--out', join(folder, '站'));
+    expect((await json('站/manifest.json')).crossAsset.relations[1].kind).toBe('overlaps');
   });
 
   test('give way to a longer one that begins with them', async () => {

@@ -952,6 +952,8 @@ function signsOf({ heading, body }) {
   return lines.length > 0 ? lines : [`${heading}\n${body}`];
 }
 
+const firstNumberIn = ({ chapters }) => chapters.find(({ number }) => number !== null)?.number ?? 0;
+
 /**
  * A novel that is still written comes again as one longer file. It takes the place of those whose chapters are
  * all told in it; where only some are, it adds what is new, and the chapters before keep their numbers.
@@ -977,7 +979,8 @@ function tellOnce(inputs) {
     const repeated = inputs
       .slice(0, index)
       .filter((one) => !one.twin && isCopy(told.get(one), told.get(input)));
-    if (repeated.length === 0) continue;
+    // What comes before the others is for the author to put in its place.
+    if (repeated.length === 0 || firstNumberIn(input) < firstNumberIn(repeated[0])) continue;
     input.chapters = input.chapters.filter((one) => !repeated.some((other) => isIn(other, one)));
     if (input.chapters.length === 0) input.twin = repeated[0];
   }
