@@ -19,9 +19,12 @@ const usualNames = (page: ScenePage): readonly string[] => [
   ...(FALLBACK_PAGE_DIRECTORIES.get(page.id) ?? []),
 ];
 
-/** A small work has no folder for each page, but a document at its top that bears the name of one. */
+/** A document at the top of the work that bears the name of a page's folder: in place of one, or beside it. */
 export const topDocuments = (page: ScenePage, paths: readonly string[]): string[] =>
-  paths.filter((path) => usualNames(page).includes(plainName(stripFileExtension(path))));
+  paths.filter(
+    // The thousands of chapters lie deeper.
+    (path) => !path.includes('/') && usualNames(page).includes(plainName(stripFileExtension(path))),
+  );
 
 /** Finds the folder of each page. One without files in it counts as missing. */
 export function buildProjectBinding(

@@ -79,7 +79,8 @@ test('a page finds its folder in traditional writing too', () => {
 test('a small or numbered work fills its pages too', async () => {
   const texts = new Map([
     ['02-世界观设定/河.md', '# 河'],
-    ['人物.md', '# 人物\n## 洛恩\n'],
+    ['人物.md', '# 人物\n## 洛恩\n## 薇拉\n身份：船员'],
+    ['人物/薇拉.md', '# 薇拉\n身份：领队'],
     ['大纲.txt', '# 卷1 · 卷纲'],
     ['04_正文集/序章.md', '雾。'],
     ['第一卷/第1章.md', '雾。'],
@@ -92,7 +93,7 @@ test('a small or numbered work fills its pages too', async () => {
   );
   expect(archive).toMatchObject({
     settings: { rules: [{ title: '河' }] },
-    characters: { roles: [{ name: '洛恩' }] },
+    characters: { roles: [{ name: '薇拉', title: '领队' }, { name: '洛恩' }] },
     plot: { volumes: [{ title: '卷1' }] },
     manuscript: { chapterIndex: [{ title: '序章' }, { id: '第一卷/1' }] },
   });
@@ -288,6 +289,8 @@ test.each([
   ['从别处抄来的几段话。', '人物库/参考.txt', []],
   ['# 人物卡\n## 陈默\n## 信息差表\n## 选角建议', '人物库/人物卡.md', ['陈默']],
   ['# 弟子\n## 青云门\n### 张小凡\n身份：弟子', '人物库/门派.md', ['张小凡']],
+  ['# 总表\n## 主角团\n### 陈默\n## 雾港\n### 韩九\n赌鬼。', '人物.md', ['陈默', '韩九']],
+  ['# 总表\n## 龙套\n### 老赵\n## 陈默\n### 第一卷\n还债。', '人物.md', ['老赵', '陈默']],
   ['# 主角金手指\n## 系统面板', '人物库/主角金手指.md', []],
   ['## 陈默\n### 童年\n## 莫妮卡', '人物库/主要人物.md', ['陈默', '莫妮卡']],
   ['# 起名备选\n- 叶孤舟', '人物库/起名备选.md', []],

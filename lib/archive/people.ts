@@ -130,11 +130,19 @@ const isOfOthers = (node: HeadingNode): boolean =>
   (partOfMany(node.title) !== undefined && !node.children.every(isSection)) ||
   (!isDescribed(node) && node.children.some(isDescribed));
 
-function collectCards(node: HeadingNode): Card[] {
+const namesSomebody = (node: HeadingNode): boolean =>
+  !isSection(node) && readPersonHeadings(node.title).some(({ names }) => names.length > 0);
+
+/** Nothing but names below it: between "主角团" and "龙套", "雾港" is where some of the people live. */
+const isMereList = ({ body, children }: HeadingNode): boolean =>
+  !body && children.length > 0 && children.every(namesSomebody);
+
+function collectCards(node: HeadingNode, _: number, beside: readonly HeadingNode[]): Card[] {
   const title = plainTitle(node.title);
   const tellsOfPeople = isOfOpponents(title) && node.children.some(isDescribed);
   if ((holdsNobody(title) && !tellsOfPeople) || isSection(node)) return [];
-  const cards = isOfOthers(node) ? [] : cardsOf(node);
+  const isList = isOfOthers(node) || (isMereList(node) && beside.some(isOfOthers));
+  const cards = isList ? [] : cardsOf(node);
   if (cards.length > 0) return cards;
   return playing(partOfMany(node.title), node.children.flatMap(collectCards));
 }

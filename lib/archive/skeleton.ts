@@ -87,10 +87,11 @@ function boundScene({ paths }: WorkDocuments): SceneDefinition {
 function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
   const page = findScenePage(scene, pageId);
   if (!page) return [];
-  const isRead = (path: string) => isTextDocument(path) && !isOldDraft(path);
-  // The folder first: beside it lie thousands of chapters.
-  const inFolder = paths.filter((path) => path.startsWith(`${pageFolder(page)}/`) && isRead(path));
-  return inFolder.length > 0 ? inFolder : topDocuments(page, paths).filter(isRead);
+  // What somebody's own document says comes before what one long list says of everybody.
+  const inFolder = paths.filter((path) => path.startsWith(`${pageFolder(page)}/`));
+  return [...inFolder, ...topDocuments(page, paths)].filter(
+    (path) => isTextDocument(path) && !isOldDraft(path),
+  );
 }
 
 /** The documents that tell of the people of a novel. */
@@ -159,6 +160,23 @@ export const groupDramaDocuments = async ({ paths, read }: WorkDocuments) =>
     await readDramaRoleConfig(read),
   );
 
+const DRAMA_RULES: readonly DramaRole[] = ['market', 'benchmark', 'story', 'scenes'];
+
+/** The documents that decide which people, rules and volumes there are. */
+export async function decidingPaths(
+  { scene }: Pick<ProjectRecord, 'scene'>,
+  documents: WorkDocuments,
+): Promise<readonly string[]> {
+  if (scene === 'short-drama') {
+    const groups = await groupDramaDocuments(documents);
+    return [...DRAMA_RULES, 'characters' as const].flatMap((role) =>
+      groups[role].map(({ path }) => path),
+    );
+  }
+  const bound = boundScene(documents);
+  return ['settings', 'characters', 'plot'].flatMap((page) => pathsOfPage(documents, bound, page));
+}
+
 async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchive> {
   const groups = await groupDramaDocuments(documents);
   const readRoles = (...roles: readonly DramaRole[]) =>
@@ -166,8 +184,8 @@ async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchi
       documents,
       roles.flatMap((role) => groups[role].map(({ path }) => path)),
     );
-  const rules = (await readRoles('market', 'benchmark', 'story', 'scenes')).flatMap(
-    ({ text, path }) => toWorldRules(parseByHeading(text, path), { withMainDetail: true }),
+  const rules = (await readRoles(...DRAMA_RULES)).flatMap(({ text, path }) =>
+    toWorldRules(parseByHeading(text, path), { withMainDetail: true }),
   );
   const people = await readRoles('characters');
   const roles = uniteRoles(people.flatMap(({ text, path }) => parseDramaCharacters(text, path)));

@@ -270,6 +270,10 @@ test('a rescan follows the documents and keeps what the agent knows of them', as
     edits: [
       { path: '/archive/characters/roles[薇拉]/status', value: 'canon' },
       { path: '/archive/characters/roles[无名]/kind', value: 'idea' },
+      {
+        path: '/archive/characters/roles[船医]',
+        value: { kind: 'support', source: { file: '正文/第3章 渡口3.md', heading: '渡口3' } },
+      },
       { path: '/archive/settings/map/summary', value: '一条河' },
     ],
   });
@@ -284,6 +288,8 @@ test('a rescan follows the documents and keeps what the agent knows of them', as
     '薇拉',
     '陆崇山',
     '无名',
+    // Found by the agent in a chapter, which does not decide who is there.
+    '船医',
   ]);
   expect(archive?.characters?.roles?.[1]?.status).toBe('canon');
   expect(archive?.manuscript?.chapter).toMatchObject({ number: 4, wordCount: 4 });

@@ -137,18 +137,24 @@ export const settleReports = (domain: ProjectDomain, skeleton: Skeleton): Projec
 export const lookAtDocuments = (stored: ProjectDomain | null, skeleton: Skeleton): ProjectDomain =>
   followDocuments(extendFromSkeleton(stored, skeleton), skeleton);
 
-const hasDocument = ({ source, docs = [], acts = [] }: Partial<PlotAct & PlotVolume>): boolean =>
-  Boolean(source) || [...docs, ...acts].some((part) => part.source);
-
-/** The documents' rows, and behind them those that only the agent has told: no document can say that they are gone. */
-function withToldRows<T extends object>(
-  read: readonly T[],
-  stored: readonly T[] = [],
-  nameOf: (row: T) => unknown,
-): readonly T[] {
-  const names = new Set(read.map(nameOf));
-  return [...read, ...stored.filter((row) => !hasDocument(row) && !names.has(nameOf(row)))];
-}
+/**
+ * Puts behind the documents' rows those that only the agent has told, perhaps from a chapter: no document can say
+ * that they are gone.
+ */
+const toldRowsBehind =
+  ({ others }: Skeleton) =>
+  <T extends Partial<PlotAct & PlotVolume>>(
+    read: readonly T[],
+    stored: readonly T[] = [],
+    nameOf: (row: T) => unknown,
+  ): readonly T[] => {
+    const names = new Set(read.map(nameOf));
+    const isDocumented = ({ source, docs = [], acts = [] }: T) =>
+      [source, ...[...docs, ...acts].map((part) => part.source)].some(
+        (place) => place && !others.has(place.file),
+      );
+    return [...read, ...stored.filter((row) => !isDocumented(row) && !names.has(nameOf(row)))];
+  };
 
 /**
  * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
@@ -158,6 +164,7 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
   if (!skeleton.isComplete) return stored;
   const { settings, characters, plot } = stored.archive;
   const read = readAsStored(skeleton, stored);
+  const withToldRows = toldRowsBehind(skeleton);
   const { rules } = read.settings ?? {};
   const { roles } = read.characters ?? {};
   const { volumes } = read.plot ?? {};

@@ -55,6 +55,7 @@ async function readDocuments(work: Work) {
   return {
     domain: await buildDomain({ name: '雾', scene: 'novel' }, { paths, read }),
     isComplete: true,
+    others: new Set<string>(),
   };
 }
 

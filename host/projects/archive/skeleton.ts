@@ -1,4 +1,9 @@
-import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
+import {
+  buildDomain,
+  buildManuscript,
+  decidingPaths,
+  type WorkDocuments,
+} from '../../../lib/archive/skeleton';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { decodeDocument } from '../../disk/documents';
@@ -36,6 +41,8 @@ export interface Skeleton {
   readonly domain: ProjectDomain;
   /** False when a part of the project could not be read: then nothing may be missed in it. */
   readonly isComplete: boolean;
+  /** Documents such as chapters and notes, which may tell of anybody and do not decide who is there. */
+  readonly others: ReadonlySet<string>;
 }
 
 export async function buildProjectSiteBase({
@@ -46,5 +53,7 @@ export async function buildProjectSiteBase({
 }: ProjectRecord): Promise<Skeleton> {
   const documents = await documentsOf(folderPath);
   const domain = await buildDomain({ name, scene, story: writtenStory(description) }, documents);
-  return { domain, isComplete: documents.areComplete() };
+  const deciding = new Set(await decidingPaths({ scene }, documents));
+  const others = new Set(documents.paths.filter((path) => !deciding.has(path)));
+  return { domain, isComplete: documents.areComplete(), others };
 }
