@@ -32,6 +32,8 @@ export interface ActiveAgentRun {
   spent?: SpentLimits | undefined;
   /** What it had done to the files when the last round of its goal ended. */
   changes?: readonly ProjectFileChange[];
+  /** The work's documents that were not in UTF-8 when it began. */
+  otherEncodings?: readonly string[];
   /** Where a run may last as long as it gets somewhere: whether it has, since this was last asked. */
   hasGotOn?: () => Promise<boolean>;
   /** What the agent has said so far in its current turn. */

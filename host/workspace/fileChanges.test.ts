@@ -129,6 +129,14 @@ test('a document that a command has left in another encoding is marked, and come
   expect(await read('一.md')).toBe('雾渡');
 });
 
+test('documents that are not in UTF-8 are named, pictures and empty ones are not', async () => {
+  const cloud = Buffer.from([0xd4, 0xc6]);
+  await lay({ '雾.md': '雾', '云.txt': cloud, '云.png': cloud, '空.txt': '' });
+  const files = await followProjectFiles(project);
+  expect(files.otherEncodings).toEqual(['云.txt']);
+  await files.end();
+});
+
 test('what could not be read before a run is no new file, which an undo would delete', async () => {
   await lay({ 'a.md': '一', '卷/b.md': '二', '新.md': '三' });
   const before = new Map(await snapshotProjectFiles(project));

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isTextChapterFileName } from '../../lib/manuscript';
 import { createBreather } from '../../shared/breathe';
+import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
@@ -107,6 +109,8 @@ export async function detectProjectFileChanges(
 /** The files of a work from one moment on. */
 export interface FollowedFiles {
   readonly count: number;
+  /** Documents that are not in UTF-8. */
+  readonly otherEncodings: readonly string[];
   changes(): Promise<ProjectFileChange[]>;
   end(): Promise<void>;
 }
@@ -122,7 +126,8 @@ export async function followProjectFiles(
   place?: string,
 ): Promise<FollowedFiles> {
   // The container's folder holds nothing but its own records.
-  if (isBookContainer(project)) return { count: 0, changes: async () => [], end: async () => {} };
+  if (isBookContainer(project))
+    return { count: 0, otherEncodings: [], changes: async () => [], end: async () => {} };
   let kept: KeptSnapshot | undefined;
   const author = watchAuthor(project, (path, left) => kept?.note(path, left));
   try {
@@ -135,6 +140,11 @@ export async function followProjectFiles(
     }
     return {
       count: before.size,
+      otherEncodings: [...before].flatMap(([path, digest]) =>
+        digest && digest.size > 0 && !digest.isText && isTextChapterFileName(baseName(path))
+          ? [path]
+          : [],
+      ),
       async changes() {
         const changes = await detectProjectFileChanges(project, before, author);
         if (place) await keepChangedOriginals(project, changes, place);

@@ -77,6 +77,12 @@ describe('the sections of a prompt', () => {
     expect(prompt).not.toContain('`inkloom-write-idea`');
   });
 
+  test('documents that no plain search reads are told by their folders', () => {
+    const otherEncodings = ['第41章.txt', '正文/卷二/第42章.txt', '正文/卷二/第43章.txt'];
+    const told = sectionOf(promptOf({}, { otherEncodings }), 'Documents In Another Encoding');
+    expect(told).toContain('\n- . (1)\n- 正文/卷二 (2)\nBefore');
+  });
+
   test('a short drama has its own layout and guidance', () => {
     const drama = promptOf({}, { project: { ...project, scene: 'short-drama' } });
     expect(sectionOf(drama, 'Short Drama Requirements')).toContain('`kel-drama-script`');

@@ -11,6 +11,7 @@ import {
   type PromptModuleKey,
   resolvePromptModuleConfig,
 } from './modules';
+import { describeOtherEncodings } from './otherEncodings';
 import {
   buildDramaProjectSiteUpdateGuidance,
   buildShortDramaRequirementsBlock,
@@ -43,6 +44,8 @@ export interface PromptAssemblyOptions {
   readonly goalDirective?: string;
   /** What the work's folder has to say of itself. */
   readonly projectInstructions: string;
+  /** The work's documents that are not in UTF-8. */
+  readonly otherEncodings?: readonly string[];
 }
 
 type Piece = string | false | undefined;
@@ -147,6 +150,10 @@ Call it before the final reply and pass the archive update as its arguments. Do 
     section('Goal Mode Requirements', options.goalDirective),
     // Before the task: the relay sends what stands here only when it changes.
     section('Work Folder Instructions', options.projectInstructions),
+    workSection(
+      'Documents In Another Encoding',
+      describeOtherEncodings(options.otherEncodings ?? []),
+    ),
     section(
       'Task Context',
       !isForBooks && rules('task'),

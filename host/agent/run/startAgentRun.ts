@@ -164,6 +164,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
       project,
       run.branch ? undefined : filesBefore(project, run.id),
     );
+    run.active.otherEncodings = files.otherEncodings;
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
     const reply = await answerMessage(run, goalTurn, files);

@@ -170,6 +170,7 @@ export async function writeTurnPrompt(
     projectSiteAuditHint: auditHint,
     goalDirective,
     projectInstructions,
+    otherEncodings: run.active.otherEncodings,
   });
   return [prompt, authorInstructions].filter(Boolean).join('\n\n');
 }
