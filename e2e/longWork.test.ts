@@ -38,28 +38,31 @@ test('an author sets a goal, agrees to it, and says when it is reached', async (
   const card = (name: string) => page.getByRole('region', { name });
   await card('目标规格书已就绪').waitFor();
 
-  await teachModel(
-    workbench,
-    '目标模式（执行阶段）',
-    [1, 2, 3].flatMap((n) => [
-      { tools: [writeChapter(n)] },
-      { text: endOf(`第${n}章写好了。`, 'advance') },
-    ]),
-  );
+  const write = (n: number) => [
+    { tools: [runCommand('sleep 1'), writeChapter(n)] },
+    { text: endOf(`第${n}章写好了。`, 'advance') },
+  ];
+  await teachModel(workbench, '目标模式（执行阶段）', write(1));
+  await teachModel(workbench, '语气收一点', [...write(2), ...write(3)]);
   await field.click();
   await page.keyboard.type('可以，开始吧');
+  await page.keyboard.press('Enter');
+  // It hears its author before the next chapter.
+  await page.getByRole('button', { name: '停止任务' }).waitFor();
+  await page.keyboard.type('语气收一点');
   await page.keyboard.press('Enter');
   await card('目标已判定完成').getByText('已写 3/3').waitFor();
   if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT });
   const thread = await page.locator('.thread').innerText();
-  expect(thread.match(/第\d章写好了。/g)).toEqual([
+  expect(thread.match(/第\d章写好了。|语气收一点/g)).toEqual([
     '第1章写好了。',
+    '语气收一点',
     '第2章写好了。',
     '第3章写好了。',
   ]);
   // Neither does an author read it who looks at how the reply came about.
   await page.getByRole('region', { name: 'AI 过程' }).last().getByRole('button').first().click();
-  await page.getByText('第1章写好了。').nth(1).waitFor();
+  await page.getByText('第2章写好了。').nth(1).waitFor();
   expect(await page.locator('.thread').innerText()).not.toContain('inkloom-goal-round');
 
   await page.getByRole('button', { name: '确认完成' }).click();

@@ -57,6 +57,11 @@ ${roundEnd({ action: 'advance', reason: '本轮完成了什么' })}
 - \`pause\`：没有进展，卡住了；reason 说明卡在哪里。
 - \`confirm\`：本轮产出需要用户拍板。`;
 
+/** Beside a message that was sent while the goal was at work: its author may be in bed by now. */
+export const INTERJECTION = `## 用户在目标执行中发来了这条消息
+
+回答或照做以后，同一轮里接着推进目标；只有用户要你停下时才停，轮末标记为 \`respond\`。`;
+
 /** Why the author's word has not moved the goal. */
 export const buildRefusalNote = (reason: string): string => `## 用户的 \`/goal\` 没有生效
 

@@ -73,6 +73,10 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   // Its host has ended.
   ['executing', '查一遍错字', 'since', 'paused'],
   ['executing', '/goal', 'since', 'executing', EXECUTING],
+  // It has made way for this.
+  ['executing', '查一遍错字', 'before', 'executing', EXECUTING],
+  ['executing', '继续', 'before', 'executing', EXECUTING],
+  ['executing', '查一遍错字', 'by a rule', 'paused'],
   ['blocked', '继续', 'since', 'blocked'],
   ['blocked', '/goal', 'by a rule', 'blocked', REFUSED],
   ['blocked', '/goal', 'since', 'executing', EXECUTING],

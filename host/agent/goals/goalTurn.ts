@@ -13,7 +13,12 @@ import {
   writeGoal,
 } from './goalRecord';
 import { confirmGoalSpec } from './goalService';
-import { buildExecutingDirective, buildPlanningDirective, buildRefusalNote } from './goalTexts';
+import {
+  buildExecutingDirective,
+  buildPlanningDirective,
+  buildRefusalNote,
+  INTERJECTION,
+} from './goalTexts';
 
 interface GoalNotice {
   /** A warning says why the author's word did nothing: the reply and the agent's prompt tell it too. */
@@ -54,6 +59,7 @@ async function agree(project: ProjectRecord, goal: GoalRecord | null): Promise<S
     case 'awaiting_spec_confirmation':
     case 'blocked':
       return start(project, goal);
+    case 'executing':
     case 'paused':
     case 'awaiting_confirmation':
       return goal.completion_pending
@@ -179,9 +185,12 @@ export async function resolveGoalTurn(
   const objective = goalOf(instruction);
   const find = objective === '' ? findOpenGoal : findActiveGoal;
   const found = await find(project.id, conversationId);
-  // This run is alone in the conversation: whatever pursued the goal has ended with its host.
+  // This run is alone in the conversation: whatever pursued the goal has made way for a message that was
+  // sent meanwhile, or has ended with its host.
+  const wasAtWork = found?.status === 'executing';
+  const isInterjected = wasAtWork && sentAt !== null && !isNews(sentAt, found);
   const goal =
-    found?.status === 'executing'
+    wasAtWork && !isInterjected
       ? await updateGoal(found, { status: 'paused', completion_pending: false })
       : found;
 
@@ -191,10 +200,10 @@ export async function resolveGoalTurn(
     return turnOf({ goal, notices: objective === undefined ? [] : ignored });
   }
   const agrees =
-    objective === '' ||
-    (goal !== null && (await meansButton(goal, found?.status === 'executing', instruction)));
+    objective === '' || (goal !== null && (await meansButton(goal, wasAtWork, instruction)));
   const step = objective
     ? await begin(project, conversationId, goal, objective)
     : await (agrees ? agree(project, goal) : hear(goal));
-  return turnOf(step, directiveFor(step.goal));
+  const directive = directiveFor(step.goal);
+  return turnOf(step, isInterjected ? `${directive}\n\n${INTERJECTION}` : directive);
 }

@@ -165,15 +165,19 @@ async function pursue(
     goal = verdict.goal;
     await writeGoal(goal);
     const notice = noticeOf(verdict);
-    if (!notice) await storeRound(run, turn.content);
+    const { content } = takeGoalRoundBlock(turn.content);
+    // What its author sends meanwhile is meant for the next chapter, and not for the morning.
+    const makesWay = !notice && content.trim() !== '' && run.isAwaited?.() === true;
+    if (makesWay) await updateGoal(goal, {});
+    else if (!notice) await storeRound(run, turn.content);
     await run.record({
       type: 'tool',
       name: 'goal.round',
       inputSummary: `第 ${goal.round_count} 轮 · 状态 ${goal.status} · 连续空转 ${goal.idle_rounds}`,
       outputSummary: summarize(verdict),
     });
-    if (notice)
-      return { ...turn, content: withNotice(takeGoalRoundBlock(turn.content).content, notice) };
+    if (makesWay) return { ...turn, content };
+    if (notice) return { ...turn, content: withNotice(content, notice) };
 
     // A goal may take days: what stops a single run that got lost counts within each round.
     beginRound(run, files);

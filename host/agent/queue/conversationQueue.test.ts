@@ -104,6 +104,23 @@ describe('running', () => {
     expect((await list()).messages).toEqual([]);
   });
 
+  test('a run hears whether the next message of its conversation waits for it', async () => {
+    await send('1');
+    const heard: boolean[] = [];
+    await queue.run('u', '1', async (_input, _sentAt, isAwaited) => {
+      const hear = () => heard.push(isAwaited());
+      hear();
+      await send('2', { conversationId: 'other' });
+      hear();
+      await send('3');
+      hear();
+      await tell({ type: 'pause', projectId: 'p', conversationId: 'c' });
+      hear();
+      return {};
+    });
+    expect(heard).toEqual([false, false, true, false]);
+  });
+
   test('a conversation runs for one account at a time', async () => {
     await send('1');
     await send('2', {}, 'v');

@@ -14,6 +14,7 @@ import {
   discardMessages,
   findMessage,
   findRun,
+  hasNextMessage,
   pauseEveryConversation,
   queueOf,
   restoreQueueState,
@@ -85,11 +86,14 @@ export class ConversationQueue {
     return queueOf(state, owner);
   }
 
-  /** Claims a message and runs it. How that ended is recorded before the caller learns of it. */
+  /**
+   * Claims a message and runs it. How that ended is recorded before the caller learns of it. A run that goes
+   * on and on can ask whether the next message waits for it.
+   */
   async run<Result extends Pick<RunArtifact, 'failure'>>(
     owner: string,
     id: string,
-    execute: (input: AgentRunInput, sentAt: string) => Promise<Result>,
+    execute: (input: AgentRunInput, sentAt: string, isAwaited: () => boolean) => Promise<Result>,
   ): Promise<Result> {
     const claimed = await this.transaction((state) =>
       claimMessage(state, owner, id, (key) => this.active.has(key)),
@@ -106,7 +110,8 @@ export class ConversationQueue {
     const settle = (isDone: boolean) =>
       this.transaction((state) => settleMessage(state, owner, id, isDone), { hasHappened: true });
     try {
-      const result = await execute(input, message.createdAt).catch(async (error) => {
+      const isAwaited = () => hasNextMessage(this.state ?? claimed, owner, key);
+      const result = await execute(input, message.createdAt, isAwaited).catch(async (error) => {
         await settle(false);
         throw error;
       });

@@ -129,13 +129,14 @@ export const conversationQueueHandlers: Served<typeof conversationQueueChannels,
   conversationQueueCommand,
   runQueuedMessage: async (id) => {
     const owner = await currentOwner();
-    return conversationQueue.run(owner, id, async (input, sentAt) => {
+    return conversationQueue.run(owner, id, async (input, sentAt, isAwaited) => {
       try {
         // Its window may be closed and opened again before the run has ended.
         return await startAgentRun(await checkMessage(owner, input), everyPage, {
           isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
           expectedOwnerId: owner,
           sentAt,
+          isAwaited,
         });
       } catch (error) {
         await keepRefused(input, error);

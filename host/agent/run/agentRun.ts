@@ -26,6 +26,8 @@ export interface AgentRun {
   readonly input: AgentRunInput;
   /** When the author sent the message; null for a rule or a helper, whose work nobody watches begin. */
   readonly sentAt: string | null;
+  /** Whether what the author has sent since waits for the end of this run. */
+  readonly isAwaited?: () => boolean;
   readonly active: ActiveAgentRun;
   readonly branch?: BranchOptions;
   /** The skill that its conversation is writing. */

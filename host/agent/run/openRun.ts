@@ -24,6 +24,7 @@ import { markActiveRun, markRun } from './runLatency';
 interface Opening {
   readonly missingSkills: readonly string[];
   readonly sentAt: string | null;
+  readonly isAwaited?: () => boolean;
   readonly active: ActiveAgentRun;
   readonly page?: Listener;
   readonly branch?: BranchOptions;
@@ -55,7 +56,7 @@ const findSkillDraft = (
 /** Finds the message's place, and records what came with it. */
 export async function openRun(
   given: AgentRunInput,
-  { missingSkills, sentAt, active, page, branch, startBranch }: Opening,
+  { missingSkills, sentAt, isAwaited, active, page, branch, startBranch }: Opening,
 ): Promise<AgentRun> {
   const project = await requireProject(given.projectId);
   markActiveRun(active, 'run.project.loaded');
@@ -80,6 +81,7 @@ export async function openRun(
     conversationId: conversation.id,
     input,
     sentAt,
+    isAwaited,
     active,
     branch,
     skillDraft,

@@ -21,7 +21,7 @@ import { activeAgentRuns, cancelAgentRun, handleDesktopAuthStateChange } from '.
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
 import { goalHandlers } from '../goals/goalService';
-import { startAgentRun } from './startAgentRun';
+import { type RunStartOptions, startAgentRun } from './startAgentRun';
 
 const grant = {
   authMode: 'run-token',
@@ -82,15 +82,16 @@ async function keepThread(home: string, session = ''): Promise<void> {
   await saveThread(home, 't');
 }
 
-const start = (instruction: string, clientRunId: string = randomUUID(), change: object = {}) =>
-  startAgentRun({
-    projectId: project.id,
-    conversationId,
-    clientRunId,
-    instruction,
-    expertName: '短剧编剧',
-    ...change,
-  });
+const start = (
+  instruction: string,
+  clientRunId: string = randomUUID(),
+  change: object = {},
+  options: RunStartOptions = {},
+) => {
+  const expertName = '短剧编剧';
+  const message = { projectId: project.id, conversationId, clientRunId, instruction, expertName };
+  return startAgentRun({ ...message, ...change }, undefined, options);
+};
 
 const read = async (runId: string, name: string) =>
   readFile(join(runDir(project, runId), name), 'utf8');
@@ -578,6 +579,30 @@ describe('a run that ends well', () => {
     const { getActiveGoal, cancelGoal } = goalHandlers;
     expect(await getActiveGoal(project.id, conversationId)).toMatchObject({ status: 'paused' });
     expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });
+  });
+
+  test('a goal makes way for what its author sends meanwhile, and goes on with it', async () => {
+    await write('目标/spec.md', '验收标准');
+    await write('验收/verify.mjs', 'console.log(JSON.stringify({ done: false }))');
+    const block = (action: string) => `\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\``;
+    work = async () => block('spec');
+    await start('/goal 写');
+    let round = 0;
+    let sentAt: string | undefined;
+    work = async ({ prompt: [text] }) => {
+      round += 1;
+      await write(`途中${round}.md`, '雾。');
+      if (round === 2) sentAt = new Date().toISOString();
+      if (round === 3)
+        expect(JSON.stringify(text)).toMatch(/执行阶段.*接着推进目标.*instruction:\\n语气收一点/);
+      return `第${round}章写好了。${block(round === 4 ? 'confirm' : 'advance')}`;
+    };
+    const isAwaited = () => sentAt !== undefined;
+    const { content } = await start('/goal', undefined, {}, { isAwaited });
+    expect(content).toBe('第2章写好了。');
+    const next = await start('语气收一点', undefined, {}, { sentAt });
+    expect(next.content).toMatch(/^第4章写好了。\n\n---\n\n\*\*本轮停下等确认/);
+    await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
   test('a goal that gets nowhere is given up, however much its author writes beside it', async () => {

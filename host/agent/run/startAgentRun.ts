@@ -44,6 +44,8 @@ export interface RunStartOptions {
   readonly expectedOwnerId?: string;
   /** When the author sent the message, unless just now; that of a rule was never sent. */
   readonly sentAt?: string | null;
+  /** Whether the author has sent the conversation something else, which waits for the end of this run. */
+  readonly isAwaited?: () => boolean;
   readonly branch?: BranchOptions;
 }
 
@@ -197,6 +199,7 @@ async function conductRun(
     expectedOwnerId,
     branch,
     sentAt = branch ? null : new Date().toISOString(),
+    isAwaited,
   }: RunStartOptions,
 ): Promise<RunArtifact> {
   await endLeftoverAgents();
@@ -225,6 +228,7 @@ async function conductRun(
       await openRun(input, {
         missingSkills: missing,
         sentAt,
+        isAwaited,
         active,
         page,
         branch,
