@@ -1,13 +1,19 @@
 /** Said beside a word that tells, these change nothing; a question mark or a 「不」 would. */
-const BESIDE = '那|就|现在|現在|请|請|都|目标|目標|[嗯吧啦了啊呀哦的\\s，,、。.！!～~…]';
+const BESIDE = '那|就|很|现在|現在|请|請|都|目标|目標|[嗯吧啦了啊呀哦的\\s，,、。.！!～~…]';
 const AGREEMENT = '好|行|可以|没问题|沒問題|同意|确认|確認|就这样|就這樣|ok';
+/** Thanks, and that somebody goes to bed while the work is done, say nothing of the work. */
+const COURTESY =
+  /谢谢|謝謝|多谢|多謝|感谢|感謝|辛苦[你您]?|晚安|明早见|明早見|我?[先要就]?去?(睡觉?|睡覺|休息)[去了]*/g;
 const WORK = '写|寫|做|跑|执行|執行|推进|推進';
 
 /** Whether a message says one of the telling words, and nothing that is not to be expected beside it. */
 const saysOnly = (telling: string, beside = '') => {
   const told = new RegExp(telling, 'i');
   const words = new RegExp([telling, beside, BESIDE].filter(Boolean).join('|'), 'gi');
-  return (message: string): boolean => told.test(message) && message.replace(words, '') === '';
+  return (message: string): boolean => {
+    const said = message.replace(COURTESY, '');
+    return told.test(said) && said.replace(words, '') === '';
+  };
 };
 
 const saysGoOn = saysOnly('继续|繼續|接着|接著', `${AGREEMENT}|${WORK}`);
