@@ -225,11 +225,11 @@ interface BodyProps {
   readonly onProceed: () => void;
 }
 
-/** Enter goes on, but not the one that only confirms a word of an input method. */
+/** Enter goes on, but not the one that only confirms a word of an input method, or is still held down. */
 const onEnter = (action: () => void) => (event: KeyboardEvent) => {
   if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
   event.preventDefault();
-  action();
+  if (!event.repeat) action();
 };
 
 /**
@@ -257,7 +257,7 @@ function QuestionBody({ question, draft, onChange, onProceed }: BodyProps) {
           ref={caretAtEnd}
           value={draft.text}
           onChange={({ target }) => onChange({ mode: 'freeform', text: target.value })}
-          onKeyDown={onEnter(() => draft.text.trim() && onProceed())}
+          onKeyDown={onEnter(onProceed)}
         />
         <span className="faint num">
           {draft.text.length}/{askUserTextLimit}
