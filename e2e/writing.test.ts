@@ -280,6 +280,23 @@ test('a name with a blank stays whole in a draft that waits, and in its message 
   expect(await page.locator('.msg-user').last().getByRole('button').innerText()).toBe(name);
 });
 
+test('a message that waits for the library shows in its field, and once in its conversation', async () => {
+  await teachModel(workbench, '旧案', [{ text: '参考过了。' }]);
+  const service = await page.evaluate(() => window.quenda?.siteBaseUrl);
+  const fault = { path: '/api/rank/books', delayMs: 2000, times: 2 };
+  await fetch(`${service}/__control/fault`, { method: 'POST', body: JSON.stringify(fault) });
+  await field().fill('参考 @图书馆/没有的旧案 写开头');
+  await field().press('Enter');
+  const sending = '正在发送：参考 《没有的旧案》 写开头';
+  await page.locator(`[data-placeholder="${sending}"]`).waitFor();
+  await page.keyboard.type('下一句');
+  await page.getByText(sending).waitFor();
+  await lastReply().getByText('参考过了。').waitFor();
+  expect(await page.getByText(sending).count()).toBe(0);
+  expect(await page.locator('.msg-user', { hasText: '没有的旧案' }).count()).toBe(1);
+  expect(await field().innerText()).toBe('下一句');
+});
+
 test('a reply without end and a damaged one take nothing else along, also after a reload', async () => {
   const loop = `${'1. '.repeat(2000)}完`;
   await teachModel(workbench, '念经', [{ text: loop }]);

@@ -42,8 +42,8 @@ async function publish(...skills: object[]) {
 const find = async (id = 'talk'): Promise<SkillRecord | undefined> =>
   (await listCommunitySkills()).find((skill) => skill.id === id);
 const packages = () => readdir(join(communityFolder(), 'packages')).catch(() => []);
-const textOf = async () =>
-  (await resolveSkillInstructions(['community/talk'], await collectSkills()))[0]?.text;
+const textOf = async (name = 'community/talk') =>
+  (await resolveSkillInstructions([name], await collectSkills()))[0]?.text;
 
 beforeEach(async () => {
   await uninstallCommunitySkill('talk');
@@ -64,6 +64,7 @@ test('a skill is installed for all projects, updated, and removed', async () => 
   await Promise.all([installCommunitySkill('talk'), installCommunitySkill('talk')]);
   expect(await find()).toMatchObject({ installed: true, version: '1.0.0', updateAvailable: false });
   expect(await textOf()).toContain('写对白');
+  expect(await textOf('对白改第一场')).toContain('写对白');
 
   const manifest = JSON.stringify({ id: 'talk', version: '1.1.0', tags: ['对白'] });
   await publish(await entryOf('talk', '1.1.0', { 'skill.json': manifest, 'SKILL.md': '新写法' }));

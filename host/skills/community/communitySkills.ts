@@ -58,13 +58,15 @@ export async function listCommunitySkills(): Promise<readonly SkillRecord[]> {
   return [...records.values()];
 }
 
-/** The installed ones, as an agent uses them. */
+/** The installed ones, as an agent uses them, by the names under which the window shows them. */
 export async function collectCommunitySkills(): Promise<readonly ResolvedSkill[]> {
   const installs = [...(await readCommunityIndex())];
   const skills = await Promise.all(
-    installs.map(([id, { directory }]) =>
-      readSkillFromDirectory(packageFolder(directory), id, 'community'),
-    ),
+    installs.map(async ([id, { directory, record }]) => {
+      const skill = await readSkillFromDirectory(packageFolder(directory), id, 'community');
+      const { name } = record;
+      return skill && { ...skill, name, manifest: { ...skill.manifest, displayName: name } };
+    }),
   );
   return skills.filter((skill) => skill !== undefined);
 }
