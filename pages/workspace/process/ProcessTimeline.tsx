@@ -62,9 +62,12 @@ function Questions({ entry: { event, status, outcome } }: { readonly entry: Entr
 function Entry({
   entry,
   isRunning,
+  isLast,
 }: {
   readonly entry: ProcessTimelineEntry;
   readonly isRunning: boolean;
+  /** Only the last text still grows. */
+  readonly isLast: boolean;
 }) {
   switch (entry.kind) {
     case 'reasoning':
@@ -78,7 +81,7 @@ function Entry({
       return (
         <li className="say">
           <Icon of={MessageSquare} />
-          <MessageContent text={entry.text} isStreaming={isRunning} />
+          <MessageContent text={entry.text} isStreaming={isRunning && isLast} />
         </li>
       );
     case 'activities':
@@ -155,7 +158,12 @@ export function ProcessTimeline({
   return (
     <ol className="timeline">
       {entries.map((entry, index) => (
-        <Entry key={keys[index]} entry={entry} isRunning={isRunning} />
+        <Entry
+          key={keys[index]}
+          entry={entry}
+          isRunning={isRunning}
+          isLast={index === entries.length - 1}
+        />
       ))}
       {isRunning && !isAsking && <LiveStatus entries={entries} events={events} />}
     </ol>
