@@ -91,6 +91,27 @@ function knownChapters(
 }
 
 /**
+ * The numbers that chapters have now, by those that they had. One that several have tells nobody which of them
+ * was meant.
+ */
+export function newNumbers(
+  { chapterIndex = [] }: Manuscript,
+  stored: Manuscript = {},
+): ReadonlyMap<number, number> {
+  const numbered = (rows: readonly ChapterIndexEntry[] = []) => groupBy(rows, numberIn);
+  const [now, before] = [numbered(chapterIndex), numbered(stored.chapterIndex)];
+  const pairs = [...knownChapters(chapterIndex, stored, true)].map(
+    ([entry, row]) => [numberIn(row), numberIn(entry)] as const,
+  );
+  return new Map(
+    pairs.filter(
+      ([former, number]) =>
+        former !== number && before.get(former)?.length === 1 && now.get(number)?.length === 1,
+    ),
+  );
+}
+
+/**
  * The chapters as the files have them, with what the archive knows of each. An empty title says that
  * the file name holds none, so that the known one stays. Where not all files could be read, the rows
  * that seem to be gone stay too.

@@ -1,4 +1,4 @@
-import { followFiles } from '../../../lib/archive/chapters';
+import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import type {
   PlotAct,
   PlotVolume,
@@ -98,6 +98,27 @@ function withNews(
   };
 }
 
+/**
+ * Foreshadowing names its chapters by number: "第 3 章 埋设" is in the fourth once another one stands before it.
+ * This comes before the reports of a round, which know the new numbers.
+ */
+function withNewNumbers(
+  archive: ProjectArchive,
+  { manuscript, isComplete }: ChapterScan,
+): ProjectArchive {
+  const { plot } = archive;
+  if (!manuscript || !isComplete || !(plot?.lines || plot?.foreshadows)) return archive;
+  const numbers = newNumbers(manuscript, archive.manuscript);
+  if (numbers.size === 0) return archive;
+  const follow = (member: string, value: unknown) =>
+    /^(?:in|out)Chapter$/.test(member) && typeof value === 'string'
+      ? value.replace(/(?<=第\s*)[0-9]+(?=\s*章)/g, (number) =>
+          String(numbers.get(Number(number)) ?? number),
+        )
+      : value;
+  return { ...archive, plot: JSON.parse(JSON.stringify(plot), follow) };
+}
+
 /** The stored archive with what it lacks and the documents tell: what a round reports may speak of it. */
 export function extendFromSkeleton(
   before: ProjectDomain | null,
@@ -107,10 +128,11 @@ export function extendFromSkeleton(
   const read = readAsStored(skeleton, stored);
   const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
   const grown = withNews({ ...stored, archive }, read, skeleton.isComplete);
+  const chapters = chaptersOf(skeleton);
   return {
     ...skeleton.domain,
     ...keptMembers(stored),
-    archive: withChapters(grown, chaptersOf(skeleton)),
+    archive: withChapters(withNewNumbers(grown, chapters), chapters),
     binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
   };
 }

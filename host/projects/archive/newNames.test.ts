@@ -172,6 +172,25 @@ test.each(looks)('%s leaves the marks of chapters and acts where they belong', a
   expect(acts?.map(({ note }) => note)).toEqual([undefined, '还手', '收网']);
 });
 
+test('foreshadowing goes along with its chapters, unless the agent has said where it is now', async () => {
+  const lay = (...names: string[]) =>
+    write(Object.fromEntries(names.map((name, at) => [`正文/第${at + 1}章 ${name}.md`, '雾。'])));
+  await lay('渡口', '红灯', '还伞');
+  await refreshProjectDomain(project.id);
+  const foreshadow = (title: string, inChapter: number, outChapter: number) => ({
+    path: `/archive/plot/foreshadows[${title}]`,
+    value: { inChapter: `第 ${inChapter} 章 埋设`, outChapter: `第${outChapter}章 回收（计划）` },
+  });
+  await edit(foreshadow('伞', 1, 3), foreshadow('灯', 2, 18));
+  for (const old of ['1章 渡口', '2章 红灯', '3章 还伞']) await remove(`正文/第${old}.md`);
+  await lay('楔子', '渡口', '还伞', '红灯');
+  await edit(foreshadow('伞', 2, 3));
+  expect((await archive())?.plot?.foreshadows).toEqual([
+    { title: '伞', inChapter: '第 2 章 埋设', outChapter: '第3章 回收（计划）' },
+    { title: '灯', inChapter: '第 4 章 埋设', outChapter: '第18章 回收（计划）' },
+  ]);
+});
+
 test.each(looks)('%s takes nobody for somebody who went before', async (_, look) => {
   const people = (...names: readonly string[]) =>
     write({ '人物库/索引.md': `# 角色库\n## ${names.join('\n## ')}\n` });
