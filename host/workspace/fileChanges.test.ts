@@ -13,10 +13,10 @@ import { searchProjectFiles } from './projectSearch';
 import {
   applyProjectFileChanges,
   listRevertedFiles,
-  listRewrittenFiles,
   revertProjectFileChanges,
 } from './revertChanges';
 import { snapshotProjectFiles } from './snapshots';
+import { listUnseenTexts } from './unseenTexts';
 
 type Files = Record<string, string | Buffer | null>;
 
@@ -202,8 +202,11 @@ test('what is no longer as a run left it is told, and nothing else', async () =>
     { '删.md': '一', '去.md': '二' },
     { '删.md': null, '去.md': null, '改.md': '三', '乱.md': '四', '新.md': '五', '留.md': '六' },
   );
+  // No document is as young as that.
+  const listUnseen = (known: typeof changes) =>
+    listUnseenTexts(project, [[{ type: 'file-change', changes: known, at: '' }]], '9');
   const listed = async () => {
-    const rewritten = await listRewrittenFiles(project, changes);
+    const rewritten = await listUnseen(changes);
     return Object.fromEntries(rewritten.map(({ path, since }) => [path, since !== undefined]));
   };
   expect(await listed()).toEqual({});
@@ -219,7 +222,7 @@ test('what is no longer as a run left it is told, and nothing else', async () =>
 
   // Another run has written to it in the same minutes.
   const shared = changes.map((change) => ({ ...change, hasOtherWriter: true as const }));
-  expect((await listRewrittenFiles(project, shared)).map(({ path }) => path).sort()).toEqual([
+  expect((await listUnseen(shared)).map(({ path }) => path).sort()).toEqual([
     '乱.md',
     '改.md',
     '新.md',

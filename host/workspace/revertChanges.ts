@@ -174,45 +174,6 @@ export async function listRevertedFiles(
   return last.flatMap(([path], index) => (areReverted[index] ? [path] : []));
 }
 
-/** A file that is no longer as a change has left it; without a time once it is gone. */
-export interface RewrittenFile {
-  readonly path: string;
-  readonly since?: Date;
-}
-
-/** What others have since written to, deleted or taken back: the newest first, what is gone last. */
-export async function listRewrittenFiles(
-  project: ProjectRecord,
-  changes: readonly ProjectFileChange[],
-  unseen: ReadonlySet<string> = new Set(),
-): Promise<RewrittenFile[]> {
-  const last = [...lastChanges(changes)].map(
-    ([path, { action, nextHash: hash, hasOtherWriter }]) => ({
-      path,
-      action,
-      hash,
-      hasOtherWriter,
-    }),
-  );
-  const found = await snapshotFiles(
-    project,
-    last.map(({ path }) => path),
-    new Map(last.map((change) => [change.path, change])),
-  );
-  const isRewritten = ({ path, action, hash, hasOtherWriter }: (typeof last)[number]) => {
-    const now = found.get(path)?.hash;
-    if (action === 'delete') return now !== undefined;
-    // What an older record cannot tell counts as unchanged. Of two who wrote at the same time, neither
-    // knows whose text came last.
-    return hash !== undefined && (now !== hash || hasOtherWriter || unseen.has(path));
-  };
-  const rewritten = last.filter(isRewritten).map(async ({ path }) => {
-    const details = await stat(join(project.folderPath, path)).catch(() => undefined);
-    return { path, since: details?.mtime };
-  });
-  return (await Promise.all(rewritten)).sort((a, b) => Number(b.since ?? 0) - Number(a.since ?? 0));
-}
-
 /** One of the two ways: back to what was before a run, or to what the run had made. */
 interface Way {
   /** The changes for which a file goes away. */

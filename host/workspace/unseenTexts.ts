@@ -1,50 +1,103 @@
 import { createHash } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isEditableTextPath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
-import type { RunEvent } from '../../shared/records/runEvent';
+import type { ProjectRecord } from '../../shared/records/project';
+import type { RunEvent, RunEventOf } from '../../shared/records/runEvent';
+import { listFiles } from './fileListing';
 import { textBefore } from './revertChanges';
+import { snapshotFiles } from './snapshots';
+
+/** What a run has changed, also by commands beside another run, as long as no other run says that it did. */
+export const ownChangesOf = ({
+  changes,
+  unattributedChanges = [],
+}: Pick<RunEventOf<'file-change'>, 'changes' | 'unattributedChanges'>): ProjectFileChange[] => [
+  ...changes,
+  ...unattributedChanges.filter(({ hasOtherWriter }) => !hasOtherWriter),
+];
 
 function hashBefore(change: ProjectFileChange): string | undefined {
   const text = change.previousHash === undefined ? textBefore(change) : undefined;
   return text === undefined ? change.previousHash : createHash('sha256').update(text).digest('hex');
 }
 
-/** The texts that a run has read, by their files. */
-function textsRead(events: readonly RunEvent[]): ReadonlyMap<string, ReadonlySet<string>> {
-  const read = new Map<string, Set<string>>();
+/** The texts that a run has read as a whole, by their files. */
+function textsRead(events: readonly RunEvent[]): ReadonlyMap<string, readonly string[]> {
+  const read = new Map<string, string[]>();
   for (const event of events) {
     if (event.type !== 'read') continue;
     for (const [index, path] of event.paths.entries()) {
       const hash = event.hashes?.[index];
-      if (hash) read.set(path, (read.get(path) ?? new Set()).add(hash));
+      if (hash) read.set(path, [...(read.get(path) ?? []), hash]);
     }
   }
   return read;
 }
 
+const GONE = 'gone';
+const UNSEEN = 'unseen';
+
 /**
- * The files that runs have changed without knowing what others had written there: a name replaced in all
- * chapters tells nobody what stands in them.
+ * The text of each file that an agent knows from its runs, by its digest. Where it changed a file without
+ * reading it, it knows none: a name replaced in all chapters tells nobody what stands in them.
  */
-export function listUnseenFiles(runs: readonly (readonly RunEvent[])[]): ReadonlySet<string> {
-  const known = new Map<string, ReadonlySet<string>>();
-  const last = new Map<string, string>();
+function textsKnown(
+  runs: readonly (readonly RunEvent[])[],
+): ReadonlyMap<string, string | undefined> {
+  const known = new Map<string, string | undefined>();
   for (const events of runs) {
     const read = textsRead(events);
-    const changes = events.flatMap((event) => (event.type === 'file-change' ? event.changes : []));
-    const changed = new Set(changes.map(({ path }) => path));
+    const changes = events.flatMap((event) =>
+      event.type === 'file-change' ? ownChangesOf(event) : [],
+    );
     for (const change of changes) {
-      const { path, action, nextHash } = change;
+      const { path, action, nextHash, hasOtherWriter } = change;
       const isKnown = (hash: string | undefined) =>
         // What an older record cannot tell counts as known.
-        hash === undefined || known.get(path)?.has(hash) || read.get(path)?.has(hash);
-      const isSeen =
-        action !== 'modify' || !known.has(path) || isKnown(nextHash) || isKnown(hashBefore(change));
-      known.set(path, new Set(isSeen && nextHash ? [nextHash] : []));
-      if (nextHash) last.set(path, nextHash);
+        hash === undefined || known.get(path) === hash || read.get(path)?.includes(hash);
+      const isSeen = action !== 'modify' || isKnown(nextHash) || isKnown(hashBefore(change));
+      // Of two who wrote at the same time, neither knows whose text came last.
+      const text = isSeen && !hasOtherWriter ? nextHash : UNSEEN;
+      known.set(path, action === 'delete' ? GONE : text);
     }
-    for (const [path, hashes] of read) {
-      if (!changed.has(path)) known.set(path, new Set([...(known.get(path) ?? []), ...hashes]));
-    }
+    const changed = new Set(changes.map(({ path }) => path));
+    for (const [path, hashes] of read) if (!changed.has(path)) known.set(path, hashes.at(-1));
   }
-  return new Set([...last].flatMap(([path, hash]) => (known.get(path)?.has(hash) ? [] : [path])));
+  return known;
+}
+
+/** A text that an agent does not know as it is now; without a time once it is gone. */
+export interface UnseenText {
+  readonly path: string;
+  readonly since?: Date;
+}
+
+/**
+ * The texts that an agent may remember as they were: the newest first, what is gone last. It may have read any
+ * document since it began, by a command that nobody can foresee. So whatever has been written since then counts,
+ * but for what it certainly knows.
+ */
+export async function listUnseenTexts(
+  project: ProjectRecord,
+  runs: readonly (readonly RunEvent[])[],
+  begun: string,
+): Promise<UnseenText[]> {
+  const known = textsKnown(runs);
+  const written = (await listFiles(project.id, '', false, true)).flatMap(
+    ({ kind, path, updatedAt }) =>
+      kind === 'file' && updatedAt >= begun && isEditableTextPath(path) ? path : [],
+  );
+  const paths = [...new Set([...known.keys(), ...written])];
+  const now = await snapshotFiles(project, paths);
+  const isUnseen = (path: string) => {
+    const text = known.has(path) ? known.get(path) : UNSEEN;
+    return text !== undefined && text !== (now.get(path)?.hash ?? GONE);
+  };
+  const unseen = paths.filter(isUnseen).map(async (path) => {
+    const details = await stat(join(project.folderPath, path)).catch(() => undefined);
+    return { path, since: details?.mtime };
+  });
+  return (await Promise.all(unseen)).sort((a, b) => Number(b.since ?? 0) - Number(a.since ?? 0));
 }

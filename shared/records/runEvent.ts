@@ -77,7 +77,7 @@ interface EventFields {
   readonly error: { readonly message: string; readonly detail?: string };
   readonly read: {
     readonly paths: readonly string[];
-    /** SHA-256 of each as it was read, empty where that is not known; older records have none. */
+    /** SHA-256 of each that was read as a whole, else empty; older records have none. */
     readonly hashes?: readonly string[];
   };
   readonly generate: { readonly summary: string };

@@ -4,6 +4,7 @@ import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
 import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
+import { ownChangesOf } from '../../workspace/unseenTexts';
 import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
 import { isBusy, isThreadLost } from '../codex/codexHome';
@@ -90,8 +91,7 @@ async function storeRound({ project, conversationId, id, input }: AgentRun, repl
  * each of its rounds look like progress, and one that got stuck would go on and on.
  */
 async function findOwnChanges(run: AgentRun, files: FollowedFiles) {
-  const { changes, unattributedChanges } = await findChanges(run, files);
-  return [...changes, ...unattributedChanges.filter(({ hasOtherWriter }) => !hasOtherWriter)];
+  return ownChangesOf(await findChanges(run, files));
 }
 
 /** A round may take hours, as long as it does more to the work than the rounds before it have done. */

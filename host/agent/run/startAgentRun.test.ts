@@ -251,7 +251,7 @@ describe('a run that ends well', () => {
           id: 'item_1',
           type: 'command_execution',
           command: `cat ${path}`,
-          aggregated_output: '',
+          aggregated_output: await readFile(join(project.folderPath, path), 'utf8'),
           exit_code: 0,
           status: 'completed',
         },
@@ -269,7 +269,12 @@ describe('a run that ends well', () => {
     };
     await start('周雁改叫周燕');
     await start('好');
-    expect(told).toEqual([path, undefined]);
+    expect(told.splice(0)).toEqual([path, undefined]);
+
+    // The author's own chapter may have been read as well, by whatever command.
+    await write('正文/第8章.md', '船来了。');
+    await start('接着第八章写');
+    expect(told).toEqual(['正文/第8章.md']);
   });
 
   test('an agent whose thread was shortened to a summary is told the conversation', async () => {

@@ -16,8 +16,7 @@ import {
   type SkillMetadata,
 } from '../../skills/resolveSkills';
 import { collectSkills } from '../../skills/skillSources';
-import { listRewrittenFiles } from '../../workspace/revertChanges';
-import { listUnseenFiles } from '../../workspace/unseenTexts';
+import { listUnseenTexts } from '../../workspace/unseenTexts';
 import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
 import {
   conversationHistoryBlock,
@@ -87,8 +86,7 @@ async function tellRewrittenFiles(
   const at = new Date().toISOString();
   const now: RunEvent[] = own ? [...run.events, { type: 'file-change', changes: own, at }] : [];
   const runs = [...messages.map(({ events = [] }) => events), now];
-  const changes = runs.flat().flatMap((one) => (one.type === 'file-change' ? one.changes : []));
-  const rewritten = await listRewrittenFiles(run.project, changes, listUnseenFiles(runs));
+  const rewritten = await listUnseenTexts(run.project, runs, messages[0]?.createdAt ?? at);
   if (rewritten.length === 0) return '';
   const lines = rewritten
     .slice(0, MOST_REWRITTEN)
@@ -97,7 +95,7 @@ async function tellRewrittenFiles(
     );
   const others = rewritten.length - lines.length;
   if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
-  return `## Files that others have changed since you wrote them
+  return `## Files that others have changed in the meantime
 Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote.
 ${lines.join('\n')}
 

@@ -147,7 +147,12 @@ export function createTurnReport(run: AgentRun, mark: string) {
       const { folderPath } = run.project;
       const paths = await existingProjectReadPaths(readCommandPaths(summary), folderPath);
       const found = await snapshotFiles(run.project, paths);
-      const hashes = paths.map((path) => found.get(path)?.hash ?? '');
+      const hashes = paths.map((path) => {
+        const { hash = '', text } = found.get(path) ?? {};
+        const isWhole =
+          text && item.aggregated_output.includes(Buffer.from(text).toString().trim());
+        return isWhole ? hash : '';
+      });
       if (paths.length > 0) await run.record({ type: 'read', paths, hashes });
     }
     await trace(mark + item.id, {
