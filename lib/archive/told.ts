@@ -17,6 +17,9 @@ export const keyOfDoc = ({ source }: PlotDoc): string | undefined => placeKey(so
 const sourceOf = ({ docs = [], acts = [] }: PlotVolume) =>
   [...docs, ...acts].find(({ source }) => source)?.source;
 
+/** What a volume without a name of its own goes by: others come before it, or change places with it. */
+const isNumber = (name: string) => /^卷[0-9]+$/.test(name);
+
 /** Whatever the documents tell of, or an archive has, in its order. */
 export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
   const volumes = plot?.volumes ?? [];
@@ -33,13 +36,12 @@ export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldTh
       ...(note && { trait: note.replaceAll(title, '') }),
       source,
     })),
-    volumes: volumes.map((volume) => ({
-      key: volume.id,
-      name: volumeName(volume),
-      ...(volume.acts && { trait: volume.acts.map(actName).join(' ') }),
-      source: sourceOf(volume),
-      within: '',
-    })),
+    volumes: volumes.map((volume) => {
+      const { id, acts, docs } = volume;
+      const name = volumeName(volume);
+      const trait = acts?.map(actName).join(' ') || (isNumber(name) && docs?.[0]?.note);
+      return { key: id, name, ...(trait && { trait }), source: sourceOf(volume), within: '' };
+    }),
     acts: volumes.flatMap(({ id, acts = [] }) =>
       acts.map((act) => ({ key: act.id, name: actName(act), source: act.source, within: id })),
     ),
@@ -81,8 +83,8 @@ function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T |
 
 /**
  * Which of the things that the documents told of before each one is that they tell of now. It is known by its
- * name, its place, or what is said of it. Else it stands between the same neighbours, if as many have come there
- * as have gone.
+ * name, its place, or what is said of it, which tells more than a mere number. Else it stands between the same
+ * neighbours, if as many have come there as have gone.
  */
 export function knowAgain<T extends Told>(
   now: readonly T[],
@@ -109,6 +111,7 @@ export function knowAgain<T extends Told>(
       }
     }
   };
+  pair(({ name, trait }) => (isNumber(name) ? trait : undefined));
   pair((thing) => `${placeOf(thing)} ${thing.name}`);
   if (known.size === now.length) return known;
   pair(({ name }) => name);

@@ -4,6 +4,7 @@ import { keyOfDoc } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
   ArchiveSource,
+  PlotAct,
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
@@ -104,14 +105,25 @@ function followParts<T extends Part>(
   return new Map([...followed].map(([id, parts]) => [id, [...parts.values()]]));
 }
 
+/** How the program calls an act, by its volume's number and its own. */
+const COUNTED_ACT = /^幕(?:\S+-[0-9]+| \S+)$/;
+
 /** The volumes with the numbers that they have now, and what their documents tell of at its place. */
 function followVolumes(
   rows: readonly PlotVolume[],
   { volumes, acts, docs }: Meeting,
   read: readonly PlotVolume[] = [],
 ): PlotVolume[] {
-  const titles = new Map(read.map(({ id, title }) => [id, title]));
-  const called = new Map(volumes.map(({ thing, key }) => [key, titles.get(thing.key)]));
+  const titles = new Map(
+    read.flatMap((volume) => [volume, ...(volume.acts ?? [])]).map(({ id, title }) => [id, title]),
+  );
+  const called = new Map(
+    [...volumes, ...acts].map(({ thing, key }) => [key, titles.get(thing.key)]),
+  );
+  const recount = (act: PlotAct): PlotAct => {
+    const title = COUNTED_ACT.test(act.title ?? '') && called.get(act.id);
+    return title ? { ...act, title } : act;
+  };
   const actsIn = followParts(
     rows,
     acts,
@@ -126,7 +138,7 @@ function followVolumes(
     return {
       ...row,
       ...(number && former && number !== former && { title }),
-      ...((row.acts || acts.length > 0) && { acts }),
+      ...((row.acts || acts.length > 0) && { acts: acts.map(recount) }),
       ...((row.docs || docs.length > 0) && { docs }),
     };
   });

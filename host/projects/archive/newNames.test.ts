@@ -172,6 +172,45 @@ test.each(looks)('%s leaves the marks of chapters and acts where they belong', a
   expect(acts?.map(({ note }) => note)).toEqual([undefined, '还手', '收网']);
 });
 
+test.each(looks)('%s knows volumes without a name by what happens in them', async (_, look) => {
+  const lay = async (...volumes: readonly (readonly string[])[]) => {
+    await rm(join(project.folderPath, '剧情库'), { recursive: true, force: true });
+    const documents = volumes.flatMap(([note = '', ...acts], at) => [
+      [`剧情库/卷${at + 1}-卷纲.md`, `# 卷${at + 1} · 卷纲\n${note}\n`],
+      ...acts.map((act, place) => {
+        const heading = `卷${at + 1} · 幕${place + 1} ${act}`;
+        return [`剧情库/${heading.replaceAll(' · ', '-')}.md`, `# ${heading}\n`];
+      }),
+    ]);
+    await write(Object.fromEntries(documents));
+  };
+  const [bridge, river, town] = [
+    ['守桥。', '灯灭', '债主'],
+    ['过河。', '过河'],
+    ['进城。'],
+  ] as const;
+  const goals = async () =>
+    (await archive())?.plot?.volumes?.map(({ title, goal }) => `${title} ${goal ?? ''}`);
+  await lay(bridge, river, town);
+  await refreshProjectDomain(project.id);
+  const goal = (id: string, value: string) => ({
+    path: `/archive/plot/volumes[${id}]/goal`,
+    value,
+  });
+  await edit(goal('vol1', '守桥'), goal('vol2', '过河'), goal('vol3', '进城'));
+  await lay(river, bridge, town);
+  await look(project.id);
+  const volumes = (await archive())?.plot?.volumes;
+  const called = volumes?.map(({ title, acts = [] }) => [title, ...acts.map((act) => act.title)]);
+  expect(called?.sort()).toEqual([['卷1', '幕1-1'], ['卷2', '幕2-1', '幕2-2'], ['卷3']]);
+  await rescanProjectDomain(project.id);
+  expect(await goals()).toEqual(['卷1 过河', '卷2 守桥', '卷3 进城']);
+  await lay(['十年前。'], river, bridge, town);
+  await look(project.id);
+  await rescanProjectDomain(project.id);
+  expect(await goals()).toEqual(['卷1 ', '卷2 过河', '卷3 守桥', '卷4 进城']);
+});
+
 test('foreshadowing goes along with its chapters, unless the agent has said where it is now', async () => {
   const lay = (...names: string[]) =>
     write(Object.fromEntries(names.map((name, at) => [`正文/第${at + 1}章 ${name}.md`, '雾。'])));
