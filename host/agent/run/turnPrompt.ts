@@ -118,8 +118,9 @@ export async function writeTurnPrompt(
 ): Promise<string> {
   const { project, conversationId } = run;
   const input = withSkillScope(message, project.scene);
-  const hasNoArchive = isHiddenBranch(input) || isBookContainer(project);
-  const archive = hasNoArchive ? undefined : readFollowedDomain(project);
+  // What a helper changes counts for the run that it works for, and a container holds no work.
+  const isForAuthor = !isHiddenBranch(input) && !isBookContainer(project);
+  const archive = isForAuthor ? readFollowedDomain(project) : undefined;
   const [
     skills,
     referenceDetails,
@@ -140,7 +141,7 @@ export async function writeTurnPrompt(
     readCodexInstructions(),
   ]);
   const history = recollect(messages, recollection);
-  const rewritten = isResumed ? await tellRewrittenFiles(run, messages) : '';
+  const rewritten = isResumed && isForAuthor ? await tellRewrittenFiles(run, messages) : '';
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
   const prompt = buildOpenClawPrompt(withDraft(input, run), {
     ...skills,
