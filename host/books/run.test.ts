@@ -2,8 +2,10 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from '
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { ProjectRecord } from '../../shared/records/project';
 import type { AgentRunInput, RunArtifact } from '../../shared/records/run';
 import { activeAgentRuns, registerRun } from '../agent/activeRuns';
+import { readReferenceSummaries } from '../agent/prompts/references';
 import type { RunStartOptions } from '../agent/run/startAgentRun';
 import type { Page } from '../channels';
 import { bookDeconFolder } from '../projects/stateRoots';
@@ -119,11 +121,16 @@ test('a run is told what to do, followed batch by batch, and completed when its 
     clientRunId: runId,
     skillNames: ['book-decon'],
     outputKind: 'deconstruction',
-    references: [
-      { kind: 'external-file', path: configPath },
-      { kind: 'external-file', label: '一.txt' },
-    ],
   });
+  // Every request pays for what is attached: the texts are named, and read chapter by chapter.
+  const { references } = agent.input;
+  expect(references.map(({ path, label }) => path ?? label)).toEqual([
+    configPath,
+    join(bookRoot, '原文', '一.txt'),
+  ]);
+  const attached = await readReferenceSummaries({ references }, { id: '' } as ProjectRecord);
+  expect(attached).toContain('"taskId": "V1"');
+  expect(attached).not.toContain('雾散了');
   expect(agent.input.instruction.split('\n').slice(0, 5)).toEqual([
     '根据拆书配置，对《雾渡》进行深度拆解。',
     '拆解重点：世界观、世界观',

@@ -83,6 +83,13 @@ const attachment = (path: string): RunReference => ({
   path,
 });
 
+/** Only named: what stands in the prompt goes along with every request, also with those of each helper. */
+const sourceText = (path: string): RunReference => ({
+  id: `book-decon-${path}`,
+  kind: 'external-file',
+  label: path,
+});
+
 /** Lets the agent take a book apart. Answers as soon as it is at work. */
 export async function startBookDeconstruction({
   bookName,
@@ -140,7 +147,7 @@ export async function startBookDeconstruction({
         language: 'zh-CN',
         skillNames: names.length > 0 ? names : [SKILL],
         allowedSkillNames: [TEMPLATE_SKILL],
-        references: [configPath, ...filePaths].map(attachment),
+        references: [attachment(configPath), ...filePaths.map(sourceText)],
         outputKind: 'deconstruction',
       },
       undefined,
