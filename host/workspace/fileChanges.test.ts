@@ -114,11 +114,12 @@ test('a run’s changes are told by kind and path, with the texts that it takes 
 });
 
 test('a document that a command has left in another encoding is marked, and comes back', async () => {
-  const before = { '一.md': '雾渡', '全书.txt': long, '旧稿.txt': gbk, '空.db': '', '改.md': '一' };
+  const old = Buffer.concat([gbk, gbk]);
+  const before = { '一.md': '雾渡', '全书.txt': long, '旧稿.txt': old, '空.db': '', '改.md': '一' };
   const run = {
     '一.md': gbk,
     '全书.txt': Buffer.concat([Buffer.from(`a${long}${long}${long}${long}`), gbk]),
-    '旧稿.txt': Buffer.concat([gbk, gbk]),
+    '旧稿.txt': Buffer.concat([old, gbk]),
     '空.db': Buffer.from([0]),
     '改.md': `a${long}${long}${long}${long}`,
   };
@@ -230,19 +231,26 @@ test('what is no longer as a run left it is told, and nothing else', async () =>
   ]);
 });
 
-test('a chapter that was moved stays where it is when its old place has been written to', async () => {
-  const changes = await changesOf(
-    { '2.md': '二', '3.md': '三' },
-    { '2.md': null, '3.md': '二', '4.md': '三' },
-  );
-  await lay({ '3.md': '二，续' });
-  const { reverted, skipped } = await revertProjectFileChanges(project.id, changes);
-  expect([reverted, skipped.map(({ path }) => path)]).toEqual([['2.md'], ['3.md', '4.md']]);
-  expect([await read('2.md'), await read('3.md'), await read('4.md')]).toEqual([
-    '二',
-    '二，续',
-    '三',
-  ]);
+test.each<[string, Files, readonly string[], readonly string[]]>([
+  ['nothing else has happened', {}, ['2 二', '3 三', '5 五'], ['3 二', '4 三']],
+  ['the author writes on in one', { '3': '二，我的' }, ['3 二，我的', '4 三', '5 五'], []],
+  ['the author writes on in the last', { '4': '三，我的' }, ['3 二', '4 三，我的', '5 五'], []],
+  ['a new one stands in the old place', { '2': '新' }, ['2 新', '3 二', '4 三', '5 五'], []],
+  ['the author has deleted one since', { '3': null }, ['2 二', '4 三', '5 五'], []],
+  ['one lies elsewhere by now', { '3': null, '7': '二' }, ['4 三', '5 五', '7 二'], []],
+])('chapters that were numbered anew go back together: %s', async (_what, own, left, applied) => {
+  const before = { '2': '二', '3': '三', '5': '五' };
+  const changes = await changesOf(before, { '2': null, '3': '二', '4': '三', '5': '五，续' });
+  const texts = async () => {
+    const paths = (await readdir(project.folderPath)).filter((path) => /^\d$/.test(path));
+    return Promise.all(paths.sort().map(async (path) => `${path} ${await read(path)}`));
+  };
+  await lay(own);
+  await revertProjectFileChanges(project.id, changes);
+  expect(await texts()).toEqual(left);
+  await applyProjectFileChanges(project.id, changes);
+  const again = applied.length > 0 ? [...applied, '5 五'] : left;
+  expect(await texts()).toEqual(again.map((text) => text.replace('5 五', '5 五，续')));
 });
 
 /** The author's hand in the workbench, as the pages reach it. */

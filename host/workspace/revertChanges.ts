@@ -4,6 +4,7 @@ import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { messageOf } from '../../shared/messageOf';
+import { isMostlyIn } from '../../shared/movedText';
 import { normalizeRelativePath } from '../../shared/paths';
 import type {
   FileChangeApplyResult,
@@ -21,7 +22,8 @@ import { requireProject, touchProject } from '../projects/projectStore';
 import { keepRemoved, readRemoved } from '../projects/removedFiles';
 import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
-import { snapshotFiles } from './snapshots';
+import { groupMoves } from './movedTexts';
+import { snapshotFiles, snapshotProjectFiles } from './snapshots';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
 
@@ -133,6 +135,8 @@ async function refuseApply(
   return isFree ? undefined : '文件已在撤销之后被修改，已跳过。';
 }
 
+const MOVED_TOGETHER = '它和另一个文件一起移动过，那个文件已被跳过。';
+
 const isSame = (one: Buffer | undefined, other: Buffer | undefined): boolean =>
   one && other ? one.equals(other) : one === other;
 
@@ -195,59 +199,102 @@ const back: Way = {
 
 const again: Way = { removes: 'delete', contentOf: contentAfter, refuse: refuseApply };
 
+/** Brings one file there; answers whether it was not there yet. */
+async function restoreFile(
+  project: ProjectRecord,
+  change: ProjectFileChange,
+  { contentOf, refuse, keep }: Way,
+  isMoved: boolean,
+): Promise<boolean> {
+  const file = await resolveWritablePath(project, change.path);
+  const content = await contentOf(project.id, change);
+  if (content !== undefined) await clearEmptyFolder(file);
+  const found = await readFile(file).catch(() => undefined);
+  const reason = await refuse(file, change, content);
+  if (reason) throw new Error(reason);
+  // Somebody has taken it on from here: it would come to stand in a second place.
+  if (isMoved && !found && content === undefined) throw new Error(MOVED_TOGETHER);
+  await keep?.(project.id, change, file);
+  if (content === undefined) await rm(file, { force: true });
+  else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
+    throw new Error('文件正被别的程序修改，已跳过。');
+  }
+  await noteAuthorText(project, file, found, content);
+  return !isSame(found, content === undefined ? undefined : Buffer.from(content));
+}
+
+/** Puts a text that was moved back into its free place, should no file of the work hold it any more. */
+async function restoreLost(
+  project: ProjectRecord,
+  change: ProjectFileChange,
+  { contentOf }: Way,
+): Promise<boolean> {
+  const content = await contentOf(project.id, change);
+  const file = await resolveWritablePath(project, change.path);
+  if (!content || (await fileExists(file))) return false;
+  const text = content.toString();
+  const present = [...(await snapshotProjectFiles(project)).values()];
+  if (present.some((other) => other?.text && isMostlyIn(text, Buffer.from(other.text).toString())))
+    return false;
+  const isBack = await replaceDocument(file, content, (now) => now === undefined);
+  if (isBack) await noteAuthorText(project, file, undefined, content);
+  return isBack;
+}
+
 /**
  * Brings each file to what it was before or after the change. The last change of a path counts, and a
- * file that the author has touched since is left alone.
+ * file that the author has touched since is left alone, with all that was moved together with it.
  */
 async function restore(
   projectId: string,
   changes: readonly ProjectFileChange[],
-  { removes, contentOf, refuse, keep }: Way,
+  way: Way,
 ): Promise<{ readonly done: string[]; readonly skipped: SkippedFileChange[] }> {
   const project = await requireProject(projectId);
   // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
   // changed the case of its name would otherwise stand in its own way and be gone in the end.
-  const writes = ({ action }: ProjectFileChange) => Number(action !== removes);
-  const inOrder = [...lastChanges(changes)].sort(([, a], [, b]) => writes(a) - writes(b));
-  const done: string[] = [];
-  const skipped: SkippedFileChange[] = [];
-  const removed = new Map<string, { readonly file: string; readonly text: Buffer }>();
-  /** A chapter that was moved: where it came from somebody has written since, so it stays where it is. */
-  const bringBack = async (wanted: Content) => {
-    const text = wanted && Buffer.from(wanted);
-    const [path, gone] = [...removed].find(([, each]) => text && each.text.equals(text)) ?? [];
-    if (!path || !gone) return;
-    if (!(await replaceDocument(gone.file, gone.text, (now) => now === undefined))) return;
-    await noteAuthorText(project, gone.file, undefined, gone.text);
-    removed.delete(path);
-    done.splice(done.indexOf(path), 1);
-    skipped.push({ path, reason: '它的内容无法放回原来的文件，已保留。' });
-  };
+  const writes = ({ action }: ProjectFileChange) => Number(action !== way.removes);
+  const last = lastChanges(changes);
+  const inOrder = [...last].sort(([, a], [, b]) => writes(a) - writes(b));
+  const groups = groupMoves(changes, textBefore);
+  // What the author has written between two changes of a file, nobody takes back: the first of them stays.
+  const isLast = (change: ProjectFileChange) =>
+    last.get(normalizeRelativePath(change.path)) === change;
+  const held = new Set(changes.filter((change) => !isLast(change)).map((one) => groups.get(one)));
+  const isHeld = (change: ProjectFileChange) => held.has(groups.get(change));
+  const rewritten: ProjectFileChange[] = [];
+  /** Why a file was left alone; nothing, where it was not. */
+  const outcome = new Map<string, string | undefined>();
+
   for (const [path, change] of inOrder) {
-    await changingDocuments(projectId, async () => {
-      let content: Content;
-      try {
-        const file = await resolveWritablePath(project, change.path);
-        content = await contentOf(projectId, change);
-        if (content !== undefined) await clearEmptyFolder(file);
-        const found = await readFile(file).catch(() => undefined);
-        const reason = await refuse(file, change, content);
-        if (reason) throw new Error(reason);
-        await keep?.(projectId, change, file);
-        if (content === undefined) {
-          await rm(file, { force: true });
-          if (found && found.length <= MAX_COMPARED_BYTES) removed.set(path, { file, text: found });
-        } else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
-          throw new Error('文件正被别的程序修改，已跳过。');
-        }
-        await noteAuthorText(project, file, found, content);
-        done.push(path);
-      } catch (error) {
-        skipped.push({ path, reason: messageOf(explainRefusal(error)) });
-        await bringBack(content).catch(() => {});
-      }
-    });
+    try {
+      if (isHeld(change)) throw new Error(MOVED_TOGETHER);
+      const isMoved = (groups.get(change)?.length ?? 0) > 1;
+      const isNew = await changingDocuments(projectId, () =>
+        restoreFile(project, change, way, isMoved),
+      );
+      if (isNew) rewritten.push(change);
+      outcome.set(path, undefined);
+    } catch (error) {
+      held.add(groups.get(change));
+      outcome.set(path, messageOf(explainRefusal(error)));
+    }
   }
+  const halfDone = rewritten.filter(isHeld);
+  if (halfDone.length > 0) {
+    const { done } = await restore(projectId, halfDone, way === back ? again : back);
+    for (const path of done) outcome.set(path, MOVED_TOGETHER);
+  }
+  for (const [path, change] of last) {
+    if (outcome.get(path) !== MOVED_TOGETHER) continue;
+    const isBack = await changingDocuments(projectId, () =>
+      restoreLost(project, change, way),
+    ).catch(() => false);
+    if (isBack) outcome.set(path, undefined);
+  }
+
+  const done = [...outcome].flatMap(([path, reason]) => (reason === undefined ? [path] : []));
+  const skipped = [...outcome].flatMap(([path, reason]) => (reason ? [{ path, reason }] : []));
   if (done.length > 0) await touchProject(projectId);
   return { done, skipped };
 }

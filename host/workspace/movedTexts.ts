@@ -1,0 +1,46 @@
+import { tellingLines } from '../../shared/movedText';
+import { normalizeRelativePath } from '../../shared/paths';
+import type { ProjectFileChange } from '../../shared/records/file';
+
+type Changes = readonly ProjectFileChange[];
+
+/** By what the text of a file is known again in another one: as a whole, and by its lines. */
+function marksOf(text: string | undefined, hash: string | undefined): ReadonlySet<string> {
+  const whole = text?.trim() === '' ? undefined : (text ?? hash);
+  return new Set([...tellingLines(text), ...(whole ? [`whole: ${whole}`] : [])]);
+}
+
+/**
+ * Puts those changes together that carried words from one file to another, such as new numbers for chapters.
+ * Taken back one without the other, these words would stand in the work twice, or nowhere.
+ */
+export function groupMoves(
+  changes: Changes,
+  textBefore: (change: ProjectFileChange) => string | undefined,
+): ReadonlyMap<ProjectFileChange, Changes> {
+  const groups = new Map<ProjectFileChange, Changes>(changes.map((change) => [change, [change]]));
+  const marked = changes.map((change) => ({
+    change,
+    before: marksOf(textBefore(change), change.previousHash),
+    after: marksOf(change.nextContent, change.nextHash),
+  }));
+  const sources = new Map<string, ProjectFileChange[]>();
+  for (const { change, before, after } of marked) {
+    for (const mark of before) {
+      if (!after.has(mark)) sources.set(mark, [...(sources.get(mark) ?? []), change]);
+    }
+  }
+  const join = (one: ProjectFileChange, other: ProjectFileChange) => {
+    const [first = [], second = []] = [groups.get(one), groups.get(other)];
+    const isOneFile = normalizeRelativePath(one.path) === normalizeRelativePath(other.path);
+    if (isOneFile || first === second) return;
+    const joined = [...first, ...second];
+    for (const member of joined) groups.set(member, joined);
+  };
+  for (const { change, before, after } of marked) {
+    for (const mark of after) {
+      if (!before.has(mark)) for (const source of sources.get(mark) ?? []) join(change, source);
+    }
+  }
+  return groups;
+}
