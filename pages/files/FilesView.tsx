@@ -8,8 +8,7 @@ import { IconButton } from '../kit/Button';
 import { FileKindIcon } from '../kit/FileKindIcon';
 import { PathName } from '../kit/PathName';
 import { isHtmlPath } from '../reading/document/addresses';
-import { keepFollowing } from '../stores/documents/keepFollowing';
-import { followDisk } from '../stores/documents/openDocument';
+import { follow, keepFollowing } from '../stores/documents/keepFollowing';
 import { flushEdits } from '../stores/documents/saveDocument';
 import { canBeSaved, readOnlyReason } from '../stores/documents/saveDraft';
 import { type OpenFile, openedAs } from '../stores/rightPanelTabs';
@@ -84,7 +83,7 @@ export function FilesView({
   // the agent may have written to that.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab is the active one.
   useEffect(() => {
-    void flushEdits().then(() => (isActive ? followDisk().catch(() => {}) : undefined));
+    void flushEdits().then(() => (isActive ? follow().catch(() => {}) : undefined));
   }, [tabId, isActive]);
   // What changes in the cloud, the conversation there tells.
   const isFollowed = isActive && projectCapabilities(project.id).localDirectory;

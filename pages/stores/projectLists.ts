@@ -180,10 +180,8 @@ export function projectListActions(
       // A long list may come after one that was asked for later.
       if (workspace().selectedProjectId !== projectId || question < filesShown) return;
       filesShown = question;
-      const before = get().referenceFiles;
       set({ referenceFiles });
-      // Of a document in a tab that is not shown, nobody would know any more what became of it.
-      await followRenames(before, referenceFiles);
+      await followRenames(projectId, referenceFiles);
     },
   };
 }

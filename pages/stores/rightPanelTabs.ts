@@ -13,6 +13,15 @@ export interface OpenFile {
 
 export const openedAs = (file: OpenFile | null): string => file?.openedAs ?? file?.path ?? '';
 
+/** Where another text stands in a file by now, a tab may still hold the one that stood there. */
+export const isSameDocument = (one: OpenFile, other: OpenFile): boolean =>
+  one.path === other.path && one.content === other.content;
+
+export interface MovedDocument {
+  readonly file: OpenFile;
+  readonly to: string;
+}
+
 /** A document with the text that the author has on the screen, saved or not. */
 export interface Draft {
   readonly selectedFile: OpenFile | null;

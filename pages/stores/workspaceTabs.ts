@@ -5,6 +5,8 @@ import {
   type Draft,
   emptyFilesView,
   type FilesView,
+  isSameDocument,
+  type MovedDocument,
   moveTab,
   newBrowserTab,
   newFilesTab,
@@ -51,8 +53,8 @@ export interface TabActions {
    * text, that one stands over it unsaved.
    */
   reloadOpenFile(file: OpenFile, text?: string): void;
-  /** The document lies somewhere else now. Nothing else about it changes. */
-  moveDocument(from: string, to: string): void;
+  /** Documents lie somewhere else now, all at once: one may have taken the place of another. */
+  moveDocuments(moves: readonly MovedDocument[]): void;
   /** Takes files that are gone out of every tab. */
   closeFiles(isGone: (path: string) => boolean): void;
   /** One document has one draft, in however many tabs it is open. */
@@ -227,11 +229,16 @@ export function tabActions(
       const selectedFile = openedName ? { ...file, openedAs: openedName } : file;
       changeDocument(file.path, { selectedFile, draftFileContent: text });
     },
-    moveDocument(from, to) {
+    moveDocuments(moves) {
       collectTyping();
-      const file = openDocument(from);
-      if (file)
-        changeDocument(from, { selectedFile: { ...file, path: to, openedAs: openedAs(file) } });
+      const moved = moves.map(({ file, to }) => ({
+        from: file,
+        file: { ...file, path: to, openedAs: openedAs(file) },
+      }));
+      changeViews(({ selectedFile: file }) => {
+        const move = moved.find(({ from }) => file && isSameDocument(file, from));
+        return move && { selectedFile: move.file };
+      });
     },
     closeFiles: (isGone) =>
       changeViews(({ selectedFile }) =>

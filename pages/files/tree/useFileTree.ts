@@ -4,6 +4,7 @@ import type { ProjectFileEntry } from '../../../shared/records/file';
 import { withMember } from '../../../shared/withMember';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
+import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { keepAsking } from '../../stores/keepAsking';
 import { useSettingsStore } from '../../stores/settingsStore';
@@ -76,13 +77,21 @@ export function useFileTree(projectId: string, openPath?: string): FileTree {
       const known = waitsForNews ? folders.map((folder) => stamps.get(folder)) : undefined;
       const lists = await bridge.awaitFolderNews(projectId, folders, showHidden, known);
       const listed = new Map<string, readonly ProjectFileEntry[]>();
+      let hasNews = false;
       for (const [index, list] of lists.entries()) {
         const folder = folders[index];
         if (!list || folder === undefined) continue;
         listed.set(folder, list.entries);
+        hasNews ||= stamps.get(folder) !== list.stamp;
         stamps.set(folder, list.stamp);
       }
       change((before) => withListings(before, listed));
+      // An open document may have gone to another folder.
+      if (hasNews)
+        useConversationStore
+          .getState()
+          .refreshReferenceFiles()
+          .catch(() => {});
     },
     [projectId, showHidden, subject, change],
   );

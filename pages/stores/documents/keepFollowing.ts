@@ -3,7 +3,6 @@ import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../conversationStore';
 import { keepAsking } from '../keepAsking';
 import { useWorkspaceStore } from '../workspaceStore';
-import { followRenames } from './movedDocuments';
 import { followDisk, noticeGone } from './openDocument';
 
 /** How often the open document is compared with the disk. */
@@ -21,21 +20,28 @@ function newsReader() {
   };
 }
 
+/** The open document follows its file: what the file says, and where it lies. */
+export async function follow(read = bridge.readFile): Promise<void> {
+  const { refreshReferenceFiles } = useConversationStore.getState();
+  const readInPlace = async (projectId: string, path: string) => {
+    const file = await read(projectId, path);
+    // This may be another chapter, which has come here from its own place.
+    const { selectedFile } = useWorkspaceStore.getState();
+    if (file.content !== selectedFile?.content) await refreshReferenceFiles().catch(() => {});
+    return file;
+  };
+  try {
+    await followDisk(readInPlace);
+  } catch {
+    await refreshReferenceFiles();
+    await noticeGone();
+  }
+}
+
 /** Any program may write to the open document at any time: it follows until it is no longer shown. */
 export function keepFollowing(): () => void {
   const readNews = newsReader();
-  const { selectedFile } = useWorkspaceStore.getState();
-  const { referenceFiles, refreshReferenceFiles } = useConversationStore.getState();
-  // Who makes a chapter in another program soon gives it its name there.
-  const isListed = referenceFiles.some(({ path }) => path === selectedFile?.path);
-  if (selectedFile && !isListed) refreshReferenceFiles().catch(() => {});
   // What the author has typed over a newer text may be taken back, which is no news on the disk.
-  const follow = () =>
-    followDisk(
-      useWorkspaceStore.getState().pendingDiskFilePath === null ? readNews : undefined,
-    ).catch(async () => {
-      await followRenames(useConversationStore.getState().referenceFiles);
-      await noticeGone();
-    });
-  return keepAsking(follow, LOOK_MS);
+  const isPending = () => useWorkspaceStore.getState().pendingDiskFilePath !== null;
+  return keepAsking(() => follow(isPending() ? undefined : readNews), LOOK_MS);
 }

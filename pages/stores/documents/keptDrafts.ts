@@ -1,8 +1,8 @@
 import type { KeptDraft } from '../../../shared/records/draft';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
-import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
-import { forgetSaves, type OwnWords, pathsSavedMeanwhile } from './agentAtWork';
+import { type Draft, hasUnsavedDraft, isSameDocument, type OpenFile } from '../rightPanelTabs';
+import { forgetSaves, type OwnWords, overwrittenWords, pathsSavedMeanwhile } from './agentAtWork';
 import { canBeSaved } from './saveDraft';
 import { dismissUnsaved } from './unsavedNotice';
 
@@ -115,4 +115,11 @@ export async function forgetFiles(
   for (const path of pathsSavedMeanwhile(projectId).filter(isGone)) forgetSaves(projectId, path);
   const kept = (await keptDrafts(projectId)).map(({ selectedFile }) => selectedFile?.path ?? '');
   await Promise.all(kept.filter(isGone).map((path) => forgetDraft(projectId, path)));
+}
+
+/** What was kept of a document at its old place; another may have come there with words of its own. */
+export async function forgetMoved(projectId: string, file: OpenFile): Promise<void> {
+  if (!overwrittenWords(projectId, file.path, file.content)) forgetSaves(projectId, file.path);
+  const isIt = ({ selectedFile }: Draft) => selectedFile && isSameDocument(selectedFile, file);
+  if ((await keptDrafts(projectId)).some(isIt)) await forgetDraft(projectId, file.path);
 }

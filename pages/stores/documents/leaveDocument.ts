@@ -1,23 +1,55 @@
+import { inTurn } from '../../../shared/inTurn';
 import { baseName } from '../../../shared/paths';
-import type { Draft } from '../rightPanelTabs';
+import { bridge } from '../../bridge/bridge';
+import type { Draft, OpenFile } from '../rightPanelTabs';
 import { toast } from '../toastStore';
-import { beginSave, keepDraft } from './keptDrafts';
+import { beginSave, isOutdated, keepDraft } from './keptDrafts';
 import { type SaveOutcome, saveDraft } from './saveDraft';
 import { tellUnsaved } from './unsavedNotice';
+import { findMoved, lastPlaces } from './whereabouts';
+
+const beingLeft = new Set<string>();
+const keyOf = (projectId: string, file: OpenFile | null) => `left ${projectId}:${file?.path}`;
+
+/** Whether the words in a document that is no longer open are on their way to its file, wherever that lies. */
+export const isBeingLeft = (projectId: string, file: OpenFile): boolean =>
+  beingLeft.has(keyOf(projectId, file));
 
 /**
- * Saves what was typed into a document that is no longer open. Where the file has been moved or deleted
- * meanwhile it is written anew: nobody would ever open it again and find the words.
+ * Saves what was typed into a document that is no longer open, also where it has been moved meanwhile. A
+ * file that is gone is written anew: nobody would ever open it again and find the words.
  */
-export async function saveLeftDraft(projectId: string, draft: Draft): Promise<SaveOutcome> {
+export function saveLeftDraft(projectId: string, draft: Draft): Promise<SaveOutcome> {
+  const { selectedFile } = draft;
+  const key = keyOf(projectId, selectedFile);
+  beingLeft.add(key);
+  // From now on nobody else looks where it goes.
+  const places = selectedFile ? lastPlaces(projectId, selectedFile) : [];
+  // Whoever saves all that was left may come upon it while it is being saved.
+  return inTurn(key, () =>
+    isOutdated(projectId, draft)
+      ? Promise.resolve({ kind: 'nothing to save' } as const)
+      : saveLeft(projectId, draft, places),
+  ).finally(() => beingLeft.delete(key));
+}
+
+async function saveLeft(
+  projectId: string,
+  draft: Draft,
+  places: ReturnType<typeof lastPlaces>,
+): Promise<SaveOutcome> {
   const { selectedFile, draftFileContent } = draft;
   const forgetKept = beginSave(projectId, draft);
   let outcome = await saveDraft(projectId, draft);
   if (outcome.kind === 'changed on disk' && selectedFile) {
-    const missing = { ...selectedFile, content: '' };
-    outcome = await saveDraft(projectId, { selectedFile: missing, draftFileContent });
-    if (outcome.kind === 'saved') {
-      toast.warning(`「${baseName(missing.path)}」已被移走或删除，你刚写的内容已存回原处。`, 0);
+    const path = await bridge
+      .listFiles(projectId, '', false, true)
+      .then((files) => findMoved(projectId, selectedFile, places, files))
+      .catch(() => undefined);
+    const file = path ? { ...selectedFile, path } : { ...selectedFile, content: '' };
+    outcome = await saveDraft(projectId, { selectedFile: file, draftFileContent });
+    if (outcome.kind === 'saved' && !path) {
+      toast.warning(`「${baseName(file.path)}」已被移走或删除，你刚写的内容已存回原处。`, 0);
     }
   }
   if (outcome.kind === 'saved') await forgetKept();

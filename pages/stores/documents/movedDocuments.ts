@@ -1,88 +1,135 @@
-import { baseName } from '../../../shared/paths';
+import { isMostlyIn } from '../../../shared/movedText';
 import type { ProjectFileChange, ProjectFileEntry } from '../../../shared/records/file';
-import { bridge } from '../../bridge/bridge';
-import type { OpenFile } from '../rightPanelTabs';
+import {
+  type Draft,
+  hasUnsavedDraft,
+  isSameDocument,
+  type MovedDocument,
+  type OpenFile,
+} from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
-import { forgetFiles, keepDraft } from './keptDrafts';
+import { forgetSaves, overwrittenWords, pathsSavedMeanwhile } from './agentAtWork';
+import { forgetMoved, keepDraft, keptDrafts } from './keptDrafts';
+import { isBeingLeft } from './leaveDocument';
 import { drafts, typedDraft } from './openDocument';
 import { collectTyping } from './typing';
+import { findMoved, lastPlaces, placeOf, rememberPlaces } from './whereabouts';
 
-type Change = Pick<ProjectFileChange, 'action' | 'path' | 'nextContent'>;
-
-/**
- * Where a document went: it was taken away, and one other file has come to say the same. Where chapters are
- * numbered anew, that is the next one.
- */
-function newPlaceOf({ path, content }: OpenFile, changes: readonly Change[]): string | undefined {
-  const isGone = changes.some((change) => change.action === 'delete' && change.path === path);
-  if (!isGone || content.trim() === '') return undefined;
-  const same = changes.filter(
-    ({ action, nextContent }) => action !== 'delete' && nextContent === content,
-  );
-  const namesake = same.find((change) => baseName(change.path) === baseName(path));
-  return (namesake ?? (same.length === 1 ? same[0] : undefined))?.path;
-}
+type Change = Pick<ProjectFileChange, 'action' | 'path' | 'previousContent' | 'nextContent'>;
 
 const workspace = () => useWorkspaceStore.getState();
 
+/** What waits unsaved for documents that are in no tab, and is not just being saved. */
+async function leftDrafts(projectId: string): Promise<readonly Draft[]> {
+  const kept = await keptDrafts(projectId).catch(() => []);
+  const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
+  return kept.filter(
+    ({ selectedFile: file }) => file && !isOpen.has(file.path) && !isBeingLeft(projectId, file),
+  );
+}
+
+const filesOf = (some: readonly Draft[]): readonly OpenFile[] =>
+  some.flatMap(({ selectedFile }) => selectedFile ?? []);
+
+const draftOf = (file: OpenFile, all: readonly Draft[]): Draft | undefined =>
+  all.find(({ selectedFile }) => selectedFile && isSameDocument(selectedFile, file));
+
 /**
- * A document that was moved stays open, with all that is typed into it: saved where it was, it would come
- * to stand in the work twice.
+ * The moves that bring no two texts of the author's together. Of two, the one that lost its file waits where
+ * it is until its author puts it back.
  */
-export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
-  if (workspace().selectedProjectId !== projectId) return;
-  for (const { selectedFile } of drafts()) {
-    const to = selectedFile && newPlaceOf(selectedFile, changes);
-    if (!to) continue;
-    collectTyping();
-    // Of two texts, the one that lost its file waits where it is until its author puts it back.
-    const there = typedDraft(to);
-    const isOther = there?.selectedFile?.content !== selectedFile.content;
-    if (there && (isOther || typedDraft(selectedFile.path))) continue;
-    workspace().moveDocument(selectedFile.path, to);
-    const typed = typedDraft(to);
-    if (typed?.selectedFile) {
-      // It may have been open at its new place already.
-      workspace().reloadOpenFile(typed.selectedFile, typed.draftFileContent);
-      await keepDraft(projectId, typed).catch(() => {});
-    }
-    // What stays is of no file any more, and the agent's work is done all the same.
-    await forgetFiles(projectId, (path) => path === selectedFile.path).catch(() => {});
+function withoutClashes(
+  wanted: readonly MovedDocument[],
+  all: readonly Draft[],
+): readonly MovedDocument[] {
+  const isTyped = ({ file }: MovedDocument) => {
+    const draft = draftOf(file, all);
+    return draft !== undefined && hasUnsavedDraft(draft);
+  };
+  const isFree = (move: MovedDocument) => {
+    const { file, to } = move;
+    const isFirst = wanted.find((other) => other.to === to && isTyped(other)) === move;
+    if (isTyped(move) && !isFirst) return false;
+    const there = all.find((draft) => draft.selectedFile?.path === to && hasUnsavedDraft(draft));
+    const isLeaving = wanted.some((other) => other.file.path === to);
+    return !there || isLeaving || (!isTyped(move) && there.selectedFile?.content === file.content);
+  };
+  const free = wanted.filter(isFree);
+  // One that has to stay may be in the way of the next.
+  return free.length === wanted.length ? wanted : withoutClashes(free, all);
+}
+
+/**
+ * Documents that were moved stay open, with all that is typed into them: saved where they were, they would
+ * come to stand in the work twice, or in the place of others.
+ */
+async function moveAll(
+  projectId: string,
+  found: readonly (readonly [OpenFile, string | undefined])[],
+): Promise<void> {
+  if (found.every(([, to]) => to === undefined)) return;
+  const left = await leftDrafts(projectId);
+  collectTyping();
+  const all = [...drafts(), ...left];
+  // Another look may have followed them while this one went on.
+  const wanted = found.flatMap(([file, to]) => (to && draftOf(file, all) ? [{ file, to }] : []));
+  const moves = withoutClashes(wanted, all);
+  workspace().moveDocuments(moves);
+  for (const { file, to } of moves) {
+    const open = typedDraft(to) ?? draftOf({ ...file, path: to }, drafts());
+    // What was open at this place until now says something else.
+    if (open?.selectedFile) workspace().reloadOpenFile(open.selectedFile, open.draftFileContent);
+  }
+  // What stays is of no file any more, and the agent's work is done all the same.
+  for (const { file } of moves) await forgetMoved(projectId, file).catch(() => {});
+  for (const { file, to } of moves) {
+    const own = draftOf(file, left);
+    const draft = typedDraft(to) ?? (own && { ...own, selectedFile: { ...file, path: to } });
+    if (draft) await keepDraft(projectId, draft).catch(() => {});
   }
 }
 
-const bytesOf = (text = ''): number => new TextEncoder().encode(text).length;
-
-/**
- * Authors rename and move their chapters in other programs, with these open here. `before` are the files as
- * they were last listed: an older copy that says the same is no new place. Without the files as they are
- * `now`, the open document is what somebody misses.
- */
-export async function followRenames(
-  before: readonly ProjectFileEntry[],
-  now?: readonly ProjectFileEntry[],
-): Promise<void> {
-  const { selectedProjectId: projectId, selectedFile } = workspace();
-  const known = new Map(before.map(({ path, updatedAt }) => [path, updatedAt]));
-  if (!projectId || (!now && !known.has(selectedFile?.path ?? ''))) return;
-  const files = now ?? (await bridge.listFiles(projectId, '', false, true));
-  const present = new Set(files.map(({ path }) => path));
-  const gone = before.filter(({ path }) => !present.has(path)).map(({ path }) => path);
-  const isMissed = drafts().some((tab) => gone.includes(tab.selectedFile?.path ?? ''));
-  // The work is away with its disk, and comes back as it was.
-  if (files.length === 0 || !isMissed) return;
-  const sizes = new Set(drafts().map((tab) => bytesOf(tab.selectedFile?.content)));
-  // A folder has no size, and an empty tab no text.
-  const isNew = ({ path, size = 0, updatedAt }: ProjectFileEntry) =>
-    size > 0 && sizes.has(size) && !(known.has(path) && known.get(path) === updatedAt);
-  const created = await Promise.all(
-    files.filter(isNew).map(({ path }) => bridge.readFile(projectId, path)),
+/** Follows what the agent has moved, or an undo of its work. */
+export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
+  const texts = changes.flatMap(({ path, action, nextContent: content }) =>
+    action === 'delete' || content === undefined ? [] : [{ path, content }],
   );
-  await followMoves(projectId, [
-    ...gone.map((path): Change => ({ action: 'delete', path })),
-    ...created.map(
-      ({ path, content }): Change => ({ action: 'create', path, nextContent: content }),
-    ),
-  ]);
-  if (!now) workspace().bumpFileTreeRefresh();
+  // What was written anew is still the same document. Another one that came here has sent it away.
+  const isAway = (path: string) => {
+    const own = changes.findLast((change) => change.path === path);
+    if (own?.action !== 'modify') return own?.action === 'delete';
+    const { previousContent: before = '', nextContent: after = '' } = own;
+    const cameHere = ({ path: other, previousContent = '' }: Change) =>
+      other !== path && isMostlyIn(previousContent, after);
+    return !isMostlyIn(before, after) && changes.some(cameHere);
+  };
+  // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
+  for (const path of pathsSavedMeanwhile(projectId).filter(isAway)) {
+    const isElsewhere = texts.some(({ content }) => !overwrittenWords(projectId, path, content));
+    if (isElsewhere) forgetSaves(projectId, path);
+  }
+  if (workspace().selectedProjectId !== projectId) return;
+  const away = filesOf([...drafts(), ...(await leftDrafts(projectId))]).filter(({ path }) =>
+    isAway(path),
+  );
+  await moveAll(
+    projectId,
+    away.map((file) => [file, placeOf(file, texts)]),
+  );
+}
+
+/** Authors rename and move their chapters in other programs, with these open here. */
+export async function followRenames(
+  projectId: string,
+  files: readonly ProjectFileEntry[],
+): Promise<void> {
+  // The work is away with its disk, and comes back as it was.
+  if (files.length === 0) return;
+  const documents = filesOf([...drafts(), ...(await leftDrafts(projectId))]);
+  const find = async (file: OpenFile) => {
+    const before = lastPlaces(projectId, file);
+    return [file, await findMoved(projectId, file, before, files).catch(() => undefined)] as const;
+  };
+  await moveAll(projectId, await Promise.all(documents.map(find)));
+  rememberPlaces(projectId, filesOf(drafts()), files);
 }

@@ -74,15 +74,15 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   // Saved meanwhile: what was read is not the news.
   if (workspace().selectedFile !== opened) return followDisk();
   const isChanged = file.content !== opened.content;
-  const isTyped = isComposing || hasUnsavedDraft(workspace());
+  // An undo may have brought just this text back.
+  const isShownAlready = file.content === workspace().draftFileContent;
+  const isTyped = !isShownAlready && (isComposing || hasUnsavedDraft(workspace()));
   if (isChanged && !isTyped) {
     const own = overwrittenWords(projectId, opened.path, file.content);
-    if (own) return offerBack(projectId, opened.path, own);
+    if (own && !isShownAlready) return offerBack(projectId, opened.path, own);
     workspace().reloadOpenFile(file);
   }
-  // An undo may have brought just this text back: then the next save settles it.
-  const isOther = file.content !== workspace().draftFileContent;
-  workspace().setPendingDiskFilePath(isChanged && isTyped && isOther ? opened.path : null);
+  workspace().setPendingDiskFilePath(isChanged && isTyped ? opened.path : null);
 }
 
 /** What the agent has written over is an unsaved text again, for the author to decide about. */

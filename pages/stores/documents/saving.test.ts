@@ -1,10 +1,26 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DraftKind, KeptDraft } from '../../../shared/records/draft';
-import type { ProjectFileEntry } from '../../../shared/records/file';
 import type { ConversationStoreAccess } from '../conversationState';
 
 /** The project folder, with a moment's delay for each answer as the host has it. */
-const disk = vi.hoisted(() => new Map<string, string>());
+const disk = vi.hoisted(() => {
+  let clock = 0;
+  class Disk extends Map<string, string> {
+    readonly times = new Map<string, string>();
+    override set(path: string, text: string) {
+      clock += 1;
+      this.times.set(path, String(clock));
+      return super.set(path, text);
+    }
+    /** A file keeps its time, wherever it goes. */
+    move(from: string, to: string) {
+      const [text = '', time = ''] = [this.get(from), this.times.get(from)];
+      this.delete(from);
+      this.set(to, text).times.set(to, time);
+    }
+  }
+  return new Disk();
+});
 /** What the host keeps of the author's unsaved words. */
 const kept = vi.hoisted(() => new Map<string, KeptDraft>());
 vi.mock('../../bridge/bridge', () => {
@@ -31,7 +47,11 @@ vi.mock('../../bridge/bridge', () => {
         return true;
       },
       listFiles: async () =>
-        [...disk].map(([path, text]) => ({ path, size: Buffer.byteLength(text) })),
+        [...disk].map(([path, text]) => ({
+          path,
+          size: Buffer.byteLength(text),
+          updatedAt: disk.times.get(path),
+        })),
       awaitFolderNews: async () => [{ stamp: '', entries: [...disk].map(([path]) => ({ path })) }],
       async readDrafts(_projectId: string, kind: DraftKind) {
         if (disk.has('silent')) throw new Error('磁盘没有回应。');
@@ -72,6 +92,8 @@ const reload = () => {
   void keepOpenDrafts();
   useWorkspaceStore.setState({ ...useWorkspaceStore.getInitialState(), selectedProjectId: '雾渡' });
 };
+/** The files are listed anew, as whenever the tree has news. */
+const look = async () => followRenames('雾渡', await bridge.listFiles('雾渡', '', false, true));
 /** Lets everything come to its end: counted in turns, since clocks jump on a busy machine. */
 async function quiet() {
   for (let turn = 0; turn < 50; turn += 1) await new Promise((resolve) => setImmediate(resolve));
@@ -470,6 +492,29 @@ test('a chapter that the agent moves takes along what is being written in it', a
   expect([disk.get(to), disk.has(CHAPTER), kept.size]).toEqual(['雾散了。', false, 0]);
 });
 
+test('where the agent numbers chapters anew, with their titles, unsaved words stay in their own', async () => {
+  const [fog, ship] = ['雾从河心慢慢地起来。', '船靠岸了，没有人下来。'];
+  const next = '正文/第二章.md';
+  disk.set(CHAPTER, `# 第一章\n${fog}`).set(next, `# 第二章\n${ship}`);
+  await open(next);
+  type(`# 第二章\n${ship}灯灭了。`);
+  const changes = [
+    { action: 'create', path: '正文/第三章.md', nextContent: `# 第三章\n${ship}` },
+    {
+      action: 'modify',
+      path: next,
+      previousContent: `# 第二章\n${ship}`,
+      nextContent: `# 第二章\n${fog}`,
+    },
+    { action: 'delete', path: CHAPTER, previousContent: `# 第一章\n${fog}` },
+  ] as const;
+  await followMoves('雾渡', changes);
+  expect(workspace()).toMatchObject({
+    selectedFile: { path: '正文/第三章.md' },
+    draftFileContent: `# 第二章\n${ship}灯灭了。`,
+  });
+});
+
 test('a chapter that moves to where it is open already has one text there, with all that was typed', async () => {
   const to = '卷一/第一章.md';
   const moves = [
@@ -490,13 +535,14 @@ test('a chapter that moves to where it is open already has one text there, with 
 test('a chapter that is renamed in another program stays open, and none is taken for an older copy', async () => {
   const to = '第一卷/第一章 雾.md';
   disk.set('旧稿/第一章.md', '雾。');
-  const before = [...disk.keys()].map((path) => ({ path }) as ProjectFileEntry);
+  await look();
   type('雾散。');
+  // Some programs take it away first, and put it there later.
   disk.delete(CHAPTER);
-  await followRenames(before);
+  await look();
   expect(workspace().selectedFile?.path).toBe(CHAPTER);
   disk.set(to, '雾。');
-  await followRenames(before);
+  await look();
   expect((await saveDocument()).kind).toBe('saved');
   expect([disk.get(to), disk.get('旧稿/第一章.md'), disk.has(CHAPTER)]).toEqual([
     '雾散。',
@@ -505,17 +551,35 @@ test('a chapter that is renamed in another program stays open, and none is taken
   ]);
 });
 
-test('a chapter that waits in another tab is found in its new folder once the files are listed anew', async () => {
-  const listed = () =>
-    [...disk].map(([path, text]) => ({ path, size: Buffer.byteLength(text) }) as ProjectFileEntry);
-  const before = listed();
+test('where chapters are numbered anew each open one goes on, and one that is written anew stays', async () => {
+  const tabs = () => workspace().rightPanelTabs.flatMap((tab) => (tab.kind === 'files' ? tab : []));
+  const next = '正文/第二章.md';
   workspace().addRightPanelFileTab();
-  disk.delete(CHAPTER);
-  disk.set('第一卷/第一章.md', '雾。');
-  const folder = { kind: 'directory', path: '第一卷' } as ProjectFileEntry;
-  await followRenames(before, [folder, ...listed()]);
-  const [first] = workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
-  expect(first?.selectedFile?.path).toBe('第一卷/第一章.md');
+  await open(next);
+  await look();
+  type('船来了。');
+  disk.move(next, '正文/第三章.md');
+  disk.move(CHAPTER, next);
+  await look();
+  expect(tabs().map(({ selectedFile }) => selectedFile?.path)).toEqual([next, '正文/第三章.md']);
+  expect((await saveDocument()).kind).toBe('saved');
+  disk.set('旧稿/第二章.md', '雾。').set(next, '大雾。');
+  await look();
+  expect(tabs()[0]?.selectedFile?.path).toBe(next);
+  expect([...disk.values()].sort()).toEqual(['大雾。', '船来了。', '雾。'].sort());
+});
+
+test('what is typed last into a chapter that has been moved goes along when its tab is closed', async () => {
+  await look();
+  type('雾散。');
+  disk.move(CHAPTER, '第一卷/第一章.md');
+  workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+  await quiet();
+  expect([disk.get('第一卷/第一章.md'), disk.has(CHAPTER), kept.size]).toEqual([
+    '雾散。',
+    false,
+    0,
+  ]);
 });
 
 test('whatever the author and the agent do, no word of either is lost', async () => {
@@ -542,13 +606,18 @@ test('whatever the author and the agent do, no word of either is lost', async ()
         disk.set(path, `${disk.get(path)}${agents.at(-1)}`);
       },
       async () => {
-        const [which, before] = [pick(2), [...disk.keys()]];
-        const from = paths[which] ?? '';
+        const which = pick(2);
         const to = `${seed}.${history.length}.md`;
-        disk.set(to, disk.get(from) ?? '');
-        disk.delete(from);
+        disk.move(paths[which] ?? '', to);
         paths[which] = to;
-        await followRenames(before.map((path) => ({ path }) as ProjectFileEntry));
+        await look();
+      },
+      async () => {
+        const [one = '', other = ''] = paths;
+        disk.move(one, 'between.md');
+        disk.move(other, one);
+        disk.move('between.md', other);
+        await look();
       },
       () => void saveDocument(),
       () => void followDisk().catch(noticeGone),
