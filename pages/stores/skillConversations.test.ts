@@ -6,7 +6,9 @@ import type { ListedProject } from '../bridge/projectOperations';
 vi.stubGlobal('ResizeObserver', class {});
 vi.stubGlobal('window', {});
 const { useConversationStore } = await import('./conversationStore');
-const { CREATE_SKILL, startSkillConversation } = await import('./skillConversations');
+const { askBeforeNewSheet, CREATE_SKILL, startSkillConversation } = await import(
+  './skillConversations'
+);
 const { useWorkspaceStore } = await import('./workspaceStore');
 
 const workspace = () => useWorkspaceStore.getState();
@@ -69,6 +71,17 @@ test('words that wait in the new sheet are asked about, an untouched beginning i
   workspace().setSelection('p', 'c');
   await startSkillConversation(CREATE_SKILL);
   expect(question()?.title).toBe('开始新的技能对话？');
+});
+
+test('an expert begins without a question where the conversation keeps its words', () => {
+  workspace().setInstruction('没写完');
+  const begin = vi.fn();
+  askBeforeNewSheet(begin);
+  expect([begin.mock.calls.length, question()]).toEqual([1, null]);
+  workspace().setSelection('p', null);
+  workspace().setInstruction('一句开头');
+  askBeforeNewSheet(begin);
+  expect([begin.mock.calls.length, question()?.title]).toEqual([1, '开始新的对话？']);
 });
 
 test('what the registry offers is installed on its first use', async () => {

@@ -14,21 +14,25 @@ const conversations = () => useConversationStore.getState();
 /** What was put into a composer last: as long as nobody has added a word, nothing is lost with it. */
 let beginning = '';
 
-/** The composer in sight, and that of the new sheet, which waits with whatever was begun there. */
-function hasUnsentWords(): boolean {
-  const sheet = composerIn(workspace(), conversationKey(workspace().selectedProjectId ?? ''));
-  return [workspace(), sheet].some(
-    ({ instruction, externalReferences }) =>
-      !['', beginning.trim()].includes(instruction.trim()) || externalReferences.length > 0,
-  );
+function hasUnsentWords(conversationId: string | null): boolean {
+  const key = conversationKey(workspace().selectedProjectId ?? '', conversationId);
+  const { instruction, externalReferences } = composerIn(workspace(), key);
+  return !['', beginning.trim()].includes(instruction.trim()) || externalReferences.length > 0;
 }
 
-/** For pages that begin a conversation of their own: what the author has typed is not theirs to drop. */
+/** The new sheet, which waits with whatever was begun there. */
+const SHEET = null;
+
+/**
+ * For pages that begin a conversation of their own: what the author has typed is not theirs to drop, on the
+ * new sheet or in another composer that they empty.
+ */
 export function askBeforeNewSheet(
   begin: () => void | Promise<void>,
-  title = '开始新的技能对话？',
+  title = '开始新的对话？',
+  emptied: readonly (string | null)[] = [SHEET],
 ): void {
-  if (!hasUnsentWords()) {
+  if (!emptied.some(hasUnsentWords)) {
     void begin();
     return;
   }
@@ -44,13 +48,10 @@ export function askBeforeNewSheet(
 }
 
 /** Opens the new sheet in free mode with this text. The conversation left behind keeps its mode alone. */
-function openSheetWith(instruction: string): void {
+function openSheetWith(instruction: string, emptied: readonly (string | null)[]): void {
   beginning = instruction;
-  const { selectedConversationId } = workspace();
   conversations().createConversation();
-  for (const id of [selectedConversationId, null]) {
-    workspace().setConversationComposerState(id, NOTHING_UNSENT);
-  }
+  for (const id of emptied) workspace().setConversationComposerState(id, NOTHING_UNSENT);
   workspace().giveConversationMode(FREE_MODE);
   workspace().setInstruction(instruction);
   workspace().incrementComposerFocusSignal();
@@ -104,5 +105,10 @@ export async function startSkillConversation(skillKey: string): Promise<void> {
   if (conversations().selectedProject?.id !== selectedProject.id) return;
   if (workspace().activePage !== activePage) return;
   const purpose = skillKey === CREATE_SKILL ? '我想创建一个技能，用于...' : '';
-  askBeforeNewSheet(() => openSheetWith(`/${skillKey} ${purpose}`));
+  const emptied = [workspace().selectedConversationId, SHEET];
+  askBeforeNewSheet(
+    () => openSheetWith(`/${skillKey} ${purpose}`, emptied),
+    '开始新的技能对话？',
+    emptied,
+  );
 }

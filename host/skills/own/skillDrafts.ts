@@ -34,7 +34,7 @@ export interface SkillDraftPlace {
 /** A draft as a run finds it. */
 export interface OpenSkillDraft extends SkillCreationDraft {
   readonly found: string;
-  /** Whether what a reply told of last has been installed. */
+  /** Whether it has been installed as it lies there, with all that its author has corrected since. */
   readonly isInstalled: boolean;
 }
 
@@ -83,14 +83,12 @@ export async function prepareSkillCreation(
   await makePlainFolder(output);
   const draft = { ...earlier, id, projectId: project.id, conversationId, runId, output };
   await writeDraft(draft);
-  return {
-    ...draft,
-    found: await stampOf(output),
-    isInstalled: await readStagingRecord(draft.token ?? '').then(
-      ({ preview }) => preview.installedId !== undefined,
-      () => false,
-    ),
-  };
+  const found = await stampOf(output);
+  const wasInstalled = await readStagingRecord(draft.token ?? '').then(
+    ({ preview }) => preview.installedId !== undefined,
+    () => false,
+  );
+  return { ...draft, found, isInstalled: wasInstalled && found === draft.told };
 }
 
 /** What the agent reads below the author's words. The folder holds one skill at a time. */
@@ -101,7 +99,7 @@ export const skillDraftContext = ({ output, token, isInstalled }: OpenSkillDraft
       ? `本对话创建的技能已经安装。作者要修改它，或另做一个技能时，才用到技能草稿目录：${output}`
       : `本轮技能草稿目录：${output}`,
     '仅将本次技能包写入此目录（skill.json、SKILL.md 和必要资源）；已有文件可继续修改。不要写入用户技能安装目录或声称安装完成。完成后由客户端校验并请求用户确认安装。',
-    isInstalled && '作者要的若是另一个技能，先清空此目录再写。',
+    isInstalled && '作者要的若是另一个技能，先用 rm -r（不带 -f）清空此目录再写。',
     token &&
       !isInstalled &&
       '目录里的技能还没有安装。作者要的若是另一个技能，先请作者安装现有的，不要覆盖它。',

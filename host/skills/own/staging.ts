@@ -192,9 +192,20 @@ export async function reopenStaging(token: string): Promise<StagingRecord & { fo
   return { ...record, folder, preview: { ...preview, availability: found.availability, warnings } };
 }
 
+/** What its author has called a skill, and said of it, outlasts the words of the draft that updates it. */
+const inAuthorsWords = (
+  preview: UserSkillPreview,
+  { name, description, package: draft }: UserSkillInstallation,
+): UserSkillPreview => ({
+  ...preview,
+  name: name === draft.name ? preview.name : name,
+  description: description === draft.description ? preview.description : description,
+});
+
 export async function readUserSkillPreview(token: string): Promise<UserSkillPreview> {
   const { preview, draftId } = await reopenStaging(token);
-  const live = Object.values(await knownSkills()).filter(isLive);
+  const skills = Object.values(await knownSkills());
+  const live = skills.filter(isLive);
   // Each run takes the draft in anew: unchanged, it is still what was installed.
   const isSameDraft = ({ creationDraftId, digest }: UserSkillInstallation) =>
     draftId !== undefined && creationDraftId === draftId && digest === preview.digest;
@@ -202,7 +213,11 @@ export async function readUserSkillPreview(token: string): Promise<UserSkillPrev
     live.find(({ installedToken }) => installedToken === token) ??
     live.find(({ id }) => id === preview.installedId) ??
     live.find(isSameDraft);
-  return { ...preview, installedSkill: installed && installedRecord(installed) };
+  const updated = skills.find(({ id }) => id === preview.targetId);
+  return {
+    ...(updated ? inAuthorsWords(preview, updated) : preview),
+    installedSkill: installed && installedRecord(installed),
+  };
 }
 
 /** Notes what a package was installed as, so that asking again answers the same skill. */

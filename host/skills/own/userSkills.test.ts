@@ -222,7 +222,10 @@ describe('a skill that the agent writes', () => {
     const { id } = await install(await readCorrectedPreview(token));
     expect((await readUserSkill(id)).text).toBe('一，改过');
     const chapter = await begin('a chapter');
+    expect(chapter.isInstalled).toBe(true);
     expect(await finishSkillCreation(chapter, 'a chapter', () => false)).toBeUndefined();
+    await writeFile(skillText, '一，又改过');
+    expect((await begin('another skill')).isInstalled).toBe(false);
   });
 
   test('of another name stands beside the first, which its author may still replace', async () => {
@@ -235,6 +238,14 @@ describe('a skill that the agent writes', () => {
     expect(await listUserSkills()).toMatchObject([{ name: '方言' }, { name: '起名' }]);
     const third = await drafted('3', '方言');
     expect(third).toMatchObject({ targetId: first.id, matches: [{ name: '方言' }, {}] });
+
+    // Its author, and rules that run every day, call it by the name that it was given.
+    await install(third, { name: '水乡话', targetId: first.id });
+    for (const runId of ['4', '5']) {
+      const update = await drafted(runId, '方言');
+      expect(update).toMatchObject({ name: '水乡话', targetId: first.id });
+      await install(update, { name: update.name, targetId: first.id });
+    }
   });
 
   test('is not what a stopped run has left of it', async () => {

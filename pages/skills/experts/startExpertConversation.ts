@@ -17,5 +17,5 @@ export function startExpertConversation({ id }: ExpertRecord, prompt = ''): void
     clearExternalReferences();
     setConversationMode(id);
     setInstruction(prompt);
-  }, '开始新的对话？');
+  });
 }

@@ -5,6 +5,7 @@ import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { useConversationStore } from '../../stores/conversationStore';
+import { flushEdits } from '../../stores/documents/saveDocument';
 import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { CREATE_SKILL, startSkillConversation } from '../../stores/skillConversations';
@@ -55,6 +56,8 @@ function useInstallation(token: string, refusal: string) {
     setError('');
     setReading('preview');
     try {
+      // The author may have corrected the draft a moment ago.
+      await flushEdits();
       const preview = await bridge.readUserSkillPreview(token);
       setInstalled(preview.installedSkill);
       return preview.installedSkill ? undefined : preview;
