@@ -24,9 +24,14 @@ export const InvitationDialog = laterPart(
 export const SignInDialog = laterPart(
   async () => (await import('../account/SignInDialog')).SignInDialog,
 );
-export const NewProjectScreen = laterPart(
-  async () => (await import('./newProject/NewProjectScreen')).NewProjectScreen,
-);
+export const NewProjectScreen = laterPart(async () => {
+  const [screen, { ideaRecalled }] = await Promise.all([
+    import('./newProject/NewProjectScreen'),
+    import('./newProject/idea'),
+  ]);
+  await ideaRecalled;
+  return screen.NewProjectScreen;
+});
 
 // These open by themselves, or hardly ever.
 export const AccountLayer = laterPart(

@@ -35,8 +35,9 @@ export function leaveIdea(): string {
   return typedSince;
 }
 
-// Whoever opens the page finds them there, and may send them at once.
-await recallComposers([NEW_WORK]);
-const older = readEntry(OLDER_ENTRY);
-if (older) writeIdea(older);
-removeEntry(OLDER_ENTRY);
+/** Whoever opens the page is to find the words there, and may send them at once. */
+export const ideaRecalled = recallComposers([NEW_WORK]).then(() => {
+  const older = readEntry(OLDER_ENTRY);
+  if (older) writeIdea(older);
+  removeEntry(OLDER_ENTRY);
+});
