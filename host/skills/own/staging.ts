@@ -19,6 +19,7 @@ import {
   installedRecord,
   isLive,
   readUserSkills,
+  revisionFolder,
   type UserSkillInstallation,
   type UserSkills,
   userSkillsRoot,
@@ -192,15 +193,27 @@ export async function reopenStaging(token: string): Promise<StagingRecord & { fo
   return { ...record, folder, preview: { ...preview, availability: found.availability, warnings } };
 }
 
+/** An installed skill can be corrected in its folder, which goes with the next update. */
+const isEdited = (skill: UserSkillInstallation): Promise<boolean> =>
+  inspectSkillPackage(revisionFolder(skill)).then(
+    ({ digest }) => digest !== skill.digest,
+    () => false,
+  );
+
 /** What its author has called a skill, and said of it, outlasts the words of the draft that updates it. */
-const inAuthorsWords = (
+async function asUpdate(
   preview: UserSkillPreview,
-  { name, description, package: draft }: UserSkillInstallation,
-): UserSkillPreview => ({
-  ...preview,
-  name: name === draft.name ? preview.name : name,
-  description: description === draft.description ? preview.description : description,
-});
+  skill: UserSkillInstallation,
+): Promise<UserSkillPreview> {
+  const { name, description, package: draft } = skill;
+  const loss = `你在「${name}」的文件夹里改过的内容会被换掉，要留的请先抄出来。`;
+  return {
+    ...preview,
+    name: name === draft.name ? preview.name : name,
+    description: description === draft.description ? preview.description : description,
+    warnings: (await isEdited(skill)) ? [loss, ...preview.warnings] : preview.warnings,
+  };
+}
 
 export async function readUserSkillPreview(token: string): Promise<UserSkillPreview> {
   const { preview, draftId } = await reopenStaging(token);
@@ -215,7 +228,7 @@ export async function readUserSkillPreview(token: string): Promise<UserSkillPrev
     live.find(isSameDraft);
   const updated = skills.find(({ id }) => id === preview.targetId);
   return {
-    ...(updated ? inAuthorsWords(preview, updated) : preview),
+    ...(updated ? await asUpdate(preview, updated) : preview),
     installedSkill: installed && installedRecord(installed),
   };
 }

@@ -243,9 +243,18 @@ describe('a skill that the agent writes', () => {
     await install(third, { name: '水乡话', targetId: first.id });
     for (const runId of ['4', '5']) {
       const update = await drafted(runId, '方言');
-      expect(update).toMatchObject({ name: '水乡话', targetId: first.id });
+      expect(update).toMatchObject({ name: '水乡话', targetId: first.id, warnings: [] });
       await install(update, { name: update.name, targetId: first.id });
     }
+  });
+
+  test('warns its author of what was corrected in the folder that it replaces', async () => {
+    const { path } = await install(
+      await readUserSkillPreview((await finish('1', '一'))?.token ?? ''),
+    );
+    await writeFile(join(path, 'SKILL.md'), '一，在文件夹里改过');
+    const { warnings } = await readUserSkillPreview((await finish('2', '二'))?.token ?? '');
+    expect(warnings).toEqual([expect.stringContaining('改过的内容会被换掉')]);
   });
 
   test('is not what a stopped run has left of it', async () => {
