@@ -19,7 +19,7 @@ function hasUnsentText(): boolean {
   const texts = Object.entries(projectConversations).flatMap(([projectId, conversations]) =>
     conversations.map(({ id }) => states[conversationKey(projectId, id)]?.instruction ?? ''),
   );
-  const isSending = Object.values(states).some(({ onItsWay }) => onItsWay !== undefined);
+  const isSending = Object.values(states).some(({ onItsWay = [] }) => onItsWay.length > 0);
   return isSending || [instruction, ...texts].some((text) => text.trim() !== '');
 }
 

@@ -60,7 +60,7 @@ function deriveConversationView(state: StoredState): ConversationView {
     messages,
     // Nobody is welcomed whose first message is on its way.
     renderedMessages:
-      messages.length > 0 || composerIn(workspace, key).onItsWay ? messages : onlyWelcome,
+      messages.length > 0 || composerIn(workspace, key).onItsWay?.length ? messages : onlyWelcome,
     isGenerating: key in state.runningRunTokens || isRunningInQueue,
   };
 }

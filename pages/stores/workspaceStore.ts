@@ -26,8 +26,9 @@ export interface Unsent {
   readonly externalReferences: readonly RunReference[];
 }
 
-/** A message that was sent from a composer, until it shows elsewhere. */
+/** A message that was sent from a composer. */
 export interface OnItsWay extends Unsent {
+  readonly id: string;
   /** Nobody else has it yet: should it not arrive, it goes back to where it was written. */
   readonly isDraft: boolean;
   /** It stands in the thread while the service takes it. */
@@ -39,17 +40,25 @@ export interface ComposerState extends Unsent {
   readonly conversationMode: string;
   /** The mode came with what is to be done here: no other conversation follows it. */
   readonly isModeGiven?: boolean;
-  readonly onItsWay?: OnItsWay;
+  /** In the order in which they were sent, each until it shows elsewhere. */
+  readonly onItsWay?: readonly OnItsWay[];
 }
 
 export const NOTHING_UNSENT: Unsent = { instruction: '', externalReferences: [] };
 
-/** What a crash or a refusal must leave in a composer: the message on its way, and what was typed since. */
-export function unsentIn({ instruction, externalReferences, onItsWay }: ComposerState): Unsent {
-  if (!onItsWay?.isDraft) return { instruction, externalReferences };
+/** What a crash or a refusal must leave in a composer: the messages on their way, and what was typed since. */
+export function unsentIn({
+  instruction,
+  externalReferences,
+  onItsWay = [],
+}: ComposerState): Unsent {
+  const drafts = onItsWay.filter(({ isDraft }) => isDraft);
   return {
-    instruction: onItsWay.instruction + instruction,
-    externalReferences: withReferences(onItsWay.externalReferences, externalReferences),
+    instruction: drafts.map((draft) => draft.instruction).join('\n') + instruction,
+    externalReferences: drafts.reduceRight(
+      (others, draft) => withReferences(draft.externalReferences, others),
+      externalReferences,
+    ),
   };
 }
 

@@ -1,6 +1,6 @@
 import { conversationKey } from '../../../shared/conversationKey';
 import { recallComposers } from '../../stores/documents/keptComposers';
-import { giveBack, letGo, takeText } from '../../stores/messages/sentDraft';
+import { giveBack, letGo, takeMessage } from '../../stores/messages/sentDraft';
 import { readEntry, removeEntry } from '../../stores/pageStorage';
 import { composerIn, useWorkspaceStore } from '../../stores/workspaceStore';
 
@@ -21,16 +21,23 @@ export const useIdea = (): string =>
 export const writeIdea = (instruction: string): void =>
   useWorkspaceStore.getState().changeComposer(KEY, { instruction });
 
+/** What a work is being made for. */
+let taken = '';
+
 /** Empties the field at once, so that what is typed next begins anew. */
-export const takeIdea = (): string => takeText(KEY);
+export function takeIdea(): string {
+  const { id, instruction } = takeMessage(KEY);
+  taken = id;
+  return instruction;
+}
 
 /** No work came of it: the words stand before what was typed since. */
-export const giveBackIdea = (): void => giveBack(KEY);
+export const giveBackIdea = (): void => giveBack(taken);
 
 /** The work is there, and has the words from now on. Answers what was typed since. */
 export function leaveIdea(): string {
   const typedSince = ideaNow();
-  letGo(KEY);
+  letGo(taken);
   writeIdea('');
   return typedSince;
 }

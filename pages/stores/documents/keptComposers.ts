@@ -7,6 +7,7 @@ import { isCloudId } from '../../../shared/isCloudId';
 import { parseJson } from '../../../shared/jsonValues';
 import type { KeptDraft } from '../../../shared/records/draft';
 import { bridge } from '../../bridge/bridge';
+import { forgetDraftOf } from '../messages/sentDraft';
 import { type Answering, keepAnswering, recallAnswering, useAnswerStore } from '../questionAnswers';
 import { useQueuedEdits } from '../queuedEdits';
 import { unsentIn, useWorkspaceStore } from '../workspaceStore';
@@ -113,9 +114,16 @@ async function recallAnswers(projectId: string): Promise<void> {
   }
 }
 
+async function forgetSentDrafts(): Promise<void> {
+  const { messages } = await bridge.conversationQueueCommand({ type: 'list' });
+  messages.forEach(forgetDraftOf);
+}
+
 /** Puts back what stood in the composers of a project when the page or the host ended. */
 async function recall(projectId: string): Promise<void> {
-  useWorkspaceStore.getState().recallInstructions(await composers.recall(projectId));
+  const drafts = await composers.recall(projectId);
+  useWorkspaceStore.getState().recallInstructions(drafts);
+  if (drafts.length > 0) void forgetSentDrafts().catch(() => {});
   const edited = await edits.recall(projectId);
   useQueuedEdits.setState(Object.fromEntries(edited.map(({ name, text }) => [name, text])));
   await recallAnswers(projectId);

@@ -137,7 +137,7 @@ export function messageQueue(
     forgetOtherEdits(snapshot.messages);
     if (isFirstLook) {
       isFirstLook = false;
-      void forgetSentDrafts(snapshot.messages);
+      snapshot.messages.forEach(forgetDraftOf);
     }
     const earlier = snapshot.messages.filter(isEarlier);
     const begun = earlier.filter(({ status }) => status === 'running').map(runOf);
@@ -146,11 +146,6 @@ export function messageQueue(
       if (message.status === 'interrupted') void interrupted.show(message);
     }
     startWaiting();
-  }
-
-  async function forgetSentDrafts(messages: readonly QueuedMessage[]): Promise<void> {
-    await recallComposers(messages.map(({ input }) => input.projectId));
-    for (const { input } of messages) forgetDraftOf(input);
   }
 
   /** Lets every conversation go on that nothing holds back. */

@@ -241,15 +241,45 @@ test('a draft that had reached the queue when the host was killed is none any mo
   const { forgetDraftOf } = await import('./sentDraft');
   const workspace = useWorkspaceStore.getState;
   const instruction = '参考 @图书馆/长夜驿（骨架目录：https://a.cn，先读） 写开头';
-  const sent = { projectId: 'w', conversationId: `c${round}`, instruction } as never;
+  const input = { projectId: 'w', conversationId: `c${round}`, instruction } as never;
   for (const [draft, left] of [
     ['参考 @图书馆/长夜驿 写开头', ''],
     ['写别的', '写别的'],
   ] as const) {
     workspace().setInstruction(draft);
-    forgetDraftOf(sent);
+    forgetDraftOf({ input });
     expect(workspace().instruction).toBe(left);
   }
+  workspace().setInstruction('');
+});
+
+test('what is sent while another message is on its way goes after it, word for word', async () => {
+  const workspace = useWorkspaceStore.getState;
+  let answer = (_books: readonly object[]) => {};
+  host.library = new Promise((settle) => {
+    answer = settle;
+  });
+  const sendNow = (text: string) => {
+    workspace().setInstruction(text);
+    return store().handleSubmit();
+  };
+  const sent = [sendNow('参考 @图书馆/长夜驿'), sendNow('第二条')];
+  expect(workspace().instruction).toBe('');
+  workspace().setInstruction('第三条写到一');
+  answer([]);
+  expect(await Promise.all(sent)).toEqual([true, true]);
+  expect(host.messages.map(({ input }) => input.instruction)).toEqual([
+    '参考 @图书馆/长夜驿',
+    '第二条',
+  ]);
+  expect(workspace().instruction).toBe('第三条写到一');
+  (await agentFor('参考 @图书馆/长夜驿')).reply('好。');
+  (await agentFor('第二条')).reply('好。');
+
+  host.isDiskFull = true;
+  workspace().setInstruction('');
+  expect(await Promise.all([sendNow('甲'), sendNow('乙')])).toEqual([false, false]);
+  expect(workspace().instruction).toBe('甲\n乙');
   workspace().setInstruction('');
 });
 

@@ -22,12 +22,12 @@ import { asSentence, errorText } from '../errorText';
 import { expandLibraryMentions } from '../libraryBooks';
 import { readExperts } from '../readExperts';
 import { useSettingsStore } from '../settingsStore';
-import { composerIn, useWorkspaceStore } from '../workspaceStore';
+import { composerIn, type OnItsWay, useWorkspaceStore } from '../workspaceStore';
 import { lostRunId } from './lostMessages';
 import type { MessageQueue } from './messageQueue';
 import type { RunFlow } from './runFlow';
 import { buildAgentRunInput } from './runInput';
-import { giveBack, letGo, noteArrival, noteShown, takeReferences, takeText } from './sentDraft';
+import { giveBack, letGo, noteArrival, noteShown, takeMessage, takeRest } from './sentDraft';
 
 const TITLE_LENGTH = 28;
 
@@ -44,6 +44,9 @@ interface Sheet {
   /** The files that it can name. */
   readonly projectPaths: readonly string[];
 }
+
+/** Answers where a message has arrived, if it has. */
+type Submission = Promise<Sheet | undefined>;
 
 const keyOf = ({ project, conversationId }: Sheet) => conversationKey(project.id, conversationId);
 
@@ -67,8 +70,8 @@ export function messageSending(
   queue: MessageQueue,
   startCloudRun: (input: AgentRunInput) => Promise<void>,
 ) {
-  /** By conversation, the message that is on its way; it answers where it has arrived, if it has. */
-  const sending = new Map<string, Promise<Sheet | undefined>>();
+  /** By conversation, the last message on its way there. */
+  const sending = new Map<string, Submission>();
   const workspace = () => useWorkspaceStore.getState();
 
   /** The conversation takes over the sheet, with what the author has written since. */
@@ -105,7 +108,6 @@ export function messageSending(
     // The agent shall read the documents as the author sees them.
     await flushEdits();
     const { messageQueue: isQueued } = projectCapabilities(project.id);
-    if (!isQueued) noteShown(conversationKey(project.id, conversationId));
     const newRunId = crypto.randomUUID();
     const cloudRunId = () =>
       lostRunId(conversationKey(project.id, conversationId), instruction) ??
@@ -128,46 +130,53 @@ export function messageSending(
     );
   };
 
-  /** Answers where the message has arrived; nothing when it did not go out. */
-  const submit = async (sheet: Sheet, givenText?: string): Promise<Sheet | undefined> => {
+  /**
+   * Brings a message to its conversation, after the one that was sent there before. Answers where it has
+   * arrived; nothing when it did not go out.
+   */
+  const submit = async (
+    sheet: Sheet,
+    { id, instruction, isDraft }: OnItsWay,
+    before: Submission | undefined,
+  ): Submission => {
     const askedAt = Date.now();
-    if (isDeletedExpert(sheet.conversationMode, get().experts)) {
-      get().showNotice('专家已删除', '请重新选择专家后发送。');
-      return undefined;
-    }
-    const isDraft = givenText === undefined;
-    const text = takeText(keyOf(sheet), givenText);
-    let place = sheet;
+    const text = instruction.trim();
+    const attached =
+      isDraft && allAttached(keyOf(sheet)).then((areThere) => areThere && takeRest(id));
+    const arrival = before ? await before : sheet;
+    // That one stands in the composer again, and this one behind it.
+    if (!arrival) return undefined;
+    let place = { ...sheet, conversationId: arrival.conversationId };
     try {
-      const isReady =
-        (await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。')) &&
-        (!isDraft || (await allAttached(keyOf(place))));
-      if (!isReady) {
-        giveBack(keyOf(place));
+      const isSignedIn = await useAuthStore.getState().ensureSignedIn('请先登录后再发送消息。');
+      const references = isDraft ? await attached : [];
+      if (!isSignedIn || !references) {
+        giveBack(id);
         return undefined;
       }
       const { messageQueue: isQueued } = projectCapabilities(sheet.project.id);
       if (!isQueued && threads.runTokenOf(keyOf(place))) {
         throw new Error('当前对话有未结束的云任务');
       }
-      const references = isDraft ? takeReferences(keyOf(place)) : [];
       // What is sent again finds the conversation in which it did not arrive. It begins before anything
       // that may take its time: until then its author cannot begin another one.
       if (place.conversationId === null) place = await beginConversation(place, text);
       // Whoever has sent a message does not expect to write it again after a crash.
       void keepComposers();
-      await deliver(place, await expandLibraryMentions(text), references);
+      const written = await expandLibraryMentions(text);
+      if (!isQueued) noteShown(id);
+      await deliver(place, written, references);
     } catch (error) {
-      giveBack(keyOf(place));
+      giveBack(id);
       get().showNotice(...noticeOf(error), askedAt);
       return undefined;
     }
-    noteArrival(keyOf(place));
+    noteArrival(id);
     // At once: after a crash the message would stand in the composer again.
     void keepComposers();
     // The host tells of the queue again; the message has arrived all the same.
     await queue.refreshMessageQueue().catch(() => {});
-    letGo(keyOf(place));
+    letGo(id);
     return place;
   };
 
@@ -176,24 +185,24 @@ export function messageSending(
     givenText?: string,
   ): Promise<boolean> {
     event?.preventDefault();
-    const { selectedProject: project, referenceFiles } = get();
+    const { selectedProject: project, referenceFiles, experts } = get();
     if (!project) return false;
     const { selectedConversationId: conversationId, conversationMode } = workspace();
     const projectPaths = referenceFiles.map(({ path }) => path);
-    let sheet: Sheet = { project, conversationId, conversationMode, projectPaths };
-    const textNow = () => (givenText ?? composerIn(workspace(), keyOf(sheet)).instruction).trim();
-    const text = textNow();
-    // A quick author sends the second message before the first one has its conversation.
-    for (let before = sending.get(keyOf(sheet)); before; before = sending.get(keyOf(sheet))) {
-      const arrival = givenText === undefined ? await before : undefined;
-      if (!arrival) return false;
-      sheet = { ...sheet, conversationId: arrival.conversationId };
+    const sheet: Sheet = { project, conversationId, conversationMode, projectPaths };
+    const key = keyOf(sheet);
+    const before = sending.get(key);
+    const text = givenText ?? composerIn(workspace(), key).instruction;
+    // A button can be pressed again.
+    if (!text.trim() || (before && givenText !== undefined)) return false;
+    if (isDeletedExpert(conversationMode, experts)) {
+      get().showNotice('专家已删除', '请重新选择专家后发送。');
+      return false;
     }
-    if (!text || !textNow().startsWith(text)) return false;
-    const submission = submit(sheet, givenText?.trim());
-    sending.set(keyOf(sheet), submission);
+    const submission = submit(sheet, takeMessage(key, givenText), before);
+    sending.set(key, submission);
     const arrival = await submission;
-    for (const [key, other] of sending) if (other === submission) sending.delete(key);
+    for (const [place, other] of sending) if (other === submission) sending.delete(place);
     return arrival !== undefined;
   };
 }

@@ -25,7 +25,7 @@ import {
 import { detectMentionTrigger, insertionBehind, type MentionTrigger } from './mentionTrigger';
 import { renderComposerText, type TokenSources } from './renderComposerText';
 import { TokenIcons, useTokenIcons } from './TokenIcons';
-import { useLateMessage } from './useLateMessage';
+import { useLateMessages } from './useLateMessages';
 
 /** What the buttons and popups around the field may do with it. */
 export interface ComposerFieldHandle {
@@ -96,8 +96,9 @@ export function ComposerField({
   const draft = useWorkspaceStore(({ selectedProjectId, selectedConversationId }) =>
     conversationKey(selectedProjectId ?? '', selectedConversationId),
   );
-  const late = useLateMessage(draft);
-  const sending = late && `正在发送：${late}`;
+  const sending = useLateMessages(draft).map((line) => `正在发送：${line}`);
+  // An empty field has room for one of them.
+  const inField = instruction ? undefined : sending.pop();
   const drawnDraft = useRef<string>(undefined);
   const element = useRef<HTMLDivElement>(null);
   const syncedText = useRef('');
@@ -311,7 +312,11 @@ export function ComposerField({
   return (
     <>
       <TokenIcons root={icons.root} />
-      {sending && instruction && <p className={`cut ${style.sending}`}>{sending}</p>}
+      {sending.map((line) => (
+        <p key={line} className={`cut ${style.sending}`}>
+          {line}
+        </p>
+      ))}
       {/* biome-ignore lint/a11y/useSemanticElements: no text area can hold tokens. */}
       <div
         ref={element}
@@ -321,7 +326,7 @@ export function ComposerField({
         aria-multiline
         aria-label="任务指令"
         aria-disabled={disabled}
-        data-placeholder={instruction ? undefined : (sending ?? '写些什么？')}
+        data-placeholder={instruction ? undefined : (inField ?? '写些什么？')}
         contentEditable={disabled ? 'false' : 'plaintext-only'}
         suppressContentEditableWarning
         spellCheck={false}
