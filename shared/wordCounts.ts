@@ -72,6 +72,10 @@ const SETTINGS_NAME =
   /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
 /** 07 小人物 is a chapter, and 01 人物设定 is none. */
 const NUMBERED_CHAPTER = /^[0-9０-９]+(?!.*(?:设定|纲)\.[^.]+$)/;
+/** Who keeps all chapters at the top of the work numbers them for hundreds: 001 夜雨, and not 1 采访 or 2024 计划. */
+const CHAPTER_AT_TOP = new RegExp(
+  `^[01]?[0-9]{3}(?![0-9年])(?![\\s._-]*(?:${SETTINGS_NAME.source})\\.[^.]+$)`,
+);
 
 /** The folders of a document and its name, as the program calls them. */
 function readPath(path: string) {
@@ -101,7 +105,8 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   if (kind && !(isAbout && kind === 'manuscript')) return kind;
   const [top = '', ...below] = folders;
   const isInVolume = isVolumeFolder(top) && !below.some((folder) => SETTINGS_NAME.test(folder));
-  const isChapter = CHAPTER_NAME.test(name) || (isInVolume && NUMBERED_CHAPTER.test(name));
+  const isNumbered = isInVolume || (!top && CHAPTER_AT_TOP.test(name));
+  const isChapter = CHAPTER_NAME.test(name) || (isNumbered && NUMBERED_CHAPTER.test(name));
   if (isChapter && !isAbout) return 'manuscript';
   if (SETTINGS_NAME.test(name)) return 'settings';
   // Beside its chapters lies their 楔子.

@@ -11,10 +11,12 @@ import { DRAMA_SHEET, SCRIPT_FOLDER } from './dramaSkeleton';
 const ENOUGH_FILES = 2000;
 
 const isManuscript = (path: string) => classifyProjectFile(path) === 'manuscript';
+/** By its name alone: 第1章, but not 001, which an episode may have as well. */
+const isNamedChapter = (path: string) => isManuscript(`草稿/${baseName(path)}`);
 
 /** Some dramas keep their episodes in 正文, and the novel that they were made of in 资料. */
 const isChapter = (path: string) =>
-  (isManuscript(baseName(path)) || (isManuscript(path) && episodesIn(path).length === 0)) &&
+  (isNamedChapter(path) || (isManuscript(path) && episodesIn(path).length === 0)) &&
   readDramaPath(path).role !== 'source';
 
 /** "第5集大纲.md" and "剧本/雨夜.md", but not what a novel says of 剧本杀. */

@@ -19,12 +19,22 @@ const usualNames = (page: ScenePage): readonly string[] => [
   ...(FALLBACK_PAGE_DIRECTORIES.get(page.id) ?? []),
 ];
 
-/** A document at the top of the work that bears the name of a page's folder: in place of one, or beside it. */
-export const topDocuments = (page: ScenePage, paths: readonly string[]): string[] =>
-  paths.filter(
+const isNamedFor = (page: ScenePage, name: string): boolean =>
+  usualNames(page).includes(plainName(stripFileExtension(name)));
+
+/** A document in this folder that bears the name of a page's folder: in place of one, or beside it. */
+export const documentsNamedFor = (
+  page: ScenePage,
+  paths: readonly string[],
+  folder = '',
+): string[] => {
+  const prefix = folder && `${folder}/`;
+  return paths.filter((path) => {
     // The thousands of chapters lie deeper.
-    (path) => !path.includes('/') && usualNames(page).includes(plainName(stripFileExtension(path))),
-  );
+    const name = path.startsWith(prefix) ? path.slice(prefix.length) : '/';
+    return !name.includes('/') && isNamedFor(page, name);
+  });
+};
 
 /** Finds the folder of each page. One without files in it counts as missing. */
 export function buildProjectBinding(

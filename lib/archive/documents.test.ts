@@ -99,6 +99,27 @@ test('a small or numbered work fills its pages too', async () => {
   });
 });
 
+test('among all notes in one folder, each page finds its own', async () => {
+  const texts = new Map([
+    ['001 夜雨.txt', '雾。'],
+    ['设定/世界.md', '# 河'],
+    ['设定/人物.md', '# 人物\n## 洛恩'],
+    ['设定/大纲.md', '# 第一卷 纸伞'],
+  ]);
+  const read = async (path: string) => texts.get(path) ?? '';
+  const { archive } = await buildDomain(
+    { name: '雾', scene: 'novel' },
+    { paths: [...texts.keys()], read },
+  );
+  expect(archive).toMatchObject({
+    settings: { rules: [{ title: '河' }] },
+    characters: { roles: [{ name: '洛恩' }] },
+    plot: { volumes: [{ title: '卷一' }] },
+    manuscript: { chapterIndex: [{ number: 1, title: '夜雨' }] },
+  });
+  expect(archive.settings?.rules).toHaveLength(1);
+});
+
 test('documents of one volume come together, whatever number an act gives itself', () => {
   const titles = [
     '总纲',

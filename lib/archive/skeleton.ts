@@ -21,7 +21,7 @@ import { isOldDraft } from '../../shared/wordCounts';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
 import { manuscriptSourcePath } from '../manuscript';
 import { readStateField } from '../stateFields';
-import { buildProjectBinding, pageFolder, topDocuments } from './bindings';
+import { buildProjectBinding, documentsNamedFor, pageFolder } from './bindings';
 import { withoutTitleMarks } from './bookTitle';
 import { parseByFile } from './chapters';
 import { parseByHeading } from './headings';
@@ -84,12 +84,24 @@ function boundScene({ paths }: WorkDocuments): SceneDefinition {
   return applySceneBinding(scene, buildProjectBinding(scene, paths));
 }
 
-function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
+/** Many authors keep all their notes in one folder: 设定/人物 tells of the people, and 设定/大纲 of the plot. */
+function amongSettings({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
+  const [page, settings] = [findScenePage(scene, pageId), findScenePage(scene, 'settings')];
+  return page && settings ? documentsNamedFor(page, paths, pageFolder(settings)) : [];
+}
+
+function pathsOfPage(documents: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
+  const { paths } = documents;
   const page = findScenePage(scene, pageId);
   if (!page) return [];
+  const others = ['characters', 'plot'].flatMap((id) => amongSettings(documents, scene, id));
+  const isSettings = pageId === 'settings';
   // What somebody's own document says comes before what one long list says of everybody.
-  const inFolder = paths.filter((path) => path.startsWith(`${pageFolder(page)}/`));
-  return [...inFolder, ...topDocuments(page, paths)].filter(
+  const inFolder = paths.filter(
+    (path) => path.startsWith(`${pageFolder(page)}/`) && !(isSettings && others.includes(path)),
+  );
+  const lists = isSettings ? [] : amongSettings(documents, scene, pageId);
+  return [...inFolder, ...lists, ...documentsNamedFor(page, paths)].filter(
     (path) => isTextDocument(path) && !isOldDraft(path),
   );
 }
