@@ -4,14 +4,19 @@ import { resolveProjectPath, toProjectRelative } from '../disk/projectPaths';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { type ProjectFileSnapshot, snapshotPath, snapshotProjectFiles } from './snapshots';
 
-/** What the author did to a file: what stood there, and what stood there afterwards. */
+/** What somebody else did to a file: what stood there, and what stood there afterwards. */
 export interface AuthorStep {
   readonly found?: FileDigest;
   readonly left?: FileDigest;
+  /** Not the author, but the run of another conversation. */
+  readonly isRun?: true;
 }
 
 export interface AuthorWatch {
-  /** What the author has done to a file since the first snapshot and not taken back. */
+  /**
+   * What the author has done to a file since the first snapshot and not taken back, and other runs as well where
+   * this one has written to it: each then answers for its own text, and an undo finds that of the other.
+   */
   stepsOf(path: string): readonly AuthorStep[];
   /** Also those that neither of two snapshots knows: written by the author, and gone before the second. */
   paths(): Iterable<string>;
@@ -26,38 +31,66 @@ async function authorPauses(projectId: string): Promise<void> {
   await copyingFiles(projectId, async () => {});
 }
 
-type Listener = (path: string, step: AuthorStep) => void;
+interface Listener {
+  readonly runId: string | undefined;
+  onAuthor(path: string, step: AuthorStep): void;
+  onRun(path: string, left: FileDigest | undefined, isOwn: boolean): void;
+}
 
 /** Those who compare a work's files, by project. */
 const listeners = new Map<string, Set<Listener>>();
 
+/** A long text is kept nowhere but with the run that began before it. */
+const isKept = (digest: FileDigest | undefined): boolean => !digest || digest.text !== undefined;
+
 /** Follows what the author does to a work's files, so that none of it is taken for the agent's. */
 export function watchAuthor(
   project: ProjectRecord,
+  runId?: string,
   onStep: (path: string, left: FileDigest | undefined) => void = () => {},
 ): AuthorWatch {
   let steps: Map<string, AuthorStep[]> | undefined;
   /** How the author left the files that a snapshot may have read before. */
   let recent = new Map<string, FileDigest | undefined>();
+  let first: ProjectFileSnapshot = new Map();
+  /** What stood in the files that somebody has written since, and those that this run has written. */
+  const texts = new Map<string, FileDigest | undefined>();
+  const own = new Set<string>();
 
-  const listen: Listener = (path, { found, left }) => {
-    recent.set(path, left);
-    onStep(path, left);
+  const addStep = (path: string, { found, left, isRun }: AuthorStep) => {
+    texts.set(path, left);
     const known = steps?.get(path) ?? [];
     const last = known.at(-1);
     // Save upon save is one step: of an hour's writing only the two ends are kept.
-    const isNext = last !== undefined && last.left?.hash === found?.hash;
-    steps?.set(
-      path,
-      isNext ? [...known.slice(0, -1), { ...last, left }] : [...known, { found, left }],
-    );
+    const isNext = last && last.isRun === isRun && last.left?.hash === found?.hash;
+    const step = { found: isNext ? last.found : found, left, ...(isRun && { isRun }) };
+    steps?.set(path, [...(isNext ? known.slice(0, -1) : known), step]);
+  };
+  const listen: Listener = {
+    runId,
+    onAuthor(path, step) {
+      recent.set(path, step.left);
+      onStep(path, step.left);
+      addStep(path, step);
+    },
+    onRun(path, left, isOwn) {
+      const found = texts.has(path) ? texts.get(path) : (first.get(path) ?? undefined);
+      if (isOwn) {
+        own.add(path);
+        texts.set(path, left);
+      } else if (found?.hash !== left?.hash && isKept(found) && isKept(left)) {
+        addStep(path, { found, left, isRun: true });
+      }
+    },
   };
   const others = listeners.get(project.id) ?? new Set();
   listeners.set(project.id, others.add(listen));
 
   return {
     stepsOf: (path) =>
-      (steps?.get(path) ?? []).filter(({ found, left }) => found?.hash !== left?.hash),
+      (steps?.get(path) ?? []).filter(
+        ({ found, left, isRun }) => found?.hash !== left?.hash && (!isRun || own.has(path)),
+      ),
     paths: () => steps?.keys() ?? [],
     async snapshot(earlier) {
       await authorPauses(project.id);
@@ -68,6 +101,7 @@ export function watchAuthor(
         if (left) snapshot.set(path, left);
         else snapshot.delete(path);
       }
+      if (!steps) first = snapshot;
       steps ??= new Map();
       return snapshot;
     },
@@ -80,7 +114,23 @@ export function watchAuthor(
 
 function tell(projectId: string, path: string, step: AuthorStep): void {
   if (!isComparedPath(path)) return;
-  for (const listen of listeners.get(projectId) ?? []) listen(path, step);
+  for (const { onAuthor } of listeners.get(projectId) ?? []) onAuthor(path, step);
+}
+
+/** A run has written these files: what stands there now is its text, and no other run's. */
+export async function noteRunTexts(
+  project: ProjectRecord,
+  runId: string,
+  paths: readonly string[],
+): Promise<void> {
+  for (const path of paths.filter(isComparedPath)) {
+    const left = (await snapshotPath(project, path)).get(path);
+    // What cannot be read is nobody's news.
+    if (left === null) continue;
+    for (const listener of listeners.get(project.id) ?? []) {
+      listener.onRun(path, left, listener.runId === runId);
+    }
+  }
 }
 
 const digestOf = (content: Uint8Array | string | undefined) =>

@@ -124,12 +124,19 @@ const textsIn = (place: string): string => join(place, 'texts');
 export async function followProjectFiles(
   project: ProjectRecord,
   place?: string,
+  runId?: string,
 ): Promise<FollowedFiles> {
   // The container's folder holds nothing but its own records.
   if (isBookContainer(project))
-    return { count: 0, otherEncodings: [], changes: async () => [], end: async () => {} };
+    return {
+      count: 0,
+      otherEncodings: [],
+     
+      changes: async () => [],
+      end: async () => {},
+    };
   let kept: KeptSnapshot | undefined;
-  const author = watchAuthor(project, (path, left) => kept?.note(path, left));
+  const author = watchAuthor(project, runId, (path, left) => kept?.note(path, left));
   try {
     const before = await author.snapshot();
     if (place) {

@@ -38,7 +38,7 @@ export function undoQuestion(
   return [
     `${what}若文件已被之后的操作改动，会自动跳过以避免覆盖新内容。`,
     deleted.length > 0 && `将删除 ${named(deleted)}，「重新应用」可以找回。`,
-    shared.length > 0 && `另一个对话同时写过 ${named(shared)}，它写下的内容会一起撤销。`,
+    shared.length > 0 && `另一个对话同时写过 ${named(shared)}，它写下的内容可能一起撤销。`,
     kept.length > 0 && `不包括 ${named(kept)}：另一个对话同时写过，可以在文件那一行单独撤销。`,
   ]
     .filter(Boolean)

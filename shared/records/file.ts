@@ -56,7 +56,7 @@ export interface ProjectFileChange {
   readonly previousHash?: string;
   /** SHA-256 of the file as the run left it; older records have none. */
   readonly nextHash?: string;
-  /** Another run has written to the file as well meanwhile: an undo takes that along. */
+  /** Another run has written to the file as well meanwhile: where nobody can tell the two apart, an undo takes that along. */
   readonly hasOtherWriter?: true;
   /** It was text in UTF-8 before the run and is none after it, as a command leaves it that takes another encoding. */
   readonly isGarbled?: true;

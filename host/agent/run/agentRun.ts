@@ -42,6 +42,10 @@ export interface AgentRun {
   push(event: Untimed<RunStreamEvent>): void;
 }
 
+/** The files of a branch are reviewed and undone with those of the run that it works for. */
+export const rootRunOf = ({ id, branch }: Pick<AgentRun, 'id' | 'branch'>): string =>
+  branch?.parentRunId ?? id;
+
 /** Whether the agent has said or done anything since this event of its run. */
 export const hasWorkedSince = ({ events }: Pick<AgentRun, 'events'>, begin: number): boolean =>
   events.slice(begin).some(({ type }) => type === 'model-trace');
@@ -60,9 +64,8 @@ export function createAgentRun(
     events,
     record: (untimed) => {
       const event = { ...untimed, at: now() } as RunEvent;
-      // The files of a branch are reviewed and undone with those of the run that it works for.
       noteStep(
-        branch?.parentRunId ?? id,
+        rootRunOf({ id, branch }),
         collectParentWrittenProjectPaths([event], project),
         collectChangedPaths([event]),
       );

@@ -23,7 +23,7 @@ function namedPaths(input: string | undefined): string[] {
     .filter(Boolean);
 }
 
-function toProjectPath(path: string, folder: string): string {
+export function toProjectPath(path: string, folder: string): string {
   const root = `${withSlashes(folder).replace(/\/+$/, '')}/`;
   if (withSlashes(path).toLowerCase().startsWith(root.toLowerCase())) {
     return path.slice(root.length);

@@ -1,5 +1,5 @@
 import { listFiles } from '../../workspace/fileListing';
-import type { AgentRun } from './agentRun';
+import { type AgentRun, rootRunOf } from './agentRun';
 import { hasOverlappingRootRunWindow } from './runWindows';
 
 /** The agent program tells of a command a moment after it has begun. */
@@ -10,10 +10,11 @@ const NOTICE_MS = 250;
  * may be a script, or say "*.md". Nobody asks for them but other runs in the same folder.
  */
 export async function changedMeanwhile(
-  { id, branch, project }: Pick<AgentRun, 'id' | 'branch' | 'project'>,
+  run: Pick<AgentRun, 'id' | 'branch' | 'project'>,
   since: number,
 ): Promise<readonly string[]> {
-  if (!hasOverlappingRootRunWindow(project.id, branch?.parentRunId ?? id)) return [];
+  const { project } = run;
+  if (!hasOverlappingRootRunWindow(project.id, rootRunOf(run))) return [];
   const entries = await listFiles(project.id, '', false, true).catch(() => []);
   return entries.flatMap(({ kind, path, updatedAt }) =>
     kind === 'file' && Date.parse(updatedAt) >= since - NOTICE_MS ? path : [],

@@ -7,12 +7,13 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import { appendConversationMessage, createConversation } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
+import { noteRunTexts } from '../../workspace/authorChanges';
 import { followProjectFiles } from '../../workspace/fileChanges';
 import { readKeptSnapshot } from '../../workspace/keptSnapshot';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { revertProjectFileChanges } from '../../workspace/revertChanges';
 import { registerRun } from '../activeRuns';
-import { createAgentRun } from './agentRun';
+import { createAgentRun, rootRunOf } from './agentRun';
 import { changedMeanwhile } from './changedMeanwhile';
 import { changesOfKilledRun, findChanges } from './runChanges';
 import { beginRootRunWindow, endRootRunWindow } from './runWindows';
@@ -48,6 +49,7 @@ async function patch(run: Run, text: string): Promise<void> {
   const call = { id: '1', kind: 'tool-call', toolName: 'apply_patch', input } as const;
   await run.record({ type: 'model-trace', items: [call] });
   await appendFile(chapter(), text);
+  await noteRunTexts(project, rootRunOf(run), [PATH]);
 }
 
 /** Each adds a word to one chapter: two runs, 甲 and 乙, the author, and another program. */
@@ -61,6 +63,7 @@ const writers = {
     const since = Date.now();
     await appendFile(chapter(), '乙');
     const changedPaths = await changedMeanwhile(run, since);
+    await noteRunTexts(project, run.id, changedPaths);
     const call = { id: '1', kind: 'tool-call', toolName: 'exec', changedPaths } as const;
     await run.record({ type: 'model-trace', items: [call] });
   },
@@ -77,11 +80,12 @@ type Writer = keyof typeof writers;
 // What the reply of 甲 says of the chapter, and what stands in it once that is taken back alone.
 test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   [[], ['甲 by a command'], 'its own', '雾'],
-  [[], ['甲', '乙 by a command'], 'its own, and another’s', '雾'],
-  [[], ['a helper of 甲', '乙 by a command'], 'its own, and another’s', '雾'],
+  [[], ['甲', '乙 by a command'], 'its own, and another’s', '雾甲乙'],
+  [[], ['a helper of 甲', '乙 by a command'], 'its own, and another’s', '雾甲乙'],
   [[], ['甲 by a command', '乙 by a command'], 'unconfirmed, and another’s', '雾'],
-  [[], ['甲', '乙'], 'its own, and another’s', '雾'],
+  [[], ['甲', '乙'], 'its own, and another’s', '雾甲乙'],
   [[], ['甲 by a command', '乙'], 'unconfirmed, and another’s', '雾'],
+  [[], ['乙', '甲'], 'its own, and another’s', '雾乙'],
   [['乙'], ['甲'], 'its own', '雾乙'],
   [[], ['another program'], 'its own', '雾'],
   [[], ['乙 by a command', 'another program'], 'unconfirmed, and another’s', '雾'],
@@ -94,7 +98,7 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   const other = () => (second ??= begin());
   for (const writer of before) await writers[writer]({ own: undefined as never, other });
   const own = begin();
-  const files = await followProjectFiles(project);
+  const files = await followProjectFiles(project, undefined, own.id);
   for (const writer of meanwhile) await writers[writer]({ own, other });
   if (second) endRootRunWindow(second.id);
 

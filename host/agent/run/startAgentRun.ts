@@ -25,7 +25,7 @@ import type { GoalTurn } from '../goals/goalTurn';
 import { beginGoalTurn, beginRound, followGoal, pauseGoal, takeRound } from '../goals/pursueGoal';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
-import { type AgentRun, type BranchOptions, hasWorkedSince } from './agentRun';
+import { type AgentRun, type BranchOptions, hasWorkedSince, rootRunOf } from './agentRun';
 import { askPatiently, isWatched, runCodex, type TurnResult } from './agentTurn';
 import { recordBadEnd } from './badEnd';
 import { enterConversation } from './conversationTurns';
@@ -165,6 +165,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     files = await followProjectFiles(
       project,
       run.branch ? undefined : filesBefore(project, run.id),
+      rootRunOf(run),
     );
     run.active.otherEncodings = files.otherEncodings;
     markRun(run, 'project.snapshot.before.done', { files: files.count });

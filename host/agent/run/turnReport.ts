@@ -1,9 +1,11 @@
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
+import { noteRunTexts } from '../../workspace/authorChanges';
 import { snapshotFiles } from '../../workspace/snapshots';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
-import type { AgentRun } from './agentRun';
+import { type AgentRun, rootRunOf } from './agentRun';
+import { toProjectPath } from './changeAttribution';
 import { changedMeanwhile } from './changedMeanwhile';
 import { existingProjectReadPaths, readCommandPaths } from './readPaths';
 import { unwrapShellCommand } from './shellCommand';
@@ -75,6 +77,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
       items: [{ id, at: new Date().toISOString(), ...fields }],
     });
 
+  const noteTexts = (paths: readonly string[]) =>
+    noteRunTexts(run.project, rootRunOf(run), paths).catch(() => {});
+
   const thought = { title: '思考', reasoningSource: 'summary' } as const;
 
   const sayMore = (id: string, delta: string) =>
@@ -118,8 +123,11 @@ export function createTurnReport(run: AgentRun, mark: string) {
     }
   }
 
-  const reportFileChange = (item: ItemOf<'file_change'>, phase: Phase) =>
-    trace(mark + item.id, {
+  async function reportFileChange(item: ItemOf<'file_change'>, phase: Phase) {
+    if (phase === 'completed' && item.status !== 'failed') {
+      await noteTexts(item.changes.map(({ path }) => toProjectPath(path, run.project.folderPath)));
+    }
+    await trace(mark + item.id, {
       kind: 'tool-call',
       title: '文件修改',
       toolName: 'apply_patch',
@@ -127,6 +135,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       status: phase !== 'completed' ? 'pending' : item.status === 'failed' ? 'error' : 'success',
       input: JSON.stringify({ changes: item.changes.map(({ path, kind }) => ({ path, kind })) }),
     });
+  }
 
   async function reportTool(item: ToolItem, phase: Phase) {
     if (phase === 'updated') return;
@@ -137,6 +146,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const since = begun.get(item.id);
     const changedPaths =
       isDone && isCommand && since !== undefined ? await changedMeanwhile(run, since) : [];
+    await noteTexts(changedPaths);
     await run.record({
       type: 'tool',
       name,
