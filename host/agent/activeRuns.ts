@@ -34,6 +34,8 @@ export interface ActiveAgentRun {
   changes?: readonly ProjectFileChange[];
   /** The work's documents that were not in UTF-8 when it began. */
   otherEncodings?: readonly string[];
+  /** Those in traditional characters, where others are in simplified ones. */
+  traditional?: readonly string[];
   /** Where a run may last as long as it gets somewhere: whether it has, since this was last asked. */
   hasGotOn?: () => Promise<boolean>;
   /** What the agent has said so far in its current turn. */

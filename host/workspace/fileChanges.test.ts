@@ -130,6 +130,16 @@ test('a document that a command has left in another encoding is marked, and come
   expect(await read('一.md')).toBe('雾渡');
 });
 
+test.each([
+  [{ '雾.md': '他们这个时候来了。', '霧.txt': '他們這個時候來了。', '一.md': '一' }, ['霧.txt']],
+  [{ '霧.txt': '他們這個時候來了。', '一.md': '一' }, []],
+])('of %j only %j are told apart as traditional', async (texts, traditional) => {
+  await lay(texts);
+  const files = await followProjectFiles(project);
+  expect(files.traditional).toEqual(traditional);
+  await files.end();
+});
+
 test('documents that are not in UTF-8 are named, pictures and empty ones are not', async () => {
   const cloud = Buffer.from([0xd4, 0xc6]);
   await lay({ '雾.md': '雾', '云.txt': cloud, '云.png': cloud, '空.txt': '' });

@@ -6,6 +6,7 @@ import { createBreather } from '../../shared/breathe';
 import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
+import { isTraditional } from '../../shared/simplified';
 import { inNameOrder } from '../../shared/sorting';
 import type { FileDigest } from '../disk/threads/digests';
 import { isBookContainer } from '../projects/stateRoots';
@@ -111,8 +112,29 @@ export interface FollowedFiles {
   readonly count: number;
   /** Documents that are not in UTF-8. */
   readonly otherEncodings: readonly string[];
+  /** Documents in traditional characters, where others are in simplified ones. */
+  readonly traditional: readonly string[];
   changes(): Promise<ProjectFileChange[]>;
   end(): Promise<void>;
+}
+
+/** So much of a document shows in which writing it is. */
+const ENOUGH_BYTES = 1500;
+
+/** The documents in traditional characters, unless all are. */
+async function findTraditional(snapshot: ProjectFileSnapshot): Promise<string[]> {
+  const breathe = createBreather();
+  const found: string[] = [];
+  let hasOthers = false;
+  for (const [path, digest] of snapshot) {
+    if (!digest?.text || !isTextChapterFileName(baseName(path))) continue;
+    const begin = Buffer.from(digest.text.subarray(0, ENOUGH_BYTES)).toString();
+    const isFound = isTraditional(begin);
+    if (isFound) found.push(path);
+    hasOthers ||= isFound === false;
+    await breathe();
+  }
+  return hasOthers ? found : [];
 }
 
 const textsIn = (place: string): string => join(place, 'texts');
@@ -131,7 +153,7 @@ export async function followProjectFiles(
     return {
       count: 0,
       otherEncodings: [],
-     
+      traditional: [],
       changes: async () => [],
       end: async () => {},
     };
@@ -152,6 +174,7 @@ export async function followProjectFiles(
           ? [path]
           : [],
       ),
+      traditional: await findTraditional(before),
       async changes() {
         const changes = await detectProjectFileChanges(project, before, author);
         if (place) await keepChangedOriginals(project, changes, place);

@@ -81,6 +81,8 @@ describe('the sections of a prompt', () => {
     const otherEncodings = ['第41章.txt', '正文/卷二/第42章.txt', '正文/卷二/第43章.txt'];
     const told = sectionOf(promptOf({}, { otherEncodings }), 'Documents In Another Encoding');
     expect(told).toContain('\n- . (1)\n- 正文/卷二 (2)\nBefore');
+    const traditional = promptOf({}, { traditional: otherEncodings });
+    expect(sectionOf(traditional, 'Documents In Traditional Characters')).toContain('\n- . (1)\n');
   });
 
   test('a short drama has its own layout and guidance', () => {

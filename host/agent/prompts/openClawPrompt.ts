@@ -6,12 +6,12 @@ import { isBookContainer } from '../../projects/stateRoots';
 import type { SkillInstruction, SkillMetadata } from '../../skills/resolveSkills';
 import { isHiddenBranch } from '../run/runInput';
 import { libraryRules } from './library';
+import { describeOtherEncodings, describeTraditional } from './missedDocuments';
 import {
   defaultAgentPromptModules,
   type PromptModuleKey,
   resolvePromptModuleConfig,
 } from './modules';
-import { describeOtherEncodings } from './otherEncodings';
 import {
   buildDramaProjectSiteUpdateGuidance,
   buildShortDramaRequirementsBlock,
@@ -46,6 +46,8 @@ export interface PromptAssemblyOptions {
   readonly projectInstructions: string;
   /** The work's documents that are not in UTF-8. */
   readonly otherEncodings?: readonly string[];
+  /** Those in traditional characters, where others are in simplified ones. */
+  readonly traditional?: readonly string[];
 }
 
 type Piece = string | false | undefined;
@@ -153,6 +155,10 @@ Call it before the final reply and pass the archive update as its arguments. Do 
     workSection(
       'Documents In Another Encoding',
       describeOtherEncodings(options.otherEncodings ?? []),
+    ),
+    workSection(
+      'Documents In Traditional Characters',
+      describeTraditional(options.traditional ?? []),
     ),
     section(
       'Task Context',

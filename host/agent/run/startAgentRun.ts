@@ -168,6 +168,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
       rootRunOf(run),
     );
     run.active.otherEncodings = files.otherEncodings;
+    run.active.traditional = files.traditional;
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
     const reply = await answerMessage(run, goalTurn, files);

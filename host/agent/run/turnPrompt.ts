@@ -170,6 +170,7 @@ export async function writeTurnPrompt(
     goalDirective,
     projectInstructions,
     otherEncodings: run.active.otherEncodings,
+    traditional: run.active.traditional,
   });
   return [prompt, authorInstructions].filter(Boolean).join('\n\n');
 }
