@@ -30,13 +30,28 @@ export function setBooks(books: readonly ReferenceBook[]): void {
   }
 }
 
+let steps = 0;
+/** When the author last gave a book other volumes, by its title. */
+const changed = new Map<string, number>();
+
+/** Volumes are on their way to the library. When they have come, it is asked again. */
+export function noteVolumes({ title }: ReferenceBook): void {
+  steps += 1;
+  changed.set(title, steps);
+}
+
 /** An empty answer may only mean that the library could not be read. */
 async function findBooks(): Promise<() => void> {
+  const asked = steps;
   const summaries = await bridge.listBooks().catch(() => []);
   return () => {
     if (summaries.length === 0) return;
+    const { books } = get();
     const library = applyAssetOrder(summaries.map(bookFromSummary), readAssetOrder());
-    setBooks(mergeRealBooks(get().books, library));
+    // An answer from before the author's last change would take new volumes out again.
+    const newer = books.filter(({ title }) => (changed.get(title) ?? 0) > asked);
+    const now = library.map((book) => newer.find(({ title }) => title === book.title) ?? book);
+    setBooks(mergeRealBooks(books, now));
   };
 }
 

@@ -26,7 +26,7 @@ import type { BookAsset, ReferenceBook } from '../model/records';
 import { assetIdsOf, planDraft } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
 import { FAILURE_SHOWN } from './books';
-import { refreshLibrary, setBooks } from './library';
+import { noteVolumes, refreshLibrary, setBooks } from './library';
 import { shownBook, useWorkbench } from './workbench';
 
 const { getState: get, setState: set } = useWorkbench;
@@ -52,6 +52,7 @@ async function importFiles(
   failure: string,
 ): Promise<boolean> {
   const { id, title } = book;
+  noteVolumes(book);
   set({ error: '' });
   try {
     const { jobId } = await bridge.startBookImport({ filePaths, bookName: title });
@@ -75,7 +76,13 @@ async function importFiles(
   }
 }
 
-export async function addTxtFiles(target: ReferenceBook, files: readonly TxtFile[]): Promise<void> {
+export async function addTxtFiles(
+  { title }: ReferenceBook,
+  files: readonly TxtFile[],
+): Promise<void> {
+  // While the author looked for the files, the import before them may have ended.
+  const target = get().books.find((book) => book.title === title);
+  if (!target) return;
   const added = files.map(({ fileName, filePath }): BookAsset => {
     return {
       // Until the library names it: two folders may hold a file of one name.

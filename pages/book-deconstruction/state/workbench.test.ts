@@ -10,6 +10,7 @@ import { bridge } from '../../bridge/bridge';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
 import type { ConfirmRequest } from '../../stores/dialogRequest';
+import type { ReferenceBook } from '../model/records';
 import { createBook, selectBook } from './books';
 import { refreshLibrary } from './library';
 import { backToSetup, closeReader, continueRecord, continueUncovered, openReader } from './results';
@@ -277,6 +278,31 @@ test('a text that is taken out during its import does not come back with it', as
   expect(bridge.listBooks).not.toHaveBeenCalled();
   takeImportProgress({ ...done, jobId: 'k', totalAssets: 3 });
   expect(bridge.listBooks).toHaveBeenCalled();
+});
+
+test('volumes that are added one right after the other all stay', async () => {
+  const taken = vi.spyOn(bridge, 'startBookImport').mockResolvedValue({ jobId: 'j' });
+  const add = (book: ReferenceBook | null, name: string) =>
+    book && addTxtFiles(book, [{ fileName: name, filePath: `/a/${name}` }]);
+  createBook('灯塔');
+  const made = shownBook(get());
+  await add(made, '上.txt');
+  vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('灯塔', 30)]);
+  await refreshLibrary();
+  // Its dialog was opened before the library had the book.
+  await add(made, '中.txt');
+  expect(shownFiles()).toEqual(['/书库/灯塔/0.txt', '/a/中.txt']);
+
+  // The library answers what it was asked before it was given the next one.
+  const late = refreshLibrary();
+  await add(shownBook(get()), '下.txt');
+  await late;
+  const all = ['/书库/灯塔/0.txt', '/a/中.txt', '/a/下.txt'];
+  expect(taken).toHaveBeenLastCalledWith({ bookName: '灯塔', filePaths: all });
+  expect(shownFiles()).toEqual(all);
+  vi.mocked(bridge.listBooks).mockResolvedValue([summaryOf('灯塔', 30, 30, 30)]);
+  await refreshLibrary();
+  expect(shownFiles()).toEqual([0, 1, 2].map((n) => `/书库/灯塔/${n}.txt`));
 });
 
 test('a book whose only text has failed stays for the next one', async () => {
