@@ -66,7 +66,7 @@ function knownChapters(
   const toThing = (entry: ChapterIndexEntry, within: string) => ({
     entry,
     key: `${within} ${shortName(entry)}`,
-    name: titleOf(entry) || String(entry.number),
+    name: titleOf(entry) || String(numberIn(entry)),
     within,
   });
   const before = known.map((row) => toThing(row, volumeOf(row)));
@@ -83,8 +83,9 @@ function knownChapters(
   );
   const rows = new Map(pairs.map(([{ entry }, row]) => [entry, row.entry]));
   for (const entry of isComplete && gone.length > 0 ? present : []) {
-    const isBack = (row: ChapterIndexEntry) => row.title && titleOf(row) === titleOf(entry);
-    const row = rows.has(entry) ? undefined : gone.find(isBack);
+    const title = titleOf(entry);
+    const isBack = (row: ChapterIndexEntry) => titleOf(row) === title;
+    const row = title && !rows.has(entry) ? gone.find(isBack) : undefined;
     if (row) rows.set(entry, row);
   }
   return rows;

@@ -234,11 +234,29 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
   return playing(part, cards.length > 0 || !name ? cards : [cardOf(name)]);
 }
 
+/** Fewer characters than these, such as "（待补）", tell nobody from others. */
+const TELLING_WORDS = 8;
+
+/** What a document says first of somebody whose position it does not name. */
+function withFirstWords({ role, text }: Card): ArchiveRole {
+  if (role.title || !role.source) return role;
+  const words = stripFrontMatter(text)
+    .split('\n')
+    .find(
+      (line) =>
+        line.length >= TELLING_WORDS && !/^\s*[#|]/.test(line) && !parseKeyValues(line).length,
+    );
+  return words ? { ...role, source: { ...role.source, words: words.trim() } } : role;
+}
+
 /** The people of a novel's character document: an index of many, or the file of one. */
 export const parseCharacters = (text: string, file: string): ArchiveRole[] =>
   leadsFirst(
     uniteRoles(
-      readCards(text, file).map(({ role, part }) => ({ ...(part && { kind: part }), ...role })),
+      readCards(text, file).map((card) => ({
+        ...(card.part && { kind: card.part }),
+        ...withFirstWords(card),
+      })),
     ),
   );
 

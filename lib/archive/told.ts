@@ -24,12 +24,10 @@ const isNumber = (name: string) => /^卷[0-9]+$/.test(name);
 export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
   const volumes = plot?.volumes ?? [];
   return {
-    roles: (characters?.roles ?? []).map(({ name, title, source }) => ({
-      key: name,
-      name,
-      ...(title && { trait: title }),
-      source,
-    })),
+    roles: (characters?.roles ?? []).map(({ name, title, source }) => {
+      const trait = title ?? source?.words?.replaceAll(name, '');
+      return { key: name, name, ...(trait && { trait }), source };
+    }),
     rules: (settings?.rules ?? []).map(({ title, note, source }) => ({
       key: title,
       name: title,
@@ -112,6 +110,20 @@ export function knowAgain<T extends Told>(
     }
   };
   pair(({ name, trait }) => (isNumber(name) ? trait : undefined));
+  const names = new Set(now.map(({ name }) => name));
+  const namesakes = new Map(before.map((thing) => [thing.name, thing]));
+  if (before.some(({ name }) => !names.has(name))) {
+    // Where somebody has got a new name, another may have taken the old one.
+    const renamed = groupBy(
+      now.filter(({ name }) => !namesakes.has(name)),
+      ({ trait }) => trait,
+    );
+    const isOther = ({ name, trait }: T) => {
+      const former = namesakes.get(name)?.trait;
+      return !names.has(name) || (former && former !== trait && renamed.has(former));
+    };
+    pair((thing) => (isOther(thing) ? thing.trait : undefined));
+  }
   pair((thing) => `${placeOf(thing)} ${thing.name}`);
   if (known.size === now.length) return known;
   pair(({ name }) => name);

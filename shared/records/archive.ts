@@ -7,6 +7,8 @@ import type { ProjectScene } from './project';
 export interface ArchiveSource {
   readonly file: string;
   readonly heading: string;
+  /** How it begins to tell of somebody whose position it does not name. */
+  readonly words?: string;
 }
 
 /** Something of which the documents told when the archive last followed them. */

@@ -250,15 +250,16 @@ const PERSON_PATH = /^\/+archive\/+characters\/+roles\[/;
 const peopleIn = (domain: unknown): readonly unknown[] =>
   listOf(resolveProjectSitePath(domain, '/archive/characters/roles'));
 
-/** Calls a person by another name wherever the archive names this one beside the person's own row. */
-export function renameForOthers(domain: unknown, from: unknown, to: string): void {
+/** Calls people by their new names wherever the archive names them beside their own rows. */
+export function renameForOthers(domain: unknown, renamed: ReadonlyMap<unknown, string>): void {
   const relations = peopleIn(domain).flatMap((row) => (isRecord(row) ? listOf(row.relations) : []));
-  for (const relation of relations) {
-    if (isRecord(relation) && relation.target === from) relation.target = to;
+  for (const relation of relations.filter(isRecord)) {
+    const name = renamed.get(relation.target);
+    if (name) relation.target = name;
   }
   for (const faction of listOf(resolveProjectSitePath(domain, '/archive/characters/factions'))) {
     if (!isRecord(faction) || !Array.isArray(faction.members)) continue;
-    faction.members = faction.members.map((member) => (member === from ? to : member));
+    faction.members = faction.members.map((member) => renamed.get(member) ?? member);
   }
 }
 
@@ -269,11 +270,12 @@ function applyWhole(domain: unknown, edit: Edit): void {
     : [];
   applyOne(domain, edit);
   const people = peopleIn(domain);
-  for (const [index, name] of names.entries()) {
+  const renamed = names.flatMap((name, index) => {
     const row = people[index];
     const isRenamed = name && isRecord(row) && typeof row.name === 'string' && row.name !== name;
-    if (isRenamed) renameForOthers(domain, name, row.name as string);
-  }
+    return isRenamed ? [[name, row.name as string] as const] : [];
+  });
+  renameForOthers(domain, new Map(renamed));
 }
 
 function closeGaps(value: unknown): unknown {

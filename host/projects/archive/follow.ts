@@ -25,6 +25,19 @@ function saidOf<Row extends object>(row: Row | undefined, members: readonly (key
   return Object.fromEntries(said) as Readonly<Record<string, string>>;
 }
 
+/** Who has a new name that nobody else has, or that its bearer gives up for another one. */
+function renamedAmong(met: readonly Met[]): readonly Met[] {
+  const isRenamed = ({ thing, former, key }: Met) => former?.name === key && thing.name !== key;
+  let renamed = met.filter(isRenamed);
+  for (let count = -1; count !== renamed.length; ) {
+    count = renamed.length;
+    const others = new Set(renamed);
+    const taken = new Set(met.filter((one) => !others.has(one)).map(({ key }) => key));
+    renamed = renamed.filter(({ thing }) => !taken.has(thing.name));
+  }
+  return renamed;
+}
+
 /**
  * The rows under the names that their documents give them now, unless the agent has called them otherwise. What
  * it has only taken over from the documents, and not said itself, is what they say now.
@@ -46,21 +59,18 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     const entries = repeated.map(([member]) => [member, now?.[member as keyof Row]]);
     return { ...row, ...Object.fromEntries(entries) };
   };
-  const known = new Set(met.map(({ key }) => key));
-  const isRenamed = ({ thing, former, key }: Met) =>
-    former?.name === key && thing.name !== key && !known.has(thing.name);
-  const renamed = new Map(met.filter(isRenamed).map(({ thing, key }) => [key, thing.name]));
+  const renamed = new Map(renamedAmong(met).map(({ thing, key }) => [key, thing.name]));
   const metAs = new Map(met.toReversed().map((one) => [one.key, one]));
   // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
   const names = new Set(renamed.values());
   const doubles = new Map(rows.flatMap((row) => (row.source ? [] : [[nameOf(row), row]])));
   const followed = rows.flatMap((row) => {
     const former = nameOf(row);
-    if (names.has(former)) return [];
+    if (names.has(former) && !renamed.has(former)) return [];
     const name = renamed.get(former) ?? former;
     const one = metAs.get(former);
     const source = one?.thing.source ?? row.source;
-    const reported = name === former ? undefined : doubles.get(name);
+    const reported = name === former || renamed.has(name) ? undefined : doubles.get(name);
     const said = one ? followSaid(row, one) : row;
     return [call({ ...said, ...reported, ...(source && { source }) }, name)];
   });
@@ -120,9 +130,11 @@ function followVolumes(
   const called = new Map(
     [...volumes, ...acts].map(({ thing, key }) => [key, titles.get(thing.key)]),
   );
-  const recount = (act: PlotAct): PlotAct => {
-    const title = COUNTED_ACT.test(act.title ?? '') && called.get(act.id);
-    return title ? { ...act, title } : act;
+  const recount = (act: PlotAct, volume: string | undefined): PlotAct => {
+    const title = COUNTED_ACT.test(act.title ?? '') ? called.get(act.id) : undefined;
+    // Where only the agent tells of acts, they bear the number of their volume as well.
+    const counted = title ?? (volume && act.title?.replace(/^幕[^\s-]+(?=-[0-9])/, `幕${volume}`));
+    return counted ? { ...act, title: counted } : act;
   };
   const actsIn = followParts(
     rows,
@@ -135,10 +147,12 @@ function followVolumes(
     const title = called.get(row.id);
     const [number, former] = [title, row.title].map(volumeNumber);
     const [acts = [], docs = []] = [actsIn.get(row.id), docsIn.get(row.id)];
+    const isRenumbered = number && former && number !== former;
+    const volume = isRenumbered ? title?.replace(/^卷/, '') : undefined;
     return {
       ...row,
-      ...(number && former && number !== former && { title }),
-      ...((row.acts || acts.length > 0) && { acts: acts.map(recount) }),
+      ...(isRenumbered && { title }),
+      ...((row.acts || acts.length > 0) && { acts: acts.map((act) => recount(act, volume)) }),
       ...((row.docs || docs.length > 0) && { docs }),
     };
   });
@@ -188,6 +202,6 @@ export function followNamesAndPlaces(
   };
   if (people.renamed.size === 0) return { ...domain, archive, told };
   const followed = structuredClone({ ...domain, archive, told });
-  for (const [from, to] of people.renamed) renameForOthers(followed, from, to);
+  renameForOthers(followed, people.renamed);
   return followed;
 }

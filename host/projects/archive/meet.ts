@@ -22,17 +22,23 @@ function find(
 ): readonly Found[] {
   const documented = before.filter(({ source }) => source);
   const known = knowAgain(now, documented);
-  const keys = new Set(rows.map(({ key }) => key));
+  const byKey = new Map(rows.map((row) => [row.key, row]));
   const told = new Set(documented.map(({ key }) => key));
   const others = rows.filter(({ key }) => !told.has(key));
   return now.map((thing) => {
     const former = known.get(thing);
-    if (former && keys.has(former.key)) return { thing, former, key: former.key };
     const { source, name } = former ?? thing;
     const isSamePlace = (row: Told) =>
       row.source && row.source.file === source?.file && row.source.heading === source.heading;
+    const own = former && byKey.get(former.key);
+    // Ids stay with what they name, but the agent may have given a name to somebody else.
+    const isByName = former && thing.within === undefined;
+    if (own && (!isByName || !own.source || isSamePlace(own))) {
+      return { thing, former, key: own.key };
+    }
     const row =
-      others.find(isSamePlace) ??
+      (isByName ? rows : others).find(isSamePlace) ??
+      own ??
       // The agent may have told of it first, or call it otherwise.
       others.find((row) => row.name === thing.name) ??
       others.find((row) => row.trait === name);

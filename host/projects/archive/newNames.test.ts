@@ -95,6 +95,52 @@ test.each(looks)('%s knows people by their new names', async (_, look) => {
   });
 });
 
+test.each(looks)('%s knows who has taken the name of another', async (_, look) => {
+  const cast = (doctor: string, stranger: string) =>
+    write({
+      '人物.md': `# 人物\n## 林渡\n- 身份：掌柜\n## ${doctor}\n江湖郎中，自称死过三回。\n## ${stranger}\n记忆里的人，身份未明。\n`,
+    });
+  const role = (name: string) => `/archive/characters/roles[${name}]`;
+  const people = async () => {
+    const { roles = [], factions } = (await archive())?.characters ?? {};
+    const arcs = roles.map(({ name, arc }) => `${name} ${arc}`);
+    const [host] = roles.filter(({ name }) => name === '林渡');
+    return [
+      ...arcs,
+      ...(host?.relations ?? []).map(({ target }) => target),
+      factions?.[0]?.members,
+    ];
+  };
+  await cast('白无恙', '裴昭');
+  await refreshProjectDomain(project.id);
+  await edit(
+    { path: role('白无恙'), value: { arc: '收账' } },
+    { path: role('裴昭'), value: { arc: '归来' } },
+    { path: role('林渡'), value: { arc: '守店', relations: [{ target: '裴昭' }] } },
+    { path: '/archive/characters/factions[乌家]/members', value: ['白无恙'] },
+  );
+  const swapped = ['林渡 守店', '白九 收账', '白无恙 归来', '白无恙', ['白九']];
+  await cast('白九', '白无恙');
+  await look(project.id);
+  expect(await people()).toEqual(swapped);
+  await cast('白无恙', '裴昭');
+  await look(project.id);
+  expect(await people()).toEqual(['林渡 守店', '白无恙 收账', '裴昭 归来', '裴昭', ['白无恙']]);
+  // The agent gives the names, in the document and in the archive.
+  await cast('白九', '白无恙');
+  await edit(
+    { path: role('白无恙'), value: { name: '白九' } },
+    { path: role('裴昭'), value: { name: '白无恙' } },
+  );
+  await look(project.id);
+  expect(await people()).toEqual(swapped);
+
+  // Who takes over a position is not who had it.
+  await write({ '人物.md': '# 人物\n## 林渡\n- 身份：前掌柜\n## 闻喜\n- 身份：掌柜\n' });
+  await look(project.id);
+  expect((await people()).slice(0, 2)).toContain('林渡 守店');
+});
+
 test('a run takes over what the documents say otherwise now, and leaves what the agent has said', async () => {
   const people = (hero: string, sister: string) =>
     write({
@@ -197,18 +243,48 @@ test.each(looks)('%s knows volumes without a name by what happens in them', asyn
     path: `/archive/plot/volumes[${id}]/goal`,
     value,
   });
-  await edit(goal('vol1', '守桥'), goal('vol2', '过河'), goal('vol3', '进城'));
+  await edit(goal('vol1', '守桥'), goal('vol2', '过河'), goal('vol3', '进城'), {
+    path: '/archive/plot/volumes[vol3]/acts',
+    value: [{ id: 'vol3-act1', title: '幕3-1 城门' }],
+  });
   await lay(river, bridge, town);
   await look(project.id);
   const volumes = (await archive())?.plot?.volumes;
   const called = volumes?.map(({ title, acts = [] }) => [title, ...acts.map((act) => act.title)]);
-  expect(called?.sort()).toEqual([['卷1', '幕1-1'], ['卷2', '幕2-1', '幕2-2'], ['卷3']]);
+  expect(called?.sort()).toEqual([
+    ['卷1', '幕1-1'],
+    ['卷2', '幕2-1', '幕2-2'],
+    ['卷3', '幕3-1 城门'],
+  ]);
   await rescanProjectDomain(project.id);
   expect(await goals()).toEqual(['卷1 过河', '卷2 守桥', '卷3 进城']);
   await lay(['十年前。'], river, bridge, town);
   await look(project.id);
   await rescanProjectDomain(project.id);
   expect(await goals()).toEqual(['卷1 ', '卷2 过河', '卷3 守桥', '卷4 进城']);
+  const [gate] = (await archive())?.plot?.volumes?.at(-1)?.acts ?? [];
+  expect(gate?.title).toBe('幕4-1 城门');
+});
+
+test('a new chapter changes no mark of those that are numbered in words', async () => {
+  const lay = (...numbers: string[]) =>
+    write(Object.fromEntries(numbers.map((number) => [`正文/第${number}章.md`, '雾。'])));
+  const marks = async () =>
+    (await archive())?.manuscript?.chapterIndex?.map(({ title, status }) => [title, status]);
+  await lay('一', '十', '一百二十一');
+  await refreshProjectDomain(project.id);
+  await edit({ path: '/archive/manuscript/chapterIndex[第十章]/status', value: 'done' });
+  const known = [
+    ['第一章', undefined],
+    ['第十章', 'done'],
+    ['第一百二十一章', undefined],
+  ];
+  await lay('一百二十二');
+  await refreshProjectDomain(project.id);
+  expect(await marks()).toEqual([...known, ['第一百二十二章', undefined]]);
+  await remove('正文/第一百二十二章.md');
+  await refreshProjectDomain(project.id);
+  expect(await marks()).toEqual(known);
 });
 
 test('foreshadowing goes along with its chapters, unless the agent has said where it is now', async () => {
