@@ -24,7 +24,8 @@ export function parseByFile(
 }
 
 /** 第一百二十一章 has no number of its own, but whoever reports on it says 121. */
-const numberIn = ({ number, title }: ChapterIndexEntry) => number || chapterPlaceOf(title).number;
+export const numberIn = ({ number, title }: ChapterIndexEntry) =>
+  number || chapterPlaceOf(title).number;
 
 /** Where only one side has an id, the other dates from before another volume used the same number. */
 const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolean =>

@@ -1,6 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
+import { numberIn } from '../../../lib/archive/chapters';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
+import type { ChapterIndexEntry } from '../../../shared/records/archive';
 
 const MAX_EDIT_PATH = 512;
 
@@ -76,17 +78,29 @@ const DELETED = Symbol('deleted row');
 
 const hasNumber = (row: unknown, number: number) => isRecord(row) && row.number === number;
 
+const refuseNumber = (number: number): never => {
+  throw new Error(`编号 ${number} 不止一行，请用 sitemap 里的 path`);
+};
+
 /** A number that several chapters have is nobody's name, nor is 0, which says that there is none. */
 function refuseSharedNumber(list: readonly unknown[], named: number, number: number): void {
-  const isShared = list.some((row, index) => index > named && hasNumber(row, number));
-  if (isShared) throw new Error(`编号 ${number} 不止一行，请用 sitemap 里的 path`);
+  if (list.some((row, index) => index > named && hasNumber(row, number))) refuseNumber(number);
 }
+
+const isChapter = (row: unknown): row is ChapterIndexEntry =>
+  isRecord(row) && typeof row.number === 'number' && typeof row.title === 'string';
 
 function findRow(list: readonly unknown[], selector: string): number {
   const asNumber = Number(selector);
   const named = list.findIndex((row) => matches(row, selector, asNumber));
   if (named >= 0 && hasNumber(list[named], asNumber)) refuseSharedNumber(list, named, asNumber);
   if (named >= 0 || !/^[0-9]+$/.test(selector)) return named;
+  // Chapters are called by their numbers, also where these stand in words, and never by their place.
+  if (list.some(isChapter)) {
+    const isMeant = (row: unknown) => isChapter(row) && numberIn(row) === asNumber;
+    const chapter = list.findIndex(isMeant);
+    return chapter === list.findLastIndex(isMeant) ? chapter : refuseNumber(asNumber);
+  }
   const position = Number(selector);
   return position < list.length && list[position] !== DELETED ? position : -1;
 }
