@@ -37,6 +37,10 @@ const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolea
 const titleOf = ({ title }: ChapterIndexEntry) =>
   title.replace(/^第\s*[零〇一二两三四五六七八九十百千０-９]+\s*[章回节][\s._\-–—:：·]*/, '');
 
+/** What stays the same when a chapter gets a title: 124 also where that is part of the title. */
+const markOf = (entry: ChapterIndexEntry) =>
+  titleOf(entry) === entry.title ? shortName(entry) : numberIn(entry);
+
 const volumeOf = ({ id = '' }: ChapterIndexEntry) => parentPath(id);
 const toFolders = (entries: readonly ChapterIndexEntry[]) =>
   [...groupBy(entries, volumeOf)].map(([folder, chapters]) => {
@@ -66,7 +70,7 @@ function knownChapters(
   const volumes = new Map([...folders].map(([folder, former]) => [folder.key, former.key]));
   const toThing = (entry: ChapterIndexEntry, within: string) => ({
     entry,
-    key: `${within} ${shortName(entry)}`,
+    key: `${within} ${markOf(entry)}`,
     name: titleOf(entry) || String(numberIn(entry)),
     within,
   });
@@ -75,7 +79,8 @@ function knownChapters(
   const now = present.map((entry) => {
     const thing = toThing(entry, volumes.get(volumeOf(entry)) ?? volumeOf(entry));
     const row = numbered.get(thing.key);
-    const isOther = !row || (entry.title && row.entry.title && entry.title !== row.entry.title);
+    const [title, former] = [entry, row?.entry].map((one) => one && titleOf(one));
+    const isOther = !row || (title && former && title !== former);
     return isOther ? thing : { ...thing, name: row.name };
   });
   // What could not be read has not gone.

@@ -287,6 +287,13 @@ test('a new chapter changes no mark of those that are numbered in words', async 
   await remove('正文/第一百二十二章.md');
   await refreshProjectDomain(project.id);
   expect(await marks()).toEqual(known);
+  // It gets a title, and later another number.
+  await move('正文/第十章.md', '正文/第十章 纸灯.md');
+  await refreshProjectDomain(project.id);
+  expect((await marks())?.[1]).toEqual(['第十章 纸灯', 'done']);
+  await move('正文/第十章 纸灯.md', '正文/第九章 纸灯.md');
+  await refreshProjectDomain(project.id);
+  expect((await marks())?.[1]).toEqual(['第九章 纸灯', 'done']);
 });
 
 test('foreshadowing goes along with its chapters, unless the agent has said where it is now', async () => {
