@@ -177,8 +177,7 @@ export async function followProjectFiles(
       traditional: await findTraditional(before),
       async changes() {
         const changes = await detectProjectFileChanges(project, before, author);
-        if (place) await keepChangedOriginals(project, changes, place);
-        return changes;
+        return place ? keepChangedOriginals(project, changes, place) : changes;
       },
       async end() {
         author.end();
@@ -199,6 +198,5 @@ export async function changesSinceKilled(
 ): Promise<ProjectFileChange[]> {
   const before = await readKeptSnapshot(textsIn(place));
   const changes = before ? await detectProjectFileChanges(project, before) : [];
-  await keepChangedOriginals(project, changes, place);
-  return changes;
+  return keepChangedOriginals(project, changes, place);
 }

@@ -3,8 +3,12 @@ import { dirname, join } from 'node:path';
 import { isImagePath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
+import { isText } from '../disk/documents';
+import { readIfPresent } from '../disk/jsonFiles';
 import { unlessSilent } from '../disk/reachFolder';
-import { placeOfRemoved } from '../projects/removedFiles';
+import { digestBytes } from '../disk/threads/digests';
+import { placeOfRemoved, readRemoved } from '../projects/removedFiles';
+import { diffLongTexts } from './diffText';
 import type { ProjectFileSnapshot } from './snapshots';
 
 /** A whole library of novels. What is longer is no writing, and would hold up the agent. */
@@ -30,12 +34,29 @@ export async function copyLongOriginals(
   }
 }
 
-/** Of the copies, those stay that an undo needs. */
+/** What has changed in a text that is too long for the record of its change. */
+async function withDiff(
+  { id, folderPath }: ProjectRecord,
+  change: ProjectFileChange,
+): Promise<ProjectFileChange> {
+  const { action, path, previousHash, nextHash, diff } = change;
+  if (action !== 'modify' || !previousHash || diff || isImagePath(path)) return change;
+  const before = await readRemoved(id, previousHash);
+  const after = await readIfPresent(join(folderPath, path));
+  const areTexts = before && after && isText(before) && isText(after);
+  // Somebody may have written to it since.
+  if (!areTexts || digestBytes(after).hash !== nextHash) return change;
+  const found = diffLongTexts(before.toString(), after.toString());
+  return found ? { ...change, diff: found } : change;
+}
+
+/** Of the copies, those stay that an undo needs. They also tell what has changed. */
 export async function keepChangedOriginals(
-  { id }: ProjectRecord,
+  project: ProjectRecord,
   changes: readonly ProjectFileChange[],
   place: string,
-): Promise<void> {
+): Promise<ProjectFileChange[]> {
+  const { id } = project;
   for (const { previousHash } of changes) {
     if (!previousHash) continue;
     const kept = placeOfRemoved(id, previousHash);
@@ -44,4 +65,7 @@ export async function keepChangedOriginals(
       // It was too long to be copied, or is there already.
       .catch(() => {});
   }
+  const told: ProjectFileChange[] = [];
+  for (const change of changes) told.push(await withDiff(project, change).catch(() => change));
+  return told;
 }
