@@ -170,5 +170,7 @@ test('a session that ends in the middle of a sentence takes none of its words', 
   for (let more = 0; more < 5; more += 1) await type();
   await page.getByRole('dialog', { name: '登录 Inkloom' }).waitFor();
   await signIn(workbench);
+  // On a computer without works of its own, whoever signs in gets copies of those in the cloud.
+  await button('知道了').click();
   await expect.poll(() => field.textContent()).toBe(typed);
 });
