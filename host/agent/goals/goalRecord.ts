@@ -23,6 +23,8 @@ export interface GoalRecord {
   readonly objective_confirmed: string;
   readonly verifier_path: string;
   readonly verifier_hash: string;
+  /** The script that its author has agreed to; older records have none. */
+  readonly verifier_confirmed?: string;
   readonly spec_path: string;
   readonly spec_hash: string;
   readonly token_budget: number;

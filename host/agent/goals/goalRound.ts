@@ -4,7 +4,7 @@ import { compactFailureText } from '../../../shared/runFailure';
 import { type FencedBlock, fencedBlocks, withoutBlocks } from '../fencedBlocks';
 import type { GoalMetrics, GoalRecord } from './goalRecord';
 
-const ACTIONS = ['ask', 'spec', 'advance', 'respond', 'pause', 'confirm'] as const;
+const ACTIONS = ['ask', 'spec', 'advance', 'respond', 'pause', 'confirm', 'agree'] as const;
 
 /** What the agent says of its round, in a block that the author never sees. */
 export interface GoalRoundBlock {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { goalChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
@@ -99,14 +99,15 @@ export async function confirmGoalSpec(
   const script = await stat(verifierPath).catch(() => undefined);
   if (!script?.isFile()) return refuse(`未找到验收脚本 ${goal.verifier_path}。`);
   try {
-    const frozen = await sha256File(verifierPath);
+    const scriptBytes = await readFile(verifierPath);
     await validateVerifierScript({ projectFolder: folderPath, scriptRelPath: goal.verifier_path });
     return {
       ok: true,
       goal: {
         ...goal,
         spec_hash: createHash('sha256').update(specBytes).digest('hex'),
-        verifier_hash: frozen,
+        verifier_hash: createHash('sha256').update(scriptBytes).digest('hex'),
+        verifier_confirmed: scriptBytes.toString(),
         objective_confirmed: spec,
         status: 'executing',
         completion_pending: false,

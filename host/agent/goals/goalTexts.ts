@@ -10,8 +10,11 @@ ${writeGoalRoundBlock(example)}`;
 
 const confirmedPoints = (goal: GoalRecord) => goal.objective_confirmed || goal.objective_raw;
 
-/** While the goal is being settled with its author. */
-export const buildPlanningDirective = (goal: GoalRecord): string => `## 目标模式（规划阶段）
+/** While the goal is being settled with its author, who may just have answered its specification. */
+export const buildPlanningDirective = (
+  goal: GoalRecord,
+  isAnswer = false,
+): string => `## 目标模式（规划阶段）
 
 当前目标状态：${goalStatusLabel(goal.status)}
 用户原始目标：
@@ -28,11 +31,15 @@ ${ENTRY_MARKER}
 4. 规格书必须有「验收标准」一节，分为客观部分和主观部分。客观部分是可以检查的条件，例如数字、路径、数量、文件是否存在、命令退出码；凡是脚本能检查的，同一轮写好 \`${goal.verifier_path}\`。主观部分写在规格书里。
 5. \`${goal.verifier_path}\` 只能使用脚本运行时自带的标准库，不联网，不访问项目文件夹以外的路径，不使用任何凭证；它在项目文件夹里运行，只输出一行 JSON，包含 \`done\` 和 \`stop\`（true 或 false）、\`metrics\`（对象）、\`reason\`（文本），退出码为 0。写章节或短剧剧集的目标，\`metrics\` 里都用 \`chapters\` 表示已完成的章数或集数，用 \`total\` 表示总数。
 6. 还有问题要问时，轮末标记为 \`ask\`；规格书和验收脚本都准备好后，标记为 \`spec\`。
-7. 规格书已经写好、用户只是让你开始时，不要动笔：请他点「开始执行」，轮末标记为 \`spec\`。
+7. 规格书已经写好、用户只是让你开始时，不要动笔：${
+  isAnswer
+    ? `核对规格书和验收脚本是否一致（用户可能亲手改过规格书），不一致就改好脚本；轮末标记为 \`agree\`，宿主随即开始执行。`
+    : `请他点「开始执行」，轮末标记为 \`spec\`。`
+}
 
 ${roundEnd({ action: 'ask', reason: '还有完成条件没有确认' })}
 
-规划阶段的 action 只能是 \`ask\` 或 \`spec\`。不要自报完成，不要问「要不要继续」。`;
+规划阶段的 action 只能是 \`ask\`${isAnswer ? '、`agree`' : ''} 或 \`spec\`。不要自报完成，不要问「要不要继续」。`;
 
 /** While the agent works on a goal that stands fast. */
 export const buildExecutingDirective = (goal: GoalRecord): string => `## 目标模式（执行阶段）
@@ -55,7 +62,17 @@ ${roundEnd({ action: 'advance', reason: '本轮完成了什么' })}
 - \`advance\`：本轮有进展。
 - \`respond\`：本轮在回答用户的问题，没有推进目标；停下等待。
 - \`pause\`：没有进展，卡住了；reason 说明卡在哪里。
-- \`confirm\`：本轮产出需要用户拍板。`;
+- \`confirm\`：本轮产出需要用户拍板。觉得已经全部做完时不用它：标记 \`advance\`，由验收脚本判定。`;
+
+/** Beside an answer to the question whether the goal is reached. */
+export const ACCEPTANCE = `## 验收脚本已判定完成，用户这条消息在答复它
+
+用户只是认可、没有要改的时，什么都不用做：回一句话，轮末标记为 \`agree\`，目标随即结束。用户要改什么就照做。`;
+
+/** Beside a yes to a specification that its author has changed since the script was written. */
+export const buildRewrittenNote = ({ verifier_path }: GoalRecord): string => `## 用户亲手改过规格书
+
+验收脚本还是照改之前的规格书写的。动笔前先核对：不一致就把 \`${verifier_path}\` 改到一致。只有这一轮可以改它，宿主会重新冻结。`;
 
 /** Beside a message that was sent while the goal was at work: its author may be in bed by now. */
 export const INTERJECTION = `## 用户在目标执行中发来了这条消息
@@ -63,11 +80,16 @@ export const INTERJECTION = `## 用户在目标执行中发来了这条消息
 回答或照做以后，同一轮里接着推进目标；只有用户要你停下时才停，轮末标记为 \`respond\`。`;
 
 /** Why the author's word has not moved the goal. */
-export const buildRefusalNote = (reason: string): string => `## 用户的 \`/goal\` 没有生效
+export const buildRefusalNote = (
+  reason: string,
+  isAnswer = false,
+): string => `## 用户的 \`/goal\` 没有生效
 
 ${reason}
 
-本轮不要执行目标。先把原因告诉用户；如果问题在规格书或验收脚本，直接修好，再请用户确认一次。`;
+本轮不要执行目标。先把原因告诉用户；如果问题在规格书或验收脚本，直接修好，${
+  isAnswer ? '轮末标记为 `agree`，宿主随即开始执行' : '再请用户确认一次'
+}。`;
 
 /**
  * What stands in the place of the author's message in each round that the host begins. What the goal is

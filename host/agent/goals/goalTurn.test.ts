@@ -77,7 +77,9 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['executing', '查一遍错字', 'before', 'executing', EXECUTING],
   ['executing', '继续', 'before', 'executing', EXECUTING],
   ['executing', '查一遍错字', 'by a rule', 'paused'],
-  ['blocked', '继续', 'since', 'blocked'],
+  ['blocked', '没卡住啊 继续写', 'since', 'executing', EXECUTING],
+  ['blocked', '查一遍错字', 'since', 'blocked'],
+  ['blocked', '/goal 写下一卷，一直继续', 'since', 'blocked', PLANNING],
   ['blocked', '/goal', 'by a rule', 'blocked', REFUSED],
   ['blocked', '/goal', 'since', 'executing', EXECUTING],
 ])(

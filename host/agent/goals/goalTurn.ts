@@ -14,9 +14,11 @@ import {
 } from './goalRecord';
 import { confirmGoalSpec } from './goalService';
 import {
+  ACCEPTANCE,
   buildExecutingDirective,
   buildPlanningDirective,
   buildRefusalNote,
+  buildRewrittenNote,
   INTERJECTION,
 } from './goalTexts';
 
@@ -32,6 +34,10 @@ export interface GoalTurn {
   /** For the agent's prompt. */
   readonly directive?: string;
   readonly notices: readonly GoalNotice[];
+  /** The goal has waited for a yes. There are more ways to say that than any rule knows, so the agent tells. */
+  readonly isAnswer?: boolean;
+  /** Its author has changed the specification since the script was written, which may follow in this round. */
+  readonly isRewritten?: boolean;
 }
 
 const info = (message: string): readonly GoalNotice[] => [{ level: 'info', message }];
@@ -40,16 +46,20 @@ const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning',
 type Step = Omit<GoalTurn, 'directive'>;
 
 /** Freezes the goal as its files stand now. One that was stuck gets all its rounds anew. */
-async function start(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
+export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
   const fresh = { ...goal, round_count: 0, last_artifact_fingerprint: '' };
   const confirmation = await confirmGoalSpec(project, fresh);
   if (!confirmation.ok) {
     const reason = confirmation.reason.replace(/(?<![。！？])$/, '。');
     const message = `${reason}目标仍在${goalStatusLabel(goal.status)}状态。`;
-    return { goal, notices: warning(message) };
+    return { goal, notices: warning(message), isAnswer: goal.status !== 'blocked' };
   }
   await writeGoal(confirmation.goal);
-  return { goal: confirmation.goal, notices: info('规格书与验收脚本已冻结，进入执行阶段。') };
+  return {
+    goal: confirmation.goal,
+    notices: info('规格书与验收脚本已冻结，进入执行阶段。'),
+    isRewritten: goal.spec_hash !== '' && goal.spec_hash !== confirmation.goal.spec_hash,
+  };
 }
 
 /** The bare command says yes to whatever the goal waits for. */
@@ -58,7 +68,7 @@ async function agree(project: ProjectRecord, goal: GoalRecord | null): Promise<S
   switch (goal.status) {
     case 'awaiting_spec_confirmation':
     case 'blocked':
-      return start(project, goal);
+      return startGoal(project, goal);
     case 'executing':
     case 'paused':
     case 'awaiting_confirmation':
@@ -100,10 +110,11 @@ async function begin(
 /** Whatever else the author says goes on with a goal that waits, or changes what it is to be. */
 async function hear(goal: GoalRecord | null): Promise<Step> {
   if (goal?.status === 'awaiting_confirmation') {
-    return { goal: await updateGoal(goal, { status: 'executing' }), notices: [] };
+    const isAnswer = goal.completion_pending;
+    return { goal: await updateGoal(goal, { status: 'executing' }), notices: [], isAnswer };
   }
   if (goal?.status === 'awaiting_spec_confirmation') {
-    return { goal: await updateGoal(goal, { status: 'planning' }), notices: [] };
+    return { goal: await updateGoal(goal, { status: 'planning' }), notices: [], isAnswer: true };
   }
   return { goal, notices: [] };
 }
@@ -114,26 +125,29 @@ const WAITING: readonly GoalStatus[] = [
   'blocked',
 ];
 
-function directiveFor(goal: GoalRecord | null): string | undefined {
+function directiveFor({ goal, isAnswer, isRewritten }: Step): readonly string[] {
   switch (goal?.status) {
     case 'planning':
     case 'awaiting_spec_confirmation':
-      return buildPlanningDirective(goal);
+      return [buildPlanningDirective(goal, isAnswer)];
     case 'executing':
     case 'awaiting_confirmation':
-      return buildExecutingDirective(goal);
+      return [
+        buildExecutingDirective(goal),
+        ...(isAnswer ? [ACCEPTANCE] : []),
+        ...(isRewritten ? [buildRewrittenNote(goal)] : []),
+      ];
     default:
-      return undefined;
+      return [];
   }
 }
 
 /** The agent hears as well why its author's word did nothing, and can mend what is in the way. */
-function turnOf({ goal, notices }: Step, directive?: string): GoalTurn {
-  const refusals = notices
+function turnOf(step: Step, texts: readonly string[] = []): GoalTurn {
+  const refusals = step.notices
     .filter(({ level }) => level === 'warning')
-    .map(({ message }) => buildRefusalNote(message));
-  const texts = [directive, ...refusals].filter(Boolean);
-  return { goal, notices, directive: texts.join('\n\n') || undefined };
+    .map(({ message }) => buildRefusalNote(message, step.isAnswer));
+  return { ...step, directive: [...texts, ...refusals].join('\n\n') || undefined };
 }
 
 /** Where the clock has been set back since then, whatever its author sends is news. */
@@ -151,7 +165,7 @@ async function hasMovedOn(projectId: string, conversationId: string): Promise<bo
   const messages = await readConversation(projectId, conversationId);
   const reply = messages.findLast(({ role }) => role === 'assistant');
   const isOfGoal = reply?.events?.some(
-    (event) => event.type === 'tool' && event.name === 'goal.status',
+    (event) => event.type === 'tool' && ['goal.status', 'goal.round'].includes(event.name),
   );
   return reply !== undefined && !isOfGoal;
 }
@@ -162,13 +176,14 @@ async function meansButton(
   wasAtWork: boolean,
   instruction: string,
 ): Promise<boolean> {
+  const hasStopped = status === 'paused' || status === 'blocked';
   // What has stopped at work is told why it may go on.
-  const saysGoOn = status === 'paused' ? endsInGoOn : isGoOn;
+  const saysGoOn = hasStopped ? endsInGoOn : isGoOn;
   const saysIt = completion_pending
     ? agreesTo.end(instruction)
     : saysGoOn(instruction) || agreesTo.begin(instruction);
   if (!saysIt || status === 'planning') return false;
-  return status !== 'paused' || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
+  return !hasStopped || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
 }
 
 /**
@@ -183,7 +198,8 @@ export async function resolveGoalTurn(
   sentAt: string | null = new Date().toISOString(),
 ): Promise<GoalTurn> {
   const objective = goalOf(instruction);
-  const find = objective === '' ? findOpenGoal : findActiveGoal;
+  const mayMeanStuck = objective === '' || (objective === undefined && endsInGoOn(instruction));
+  const find = mayMeanStuck ? findOpenGoal : findActiveGoal;
   const found = await find(project.id, conversationId);
   // This run is alone in the conversation: whatever pursued the goal has made way for a message that was
   // sent meanwhile, or has ended with its host.
@@ -204,6 +220,5 @@ export async function resolveGoalTurn(
   const step = objective
     ? await begin(project, conversationId, goal, objective)
     : await (agrees ? agree(project, goal) : hear(goal));
-  const directive = directiveFor(step.goal);
-  return turnOf(step, isInterjected ? `${directive}\n\n${INTERJECTION}` : directive);
+  return turnOf(step, [...directiveFor(step), ...(isInterjected ? [INTERJECTION] : [])]);
 }

@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { resolve } from 'node:path';
 import { goalOf } from '../../../shared/goalCommand';
 import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
+import type { ProjectFileChange } from '../../../shared/records/file';
 import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
+import { revertProjectFileChanges } from '../../workspace/revertChanges';
 import { ownChangesOf } from '../../workspace/unseenTexts';
 import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
@@ -14,7 +17,7 @@ import { describeFailure } from '../run/badEnd';
 import { findChanges } from '../run/runChanges';
 import { beginNextReply } from '../run/spokenReply';
 import { textForAuthor } from '../textForAuthor';
-import { type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
+import { completeGoal, type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
 import {
   causeOf,
   type GoalVerdict,
@@ -24,9 +27,10 @@ import {
   type VerifierOutcome,
   writeGoalRoundBlock,
 } from './goalRound';
-import { evaluateGoalRound, fingerprintOf } from './goalService';
+import { confirmGoalSpec, evaluateGoalRound, fingerprintOf } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
-import { type GoalTurn, resolveGoalTurn } from './goalTurn';
+import { type GoalTurn, resolveGoalTurn, startGoal } from './goalTurn';
+import { sha256File } from './goalVerifier';
 
 const USUAL_ROUNDS = 200;
 
@@ -56,15 +60,22 @@ function findingOf({ reason }: GoalVerdict, { failed, reason: found, metrics }: 
   return [reason, told].filter(Boolean).join('').slice(0, LONGEST_FINDING);
 }
 
+/** The agent may take for finished what the script does not. */
+const findingBeside = (reason: string, found: string) =>
+  found && found !== reason ? `\n\n验收脚本的结果：${compactFailureText(found)}` : '';
+
 /** What the author reads where the rounds have stopped; nothing while they go on. */
-function noticeOf({ kind, reason, goal }: GoalVerdict): string | undefined {
+function noticeOf(
+  { kind, reason, goal }: GoalVerdict,
+  { reason: found }: VerifierOutcome,
+): string | undefined {
   if (kind === 'blocked') {
     return `**目标已卡住。** ${reason}\n\n处理完回 \`/goal\` 继续，或直接说要改哪里。`;
   }
   if (kind !== 'awaiting_confirmation') return undefined;
   return goal.completion_pending
     ? `**验收脚本已判定完成。** ${reason}\n\n确认无误就回 \`/goal\`，目标结束；还要改就直接说要改哪里。`
-    : `**本轮停下等确认。** ${reason}\n\n确认后回 \`/goal\` 继续下一批。`;
+    : `**本轮停下等确认。** ${reason}${findingBeside(reason, found)}\n\n确认后回 \`/goal\` 继续下一批。`;
 }
 
 const withNotice = (content: string, notice: string) =>
@@ -128,6 +139,25 @@ export async function takeRound(
   }
 }
 
+/**
+ * An agent that mends the script which judges it would bring its goal to a halt, and its author would
+ * freeze with the next yes what it has made of the script.
+ */
+async function bringBackScript(
+  { project }: AgentRun,
+  { verifier_path, verifier_confirmed }: GoalRecord,
+  changes: readonly ProjectFileChange[],
+): Promise<string> {
+  const change = changes.find(({ path }) => path === verifier_path);
+  if (!change || !verifier_confirmed) return '';
+  const { id, path, status, nextHash, nextContent } = change;
+  const action = change.action === 'delete' ? 'delete' : 'modify';
+  const { reverted } = await revertProjectFileChanges(project.id, [
+    { id, path, status, nextHash, nextContent, action, previousContent: verifier_confirmed },
+  ]);
+  return reverted.length > 0 ? '宿主已把脚本恢复成确认时的样子，不要再改。' : '';
+}
+
 type TakeTurn = (instruction: string, directive: string) => Promise<TurnResult>;
 
 /** Lets the agent work round after round, until the goal's own script or its author says stop. */
@@ -152,7 +182,16 @@ async function pursue(
     if (stored?.status !== 'executing') {
       return { ...turn, content: takeGoalRoundBlock(turn.content).content };
     }
+    const restored = facts.verifier.intact ? '' : await bringBackScript(run, goal, done);
     const block = takeUnansweredCard(run.events.slice(begin)) ?? facts.block;
+    if (goal.completion_pending && block.action === 'agree' && done.length === 0) {
+      await completeGoal(goal);
+      await tell(run, [{ level: 'info', message: '已确认完成，目标结束。' }]);
+      return {
+        ...turn,
+        content: withNotice(takeGoalRoundBlock(turn.content).content, '目标已完成。'),
+      };
+    }
     const judged = judgeGoalRound({
       goal,
       block,
@@ -164,7 +203,7 @@ async function pursue(
     const verdict = { ...judged, reason: causeOf(judged, facts.verifier, block) };
     goal = verdict.goal;
     await writeGoal(goal);
-    const notice = noticeOf(verdict);
+    const notice = noticeOf(verdict, facts.verifier);
     const { content } = takeGoalRoundBlock(turn.content);
     // What its author sends meanwhile is meant for the next chapter, and not for the morning.
     const makesWay = !notice && content.trim() !== '' && run.isAwaited?.() === true;
@@ -183,7 +222,10 @@ async function pursue(
     beginRound(run, files);
     await beginNextReply(run);
     begin = run.events.length;
-    const instruction = buildGoalContinuationInstruction(goal, findingOf(verdict, facts.verifier));
+    const instruction = buildGoalContinuationInstruction(
+      goal,
+      findingOf(verdict, facts.verifier) + restored,
+    );
     const directive = buildExecutingDirective(goal);
     turn = await takeRound(run, () => takeTurn(instruction, directive));
     throwIfCancelled(run.active);
@@ -194,7 +236,11 @@ async function pursue(
 async function offerSpec(run: AgentRun, goal: GoalRecord, content: string): Promise<string> {
   const stored = await readGoal(goal.project_id, goal.id);
   if (stored?.status !== 'planning') return content;
-  await updateGoal(stored, { status: 'awaiting_spec_confirmation' });
+  const spec = resolve(run.project.folderPath, goal.spec_path);
+  await updateGoal(stored, {
+    status: 'awaiting_spec_confirmation',
+    spec_hash: await sha256File(spec).catch(() => ''),
+  });
   await run.record({
     type: 'tool',
     name: 'goal.status',
@@ -204,17 +250,21 @@ async function offerSpec(run: AgentRun, goal: GoalRecord, content: string): Prom
   return withNotice(content, '**目标规格书已就绪。** 点「开始执行」开始；要改就直接说要改哪里。');
 }
 
-/** Takes the author's message for what it means to the goal, and tells what came of it. */
-export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
-  const { instruction } = run.input;
-  const turn = await resolveGoalTurn(run.project, run.conversationId, instruction, run.sentAt);
-  for (const { level, message } of turn.notices) {
+async function tell(run: AgentRun, notices: GoalTurn['notices']): Promise<void> {
+  for (const { level, message } of notices) {
     await run.record(
       level === 'warning'
         ? { type: 'warning', message }
         : { type: 'tool', name: 'goal.status', outputSummary: message },
     );
   }
+}
+
+/** Takes the author's message for what it means to the goal, and tells what came of it. */
+export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
+  const { instruction } = run.input;
+  const turn = await resolveGoalTurn(run.project, run.conversationId, instruction, run.sentAt);
+  await tell(run, turn.notices);
   if (turn.goal || goalOf(instruction.trim()) !== undefined) {
     const found = turn.goal ? `命中目标 ${turn.goal.id}（${turn.goal.status}）` : '未命中目标';
     const inputSummary = instruction.trim().slice(0, 40);
@@ -223,20 +273,44 @@ export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
   return turn;
 }
 
+/** The agent has read its author's yes in words that no rule knows. */
+async function beginAgreed(run: AgentRun, goal: GoalRecord) {
+  const stored = await readGoal(goal.project_id, goal.id);
+  if (stored?.status !== goal.status) return undefined;
+  const begun = await startGoal(run.project, stored);
+  await tell(run, begun.notices);
+  return begun;
+}
+
+/** The script may have followed what its author has changed by hand in the specification. */
+async function freezeScript({ project }: AgentRun, goal: GoalRecord): Promise<GoalRecord> {
+  const anew = await confirmGoalSpec(project, goal);
+  if (!anew.ok) return goal;
+  const { verifier_hash, verifier_confirmed } = anew.goal;
+  return { ...goal, verifier_hash, verifier_confirmed };
+}
+
 /** What follows from a turn for the goal of its conversation, further rounds included. */
 export async function followGoal(
   run: AgentRun,
-  { goal, notices }: GoalTurn,
+  { goal, notices, isAnswer, isRewritten }: GoalTurn,
   turn: TurnResult,
   files: FollowedFiles,
   takeTurn: TakeTurn,
 ): Promise<TurnResult> {
-  if (goal?.status === 'executing') return pursue(run, goal, turn, files, takeTurn);
+  if (goal?.status === 'executing') {
+    const settled = isRewritten ? await freezeScript(run, goal) : goal;
+    return pursue(run, settled, turn, files, takeTurn);
+  }
   const { block, content } = takeGoalRoundBlock(turn.content);
-  if (goal?.status === 'planning' && block.action === 'spec') {
+  const isAgreed = isAnswer && block.action === 'agree';
+  const begun = goal && isAgreed ? await beginAgreed(run, goal) : undefined;
+  if (begun?.goal?.status === 'executing') return pursue(run, begun.goal, turn, files, takeTurn);
+  const isReady = block.action === 'spec' || (block.action === 'agree' && !begun);
+  if (goal?.status === 'planning' && isReady) {
     return { ...turn, content: await offerSpec(run, goal, content) };
   }
-  const refusal = notices.find(({ level }) => level === 'warning');
+  const refusal = (begun?.notices ?? notices).find(({ level }) => level === 'warning');
   if (!refusal) return { ...turn, content };
   const notice = `**\`/goal\` 没有生效。** ${compactFailureText(refusal.message)}`;
   return { ...turn, content: withNotice(content, notice) };

@@ -586,6 +586,76 @@ describe('a run that ends well', () => {
     expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });
   });
 
+  test('a yes in any words begins a goal and ends it, and its script stays as it was agreed to', async () => {
+    const block = (action: string) =>
+      `\n\`\`\`inkloom-goal-round\n{"action":"${action}","reason":"都写完了"}\n\`\`\``;
+    const goal = () => goalHandlers.getActiveGoal(project.id, conversationId);
+    const script = (most: number) =>
+      write(
+        '验收/verify.mjs',
+        `import { readdirSync } from 'node:fs';
+         const chapters = readdirSync('.').filter((name) => name.startsWith('夜章')).length;
+         console.log(JSON.stringify({ done: chapters >= ${most}, reason: chapters + ' 章' }));`,
+      );
+    const told: string[] = [];
+    const steps: (() => Promise<string>)[] = [];
+    work = async ({ prompt: [text] }) => {
+      told.push(text?.type === 'text' ? text.text : '');
+      return (await steps.shift()?.()) ?? '';
+    };
+    const chapter =
+      (number: number, action = 'advance') =>
+      async () => {
+        await write(`夜章${number}.md`, '雾。');
+        return `第${number}章。${block(action)}`;
+      };
+    await write('目标/spec.md', '验收标准：两章');
+    await script(2);
+    steps.push(async () => block('spec'));
+    await start('/goal 写两章');
+
+    // What the author changes by hand, the script follows in the first round, and never again.
+    await write('目标/spec.md', '验收标准：三章');
+    steps.push(
+      async () => {
+        await script(3);
+        return chapter(1)();
+      },
+      async () => {
+        await script(0);
+        return chapter(2)();
+      },
+      async () => block('confirm'),
+    );
+    expect((await start('开始吧')).content).toMatch(
+      /本轮停下等确认。\*\* 都写完了\n\n验收脚本的结果：2 章/,
+    );
+    expect(told.map((text) => text.includes('用户亲手改过规格书'))).toEqual([
+      false,
+      true,
+      false,
+      false,
+    ]);
+    expect(told.at(-1)).toContain('宿主已把脚本恢复成确认时的样子');
+    steps.push(chapter(3));
+    expect((await start('还差一章呢')).content).toContain('**验收脚本已判定完成。** 3 章');
+
+    steps.push(async () => `好的。${block('agree')}`);
+    expect((await start('嗯这下挺好')).content).toBe('好的。\n\n---\n\n目标已完成。');
+    expect(await goal()).toBeNull();
+
+    steps.push(
+      async () => block('spec'),
+      async () => `这就写。${block('agree')}`,
+      async () => block('confirm'),
+    );
+    await script(9);
+    await start('/goal 再写六章');
+    await start('那你写吧我睡了');
+    expect(told.at(-1)).toContain('宿主自动续跑');
+    await goalHandlers.cancelGoal(project.id, conversationId);
+  });
+
   test('a goal makes way for what its author sends meanwhile, and goes on with it', async () => {
     await write('目标/spec.md', '验收标准');
     await write('验收/verify.mjs', 'console.log(JSON.stringify({ done: false }))');
