@@ -96,7 +96,7 @@ async function tellRewrittenFiles(
   const others = rewritten.length - lines.length;
   if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
   return `## Files that others have changed in the meantime
-Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote.
+Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote. What you changed by a command yourself may be among them.
 ${lines.join('\n')}
 
 `;
