@@ -135,10 +135,13 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
   }));
 }
 
+/** "归客（第121-160章）" is still 归客 when it gets other chapters. */
+const withoutChapters = (name: string) => name.replace(/\s*[（(][^（()）]*章[^（()）]*[）)]$/, '');
+
 /** What a volume is called behind its number, which changes with every one that comes before it. */
 export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume): string {
   const { name, subtitle = '' } = splitHeading([...docs, ...acts][0]?.source ?? {});
-  const [own] = subtitle.split(/\s*[·•|｜：:\-—–]/);
+  const [own] = withoutChapters(subtitle).split(/\s*[·•|｜：:\-—–]/);
   const number = volumeNumber(name) ?? volumeNumber(title);
   // 卷纲 says only what kind of document it is.
   const isNamed = own && docs.length > 0 && !/(?:纲|brief)$/i.test(own);
@@ -149,5 +152,5 @@ export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume)
 export function actName({ id, source }: PlotAct): string {
   const { subtitle = '' } = splitHeading(source ?? {});
   const name = subtitle.replace(ACT_MARKER, '').replace(/^[\s·•|｜：:\-—–]+/, '');
-  return name || source?.heading || id;
+  return withoutChapters(name || source?.heading || id);
 }

@@ -37,7 +37,7 @@ export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldTh
     volumes: volumes.map((volume) => {
       const { id, acts, docs } = volume;
       const name = volumeName(volume);
-      const trait = acts?.map(actName).join(' ') || (isNumber(name) && docs?.[0]?.note);
+      const trait = acts?.map(actName).join(' ') || docs?.[0]?.note;
       return { key: id, name, ...(trait && { trait }), source: sourceOf(volume), within: '' };
     }),
     acts: volumes.flatMap(({ id, acts = [] }) =>

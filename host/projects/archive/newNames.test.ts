@@ -266,6 +266,45 @@ test.each(looks)('%s knows volumes without a name by what happens in them', asyn
   expect(gate?.title).toBe('幕4-1 城门');
 });
 
+test.each(looks)(
+  '%s tells volumes of one document from those that were there before',
+  async (_, look) => {
+    const outline = (...volumes: readonly string[]) =>
+      write({ '大纲.md': `# 大纲\n\n## ${volumes.join('\n\n## ')}\n` });
+    const [first, debts, guests] = [
+      '第一卷 夜客（第一章至第四十章）\n林渡接手客栈。',
+      '第二卷 乌家债（第四十一章至第八十章）\n旧主拿着契上门。',
+      '第三卷 归客（第八十一章至第一百章）\n有人从冥河回来。',
+    ] as const;
+    const goal = (id: string, value: string) => ({
+      path: `/archive/plot/volumes[${id}]/goal`,
+      value,
+    });
+    const goals = async () =>
+      (await archive())?.plot?.volumes?.map(({ title, goal }) => `${title} ${goal ?? ''}`);
+    await outline(first, debts, guests);
+    await refreshProjectDomain(project.id);
+    await edit(goal('vol1', '守店'), goal('vol2', '保契'), goal('vol3', '认人'));
+
+    // One is written anew in the place of another.
+    await outline(first, '第二卷 纸灯（第四十一章至第八十章）\n一盏灯烧不着。', guests);
+    await look(project.id);
+    await rescanProjectDomain(project.id);
+    expect(await goals()).toEqual(['卷一 守店', '卷二 ', '卷三 认人']);
+
+    // The agent makes one of two, while the author adds another.
+    await outline(
+      first,
+      '第二卷 归客（第四十一章至第一百章）\n一盏灯烧不着。\n有人从冥河回来。',
+      '第三卷 尾声\n客栈换了掌柜。',
+    );
+    await edit({ path: '/archive/plot/volumes[vol4]', op: 'delete' }, goal('vol3', '认人，点灯'));
+    await look(project.id);
+    await rescanProjectDomain(project.id);
+    expect(await goals()).toEqual(['卷一 守店', '卷二 认人，点灯', '卷三 ']);
+  },
+);
+
 test('a new chapter changes no mark of those that are numbered in words', async () => {
   const lay = (...numbers: string[]) =>
     write(Object.fromEntries(numbers.map((number) => [`正文/第${number}章.md`, '雾。'])));
