@@ -130,7 +130,7 @@ function followVolumes(
   const called = new Map(
     [...volumes, ...acts].map(({ thing, key }) => [key, titles.get(thing.key)]),
   );
-  const recount = (act: PlotAct, volume: string | undefined): PlotAct => {
+  const recount = (act: PlotAct, volume: number | undefined): PlotAct => {
     const title = COUNTED_ACT.test(act.title ?? '') ? called.get(act.id) : undefined;
     // Where only the agent tells of acts, they bear the number of their volume as well.
     const counted = title ?? (volume && act.title?.replace(/^幕[^\s-]+(?=-[0-9])/, `幕${volume}`));
@@ -148,7 +148,7 @@ function followVolumes(
     const [number, former] = [title, row.title].map(volumeNumber);
     const [acts = [], docs = []] = [actsIn.get(row.id), docsIn.get(row.id)];
     const isRenumbered = number && former && number !== former;
-    const volume = isRenumbered ? title?.replace(/^卷/, '') : undefined;
+    const volume = isRenumbered ? number : undefined;
     return {
       ...row,
       ...(isRenumbered && { title }),

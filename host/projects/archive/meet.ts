@@ -57,9 +57,11 @@ function numbered(
   found: readonly Found[],
   rows: readonly Told[],
   idOf: (thing: Told) => readonly [string, number],
+  spoken: readonly (string | undefined)[] = [],
 ): readonly Met[] {
   const written = rows.filter(({ source }) => source);
-  const taken = new Set([...written, ...found.map(({ former }) => former)].map((one) => one?.key));
+  const met = [...written, ...found.map(({ former }) => former)];
+  const taken = new Set([...spoken, ...met.map((one) => one?.key)]);
   return found.map((one) => {
     let [prefix, number] = idOf(one.thing);
     const known = one.key ?? one.former?.key;
@@ -83,6 +85,10 @@ export function meetDocuments(
     rows.volumes,
     // What comes before the first volume is an outline of the whole work.
     ({ source }) => ['vol', volumeNumberAt(source) ?? 0],
+    // The plot lines of a volume that is gone are not those of a new one.
+    archive.plot?.lines
+      ?.map(({ volumeId }) => volumeId)
+      .filter((id) => !rows.volumes.some(({ key }) => key === id)),
   );
   const volumeOf = keysOf(volumes);
   const inVolume = (thing: Told) => ({ ...thing, within: volumeOf(thing.within ?? '') });

@@ -284,7 +284,10 @@ test.each(looks)(
       (await archive())?.plot?.volumes?.map(({ title, goal }) => `${title} ${goal ?? ''}`);
     await outline(first, debts, guests);
     await refreshProjectDomain(project.id);
-    await edit(goal('vol1', '守店'), goal('vol2', '保契'), goal('vol3', '认人'));
+    await edit(goal('vol1', '守店'), goal('vol2', '保契'), goal('vol3', '认人'), {
+      path: '/archive/plot/lines[旧契]/volumeId',
+      value: 'vol2',
+    });
 
     // One is written anew in the place of another.
     await outline(first, '第二卷 纸灯（第四十一章至第八十章）\n一盏灯烧不着。', guests);
@@ -302,6 +305,13 @@ test.each(looks)(
     await look(project.id);
     await rescanProjectDomain(project.id);
     expect(await goals()).toEqual(['卷一 守店', '卷二 认人，点灯', '卷三 ']);
+
+    // The plot lines of one that is gone do not go to the next that comes in its place.
+    await outline(first, '第二卷 断桥\n桥断了。', '第三卷 归客\n一盏灯烧不着。');
+    await look(project.id);
+    await rescanProjectDomain(project.id);
+    expect(await goals()).toEqual(['卷一 守店', '卷二 ', '卷三 认人，点灯']);
+    expect((await archive())?.plot?.volumes?.[1]?.id).not.toBe('vol2');
   },
 );
 
@@ -454,6 +464,17 @@ test('an archive that an older program has written goes on as it was', async () 
     [hero, scout, stranger],
     ['卷1', '卷2'],
   ]);
+});
+
+test('a volume that the agent has planned with its plot line is the one of the later outline', async () => {
+  const plot = {
+    volumes: [{ id: 'vol1', subtitle: '开篇', goal: '守桥' }],
+    lines: [{ volumeId: 'vol1', name: '旧债' }],
+  };
+  await applyProjectSiteUpdateFromRun(project.id, '', [{ plot }]);
+  await write({ '大纲.md': '# 大纲\n\n## 第一卷 灯灭\n守。\n' });
+  await refreshProjectDomain(project.id);
+  expect((await archive())?.plot?.volumes).toMatchObject([{ id: 'vol1', goal: '守桥' }]);
 });
 
 test('volumes that the agent tells of in its first report stand there once', async () => {
