@@ -31,10 +31,16 @@ async function authorPauses(projectId: string): Promise<void> {
   await copyingFiles(projectId, async () => {});
 }
 
+interface Writer {
+  readonly runId: string;
+  /** Whether a command was only at work while the file changed, and did not say that it writes there. */
+  readonly isGuess?: boolean;
+}
+
 interface Listener {
   readonly runId: string | undefined;
   onAuthor(path: string, step: AuthorStep): void;
-  onRun(path: string, left: FileDigest | undefined, isOwn: boolean): void;
+  onRun(path: string, left: FileDigest | undefined, by: Writer): void;
 }
 
 /** Those who compare a work's files, by project. */
@@ -73,12 +79,16 @@ export function watchAuthor(
       onStep(path, step.left);
       addStep(path, step);
     },
-    onRun(path, left, isOwn) {
+    onRun(path, left, by) {
       const found = texts.has(path) ? texts.get(path) : (first.get(path) ?? undefined);
-      if (isOwn) {
+      const isNew = found?.hash !== left?.hash;
+      const hasWriter = own.has(path) || steps?.get(path)?.some(({ isRun }) => isRun);
+      // Who has written over the chapter of another is told only where somebody is known to have written it.
+      if (by.isGuess && !(hasWriter && isNew)) return;
+      if (by.runId === runId) {
         own.add(path);
         texts.set(path, left);
-      } else if (found?.hash !== left?.hash && isKept(found) && isKept(left)) {
+      } else if (isNew && isKept(found) && isKept(left)) {
         addStep(path, { found, left, isRun: true });
       }
     },
@@ -120,16 +130,14 @@ function tell(projectId: string, path: string, step: AuthorStep): void {
 /** A run has written these files: what stands there now is its text, and no other run's. */
 export async function noteRunTexts(
   project: ProjectRecord,
-  runId: string,
+  by: Writer,
   paths: readonly string[],
 ): Promise<void> {
   for (const path of paths.filter(isComparedPath)) {
     const left = (await snapshotPath(project, path)).get(path);
     // What cannot be read is nobody's news.
     if (left === null) continue;
-    for (const listener of listeners.get(project.id) ?? []) {
-      listener.onRun(path, left, listener.runId === runId);
-    }
+    for (const { onRun } of listeners.get(project.id) ?? []) onRun(path, left, by);
   }
 }
 

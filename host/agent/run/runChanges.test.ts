@@ -49,7 +49,7 @@ async function patch(run: Run, text: string): Promise<void> {
   const call = { id: '1', kind: 'tool-call', toolName: 'apply_patch', input } as const;
   await run.record({ type: 'model-trace', items: [call] });
   await appendFile(chapter(), text);
-  await noteRunTexts(project, rootRunOf(run), [PATH]);
+  await noteRunTexts(project, { runId: rootRunOf(run) }, [PATH]);
 }
 
 /** Each adds a word to one chapter: two runs, 甲 and 乙, the author, and another program. */
@@ -63,7 +63,7 @@ const writers = {
     const since = Date.now();
     await appendFile(chapter(), '乙');
     const changedPaths = await changedMeanwhile(run, since);
-    await noteRunTexts(project, run.id, changedPaths);
+    await noteRunTexts(project, { runId: run.id, isGuess: true }, changedPaths);
     const call = { id: '1', kind: 'tool-call', toolName: 'exec', changedPaths } as const;
     await run.record({ type: 'model-trace', items: [call] });
   },

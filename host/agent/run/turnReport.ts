@@ -77,8 +77,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
       items: [{ id, at: new Date().toISOString(), ...fields }],
     });
 
-  const noteTexts = (paths: readonly string[]) =>
-    noteRunTexts(run.project, rootRunOf(run), paths).catch(() => {});
+  const noteTexts = (paths: readonly string[], isGuess = false) =>
+    noteRunTexts(run.project, { runId: rootRunOf(run), isGuess }, paths).catch(() => {});
 
   const thought = { title: '思考', reasoningSource: 'summary' } as const;
 
@@ -146,7 +146,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const since = begun.get(item.id);
     const changedPaths =
       isDone && isCommand && since !== undefined ? await changedMeanwhile(run, since) : [];
-    await noteTexts(changedPaths);
+    await noteTexts(changedPaths, true);
     await run.record({
       type: 'tool',
       name,
