@@ -23,7 +23,7 @@ import { keepRemoved, readRemoved } from '../projects/removedFiles';
 import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
 import { groupMoves } from './movedTexts';
-import { snapshotFiles, snapshotProjectFiles } from './snapshots';
+import { snapshotProjectFiles } from './snapshots';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
 
