@@ -36,7 +36,7 @@ export function diffLongTexts(before: string, after: string): string | undefined
   const parts: string[] = [];
   const add = (begin: number, oldEnd: number, newEnd: number) =>
     parts.push(
-      `@@ -${begin + 1} +${begin + 1} @@`,
+      `@@ -${begin || 1} +${begin || 1} @@`,
       ...old.slice(Math.max(0, begin - 1), begin).map((line) => ` ${line}`),
       ...old.slice(begin, oldEnd).map((line) => `-${line}`),
       ...now.slice(begin, newEnd).map((line) => `+${line}`),

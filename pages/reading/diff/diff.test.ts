@@ -56,6 +56,11 @@ describe('two texts side by side', () => {
     expect(rows.map(inShort)).toEqual(['=1/1', '~2/2', '=3/3']);
   });
 
+  test('places of a long text keep the numbers of their lines', () => {
+    const diff = '--- old\n+++ new\n@@ -3 +3 @@\n 一\n-二\n+三\n@@ -900 +900 @@\n 四\n+五';
+    expect(sideBySideRows({ diff }).map(inShort)).toEqual(['=3/3', '~4/4', '=900/900', '+/901']);
+  });
+
   test('given texts win over those of the diff', () => {
     const diff = '--- before\n+++ after\n-旧\n+新';
     expect(sideBySideRows({ diff }).map(inShort)).toEqual(['~1/1']);

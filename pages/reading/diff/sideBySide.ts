@@ -94,11 +94,15 @@ const unchanged = (lines: readonly string[], oldOffset: number, newOffset: numbe
     newLine: newOffset + i + 1,
   }));
 
-/** The rows of a comparison. Head and tail that agree are matched first, which keeps it quick. */
-export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts): SideBySideRow[] {
-  const sides = splitUnifiedDiff(diff);
-  const oldLines = linesOf(previousContent ?? sides.previous);
-  const newLines = linesOf(nextContent ?? sides.next);
+/** Head and tail that agree are matched first, which keeps it quick. */
+function compareTexts(
+  previous: string | undefined,
+  next: string | undefined,
+  oldOffset = 0,
+  newOffset = 0,
+): SideBySideRow[] {
+  const oldLines = linesOf(previous);
+  const newLines = linesOf(next);
   const shorter = Math.min(oldLines.length, newLines.length);
   let head = 0;
   while (head < shorter && oldLines[head] === newLines[head]) head += 1;
@@ -107,9 +111,25 @@ export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts
   const oldTail = oldLines.length - tail;
   const newTail = newLines.length - tail;
   const lines = [
-    ...unchanged(oldLines.slice(0, head), 0, 0),
-    ...diffLines(oldLines.slice(head, oldTail), newLines.slice(head, newTail), head, head),
-    ...unchanged(oldLines.slice(oldTail), oldTail, newTail),
+    ...unchanged(oldLines.slice(0, head), oldOffset, newOffset),
+    ...diffLines(
+      oldLines.slice(head, oldTail),
+      newLines.slice(head, newTail),
+      oldOffset + head,
+      newOffset + head,
+    ),
+    ...unchanged(oldLines.slice(oldTail), oldOffset + oldTail, newOffset + newTail),
   ];
   return foldUnchangedRows(pairDiffRows(lines));
+}
+
+/** The rows of a comparison. Of a very long text the diff holds only the places that have changed. */
+export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts): SideBySideRow[] {
+  const parts = splitUnifiedDiff(diff);
+  if (previousContent === undefined && nextContent === undefined) {
+    return parts.flatMap((part) =>
+      compareTexts(part.previous, part.next, part.oldOffset, part.newOffset),
+    );
+  }
+  return compareTexts(previousContent ?? parts[0]?.previous, nextContent ?? parts[0]?.next);
 }
