@@ -20,6 +20,10 @@ const isPlace = (path: string) => !/^\/|\\|(?:^|\/)\.\.?(?:\/|$)/.test(path);
 /** Nobody reviews what is written here: an author who misses something asks for it. */
 const KEPT_TEXTS = 5;
 
+/** The last ones, and always the first: that may be the author's own, and 「最早那版」 means no other. */
+const keptOf = (texts: readonly CloudFile[]): readonly CloudFile[] =>
+  texts.length > KEPT_TEXTS ? [...texts.slice(0, KEPT_TEXTS - 1), ...texts.slice(-1)] : texts;
+
 /** What stands in a file, and before that what stood there. */
 function textsOfFile({ revision: { files, replaced = {} } }: CloudWork, path: string): CloudFile[] {
   if (!Object.hasOwn(files, path)) return [];
@@ -36,13 +40,16 @@ function writeFile(work: CloudWork, path: string, content: string): void {
     id: randomUUID(),
     files: { ...files, [path]: content },
     changedAt: { ...changedAt, [path]: new Date().toISOString() },
-    replaced: { ...replaced, [path]: texts.slice(0, KEPT_TEXTS) },
+    replaced: { ...replaced, [path]: keptOf(texts) },
   };
 }
 
 function readFile(work: CloudWork, path: string, back: number): string {
-  const file = textsOfFile(work, path)[back];
-  if (file === undefined) return '没有这个文件。';
+  const texts = textsOfFile(work, path);
+  const file = texts[back];
+  if (file === undefined) {
+    return texts.length > 0 ? `没有更早的内容，最早的是 ${texts.length - 1}。` : '没有这个文件。';
+  }
   return typeof file === 'string' ? file : '这不是文本文件。';
 }
 

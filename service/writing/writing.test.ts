@@ -144,6 +144,13 @@ test('a language model reads what it needs, and is told what became of each step
     { name: 'write_file', arguments: '{"path":"README.md","content":"雾。"}' },
     { name: 'read_file', arguments: '{"path":"README.md","back":1}' },
     { name: 'read_file', arguments: '{"path":"README.md\\n没有.md"}' },
+    // However often a text is written over, the first stays.
+    ...['一', '二', '三', '四', '五'].map((content) => ({
+      name: 'write_file',
+      arguments: JSON.stringify({ path: 'README.md', content }),
+    })),
+    { name: 'read_file', arguments: '{"path":"README.md","back":9}' },
+    { name: 'read_file', arguments: '{"path":"README.md","back":5}' },
   ];
   const url = await listen(async (request, response) => {
     asked.push(await new Response(Readable.toWeb(request) as ReadableStream).text());
@@ -168,6 +175,9 @@ test('a language model reads what it needs, and is told what became of each step
     '写好了。',
     '# 雾渡\n',
     '【README.md】\n雾。\n\n【没有.md】\n没有这个文件。',
+    ...Array(5).fill('写好了。'),
+    '没有更早的内容，最早的是 5。',
+    '# 雾渡\n',
   ]);
 });
 
