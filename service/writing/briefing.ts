@@ -8,19 +8,27 @@ const VOICE =
   '你是写作助手，在作者的作品里工作。作者要写要改的，先读需要的文件，再直接写进文件，最后用几句话说明改了什么。作者只是提问或想听意见时，只回答，不动文件。';
 const GOAL_RULES =
   '作者交给你一个长期目标，要一轮轮推进到完成。每轮都直接写进文件，结束前用 report_goal 汇报进度；只有全部完成时才把 reached 设为 true，是否真的完成由作者确认。';
+/** Whoever agrees to its end has not ended it. */
+const PAUSED_GOAL =
+  '作者有一个长期目标暂停着，现在不要推进。只有作者能决定：说「继续」会接着做，点输入框上方的「终止」才会结束。';
 
-/** What a run has written so far: neither its next round nor one after a break holds its words. */
-function writtenSoFar({ events }: StoredRun): string[] {
-  const files = new Set(
-    events.flatMap(({ payload }) =>
-      payload.operation === 'write_file' && payload.status === 'done'
-        ? textsOf(payload.targets)
-        : [],
+/** What was written for a message: neither its next round nor any later run holds the words. */
+const writtenFor = ({ events }: StoredRun): string =>
+  [
+    ...new Set(
+      events.flatMap(({ payload }) =>
+        payload.operation === 'write_file' && payload.status === 'done'
+          ? textsOf(payload.targets)
+          : [],
+      ),
     ),
-  );
-  return files.size === 0
-    ? []
-    : [`（这个任务已经写过：${[...files].join('、')}。先看看需要的，再接着做完，不要重复。）`];
+  ].join('、');
+
+/** A message, and what became of it: whoever is to write ten more chapters has to know which are written. */
+function requestWith(stored: StoredRun, advice = ''): string {
+  const written = writtenFor(stored);
+  const request = requestOf(stored);
+  return written ? `${request}\n\n（为此已经写过：${written}。${advice}）` : request;
 }
 
 /** Not every model takes a reply without words. */
@@ -45,21 +53,23 @@ export function briefing(
     .filter((other) => other.run !== run && other.conversationId === conversation.id)
     .filter((other) => !isAnsweredOnly || other.run.status === 'succeeded')
     .flatMap((other) => [
-      { role: 'user', content: requestOf(other) },
+      { role: 'user', content: requestWith(other) },
       { role: 'assistant', content: saidBy(other) },
     ]);
   const goal = pursuedGoalOf(conversation);
+  const paused = conversation.goal?.status === 'paused' ? conversation.goal : undefined;
   const expert = experts.find(({ name }) => name === run.expert_name);
   const system = [
     VOICE,
     ...(expert ? [expert.systemPrompt] : []),
     ...(goal ? [`${GOAL_RULES}\n目标：${goal.objective}`] : []),
+    ...(paused ? [`${PAUSED_GOAL}\n目标：${paused.objective}`] : []),
     `作品里的文件：\n${Object.keys(revision.files).join('\n')}`,
   ];
-  const request = [requestOf(stored), ...writtenSoFar(stored)];
+  const request = requestWith(stored, '先看看需要的，再接着做完，不要重复。');
   return [
     { role: 'system', content: system.join('\n\n') },
     ...earlier,
-    { role: 'user', content: request.join('\n\n') },
+    { role: 'user', content: request },
   ];
 }

@@ -31,10 +31,11 @@ export function hearGoal(
   const goal = activeGoalOf(conversation);
   const objective = goal && saysButton(goal, prompt) ? '' : goalOf(prompt);
   const goOn = () => {
-    if (goal) conversation.goal = { ...goal, status: 'executing', completionPending: false };
+    if (goal) conversation.goal = { ...goal, status: 'executing' };
   };
   if (objective === undefined) {
-    // Whatever else the author says goes on with a goal that waits.
+    // Whatever else the author says goes on with a goal that waits. One that is reached stays so: its
+    // author may want a chapter changed, or only say a kind word, and no further chapters.
     if (goal?.status === 'awaiting_confirmation') goOn();
     return undefined;
   }
@@ -57,6 +58,10 @@ export function hearGoal(
   conversation.goal = { ...goal, status: 'completed', completionPending: false };
   return { status: 'completed' };
 }
+
+/** Whether a message is there to move a goal. Any other may want no more than its answer. */
+export const movesGoal = (prompt: string): boolean =>
+  goalOf(prompt) !== undefined || endsInGoOn(prompt);
 
 /** What the agent says of its progress. Only the author can say that the goal is reached. */
 export function reportGoal(conversation: CloudConversation, report: JsonRecord): void {
@@ -82,7 +87,7 @@ export function goesOn(conversation: CloudConversation, getsFurther: boolean): b
 /** A run that came to no good end leaves its goal to the author. */
 export function pauseGoal(conversation: CloudConversation): void {
   const goal = pursuedGoalOf(conversation);
-  if (goal) conversation.goal = { ...goal, status: 'paused' };
+  if (goal) conversation.goal = { ...goal, status: 'paused', completionPending: false };
 }
 
 /** The author ends a goal by a click. */

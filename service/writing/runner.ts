@@ -8,7 +8,7 @@ import { chargeRun, pointsOf } from '../ledger';
 import type { Account, Store } from '../store';
 import { chooseAuthor } from './author';
 import { briefing, NEXT_ROUND } from './briefing';
-import { goesOn, pauseGoal, pursuedGoalOf } from './goals';
+import { goesOn, movesGoal, pauseGoal, pursuedGoalOf } from './goals';
 import { type AskedQuestion, answerInWords, openQuestionOf, toQuestion } from './questions';
 import { publishRecords } from './records';
 import { summarizeRun } from './runSummary';
@@ -128,7 +128,8 @@ export function createRunner(
         await hear(open);
         messages = briefing(work, conversation, stored);
       }
-      let idleRounds = 0;
+      // Whoever only talks has the word again after the answer, and no chapter that nobody asked for.
+      let idleRounds = movesGoal(run.prompt) ? 0 : MOST_IDLE_ROUNDS - 1;
       let written = 0;
       for (let steps = 0; steps < MAX_STEPS; steps += 1) {
         const thought = await thinkOn().catch(thinkAgain);

@@ -230,6 +230,12 @@ test('a goal goes on when its model was busy for a moment, and pays once for eac
   expect(asked[3]).toContain('第一章好了。');
   expect(asked[3]).toContain('已经写过：1.md');
   expect(asked[3]).not.toContain('船来了。');
+
+  // Whoever only talks is answered once. The next run knows what was written for the goal before it.
+  await work.send('结尾再说吧');
+  expect(await work.ended()).toMatchObject({ status: 'succeeded' });
+  expect(asked).toHaveLength(7);
+  expect(asked[6]).toContain('已经写过：1.md');
 });
 
 test('a text shows while it is written, and what stood there at its end is where the next goes on', async () => {
@@ -287,6 +293,14 @@ test('a goal is pursued round after round, until its author says that it is reac
     metrics: { chapters: 2, total: 2 },
   });
   expect((await work.send('/goal 另一个')).status).toBe(409);
+  // A kind word neither ends the goal nor asks for more.
+  await teach('不错', [{ text: '谢谢。' }]);
+  await work.send('写得不错，先到这里吧');
+  expect(await work.ended()).toMatchObject({ final_answer: '谢谢。' });
+  expect((await work.read()).goal).toMatchObject({
+    status: 'awaiting_confirmation',
+    completionPending: true,
+  });
   const key = randomUUID();
   expect((await work.send('确认完成', key)).body).toEqual({ status: 'completed' });
   const { goal, runs } = await work.read();
