@@ -15,6 +15,9 @@ export interface RunFailureDescription {
 /** What a stop by the author is called in records: no failure, though a run ends with it. */
 export const STOPPED_BY_AUTHOR = 'run_cancelled_by_user';
 
+export const wasStoppedByAuthor = (events: readonly RunEvent[] = []): boolean =>
+  events.some((event) => event.type === 'warning' && event.code === STOPPED_BY_AUTHOR);
+
 const LOCAL_PATH = '[local path]';
 
 /** In this order: what one rule leaves, the next may look at again. */

@@ -4,6 +4,7 @@ import {
   describeRunFailure,
   formatFailureContent,
   STOPPED_BY_AUTHOR,
+  wasStoppedByAuthor,
 } from '../../../shared/runFailure';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -53,7 +54,7 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
     markRendererLatency(key, run.id, 'renderer.response.start', { contentLength: content.length });
     presentation.beginFinalResponse(key);
     threads.setStatus(project.id, conversationId, 'idle');
-    if (events?.some((event) => event.type === 'warning' && event.code === STOPPED_BY_AUTHOR)) {
+    if (wasStoppedByAuthor(events)) {
       pet.set('idle', 'agent-run-cancelled');
       return;
     }

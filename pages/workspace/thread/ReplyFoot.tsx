@@ -1,4 +1,5 @@
 import { lazy, Suspense } from 'react';
+import { wasStoppedByAuthor } from '../../../shared/runFailure';
 import { useConversationStore } from '../../stores/conversationStore';
 import { isPlaceholder, type ThreadMessage } from '../../stores/messages/threadMessage';
 import { openProjectFile } from '../../stores/openProjectFile';
@@ -31,7 +32,7 @@ export function ReplyFoot({ message, text, question, isLast, chargedPoints }: Re
   const { events = noEvents, skillCreation, runId, failure } = message;
   const isRunning = isPlaceholder(message);
   const hasFailed = failure || message.presentationPhase === 'failed';
-  const isFinished = !isRunning && text.trim() !== '' && !hasFailed;
+  const isFinished = !isRunning && text.trim() !== '' && !hasFailed && !wasStoppedByAuthor(events);
   return (
     <>
       {skillCreation && (
