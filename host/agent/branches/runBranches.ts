@@ -4,7 +4,7 @@ import { mapWithConcurrency } from '../../../shared/concurrency';
 import { skillNamesFromInstruction } from '../../../shared/mentions';
 import { messageOf } from '../../../shared/messageOf';
 import type { RunArtifact } from '../../../shared/records/run';
-import { normalizeRuntimeFailureReason } from '../../../shared/runFailure';
+import { describeRunFailure } from '../../../shared/runFailure';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { runDir } from '../../projects/runRecords';
 import { RunCancelledError } from '../activeRuns';
@@ -96,7 +96,8 @@ async function runBranch(
   } catch (error) {
     onTaskError?.(error);
     const path = await writeResult(run, task, runId, { error }).catch(() => undefined);
-    const message = `隐藏支线任务「${task.title}」失败：${normalizeRuntimeFailureReason(reasonOf(error))}`;
+    const { reason } = describeRunFailure({ error: reasonOf(error) });
+    const message = `隐藏支线任务「${task.title}」失败：${reason}`;
     await run.record({ type: 'warning', message: path ? `${message}\nResult：${path}` : message });
     return undefined;
   }
