@@ -19,7 +19,7 @@ export interface AgentTurn {
   readonly handlers?: RunToolHandlers;
   readonly signal?: AbortSignal;
   onEvent?(event: ThreadEvent): unknown;
-  readonly onRefused?: ReasoningHooks['onRefused'];
+  readonly onAnswered?: ReasoningHooks['onAnswered'];
 }
 
 async function post(address: string, body: unknown, token = '', more: HeadersInit = {}) {
@@ -52,7 +52,7 @@ export async function openAgent({ address: service, key }: Record<'address' | 'k
   const session = await signIn(service, key);
 
   /** The leave to use the models, the relay and the tools of one turn. */
-  const openTurn = async ({ folder, prompt, handlers, signal, onRefused }: AgentTurn) => {
+  const openTurn = async ({ folder, prompt, handlers, signal, onAnswered }: AgentTurn) => {
     const runId = randomUUID();
     const message = { userMessage: prompt, userMessageTruncated: false, messageSource: 'manual' };
     const grant: DesktopAiAccess = await post(
@@ -69,7 +69,7 @@ export async function openAgent({ address: service, key }: Record<'address' | 'k
       onComplete: () => post(`${service}/api/ai/runs/complete`, { runId }, grant.token),
     });
     const hear = async () => {};
-    localAiBridge.setReasoningListener(runId, { onDelta: hear, onDone: hear, onRefused });
+    localAiBridge.setReasoningListener(runId, { onDelta: hear, onDone: hear, onAnswered });
     const over = new AbortController();
     const ending = AbortSignal.any([over.signal, ...(signal ? [signal] : [])]);
     const tools = createBusinessCodexTools({

@@ -76,7 +76,7 @@ test('a model that calls tools badly is told so, and finishes its work', async (
     folder,
     home: join(data, 'agent'),
     prompt: '写',
-    onRefused: async ({ name }) => void refused.push(name),
+    onAnswered: async ({ name, isRefused }) => void (isRefused && refused.push(name)),
   });
   expect(turn.content).toBe('写好了。');
   expect(await readdir(join(folder, '卷一'))).toEqual(['第一章.md']);

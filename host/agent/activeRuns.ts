@@ -32,6 +32,10 @@ export interface ActiveAgentRun {
   spent?: SpentLimits | undefined;
   /** What it had done to the files when the last round of its goal ended. */
   changes?: readonly ProjectFileChange[];
+  /** What others have written to the files since it began, and it has not read as a whole; up to the last look. */
+  otherWriters?: { readonly lookedAt: number; readonly paths: Set<string> };
+  /** The documents that it was told to read again. */
+  toldUnseen?: readonly string[];
   /** The work's documents that were not in UTF-8 when it began. */
   otherEncodings?: readonly string[];
   /** Those in traditional characters, where others are in simplified ones. */

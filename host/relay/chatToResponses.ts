@@ -1,18 +1,20 @@
 import { randomUUID } from 'node:crypto';
 import { createFrameReader } from '../../shared/eventFrames';
 import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../shared/jsonValues';
+import type { AnsweredCall } from './answeredCalls';
 import { collectCalls } from './calledTools';
-import type { RefusedCall } from './refusedCalls';
 import { withSignsOfLife } from './signsOfLife';
 import { toEvent } from './toEvent';
 import { toolDefinitions } from './toolDefinitions';
 
-/** Hears a model think, speak and call in vain; each of them is awaited. */
+/** Hears a model think, speak and call, and what it is answered; each of them is awaited. */
 export interface ReasoningHooks {
   onDelta(delta: string, itemId: string): Promise<void>;
   onDone(text: string, itemId: string): Promise<void>;
   onAnswer?(delta: string, itemId: string): Promise<void>;
-  onRefused?(call: RefusedCall): Promise<void>;
+  /** Its calls are known, and none of them has begun. */
+  onCalls?(): Promise<void>;
+  onAnswered?(call: AnsweredCall): Promise<void>;
 }
 
 /** Far more than a model writes at once. What has no end would fill the memory of all that runs here. */
@@ -171,7 +173,9 @@ async function* tellAnswer(
     });
   }
   yield* tellFinishedReasoning();
-  for (const call of calls.items()) yield finishItem(nextIndex++, call);
+  const called = calls.items();
+  if (called.length > 0) await hooks?.onCalls?.();
+  for (const call of called) yield finishItem(nextIndex++, call);
   yield toEvent('response.completed', {
     response: { ...response, status: 'completed', output, usage: toUsage(usage) },
   });

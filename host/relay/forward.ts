@@ -5,9 +5,9 @@ import { text } from 'node:stream/consumers';
 import { withoutTrailingSlashes } from '../../shared/addresses';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
+import { answeredCalls } from './answeredCalls';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
 import { readBody } from './loopbackServer';
-import { refusedCalls } from './refusedCalls';
 import { reduceImages } from './requestImages';
 import { responsesToChat } from './responsesToChat';
 import { toEvent } from './toEvent';
@@ -180,7 +180,7 @@ async function forwardOnce(
   const body = isTranslated ? translate(parsed) : received;
   claimOperation(request.headers['x-inkloom-operation-id'], run.operations);
   if (isTranslated) {
-    for (const call of refusedCalls(parsed as JsonRecord)) await run.reasoning?.onRefused?.(call);
+    for (const call of answeredCalls(parsed as JsonRecord)) await run.reasoning?.onAnswered?.(call);
   }
 
   const requestId = randomUUID();

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isEditableTextPath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import type { RunEvent, RunEventOf } from '../../shared/records/runEvent';
+import type { ModelTraceItem, RunEvent, RunEventOf } from '../../shared/records/runEvent';
 import { listFiles } from './fileListing';
 import { textBefore } from './revertChanges';
 import { snapshotFiles } from './snapshots';
@@ -36,6 +36,14 @@ function textsRead(events: readonly RunEvent[]): ReadonlyMap<string, readonly st
   return read;
 }
 
+/** Whether a run has written a text as a whole, by a command that holds it. */
+function hasWritten(events: readonly RunEvent[], content = ''): boolean {
+  const text = content.trim();
+  const holdsIt = ({ toolName, input }: ModelTraceItem) =>
+    toolName === 'exec' && input?.includes(text);
+  return text !== '' && events.some((e) => e.type === 'model-trace' && e.items.some(holdsIt));
+}
+
 const GONE = 'gone';
 const UNSEEN = 'unseen';
 
@@ -53,13 +61,19 @@ function textsKnown(
       event.type === 'file-change' ? ownChangesOf(event) : [],
     );
     for (const change of changes) {
-      const { path, action, nextHash, hasOtherWriter } = change;
+      const { path, action, nextHash, nextContent, hasOtherWriter, isPartlyUnseen } = change;
       const isKnown = (hash: string | undefined) =>
         // What an older record cannot tell counts as known.
         hash === undefined || known.get(path) === hash || read.get(path)?.includes(hash);
-      const isSeen = action !== 'modify' || isKnown(nextHash) || isKnown(hashBefore(change));
-      // Of two who wrote at the same time, neither knows whose text came last.
-      const text = isSeen && !hasOtherWriter ? nextHash : UNSEEN;
+      const isSeen =
+        action !== 'modify' ||
+        isKnown(nextHash) ||
+        isKnown(hashBefore(change)) ||
+        hasWritten(events, nextContent);
+      // Of two who wrote at the same time, neither knows whose text came last, unless it has read it.
+      const isOwn = isSeen && !hasOtherWriter && !isPartlyUnseen;
+      const isRead = nextHash !== undefined && read.get(path)?.includes(nextHash);
+      const text = isOwn || isRead ? nextHash : UNSEEN;
       known.set(path, action === 'delete' ? GONE : text);
     }
     const changed = new Set(changes.map(({ path }) => path));

@@ -58,6 +58,8 @@ export interface ProjectFileChange {
   readonly nextHash?: string;
   /** Another run has written to the file as well meanwhile: where nobody can tell the two apart, an undo takes that along. */
   readonly hasOtherWriter?: true;
+  /** Another program has written to the file meanwhile as well, and the agent has not read that. */
+  readonly isPartlyUnseen?: true;
   /** It was text in UTF-8 before the run and is none after it, as a command leaves it that takes another encoding. */
   readonly isGarbled?: true;
   readonly status: 'applied';

@@ -7,6 +7,7 @@ import { changesSinceKilled, type FollowedFiles } from '../../workspace/fileChan
 import { generatedImageFiles } from '../../workspace/generatedImages';
 import type { AgentRun } from './agentRun';
 import { attributeProjectFileChanges, type RunChanges } from './changeAttribution';
+import { markOtherWriters } from './otherWriters';
 import { recallRunWindows } from './recallRunWindows';
 import { markRun } from './runLatency';
 import { hasOverlappingRootRunWindow, pathsWrittenBeside, pathsWrittenBy } from './runWindows';
@@ -58,7 +59,7 @@ export async function changesOfKilledRun(
 /** What the run did to the author's files, as far as it can be told from what others did. */
 export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<RunChanges> {
   markRun(run, 'project.change_detection.start');
-  const detected = await files.changes();
+  const detected = await markOtherWriters(run, await files.changes());
   const own = attribute(run.project, run.id, detected);
   markRun(run, 'project.change_detection.done', {
     kept: own.changes.length,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFile, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -71,6 +72,22 @@ beforeEach(async () => {
 const write = async (path: string, text: string) => {
   await mkdir(dirname(join(project.folderPath, path)), { recursive: true });
   await writeFile(join(project.folderPath, path), text);
+};
+const commandItem = (command: string, output = '') =>
+  ({
+    id: randomUUID(),
+    type: 'command_execution',
+    command,
+    aggregated_output: output,
+    exit_code: 0,
+    status: 'completed',
+  }) as const;
+/** The agent does it by a command. */
+const writeByCommand = async ({ onEvent }: CodexTurnInput, path: string, text: string) => {
+  const item = commandItem('python3 write.py');
+  await onEvent({ type: 'item.started', item });
+  await write(path, text);
+  await onEvent({ type: 'item.completed', item });
 };
 const say = (turn: CodexTurnInput, text: string) =>
   turn.onEvent({ type: 'item.completed', item: { id: 'item_0', type: 'agent_message', text } });
@@ -204,11 +221,12 @@ describe('a run that ends well', () => {
   test('tells an agent that goes on which of its texts are others now', async () => {
     const prompts: string[] = [];
     const texts = ['雾很大。', '雾散了。'];
-    work = async ({ home, prompt: [text] }) => {
+    work = async (turn) => {
+      const [text] = turn.prompt;
       prompts.push(text?.type === 'text' ? text.text : '');
-      await keepThread(home);
+      await keepThread(turn.home);
       const next = texts.shift();
-      if (next) await write('正文/第7章.md', next);
+      if (next) await writeByCommand(turn, '正文/第7章.md', next);
       return '好了。';
     };
     await start('写第七章');
@@ -237,39 +255,58 @@ describe('a run that ends well', () => {
       return '好了。';
     };
     const path = '正文/第7章.md';
-    step = () => write(path, '周砚没说话。');
+    step = (turn) => writeByCommand(turn, path, '周砚没说话。');
     await start('写第七章');
     await write(path, '周砚没说话。她认得这只表。');
-    step = () => write(path, '周雁没说话。她认得这只表。');
+    step = (turn) => writeByCommand(turn, path, '周雁没说话。她认得这只表。');
     await start('周砚改叫周雁');
     step = async () => {};
     await start('第八章写什么好');
-    const read = async ({ onEvent }: CodexTurnInput) =>
-      onEvent({
-        type: 'item.completed',
-        item: {
-          id: 'item_1',
-          type: 'command_execution',
-          command: `cat ${path}`,
-          aggregated_output: await readFile(join(project.folderPath, path), 'utf8'),
-          exit_code: 0,
-          status: 'completed',
-        },
-      });
+    const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
+    const show = async (answer: string, cmd = `cat ${path}`) => {
+      const call = { name: 'exec_command', input: JSON.stringify({ cmd }), isRefused: false };
+      await listen.mock.lastCall?.[1].onAnswered?.({ ...call, answer });
+    };
+    const read = async () => show(await readFile(join(project.folderPath, path), 'utf8'));
+    // Of a long answer a model sees only the two ends.
+    step = () => show('周雁没…12 tokens truncated…这只表。');
+    await start('第七章怎么样');
     step = read;
     await start('第七章整章重写');
     step = async () => {};
     await start('再来');
-    expect(told.splice(0)).toEqual([undefined, path, path, path, undefined]);
+    expect(told.splice(0)).toEqual([undefined, path, path, path, path, undefined]);
 
     await write(path, '周雁没说话。她认得这只表，也认得这双手。');
     step = async (turn) => {
-      await read(turn);
-      await write(path, '周燕没说话。她认得这只表，也认得这双手。');
+      // By whatever command.
+      await show(await readFile(join(project.folderPath, path), 'utf8'), 'cat 正文/*.md');
+      await writeByCommand(turn, path, '周燕没说话。她认得这只表。');
     };
     await start('周雁改叫周燕');
     await start('好');
     expect(told.splice(0)).toEqual([path, undefined]);
+
+    // The author corrects it in another program before the agent has ended, or before its next step.
+    const correct = async () =>
+      write(path, `${await readFile(join(project.folderPath, path), 'utf8')}雨。`);
+    step = async (turn) => {
+      await read();
+      await correct();
+      await listen.mock.lastCall?.[1].onCalls?.();
+      await writeByCommand(turn, path, '周燕没说话。雨。');
+    };
+    await start('短一点');
+    step = async (turn) => {
+      await read();
+      await writeByCommand(turn, path, '周燕不说话。');
+      await sleep(20);
+      await correct();
+    };
+    await start('再短一点');
+    step = read;
+    await start('好');
+    expect(told.splice(0)).toEqual([undefined, path, path]);
 
     // The author's own chapter may have been read as well, by whatever command.
     await write('正文/第8章.md', '船来了。');
@@ -512,7 +549,9 @@ describe('a run that ends well', () => {
 
     let round = 0;
     let isBusy = true;
-    work = async ({ home, prompt: [text] }) => {
+    work = async (turn) => {
+      const { home, prompt } = turn;
+      const [text] = prompt;
       await keepThread(home);
       if (round === 1 && isBusy) {
         isBusy = false;
@@ -523,7 +562,7 @@ describe('a run that ends well', () => {
       expect(said).toContain('目标模式（执行阶段）');
       expect(said.includes('宿主自动续跑')).toBe(round > 1);
       expect(said.includes(`${round - 1} 章写好了。`)).toBe(round > 1);
-      await write(`卷末${round}.md`, '雾。');
+      await writeByCommand(turn, `卷末${round}.md`, '雾。');
       // Its author goes over the first chapter meanwhile.
       if (round === 1) await writeProjectFile(project.id, '卷末1.md', '雾散了。');
       expect(said.match(/^- 卷末.*(?= \()/gm)).toEqual(round > 1 ? ['- 卷末1.md'] : null);

@@ -93,6 +93,7 @@ async function tellRewrittenFiles(
     .map(
       ({ path, since }) => `- ${path} (${since?.toLocaleString('sv-SE') ?? 'moved or deleted'})`,
     );
+  run.active.toldUnseen = rewritten.slice(0, MOST_REWRITTEN).map(({ path }) => path);
   const others = rewritten.length - lines.length;
   if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
   return `## Files that others have changed in the meantime

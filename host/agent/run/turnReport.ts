@@ -1,4 +1,6 @@
+import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
+import { isBookContainer } from '../../projects/stateRoots';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { noteRunTexts } from '../../workspace/authorChanges';
 import { snapshotFiles } from '../../workspace/snapshots';
@@ -7,6 +9,7 @@ import { textForAuthor } from '../textForAuthor';
 import { type AgentRun, rootRunOf } from './agentRun';
 import { toProjectPath } from './changeAttribution';
 import { changedMeanwhile } from './changedMeanwhile';
+import { lookForOtherWriters } from './otherWriters';
 import { existingProjectReadPaths, readCommandPaths } from './readPaths';
 import { unwrapShellCommand } from './shellCommand';
 
@@ -67,6 +70,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
   const heard = new Set<string>();
   /** When each command began. */
   const begun = new Map<string, number>();
+  /** Nobody asks what a helper knows of the files, nor an agent that takes a book apart. */
+  const isForAuthor = !run.branch && !isBookContainer(run.project);
   let sequence = 0;
   let refused = 0;
   let isThinkingLive = false;
@@ -88,6 +93,30 @@ export function createTurnReport(run: AgentRun, mark: string) {
     run.push({ type: 'thinking-delta', itemId: id, sequence: ++sequence, delta, ...thought });
   const thinkAnew = (id: string, text: string) =>
     run.push({ type: 'thinking-snapshot', itemId: id, content: text, ...thought });
+
+  /**
+   * Which texts the agent was shown as a whole. It may have read those that it was told of in a way that nobody
+   * recognises, and of a long answer it sees only the two ends.
+   */
+  async function noteWholeTexts(input: string, answer: string): Promise<void> {
+    const call = parseJson(input);
+    if (!isRecord(call)) return;
+    const command = rawTextOf(call.cmd ?? call.command);
+    if (!command) return;
+    // What others wrote until now stands in what it was shown, if that is the whole text.
+    await lookForOtherWriters(run);
+    const { otherWriters, toldUnseen = [] } = run.active;
+    const named = await existingProjectReadPaths(readCommandPaths(command), run.project.folderPath);
+    const found = await snapshotFiles(run.project, [...new Set([...named, ...toldUnseen])]);
+    const whole = [...found].flatMap(([path, digest]) => {
+      const text = digest?.text && Buffer.from(digest.text).toString().trim();
+      return text && answer.includes(text) ? { path, hash: digest.hash } : [];
+    });
+    if (whole.length === 0) return;
+    for (const { path } of whole) otherWriters?.paths.delete(path);
+    const paths = whole.map(({ path }) => path);
+    await run.record({ type: 'read', paths, hashes: whole.map(({ hash }) => hash) });
+  }
 
   /** What a text has gained since it was last told; undefined when it begins differently now. */
   function gainOf(id: string, text: string): string | undefined {
@@ -156,14 +185,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
     if (isDone && isCommand && !hasFailed(item)) {
       const { folderPath } = run.project;
       const paths = await existingProjectReadPaths(readCommandPaths(summary), folderPath);
-      const found = await snapshotFiles(run.project, paths);
-      const hashes = paths.map((path) => {
-        const { hash = '', text } = found.get(path) ?? {};
-        const isWhole =
-          text && item.aggregated_output.includes(Buffer.from(text).toString().trim());
-        return isWhole ? hash : '';
-      });
-      if (paths.length > 0) await run.record({ type: 'read', paths, hashes });
+      if (paths.length > 0) await run.record({ type: 'read', paths });
     }
     await trace(mark + item.id, {
       kind: 'tool-call',
@@ -218,7 +240,14 @@ export function createTurnReport(run: AgentRun, mark: string) {
       const gain = gainOf(id, text);
       if (gain) sayMore(id, gain);
     },
-    onRefused: async ({ name, input, answer }) => {
+    onCalls: async () => {
+      if (isForAuthor) await lookForOtherWriters(run);
+    },
+    onAnswered: async ({ name, input, answer, isRefused }) => {
+      if (!isRefused) {
+        if (isForAuthor) await noteWholeTexts(input, answer);
+        return;
+      }
       // Not by the model's own id, which some give to every call.
       const id = `${mark}refused-${++refused}`;
       await trace(id, {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { refusedCalls } from './refusedCalls';
+import { answeredCalls } from './answeredCalls';
 
 const called = (name: string, args = '{}', more = {}) => ({
   type: 'function_call',
@@ -75,7 +75,7 @@ test.each<[string, readonly object[], readonly object[]]>([
     [],
   ],
 ])('refused is %s', (_what, input, expected) => {
-  const refused = refusedCalls({ input });
+  const refused = answeredCalls({ input }).filter(({ isRefused }) => isRefused);
   expect(refused).toHaveLength(expected.length);
   expect(refused).toMatchObject(expected);
 });

@@ -1,11 +1,13 @@
 import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../shared/jsonValues';
 import { wireNameOf } from './toolDefinitions';
 
-/** A call of the model that came to nothing. */
-export interface RefusedCall {
+/** A call of the model, and what it was shown in answer: of a long one only the two ends. */
+export interface AnsweredCall {
   readonly name: string;
   readonly input: string;
   readonly answer: string;
+  /** It came to nothing. */
+  readonly isRefused: boolean;
 }
 
 /** How the agent program begins its answer to a call that it does not carry out. */
@@ -25,17 +27,18 @@ const isRefusal = ({ name }: JsonRecord, answer: string) =>
 const isAnswer = ({ type }: JsonRecord) => `${type}`.endsWith('_call_output');
 
 /**
- * The calls that the agent program has refused since its last request. It tells of none of them, and
- * shows them to the model alone.
+ * The calls that were answered since the agent program's last request. Of those that it has refused it tells
+ * the model alone.
  */
-export function refusedCalls({ input }: JsonRecord): RefusedCall[] {
+export function answeredCalls({ input }: JsonRecord): AnsweredCall[] {
   const items = listOf(input).filter(isRecord);
   const answers = items.slice(items.findLastIndex((item) => !isAnswer(item)) + 1);
   return answers.flatMap((item) => {
     const answer = answerOf(item);
     // Some models number the calls of each answer anew: the last one of that id is meant.
     const call = items.findLast((each) => each.call_id === item.call_id && !isAnswer(each));
-    if (!call || !isRefusal(call, answer)) return [];
-    return [{ name: wireNameOf(call), input: rawTextOf(call.arguments ?? call.input), answer }];
+    if (!call) return [];
+    const told = rawTextOf(call.arguments ?? call.input);
+    return [{ name: wireNameOf(call), input: told, answer, isRefused: isRefusal(call, answer) }];
   });
 }
