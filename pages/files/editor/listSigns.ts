@@ -1,4 +1,5 @@
 import { bulletListSchema, orderedListSchema } from '@milkdown/kit/preset/commonmark';
+import { extendListItemSchemaForTask } from '@milkdown/kit/preset/gfm';
 import { $remark } from '@milkdown/kit/utils';
 import type { List, Nodes, Root } from 'mdast';
 
@@ -30,6 +31,11 @@ const attrs = {
 
 /** Lists that know their author's signs, so that a new item can take them. */
 export const listSigns = [
+  // Between a new item and what it is above stands no blank line.
+  extendListItemSchemaForTask.extendSchema((base) => (ctx) => {
+    const schema = base(ctx);
+    return { ...schema, attrs: { ...schema.attrs, spread: { default: false } } };
+  }),
   $remark('listSigns', () => () => (tree: Root, file) => noteSigns(tree, String(file))),
   bulletListSchema.extendSchema((base) => (ctx) => {
     const schema = base(ctx);

@@ -37,7 +37,7 @@ export const markWithUnderscores = [
  */
 export const drawnRule = $inputRule(
   () =>
-    new InputRule(/^(?:---|([*_])\1{2,}\s|([*-]) \2)$/, (state, [, , isInList], start, end) => {
+    new InputRule(/^(?:---|([-*_])\1{2,}\s|([*-]) \2)$/, (state, [, , isInList], start, end) => {
       // It would tear the table apart. In a cell dashes say that there is nothing.
       if (isInTable(state)) return null;
       const { schema, doc, tr } = state;
@@ -79,7 +79,7 @@ export function readTyped(view: EditorView, place: number, text: string): void {
 }
 
 /** Behind these Enter begins code, or ends a line between two scenes. */
-const ENDED_BY_ENTER = /^(?:```[a-z]*|([*_])\1{2,})$/;
+const ENDED_BY_ENTER = /^(?:```[a-z]*|([-*_])\1{2,})$/;
 
 /**
  * Enter is no blank: on a line of its own "1." numbers a part of the story, and "*" ends one. The kit would begin
