@@ -18,12 +18,14 @@ import {
   writeDraft,
 } from './draftRecords';
 import {
+  knownSkills,
   readStagingRecord,
   readUserSkillPreview,
   restage,
   stageUserSkill,
   stagingFolder,
 } from './staging';
+import { isLive, revisionFolder, type UserSkillInstallation } from './userSkillIndex';
 
 export interface SkillDraftPlace {
   readonly project: ProjectRecord;
@@ -36,6 +38,8 @@ export interface OpenSkillDraft extends SkillCreationDraft {
   readonly found: string;
   /** Whether it has been installed as it lies there, with all that its author has corrected since. */
   readonly isInstalled: boolean;
+  /** What its author has installed and the folder does not hold: it may be changed here as well. */
+  readonly others: readonly UserSkillInstallation[];
 }
 
 /** The skill that teaches the agent how a package is written. */
@@ -88,11 +92,16 @@ export async function prepareSkillCreation(
     ({ preview }) => preview.installedId !== undefined,
     () => false,
   );
-  return { ...draft, found, isInstalled: wasInstalled && found === draft.told };
+  const isInFolder = (skill: UserSkillInstallation) =>
+    skill.id === draft.installedId && skill.creationDraftId === id;
+  const others = Object.values(await knownSkills()).filter(
+    (skill) => isLive(skill) && !isInFolder(skill),
+  );
+  return { ...draft, found, isInstalled: wasInstalled && found === draft.told, others };
 }
 
 /** What the agent reads below the author's words. The folder holds one skill at a time. */
-export const skillDraftContext = ({ output, token, isInstalled }: OpenSkillDraft): string =>
+export const skillDraftContext = ({ output, token, isInstalled, others }: OpenSkillDraft): string =>
   [
     '[客户端技能创建上下文]',
     isInstalled
@@ -103,6 +112,9 @@ export const skillDraftContext = ({ output, token, isInstalled }: OpenSkillDraft
     token &&
       !isInstalled &&
       '目录里的技能还没有安装。作者要的若是另一个技能，先请作者安装现有的，不要覆盖它。',
+    others.length > 0 &&
+      '作者还装着这些技能，内容以这里为准。要修改其中一个时，先把它的文件复制到草稿目录再改，名字照这里写，安装时就会更新它；新技能不要和它们重名。',
+    ...others.map((skill) => `- ${skill.name}：${revisionFolder(skill)}`),
     '作者这次要的若不是创建或修改技能，就照常完成，写进作品，不改动此目录。',
   ]
     .filter(Boolean)

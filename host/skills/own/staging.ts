@@ -45,7 +45,7 @@ export const stagingFolder = (token: string): string =>
 const recordPath = (token: string) => join(stagingFolder(token), 'preview.json');
 
 /** A preview is worth showing also while the records of what is installed cannot be read. */
-const knownSkills = (): Promise<UserSkills> =>
+export const knownSkills = (): Promise<UserSkills> =>
   readUserSkills().catch((error) => {
     note({ scope: 'skills', message: String(error), level: 'error' });
     return {};
@@ -150,18 +150,29 @@ function isInContents(root: unknown): root is string {
   return root === CONTENTS || root.startsWith(CONTENTS + sep);
 }
 
-/** What a draft has become before is offered by name; under that name it goes on. */
-const withEarlier = (
+/**
+ * What a draft has become before is offered by name; under that name it goes on. So does any skill that the
+ * author had changed in a conversation: two of one name could not be told apart.
+ */
+function withEarlier(
   preview: UserSkillPreview,
-  earlier: readonly UserSkillInstallation[],
-): UserSkillPreview => ({
-  ...preview,
-  targetId: earlier.find((skill) => [skill.name, skill.package.name].includes(preview.name))?.id,
-  matches: [
-    ...earlier.map((skill) => toMatch(skill, preview)),
-    ...preview.matches.filter(({ id }) => !earlier.some((skill) => skill.id === id)),
-  ],
-});
+  skills: readonly UserSkillInstallation[],
+  isOfDraft: (skill: UserSkillInstallation) => boolean,
+): UserSkillPreview {
+  const { name } = preview;
+  const own = skills.filter(isOfDraft);
+  const namesake = skills.findLast((skill) => isLive(skill) && skill.name === name);
+  const updated = own.find((skill) => [skill.name, skill.package.name].includes(name)) ?? namesake;
+  const offered = [...new Set([...own, ...(updated ? [updated] : [])])];
+  return {
+    ...preview,
+    targetId: updated?.id,
+    matches: [
+      ...offered.map((skill) => toMatch(skill, preview)),
+      ...preview.matches.filter(({ id }) => !offered.some((skill) => skill.id === id)),
+    ],
+  };
+}
 
 /** The package behind a token; that of a draft names the skills that the draft became before. */
 async function openStaging(token: string): Promise<StagingRecord> {
@@ -175,10 +186,12 @@ async function openStaging(token: string): Promise<StagingRecord> {
   if (!draftId) return record;
   const draft = await readDraft(draftId);
   if (draft.token !== token) throw new Error('这份草稿已有新修订，请使用最新结果。');
-  const earlier = Object.values(await knownSkills()).filter(
+  const preview = withEarlier(
+    record.preview,
+    Object.values(await knownSkills()),
     ({ id, creationDraftId }) => id === draft.installedId || creationDraftId === draftId,
   );
-  return { ...record, preview: withEarlier(record.preview, earlier) };
+  return { ...record, preview };
 }
 
 /** The package as it is now: its files have to be those of the preview, this machine may have changed. */

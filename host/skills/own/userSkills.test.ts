@@ -15,6 +15,7 @@ import {
   leaveSkillUnfinished,
   prepareSkillCreation,
   readCorrectedPreview,
+  skillDraftContext,
 } from './skillDrafts';
 import { cleanupUserSkillStorage, withUserSkillsUsage } from './skillUsage';
 import {
@@ -236,6 +237,9 @@ describe('a skill that the agent writes', () => {
     expect(second.matches).toMatchObject([{ id: first.id }]);
     await install(second, { name: '起名' });
     expect(await listUserSkills()).toMatchObject([{ name: '方言' }, { name: '起名' }]);
+    const context = skillDraftContext(await begin('a chapter'));
+    expect(context).toContain('- 方言：');
+    expect(context).not.toContain('- 起名：');
     const third = await drafted('3', '方言');
     expect(third).toMatchObject({ targetId: first.id, matches: [{ name: '方言' }, {}] });
 
@@ -246,6 +250,21 @@ describe('a skill that the agent writes', () => {
       expect(update).toMatchObject({ name: '水乡话', targetId: first.id, warnings: [] });
       await install(update, { name: update.name, targetId: first.id });
     }
+  });
+
+  test('updates the skill of its author that it was made from', async () => {
+    const imported = await install(await stage('一'), { name: '章尾钩子' });
+    const draft = await begin('1');
+    expect(skillDraftContext(draft)).toContain(`- 章尾钩子：${imported.path}`);
+    const { token = '' } = (await finish('2', '---\nname: 章尾钩子\n---\n二')) ?? {};
+    const update = await readUserSkillPreview(token);
+    expect(update).toMatchObject({ targetId: imported.id, matches: [{ name: '章尾钩子' }] });
+    await install(update, { name: update.name, targetId: update.targetId });
+    expect(await listUserSkills()).toMatchObject([{ id: imported.id, name: '章尾钩子' }]);
+    expect(skillDraftContext(await begin('3'))).not.toContain('章尾钩子');
+    // The draft is no longer what its author has installed.
+    const newer = await install(await stage('三'), { name: '章尾钩子', targetId: imported.id });
+    expect(skillDraftContext(await begin('4'))).toContain(`- 章尾钩子：${newer.path}`);
   });
 
   test('warns its author of what was corrected in the folder that it replaces', async () => {
