@@ -103,17 +103,27 @@ const verdictOf = (review: string): ReviewVerdict | undefined =>
   (review.match(/(?:结论|verdict)\s*[:：]?\s*.*/gi) ?? []).map(concludedIn).find(Boolean) ??
   concludedIn(VERDICT_LINE.exec(review)?.[0]);
 
-/** What a further look begins with: "# EP01 二审", "二审：通过". "## 复审要求" belongs to the one before. */
+/**
+ * What a further look begins with: "# EP01 二审", "二审：通过". "## 复审要求" belongs to the one before, and the
+ * number in "# EP03 审稿" to its episode.
+ */
 const ROUND =
-  /^(?:#.*?|[^\p{L}\n]*)(?:(?:第\s*)?([一二三四五1-5])\s*[次轮]?|([初复再重终]))审[稿核]?(?:结[论果]|意见|报告|记录)?(?!\p{L})/gmu;
+  /^(?:#.*?|[^\p{L}\n]*)(?:(?:第\s*)?([一二三四五]|(?<![A-Za-z0-9])[1-5])(?:\s*[次轮]\s*)?|([初复再重终]))审[稿核]?(?:结[论果]|意见|报告|记录)?(?!\p{L})/gmu;
 const ROUNDS = ['初一1', '复再重二2', '三3', '四4', '五5', '终'];
+
+const roundOf = ([, numeral, word]: RegExpExecArray): number =>
+  ROUNDS.findIndex((names) => names.includes(numeral ?? word ?? ''));
+
+/** Which look at its script the name of a review tells of: 1 for "EP03 二审.md", 0 for the first. */
+export const reviewRound = (name: string): number =>
+  Math.max(0, ...[...`# ${name}`.matchAll(ROUND)].map(roundOf));
 
 /** The reviews of one file, the last round first, whether it stands at the end or on top. */
 function reviewsIn(text: string): readonly string[] {
   const starts = [...text.matchAll(ROUND)];
-  const reviews = starts.map(({ index, 0: head, 1: numeral, 2: word }, at) => ({
-    round: ROUNDS.findIndex((names) => names.includes(numeral ?? word ?? '')),
-    text: text.slice(index + head.length, starts[at + 1]?.index),
+  const reviews = starts.map((start, at) => ({
+    round: roundOf(start),
+    text: text.slice(start.index + start[0].length, starts[at + 1]?.index),
   }));
   return [{ round: 0, text: text.slice(0, starts[0]?.index) }, ...reviews]
     .reverse()

@@ -68,6 +68,11 @@ test('an episode shows the file that was changed last', () => {
   expect(episode?.script?.path).toBe('05-剧本/EP1.md');
 });
 
+test('an episode shows its last review, whichever was changed last', () => {
+  const [episode] = episodesOf(['审稿/EP03 二审.md', '审稿/EP03 审稿.md']);
+  expect(episode?.review?.name).toBe('EP03 二审.md');
+});
+
 test.each([
   [
     'numbers in folders',

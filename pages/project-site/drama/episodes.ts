@@ -5,6 +5,7 @@ import {
   episodesOfFile,
   type MarkdownTable,
   parseMarkdownTables,
+  reviewRound,
 } from '../../../lib/script';
 import {
   applyDramaRolePaths,
@@ -77,7 +78,7 @@ const inEpisodeOrder = <T extends { readonly id: string }>(episodes: Iterable<T>
 
 /**
  * Joins the files of each episode by the numbers in their names. One of its own comes before a shared one,
- * and what was changed last before older drafts.
+ * a further review before the first, and what was changed last before older drafts.
  */
 export function findEpisodes({
   scripts,
@@ -88,7 +89,10 @@ export function findEpisodes({
   for (const [role, files] of Object.entries({ script: scripts, shots, review: reviews })) {
     const named = files
       .map((file) => ({ file, ids: episodesOfFile(file.path) }))
-      .sort((a, b) => b.ids.length - a.ids.length);
+      .sort(
+        (a, b) =>
+          b.ids.length - a.ids.length || reviewRound(a.file.name) - reviewRound(b.file.name),
+      );
     for (const { file, ids } of named) {
       for (const id of ids) {
         episodes.set(id, { label: episodeLabel(id), ...episodes.get(id), id, [role]: file });
