@@ -90,6 +90,7 @@ test('the agent asks, the author answers, and the work goes on', async () => {
   const id = await conversation.queue('写人物');
   const reply = conversation.run(id);
   await heard('ask-user');
+  writeFileSync(join(conversation.project.folderPath, '人物小传.md'), '周浔怕水。');
   const reception = await workbench.page.evaluate(async (runId) => {
     const events = (window as unknown as Listener).heard;
     const requestId = events.find((event) => event.requestId)?.requestId ?? '';
@@ -102,6 +103,7 @@ test('the agent asks, the author answers, and the work goes on', async () => {
   const step = events.flatMap((event) => (event.type === 'model-trace' ? event.items : []))[1];
   expect(step).toMatchObject({ toolName: 'inkloom_ask_user', status: 'success' });
   expect(step?.output).toContain('周浔');
+  expect(step?.output).toContain('人物小传.md');
 });
 
 test('a stop at any moment ends the work and leaves the conversation usable', async () => {

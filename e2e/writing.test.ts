@@ -171,6 +171,25 @@ test('a chapter that the agent writes anew gives the author’s words of the mea
   await page.locator('.ProseMirror').getByText('全新的一章。').waitFor();
 });
 
+test('the agent goes on with the words that were typed while its question waited', async () => {
+  const question = { id: 'q', question: '几点了？', type: 'text' };
+  await teachModel(workbench, '报时', [
+    { tools: [{ name: 'mcp__inkloom__inkloom_ask_user', arguments: { questions: [question] } }] },
+    { tools: [runCommand('cp 正文/第1章.md 所见.txt')] },
+    { text: '记下了。' },
+  ]);
+  await field().fill('报时');
+  await page.keyboard.press('Enter');
+  const answer = page.getByPlaceholder('请输入');
+  await answer.fill('三更');
+  await page.locator('.ProseMirror p').last().click();
+  await page.keyboard.press('End');
+  await page.keyboard.insertText('灯灭了。');
+  await button('提交').click();
+  await lastReply().getByText('记下了。').waitFor();
+  expect(readFileSync(join(folder, '所见.txt'), 'utf8')).toContain('灯灭了。');
+});
+
 test('a reply that broke off keeps what it had said and the way back, and the next message is answered', async () => {
   const before = chapter();
   await teachModel(workbench, '慢慢', [

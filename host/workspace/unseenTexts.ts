@@ -82,6 +82,13 @@ function textsKnown(
   return known;
 }
 
+export async function textsWrittenSince(projectId: string, begun: string): Promise<string[]> {
+  const files = await listFiles(projectId, '', false, true);
+  return files.flatMap(({ kind, path, updatedAt }) =>
+    kind === 'file' && updatedAt >= begun && isEditableTextPath(path) ? path : [],
+  );
+}
+
 /** A text that an agent does not know as it is now; without a time once it is gone. */
 export interface UnseenText {
   readonly path: string;
@@ -99,11 +106,7 @@ export async function listUnseenTexts(
   begun: string,
 ): Promise<UnseenText[]> {
   const known = textsKnown(runs);
-  const written = (await listFiles(project.id, '', false, true)).flatMap(
-    ({ kind, path, updatedAt }) =>
-      kind === 'file' && updatedAt >= begun && isEditableTextPath(path) ? path : [],
-  );
-  const paths = [...new Set([...known.keys(), ...written])];
+  const paths = [...new Set([...known.keys(), ...(await textsWrittenSince(project.id, begun))])];
   const now = await snapshotFiles(project, paths);
   const isUnseen = (path: string) => {
     const text = known.has(path) ? known.get(path) : UNSEEN;

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { isRecord } from '../../../shared/jsonValues';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { isBookContainer } from '../../projects/stateRoots';
+import { textsWrittenSince } from '../../workspace/unseenTexts';
 import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';
@@ -14,12 +16,27 @@ import { readProjectSite, updateProjectSite } from '../tools/siteTools';
 import type { AgentRun } from './agentRun';
 import { isHiddenBranch } from './runInput';
 
+const READ_AGAIN =
+  'Others have changed these files while the question waited. Read one again before you use, change or continue it, and keep what they wrote.';
+
 interface TurnToolsInput {
   readonly input: AgentRunInput;
   readonly access: DesktopAiAccess & { readonly baseUrl: string };
   /** False on a model of the author's own. */
   readonly isManaged: boolean;
   readonly signal: AbortSignal;
+}
+
+/**
+ * A question may wait for hours, and its author looks into the documents before answering. The agent would go
+ * on with them as it has read them.
+ */
+async function withTextsOfMeantime(projectId: string, answer: Promise<unknown>): Promise<unknown> {
+  const asked = new Date().toISOString();
+  const outcome = await answer;
+  const changed = await textsWrittenSince(projectId, asked).catch(() => []);
+  if (changed.length === 0 || !isRecord(outcome)) return outcome;
+  return { ...outcome, changedMeanwhile: changed, note: READ_AGAIN };
 }
 
 /** Everything that the agent can ask of the workbench and its author during one turn. */
@@ -42,7 +59,7 @@ export async function openTurnTools(
       subagent: (args) => brokerCall(subagentRoot, caller, args, signal),
     }),
     ...(hasAuthor && {
-      ask: (args) => brokerCall(brokerRoot, caller, args, signal),
+      ask: (args) => withTextsOfMeantime(projectId, brokerCall(brokerRoot, caller, args, signal)),
       site: (args) => updateProjectSite(projectId, run.id, args),
       siteRead: (args) => readProjectSite(projectId, args),
       goal: ({ objective }) => openGoal(projectId, run.conversationId, objective),

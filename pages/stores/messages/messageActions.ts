@@ -3,6 +3,7 @@ import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/re
 import type { QuestionAnswer } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
 import type { ConversationStoreAccess } from '../conversationState';
+import { flushEdits } from '../documents/saveDocument';
 import { useWorkspaceStore } from '../workspaceStore';
 import { conversationThreads } from './conversationThreads';
 import { messageExecution } from './executeMessage';
@@ -95,6 +96,8 @@ export function messageRoad(access: ConversationStoreAccess) {
     editQueuedMessage: queue.editQueuedMessage,
     answerAskUser: async (runId, requestId, answers) => {
       if (!runId || !requestId) return false;
+      // As with a message, the agent goes on with the documents as the author sees them.
+      await flushEdits();
       return (await bridge.answerAskUserQuestion(runId, requestId, answers)).accepted;
     },
     setThreadScrollElement: scroll.setThreadScrollElement,
