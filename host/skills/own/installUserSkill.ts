@@ -7,7 +7,7 @@ import { copySkillDirectory } from './copyPackage';
 import { changeDraft } from './draftRecords';
 import { inspectSkillPackage } from './inspectPackage';
 import { changeUserSkills, removeLeftovers } from './skillUsage';
-import { rememberInstallation, reopenStaging } from './staging';
+import { isFromPreview, rememberInstallation, reopenStaging } from './staging';
 import {
   installedRecord,
   isLive,
@@ -52,14 +52,14 @@ async function addRevision(
 /** Skills that an installation would only repeat. */
 function findInstalled(
   skills: UserSkills,
-  { token, digest }: Pick<UserSkillInstallInput, 'token' | 'digest'>,
+  given: Pick<UserSkillInstallInput, 'token' | 'digest'>,
   { installedId, isNew }: { readonly installedId?: string; readonly isNew: boolean },
 ): UserSkillInstallation | undefined {
   const live = Object.values(skills).filter(isLive);
   return (
-    live.find(({ installedToken }) => installedToken === token) ??
+    live.find((skill) => isFromPreview(skill, given)) ??
     live.find(({ id }) => id === installedId) ??
-    (isNew ? live.find((skill) => skill.digest === digest) : undefined)
+    (isNew ? live.find(({ digest }) => digest === given.digest) : undefined)
   );
 }
 

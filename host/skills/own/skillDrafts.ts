@@ -182,12 +182,12 @@ export async function leaveSkillUnfinished({ id, output, found }: OpenSkillDraft
   if (unfinished !== found) await changeDraft(id, (draft) => ({ ...draft, unfinished }));
 }
 
-/** A draft is shown, and so installed, with what its author has corrected in it since. */
+/** A draft is shown, and so installed, with what its author has corrected in it since, also once it was installed. */
 export const readCorrectedPreview = (token: string): Promise<UserSkillPreview> =>
   inTurn(`preview ${token}`, async () => {
     const preview = await readUserSkillPreview(token);
     const { draftId } = await readStagingRecord(token);
-    if (!draftId || preview.installedSkill) return preview;
+    if (!draftId) return preview;
     const { output, told, unfinished } = await readDraft(draftId);
     const stamp = await stampOf(output).catch(() => '');
     if (['', told, unfinished].includes(stamp)) return preview;

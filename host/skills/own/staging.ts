@@ -228,6 +228,12 @@ async function asUpdate(
   };
 }
 
+/** A draft keeps its token when its author corrects it. */
+export const isFromPreview = (
+  { installedToken, digest }: UserSkillInstallation,
+  preview: Pick<UserSkillPreview, 'token' | 'digest'>,
+): boolean => installedToken === preview.token && digest === preview.digest;
+
 export async function readUserSkillPreview(token: string): Promise<UserSkillPreview> {
   const { preview, draftId } = await reopenStaging(token);
   const skills = Object.values(await knownSkills());
@@ -236,7 +242,7 @@ export async function readUserSkillPreview(token: string): Promise<UserSkillPrev
   const isSameDraft = ({ creationDraftId, digest }: UserSkillInstallation) =>
     draftId !== undefined && creationDraftId === draftId && digest === preview.digest;
   const installed =
-    live.find(({ installedToken }) => installedToken === token) ??
+    live.find((skill) => isFromPreview(skill, preview)) ??
     live.find(({ id }) => id === preview.installedId) ??
     live.find(isSameDraft);
   const updated = skills.find(({ id }) => id === preview.targetId);

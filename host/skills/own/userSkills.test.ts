@@ -227,6 +227,11 @@ describe('a skill that the agent writes', () => {
     expect(await finishSkillCreation(chapter, 'a chapter', () => false)).toBeUndefined();
     await writeFile(skillText, '一，又改过');
     expect((await begin('another skill')).isInstalled).toBe(false);
+    const corrected = await readCorrectedPreview(token);
+    expect(corrected).toMatchObject({ text: '一，又改过', installedSkill: undefined });
+    await install(corrected, { targetId: id });
+    expect((await readUserSkill(id)).text).toBe('一，又改过');
+    expect((await readCorrectedPreview(token)).installedSkill?.id).toBe(id);
   });
 
   test('of another name stands beside the first, which its author may still replace', async () => {

@@ -28,28 +28,40 @@ export function SkillCreationResultCard({ result }: { readonly result: SkillCrea
   if (isExpired) {
     return <p className="faint">这份技能草稿正在修订或已有更新，请查看最新一轮结果。</p>;
   }
-  return <DraftedSkill key={`${token} ${error}`} token={token} refusal={error} />;
+  return <DraftedSkill key={`${token} ${error}`} {...result} />;
 }
 
+/** The file of the draft that its author has open, another one with each save. */
+const useOpenDraft = (draftId: string) =>
+  useWorkspaceStore(({ selectedFile }) =>
+    selectedFile?.path.includes(draftId) ? selectedFile : undefined,
+  );
+
 /** Whether the draft was installed, here or elsewhere, the host alone knows. */
-function useInstallation(token: string, refusal: string) {
+function useInstallation({ draftId, token = '', error: refusal = '' }: SkillCreationResult) {
+  const openDraft = useOpenDraft(draftId);
   const [installed, setInstalled] = useState<SkillRecord>();
   const [error, setError] = useState(refusal);
   const [reading, setReading] = useState<'state' | 'preview' | null>(token ? 'state' : null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what its author corrects is not installed yet.
   useEffect(() => {
     if (!token) return;
     let isWanted = true;
     bridge
       .readUserSkillPreview(token)
       .then(
-        ({ installedSkill }) => isWanted && setInstalled(installedSkill),
+        ({ installedSkill }) => {
+          if (!isWanted) return;
+          setInstalled(installedSkill);
+          setError('');
+        },
         (reason) => isWanted && setError(errorText(reason)),
       )
       .finally(() => isWanted && setReading(null));
     return () => {
       isWanted = false;
     };
-  }, [token]);
+  }, [token, openDraft]);
 
   /** The package as it is now; none when it turns out to be installed, or no longer to be had. */
   const read = async (): Promise<UserSkillPreview | undefined> => {
@@ -84,8 +96,9 @@ function showOwnSkills(): void {
 
 const readingTexts = { state: '读取安装状态…', preview: '校验中…' } as const;
 
-function DraftedSkill({ token, refusal }: { readonly token: string; readonly refusal: string }) {
-  const { installed, setInstalled, error, reading, read } = useInstallation(token, refusal);
+function DraftedSkill(result: SkillCreationResult) {
+  const { token } = result;
+  const { installed, setInstalled, error, reading, read } = useInstallation(result);
   const [preview, setPreview] = useState<UserSkillPreview>();
   const title = installed ? '技能已安装' : '技能创建结果';
   return (
