@@ -59,11 +59,11 @@ const EPISODES = new RegExp(
 );
 const LEADING = '(?=[0-9]{1,3}(?![0-9]))(0*[1-9][0-9]*)';
 /**
- * "01 离婚协议" and "1-10 合订" name episodes where they lie among others; "2稿", "3场" and "0305" tell of
- * something else.
+ * "01 离婚协议", "一、离婚协议" and "1-10 合订" name episodes where they lie among others; "2稿", "3场", "0305" and
+ * "一念之差" tell of something else.
  */
 const LEADING_EPISODES = new RegExp(
-  `^${LEADING}(?:${TO}${LEADING}${NO_TITLE})?(?![0-9稿版场审次轮月年])`,
+  `^(?:${LEADING}(?:${TO}${LEADING}${NO_TITLE})?(?![0-9稿版场审次轮月年])|\\(?([一二三四五六七八九十百]{1,5})[\\s、.)])`,
   'u',
 );
 /** Further apart, the second number is a date or the like. */

@@ -47,6 +47,11 @@ test.each([
     ['05-剧本/夜班.md', '05-剧本/停电.txt', '04-分集卡点表.md'],
     ['停电: script', '夜班: script'],
   ],
+  [
+    'scripts without numbers beside shots that have them',
+    ['05-剧本/夜班.md', '06-镜头意图表/EP1.md'],
+    ['夜班: script', 'EP01: shots'],
+  ],
 ])('finds %s', (_, paths, found) => {
   const parts = ['script', 'shots', 'review'] as const;
   expect(

@@ -27,7 +27,7 @@ export interface DramaFileGroups {
 }
 
 export interface DramaEpisode {
-  /** EP001, or the path of a script where no file of the work names its episode. */
+  /** EP001, or the path of a script where no script names its episode. */
   readonly id: string;
   readonly label: string;
   readonly script?: DramaFile;
@@ -99,14 +99,14 @@ export function findEpisodes({
       }
     }
   }
-  if (episodes.size > 0) return inEpisodeOrder(episodes.values());
-  return inEpisodeOrder(
-    scripts.map((script) => ({
-      id: script.path,
-      label: stripFileExtension(script.name),
-      script,
-    })),
-  );
+  // Lists of shots are numbered, also where their scripts are not: these would be nowhere.
+  const isNumbered = scripts.some(({ path }) => episodesOfFile(path).length > 0);
+  const named = (isNumbered ? [] : scripts).map((script) => ({
+    id: script.path,
+    label: stripFileExtension(script.name),
+    script,
+  }));
+  return inEpisodeOrder([...episodes.values(), ...named]);
 }
 
 const EPISODE_HEADER = /(^集|集号|集数|episode|^ep)/i;
