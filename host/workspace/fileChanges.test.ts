@@ -239,6 +239,12 @@ test('what is no longer as a run left it is told, and nothing else', async () =>
     '新.md',
     '留.md',
   ]);
+
+  // What another conversation writes for a skill is no part of the work.
+  await lay({ 'skill-drafts/1/SKILL.md': '一', '后.md': '二' });
+  const since = await listUnseenTexts(project, [[{ type: 'file-change', changes, at: '' }]], '');
+  expect(since.map(({ path }) => path)).toContain('后.md');
+  expect(since.map(({ path }) => path)).not.toContain('skill-drafts/1/SKILL.md');
 });
 
 test.each<[string, Files, readonly string[], readonly string[]]>([

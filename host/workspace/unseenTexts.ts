@@ -5,6 +5,7 @@ import { isEditableTextPath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../shared/records/runEvent';
+import { SKILL_DRAFTS_FOLDER } from '../../shared/wordCounts';
 import { listFiles } from './fileListing';
 import { textBefore } from './revertChanges';
 import { snapshotFiles } from './snapshots';
@@ -106,7 +107,11 @@ export async function listUnseenTexts(
   begun: string,
 ): Promise<UnseenText[]> {
   const known = textsKnown(runs);
-  const paths = [...new Set([...known.keys(), ...(await textsWrittenSince(project.id, begun))])];
+  // A skill's draft concerns the conversation that writes it, and that one knows it.
+  const written = (await textsWrittenSince(project.id, begun)).filter(
+    (path) => !path.startsWith(`${SKILL_DRAFTS_FOLDER}/`),
+  );
+  const paths = [...new Set([...known.keys(), ...written])];
   const now = await snapshotFiles(project, paths);
   const isUnseen = (path: string) => {
     const text = known.has(path) ? known.get(path) : UNSEEN;
