@@ -171,10 +171,13 @@ test('a selected passage goes to the message, with its place in the file', async
   await button('退出阅读视图').click();
   await page.locator('.ProseMirror p').first().click({ clickCount: 3 });
   await button('评论到对话').click();
+  const comment = page.getByRole('textbox', { name: '评论到对话' });
+  // Nobody types in the moment in which the field opens.
+  await comment.and(page.locator(':focus')).waitFor();
   await page.keyboard.type('再短一半');
   // Whoever looks something up meanwhile finds the comment as it was.
   await page.locator('.ProseMirror h1').click();
-  await page.getByRole('textbox', { name: '评论到对话' }).press('Enter');
+  await comment.press('Enter');
   await page.getByText('第二章.md L3').waitFor();
   expect(await page.locator('.select-bar').count()).toBe(0);
 });
