@@ -36,7 +36,7 @@ export interface GoalTurn {
   readonly notices: readonly GoalNotice[];
   /** The goal has waited for a yes. There are more ways to say that than any rule knows, so the agent tells. */
   readonly isAnswer?: boolean;
-  /** Its author has changed the specification since the script was written, which may follow in this round. */
+  /** Its author has changed its specification since the script was written, which may follow in this round. */
   readonly isRewritten?: boolean;
 }
 

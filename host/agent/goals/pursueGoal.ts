@@ -282,7 +282,7 @@ async function beginAgreed(run: AgentRun, goal: GoalRecord) {
   return begun;
 }
 
-/** The script may have followed what its author has changed by hand in the specification. */
+/** The script may have followed what its author has changed by hand in its specification. */
 async function freezeScript({ project }: AgentRun, goal: GoalRecord): Promise<GoalRecord> {
   const anew = await confirmGoalSpec(project, goal);
   if (!anew.ok) return goal;
