@@ -243,9 +243,9 @@ test.each([
     await look(project.id);
     const { plot } = (await readProjectDomain(project.id)).domain?.archive ?? {};
     const told = plot?.volumes?.map(({ title, goal, docs }) => [title, goal, docs?.[0]?.source]);
-    expect(told?.sort()).toEqual([
-      ['卷1', '找到父亲', { file: '剧情库/卷1-卷纲.md', heading: '卷1 · 卷纲' }],
+    expect(told).toEqual([
       ['总纲', undefined, { file: '剧情库/总纲.md', heading: '总纲' }],
+      ['卷1', '找到父亲', { file: '剧情库/卷1-卷纲.md', heading: '卷1 · 卷纲' }],
     ]);
   }
 });

@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/records/archive';
 import { followNamesAndPlaces } from './follow';
 import { asArchived, meetDocuments } from './meet';
-import { mergeSkeleton, withCharacterVisuals } from './merge';
+import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
 import { withTold } from './olderArchive';
 import type { ChapterScan, Skeleton } from './skeleton';
 
@@ -50,27 +50,20 @@ function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchi
   };
 }
 
-/** Adds the rows that are new in the documents, each behind the one that it follows there. */
+/** Adds the rows that are new in the documents. What these told of before, the agent has dropped. */
 function withNewRows<Row>(
   rows: readonly Row[] = [],
   read: readonly Row[] = [],
   told: readonly Told[] = [],
   keyOf: (row: Row) => string,
 ): readonly Row[] {
-  const grown = [...rows];
-  const known = new Set([...rows.map(keyOf), ...told.map(({ key }) => key)]);
-  const placeOf = (row: Row) => grown.findIndex((other) => keyOf(other) === keyOf(row));
-  for (const [index, row] of read.entries()) {
-    const before = read.slice(0, index).findLast((other) => placeOf(other) >= 0);
-    if (!known.has(keyOf(row))) grown.splice(before ? placeOf(before) + 1 : 0, 0, row);
-  }
-  return grown;
+  const known = new Map(rows.map((row) => [keyOf(row), row]));
+  const before = new Set(told.map(({ key }) => key));
+  const present = read.filter((row) => known.has(keyOf(row)) || !before.has(keyOf(row)));
+  return insertRows(rows, present, (row) => known.get(keyOf(row)));
 }
 
-/**
- * What the agent has dropped, the documents have told before: it stays away. Somebody new may be somebody known
- * whose other documents could not be read.
- */
+/** Somebody new may be somebody known whose other documents could not be read. */
 function withNews(
   { archive, told }: ProjectDomain,
   read: ProjectArchive,

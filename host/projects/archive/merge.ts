@@ -85,6 +85,22 @@ const mergeAgentFirstArray = (base: readonly unknown[], incoming: readonly unkno
     return { ...item, ...Object.fromEntries(missing) };
   });
 
+/** Puts rows into a list that lacks them, each behind the one that it follows in their own order. */
+export function insertRows<T>(
+  list: readonly T[],
+  rows: readonly T[],
+  find: (row: T) => T | undefined,
+): T[] {
+  const whole = [...list];
+  let place = 0;
+  for (const row of rows) {
+    const known = find(row);
+    if (known === undefined) whole.splice(place, 0, row);
+    place = whole.indexOf(known ?? row) + 1;
+  }
+  return whole;
+}
+
 /** The one list of each page that is the agent's to arrange. */
 export const AGENT_FIRST_KEYS = {
   settings: 'rules',
@@ -116,8 +132,12 @@ export function mergeDomainArchive(
     const rows = key ? listOf(given[key]) : [];
     if (!key || rows.length === 0) return [[page, merged] as const];
     const known = listOf(stored[key]);
-    const arranged = [...mergeAgentFirstArray(known, rows), ...findLeftOut(known, rows)];
-    return [[page, { ...merged, [key]: arranged }] as const];
+    const arranged = mergeAgentFirstArray(known, rows);
+    const places = new Map(
+      rows.map((row, index) => [findSkeletonMatch(known, row), arranged[index]]),
+    );
+    const whole = insertRows(arranged, known, (row) => places.get(row));
+    return [[page, { ...merged, [key]: whole }] as const];
   });
   const archive: ProjectArchive = { ...base, ...Object.fromEntries(pages) };
   const rules = archive.settings?.rules;
