@@ -52,7 +52,7 @@ const toFolders = (entries: readonly ChapterIndexEntry[]) =>
       within: '',
       // Thousands of titles are read for a folder with another name alone.
       get trait() {
-        return chapters.map(titleOf).join(' ').trim();
+        return chapters.map(titleOf).join('\n').trim();
       },
     };
   });

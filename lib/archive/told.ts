@@ -1,7 +1,6 @@
 import { groupBy } from '../../shared/groupBy';
 import type {
   ArchiveSource,
-  PlotDoc,
   PlotVolume,
   ProjectArchive,
   Told,
@@ -9,16 +8,19 @@ import type {
 } from '../../shared/records/archive';
 import { actName, volumeName } from './plotVolumes';
 
-const placeKey = (source?: ArchiveSource) => source && `${source.file}#${source.heading}`;
-
-/** A document of a volume has no id: it goes by its place. */
-export const keyOfDoc = ({ source }: PlotDoc): string | undefined => placeKey(source);
+export const placeKey = (source?: ArchiveSource) => source && `${source.file}#${source.heading}`;
 
 const sourceOf = ({ docs = [], acts = [] }: PlotVolume) =>
   [...docs, ...acts].find(({ source }) => source)?.source;
 
-/** What a volume without a name of its own goes by: others come before it, or change places with it. */
-const isNumber = (name: string) => /^卷[0-9]+$/.test(name);
+/** Without a name of its own, a volume goes by what happens in it: others come before it, and change its number. */
+function volumeIn(volume: PlotVolume): Told {
+  const { id, acts = [], docs = [] } = volume;
+  const trait = [...acts.map(actName), docs[0]?.note].filter(Boolean).join('\n');
+  const called = volumeName(volume);
+  const name = /^卷[0-9]+$/.test(called) && trait ? trait : called;
+  return { key: id, name, ...(trait && { trait }), source: sourceOf(volume), within: '' };
+}
 
 /** Whatever the documents tell of, or an archive has, in its order. */
 export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
@@ -34,22 +36,9 @@ export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldTh
       ...(note && { trait: note.replaceAll(title, '') }),
       source,
     })),
-    volumes: volumes.map((volume) => {
-      const { id, acts, docs } = volume;
-      const name = volumeName(volume);
-      const trait = acts?.map(actName).join(' ') || docs?.[0]?.note;
-      return { key: id, name, ...(trait && { trait }), source: sourceOf(volume), within: '' };
-    }),
+    volumes: volumes.map(volumeIn),
     acts: volumes.flatMap(({ id, acts = [] }) =>
       acts.map((act) => ({ key: act.id, name: actName(act), source: act.source, within: id })),
-    ),
-    docs: volumes.flatMap(({ id, docs = [] }) =>
-      docs.map((doc) => ({
-        key: keyOfDoc(doc) ?? doc.title,
-        name: doc.title,
-        source: doc.source,
-        within: id,
-      })),
     ),
   };
 }
@@ -60,10 +49,33 @@ const hasOwnDocument = ({ within, name, source }: Told) =>
 const placeOf = ({ within, name, source }: Told) => within ?? source?.file.replaceAll(name, '');
 
 /** A boatman is no doctor, but 洛恩的妹妹 may be 沈砚的妹妹 by now. */
-function contradict({ trait }: Told, { trait: other }: Told): boolean {
+export function contradict({ trait }: Told, { trait: other }: Told): boolean {
   if (!trait || !other || trait === other) return false;
   const words = Array.from(trait.slice(1), (_, at) => trait.slice(at, at + 2));
-  return !words.some((word) => other.includes(word));
+  return !words.some((word) => !word.includes('\n') && other.includes(word));
+}
+
+/** The one of which most is said that is said of another as well: of several acts, some may be new. */
+function likestOf<T extends Told>(things: readonly T[], { trait = '' }: Told): T | undefined {
+  const lines = new Set(trait.split('\n'));
+  const shared = things.map((thing) => thing.trait?.split('\n').filter((line) => lines.has(line)));
+  const counts = shared.map((found) => found?.length ?? 0);
+  const most = Math.max(...counts);
+  const isAlone = most > 0 && counts.indexOf(most) === counts.lastIndexOf(most);
+  return isAlone ? things[counts.indexOf(most)] : undefined;
+}
+
+/** Where somebody has got a new name, another may have taken the old one: each is described as before. */
+function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
+  const traitsOfNew = (things: readonly T[], others: readonly T[]) => {
+    const names = new Set(others.map(({ name }) => name));
+    return new Set(
+      things.filter(({ name }) => !names.has(name)).flatMap(({ trait = [] }) => trait),
+    );
+  };
+  const [came, gone] = [traitsOfNew(now, before), traitsOfNew(before, now)];
+  return ({ trait }: Told, was: Told): boolean =>
+    came.size > 0 && gone.has(trait ?? '') && trait !== was.trait && came.has(was.trait ?? '');
 }
 
 /** Finds for each thing what it stands behind, by what is known of the others. */
@@ -81,8 +93,8 @@ function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T |
 
 /**
  * Which of the things that the documents told of before each one is that they tell of now. It is known by its
- * name, its place, or what is said of it, which tells more than a mere number. Else it stands between the same
- * neighbours, if as many have come there as have gone.
+ * name, by what is said of it, or by its place. Else it stands between the same neighbours, if as many have come
+ * there as have gone.
  */
 export function knowAgain<T extends Told>(
   now: readonly T[],
@@ -90,7 +102,11 @@ export function knowAgain<T extends Told>(
 ): ReadonlyMap<T, T> {
   const known = new Map<T, T>();
   const found = new Set<T>();
-  const pair = (traceOf: (thing: T) => string | undefined, isOther?: typeof contradict) => {
+  const know = (thing: T, was: T) => {
+    known.set(thing, was);
+    found.add(was);
+  };
+  const pair = (traceOf: (thing: T) => string | undefined, isOther: typeof contradict) => {
     const gone = groupBy(
       before.filter((thing) => !found.has(thing)),
       traceOf,
@@ -103,32 +119,21 @@ export function knowAgain<T extends Told>(
       if (!trace || came.length !== former.length || !isOrdered) continue;
       for (const [index, thing] of came.entries()) {
         const was = former[index];
-        if (!was || isOther?.(thing, was)) continue;
-        known.set(thing, was);
-        found.add(was);
+        if (was && !isOther(thing, was)) know(thing, was);
       }
     }
   };
-  pair(({ name, trait }) => (isNumber(name) ? trait : undefined));
-  const names = new Set(now.map(({ name }) => name));
-  const namesakes = new Map(before.map((thing) => [thing.name, thing]));
-  if (before.some(({ name }) => !names.has(name))) {
-    // Where somebody has got a new name, another may have taken the old one.
-    const renamed = groupBy(
-      now.filter(({ name }) => !namesakes.has(name)),
-      ({ trait }) => trait,
-    );
-    const isOther = ({ name, trait }: T) => {
-      const former = namesakes.get(name)?.trait;
-      return !names.has(name) || (former && former !== trait && renamed.has(former));
-    };
-    pair((thing) => (isOther(thing) ? thing.trait : undefined));
-  }
-  pair((thing) => `${placeOf(thing)} ${thing.name}`);
+  const isTaken = findTaken(now, before);
+  pair((thing) => `${placeOf(thing)} ${thing.name}`, isTaken);
   if (known.size === now.length) return known;
-  pair(({ name }) => name);
-  pair(({ source }) => placeKey(source));
-  pair(({ trait }) => trait);
+  pair(({ name }) => name, isTaken);
+  const described = now.filter((thing) => thing.trait && !known.has(thing));
+  const gone = before.filter((thing) => thing.trait && !found.has(thing));
+  for (const thing of described) {
+    const was = likestOf(gone, thing);
+    if (was && likestOf(described, was) === thing) know(thing, was);
+  }
+  pair(({ source }) => placeKey(source), contradict);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),

@@ -18,7 +18,7 @@ export interface Told {
   /** What its author calls it, without the number that changes with each one that comes before it. */
   readonly name: string;
   readonly source?: ArchiveSource;
-  /** The volume of an act or a document. */
+  /** The volume of an act. */
   readonly within?: string;
   /** What tells it from others: the position of a person, the first words of a rule, the acts of a volume. */
   readonly trait?: string;
@@ -26,9 +26,7 @@ export interface Told {
   readonly said?: Readonly<Record<string, string>>;
 }
 
-export type ToldThings = Readonly<
-  Record<'roles' | 'rules' | 'volumes' | 'acts' | 'docs', readonly Told[]>
->;
+export type ToldThings = Readonly<Record<'roles' | 'rules' | 'volumes' | 'acts', readonly Told[]>>;
 
 export interface DomainProfile {
   readonly name?: string;

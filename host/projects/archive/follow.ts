@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { volumeNumber } from '../../../lib/archive/plotVolumes';
-import { keyOfDoc } from '../../../lib/archive/told';
+import { placeKey } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
-  ArchiveSource,
   PlotAct,
+  PlotDoc,
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
@@ -12,7 +12,8 @@ import type {
   WorldRule,
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
-import { type Meeting, type Met, meetDocuments } from './meet';
+import { asArchived, type Met, meetDocuments } from './meet';
+import { insertRows } from './merge';
 
 const digestOf = (value: unknown): string =>
   createHash('sha256').update(JSON.stringify(value)).digest('base64url').slice(0, 12);
@@ -79,81 +80,72 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     key: renamed.get(key) ?? key,
     said: saidOf(telling.get(thing.key), members),
   }));
-  return { rows: followed, renamed, told };
+  // Only now is it clear who is new: a report may have told that somebody is called so now.
+  const whole = new Map(followed.map((row) => [nameOf(row), row]));
+  const present = met.flatMap(({ thing, former }, index) => {
+    const name = told[index]?.key ?? '';
+    const row = telling.get(thing.key);
+    return whole.get(name) ?? (row && !former ? call(row, name) : []);
+  });
+  return {
+    rows: insertRows(followed, present, (row) => whole.get(nameOf(row))),
+    renamed,
+    told,
+  };
 }
 
-interface Part {
-  readonly title?: string;
-  readonly source?: ArchiveSource;
-}
-
-/** The acts or the documents of all volumes with the places that they have now, by their volumes. */
-function followParts<T extends Part>(
-  volumes: readonly PlotVolume[],
-  met: readonly Met[],
-  partsOf: (volume: PlotVolume) => readonly T[] | undefined,
-  keyOf: (part: T) => string | undefined,
-): ReadonlyMap<string, readonly T[]> {
+/** The acts of each volume, with the places that they have now. */
+function followActs(volumes: readonly PlotVolume[], met: readonly Met[]) {
   const known = new Map(met.map((one) => [one.key, one]));
-  const followed = new Map(volumes.map(({ id }) => [id, new Map<unknown, T>()]));
+  const followed = new Map(volumes.map(({ id }) => [id, new Map<unknown, PlotAct>()]));
   for (const volume of volumes) {
-    for (const row of partsOf(volume) ?? []) {
-      const { thing, former } = known.get(keyOf(row) ?? '') ?? {};
-      const { name: title, source = row.source, within = volume.id } = thing ?? {};
-      const part = {
-        ...row,
-        ...(source && { source }),
-        ...(former && row.title === former.name && { title }),
-      };
+    for (const row of volume.acts ?? []) {
+      const { thing, former } = known.get(row.id) ?? {};
+      const { source = row.source, within = volume.id } = thing ?? {};
       const isMoved = former && former.within !== within && followed.has(within);
-      const parts = followed.get(isMoved ? within : volume.id);
-      // A new volume has come with what another one had.
-      const key = keyOf(part) ?? part;
-      parts?.set(key, { ...parts.get(key), ...part });
+      const acts = followed.get(isMoved ? within : volume.id);
+      // A new volume has come with the acts that another one had. What the agent tells of may have no id.
+      const key = row.id ?? row;
+      acts?.set(key, { ...acts.get(key), ...row, ...(source && { source }) });
     }
   }
-  return new Map([...followed].map(([id, parts]) => [id, [...parts.values()]]));
+  return ({ id }: PlotVolume): readonly PlotAct[] => [...(followed.get(id)?.values() ?? [])];
 }
 
 /** How the program calls an act, by its volume's number and its own. */
 const COUNTED_ACT = /^幕(?:\S+-[0-9]+| \S+)$/;
 
-/** The volumes with the numbers that they have now, and what their documents tell of at its place. */
+/** The volumes with the numbers, documents and acts that they have now. */
 function followVolumes(
   rows: readonly PlotVolume[],
-  { volumes, acts, docs }: Meeting,
-  read: readonly PlotVolume[] = [],
+  met: readonly Met[],
+  read: readonly PlotVolume[],
 ): PlotVolume[] {
-  const titles = new Map(
-    read.flatMap((volume) => [volume, ...(volume.acts ?? [])]).map(({ id, title }) => [id, title]),
-  );
-  const called = new Map(
-    [...volumes, ...acts].map(({ thing, key }) => [key, titles.get(thing.key)]),
-  );
+  const actsOf = followActs(rows, met);
+  const titles = new Map(read.flatMap(({ acts = [] }) => acts).map(({ id, title }) => [id, title]));
   const recount = (act: PlotAct, volume: number | undefined): PlotAct => {
-    const title = COUNTED_ACT.test(act.title ?? '') ? called.get(act.id) : undefined;
+    const title = COUNTED_ACT.test(act.title ?? '') ? titles.get(act.id) : undefined;
     // Where only the agent tells of acts, they bear the number of their volume as well.
     const counted = title ?? (volume && act.title?.replace(/^幕[^\s-]+(?=-[0-9])/, `幕${volume}`));
     return counted ? { ...act, title: counted } : act;
   };
-  const actsIn = followParts(
-    rows,
-    acts,
-    (volume) => volume.acts,
-    ({ id }) => id,
+  // The agent may have merged a volume into another one, with its documents.
+  const ids = new Set(rows.map(({ id }) => id));
+  const placeOf = ({ source }: PlotDoc) => placeKey(source);
+  const merged = new Set(
+    read.flatMap(({ id, docs = [] }) => (ids.has(id) ? [] : docs.map(placeOf))),
   );
-  const docsIn = followParts(rows, docs, (volume) => volume.docs, keyOfDoc);
   return rows.map((row) => {
-    const title = called.get(row.id);
+    const { title, docs } = read.find(({ id }) => id === row.id) ?? {};
     const [number, former] = [title, row.title].map(volumeNumber);
-    const [acts = [], docs = []] = [actsIn.get(row.id), docsIn.get(row.id)];
     const isRenumbered = number && former && number !== former;
-    const volume = isRenumbered ? number : undefined;
+    const acts = actsOf(row).map((act) => recount(act, isRenumbered ? number : undefined));
+    const others = (row.docs ?? []).filter((doc) => merged.has(placeOf(doc)));
     return {
       ...row,
       ...(isRenumbered && { title }),
-      ...((row.acts || acts.length > 0) && { acts: acts.map((act) => recount(act, volume)) }),
-      ...((row.docs || docs.length > 0) && { docs }),
+      ...((row.acts || acts.length > 0) && { acts }),
+      ...(docs && { docs: [...docs, ...others] }),
     };
   });
 }
@@ -184,12 +176,13 @@ export function followNamesAndPlaces(
     ({ title }) => title,
     (row, title) => ({ ...row, title }),
   );
+  const { volumes = [] } = asArchived(documents, met).plot ?? {};
   const archive = {
     ...domain.archive,
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
     ...(settings?.rules && { settings: { ...settings, rules: rules.rows } }),
     ...(plot?.volumes && {
-      plot: { ...plot, volumes: followVolumes(plot.volumes, met, documents.plot?.volumes) },
+      plot: { ...plot, volumes: followVolumes(plot.volumes, met.acts, volumes) },
     }),
   };
   const withKeys = (list: readonly Met[]) => list.map(({ thing, key }) => ({ ...thing, key }));
@@ -198,7 +191,6 @@ export function followNamesAndPlaces(
     rules: rules.told,
     volumes: withKeys(met.volumes),
     acts: withKeys(met.acts),
-    docs: met.docs.map(({ thing }) => thing),
   };
   if (people.renamed.size === 0) return { ...domain, archive, told };
   const followed = structuredClone({ ...domain, archive, told });

@@ -4,7 +4,6 @@ import type {
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
-  Told,
   WorldRule,
 } from '../../../shared/records/archive';
 import { followNamesAndPlaces } from './follow';
@@ -50,45 +49,17 @@ function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchi
   };
 }
 
-/** Adds the rows that are new in the documents. What these told of before, the agent has dropped. */
-function withNewRows<Row>(
-  rows: readonly Row[] = [],
-  read: readonly Row[] = [],
-  told: readonly Told[] = [],
-  keyOf: (row: Row) => string,
-): readonly Row[] {
-  const known = new Map(rows.map((row) => [keyOf(row), row]));
-  const before = new Set(told.map(({ key }) => key));
-  const present = read.filter((row) => known.has(keyOf(row)) || !before.has(keyOf(row)));
-  return insertRows(rows, present, (row) => known.get(keyOf(row)));
-}
-
-/** Somebody new may be somebody known whose other documents could not be read. */
-function withNews(
+/** Adds the volumes that are new in the documents. What these told of before, the agent has dropped. */
+function withNewVolumes(
   { archive, told }: ProjectDomain,
-  read: ProjectArchive,
-  isComplete: boolean,
+  read: readonly PlotVolume[] = [],
 ): ProjectArchive {
-  const { settings, characters, plot } = archive;
-  const rules = withNewRows(
-    settings?.rules,
-    isComplete ? read.settings?.rules : [],
-    told?.rules,
-    ({ title }) => title,
-  );
-  const roles = withNewRows(
-    characters?.roles,
-    isComplete ? read.characters?.roles : [],
-    told?.roles,
-    ({ name }) => name,
-  );
-  const volumes = withNewRows(plot?.volumes, read.plot?.volumes, told?.volumes, ({ id }) => id);
-  return {
-    ...archive,
-    ...(rules.length > 0 && { settings: { ...settings, rules } }),
-    ...(roles.length > 0 && { characters: { ...characters, roles } }),
-    ...(volumes.length > 0 && { plot: { ...plot, volumes } }),
-  };
+  const rows = archive.plot?.volumes ?? [];
+  const known = new Map(rows.map((row) => [row.id, row]));
+  const before = new Set(told?.volumes.map(({ key }) => key));
+  const present = read.filter(({ id }) => known.has(id) || !before.has(id));
+  const volumes = insertRows(rows, present, ({ id }) => known.get(id));
+  return volumes.length > 0 ? { ...archive, plot: { ...archive.plot, volumes } } : archive;
 }
 
 /**
@@ -120,7 +91,7 @@ export function extendFromSkeleton(
   const stored = withTold(before ?? { ...skeleton.domain, archive: {} }, skeleton.domain.archive);
   const read = readAsStored(skeleton, stored);
   const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
-  const grown = withNews({ ...stored, archive }, read, skeleton.isComplete);
+  const grown = withNewVolumes({ ...stored, archive }, read.plot?.volumes);
   const chapters = chaptersOf(skeleton);
   return {
     ...skeleton.domain,

@@ -1,6 +1,6 @@
 import { uniteRoles } from '../../../lib/archive/people';
 import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
-import { knowAgain, thingsIn } from '../../../lib/archive/told';
+import { contradict, knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
 import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
 
 /** One thing of which the documents tell. */
@@ -28,8 +28,11 @@ function find(
   return now.map((thing) => {
     const former = known.get(thing);
     const { source, name } = former ?? thing;
+    // 卷2 may be another one than that which has gone.
     const isSamePlace = (row: Told) =>
-      row.source && row.source.file === source?.file && row.source.heading === source.heading;
+      row.source &&
+      placeKey(row.source) === placeKey(source) &&
+      (former !== undefined || !contradict(row, thing));
     const own = former && byKey.get(former.key);
     // Ids stay with what they name, but the agent may have given a name to somebody else.
     const isByName = former && thing.within === undefined;
@@ -91,8 +94,8 @@ export function meetDocuments(
       .filter((id) => !rows.volumes.some(({ key }) => key === id)),
   );
   const volumeOf = keysOf(volumes);
-  const inVolume = (thing: Told) => ({ ...thing, within: volumeOf(thing.within ?? '') });
-  const acts = find(now.acts.map(inVolume), before.acts, rows.acts);
+  const present = now.acts.map((act) => ({ ...act, within: volumeOf(act.within ?? '') }));
+  const acts = find(present, before.acts, rows.acts);
   return {
     roles: named(find(now.roles, before.roles, rows.roles)),
     rules: named(find(now.rules, before.rules, rows.rules)),
@@ -101,7 +104,6 @@ export function meetDocuments(
       `${within}-act`,
       Number(/[0-9]+$/.exec(key)),
     ]),
-    docs: named(find(now.docs.map(inVolume), before.docs, rows.docs)),
   };
 }
 

@@ -170,6 +170,25 @@ test('a run takes over what the documents say otherwise now, and leaves what the
   expect(grown?.settings?.rules?.map(({ title }) => title).sort()).toEqual(['借时', '钟楼']);
 });
 
+test('an agent that renames one person and adds another has each of them once', async () => {
+  const people = (...names: readonly string[]) =>
+    write({ '人物库/索引.md': `# 角色库\n## ${names.join('\n## ')}\n` });
+  await people('周砚', '林渡');
+  await refreshProjectDomain(project.id);
+  await edit({ path: '/archive/characters/roles[周砚]/arc', value: '还账' });
+  await people('沈伯', '周雁', '林渡');
+  await edit(
+    { path: '/archive/characters/roles[周砚]/name', value: '周雁' },
+    { path: '/archive/characters/roles', op: 'append', value: { name: '沈伯', arc: '守钟' } },
+  );
+  await rescanProjectDomain(project.id);
+  expect((await archive())?.characters?.roles?.map(({ name, arc }) => [name, arc])).toEqual([
+    ['沈伯', '守钟'],
+    ['周雁', '还账'],
+    ['林渡', undefined],
+  ]);
+});
+
 test.each(looks)('%s leaves the marks of chapters and acts where they belong', async (_, look) => {
   const outline = (name: string) => ({ [`剧情库/卷1-${name}.md`]: `# 卷1 · ${name}\n` });
   const chapters = ['第一卷/第1章.md', '第一卷/第2章.md', '第二卷/第1章.md', '第二卷/第2章.md'];
@@ -413,6 +432,37 @@ test.each(looks)('%s takes nobody for somebody who went before', async (_, look)
     ['第二卷 断桥/1', undefined],
     ['第三卷 夜渡/1', 'done'],
   ]);
+});
+
+test.each(looks)('%s knows volumes without a name by their acts', async (_, look) => {
+  const outline = (...volumes: readonly (readonly string[])[]) =>
+    write(
+      Object.fromEntries(
+        volumes.flatMap((acts, index) => [
+          [`剧情库/卷${index + 1}-卷纲.md`, `# 卷${index + 1} · 卷纲\n`],
+          ...acts.map((act, at) => [`剧情库/卷${index + 1}-幕${at + 1}-${act}.md`, `# ${act}\n`]),
+        ]),
+      ),
+    );
+  await outline(['伏击', '落水'], ['渡河']);
+  await refreshProjectDomain(project.id);
+  await edit(
+    { path: '/archive/plot/volumes[vol1]/goal', value: '守桥' },
+    { path: '/archive/plot/volumes[vol2]/goal', value: '过河' },
+    { path: '/archive/plot/lines', op: 'append', value: { volumeId: 'vol2', name: '旧债' } },
+  );
+  // Another one comes before them, and the first gets an act more.
+  await remove('剧情库');
+  await outline(['起风'], ['伏击', '追兵', '落水'], ['渡河']);
+  await look(project.id);
+  await rescanProjectDomain(project.id);
+  const { volumes, lines } = (await archive())?.plot ?? {};
+  expect(volumes?.map(({ title, goal }) => [title, goal])).toEqual([
+    ['卷1', undefined],
+    ['卷2', '守桥'],
+    ['卷3', '过河'],
+  ]);
+  expect(lines).toMatchObject([{ volumeId: volumes?.[2]?.id }]);
 });
 
 test('an archive that an older program has written goes on as it was', async () => {

@@ -35,13 +35,16 @@ export function withTold(stored: ProjectDomain, documents: ProjectArchive): Proj
       const isSamePlace = former.source?.heading === thing.source?.heading;
       return [isSamePlace ? { ...thing, key } : former];
     });
-  const met = meetDocuments({ archive, told: thingsIn(withoutGone(archive)) }, documents);
+  const { roles, rules, ...others } = thingsIn(withoutGone(archive));
+  // What the rows say of somebody may be the agent's words.
+  const withoutTrait = ({ trait: _, ...thing }: Told): Told => thing;
+  const before = { ...others, roles: roles.map(withoutTrait), rules: rules.map(withoutTrait) };
+  const met = meetDocuments({ archive, told: before }, documents);
   const told = {
     roles: recall(met.roles),
     rules: recall(met.rules),
     volumes: recall(met.volumes),
     acts: recall(met.acts),
-    docs: recall(met.docs),
   };
   return { ...stored, archive: withoutNotes(archive), told };
 }

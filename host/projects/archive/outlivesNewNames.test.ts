@@ -116,7 +116,7 @@ async function playHistory(seed: number): Promise<void> {
     ...work.volumes.flatMap((one) => [one, ...one.acts, ...one.chapters]),
   ];
 
-  /** The author renames, inserts or removes one thing. The answer takes it back. */
+  /** The author renames, moves, inserts or removes one thing. The answer takes it back. */
   const change = () => {
     const { acts, chapters } = work.volumes[random(work.volumes.length)] ?? volume();
     const lists: readonly (readonly [Named[], () => Named])[] = [
@@ -131,9 +131,10 @@ async function playHistory(seed: number): Promise<void> {
     const at = random(list.length);
     const one = list[at];
     const before = { list: [...list], name: one?.name ?? '' };
-    const way = random(3);
+    const way = random(4);
     if (way === 0 && one) one.name = named().name;
     else if (way === 1 && list.length > 1) list.splice(at, 1);
+    else if (way === 2 && one) list.splice(random(list.length), 0, ...list.splice(at, 1));
     else list.splice(at, 0, create());
     return () => {
       list.splice(0, list.length, ...before.list);
