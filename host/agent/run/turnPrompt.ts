@@ -134,10 +134,9 @@ export async function writeTurnPrompt(
     readSkills(input, run),
     readReferenceSummaries(input, project),
     readConversation(project.id, conversationId),
-    archive?.then(({ domain }) => projectSiteSitemapText(domain)).catch(() => '') ?? '',
-    archive
-      ?.then(({ domain }) => buildArchiveAuditHint(domain, project.folderPath))
-      .catch(() => '') ?? '',
+    archive?.then(projectSiteSitemapText).catch(() => '') ?? '',
+    archive?.then((domain) => buildArchiveAuditHint(domain, project.folderPath)).catch(() => '') ??
+      '',
     readProjectInstructions(project),
     readCodexInstructions(),
   ]);

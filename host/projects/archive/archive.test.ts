@@ -59,7 +59,7 @@ test('a novel’s documents fill every page of its archive', async () => {
   expect(domain?.view?.overview?.sections).toHaveLength(5);
 
   told = [];
-  expect((await readFollowedDomain(project)).domain).toEqual(domain);
+  expect(await readFollowedDomain(project)).toEqual(domain);
   expect(told).toEqual([]);
 
   // A run that wrote a chapter and reported nothing.

@@ -3,7 +3,7 @@ import { projectSiteChannels } from '../../../bridge/channels/projects';
 import { letOthersIn } from '../../../shared/breathe';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
-import type { ProjectDomain, ProjectDomainReadResult } from '../../../shared/records/archive';
+import type { ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { pushToAll } from '../../channels';
 import { note } from '../../devLog';
@@ -99,10 +99,11 @@ async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainUpdated(project.id);
 }
 
-/** Makes the archive where there is none, else follows the documents. Answers whether it has changed. */
-async function buildOrFollow(project: ProjectRecord): Promise<boolean> {
+/** Makes the archive where there is none, else follows the documents. Answers it, and whether it has changed. */
+async function buildOrFollow(project: ProjectRecord) {
   let isBuilding = false;
-  return changeProjectDomain(project.id, async (stored) => {
+  let current: ProjectDomain | null = null;
+  const hasChanged = await changeProjectDomain(project.id, async (stored) => {
     isBuilding = stored === null;
     if (isBuilding) notifyDomainRefreshing(project.id, true);
     const skeleton = await buildSkeleton(project);
@@ -114,10 +115,12 @@ async function buildOrFollow(project: ProjectRecord): Promise<boolean> {
     const isDrama = project.scene === 'short-drama';
     const domain = isDrama ? arrangeAsDocuments(looked, skeleton) : looked;
     const isSame = isDeepStrictEqual({ ...domain, updatedAt: stored?.updatedAt }, stored);
+    current = isSame ? stored : domain;
     return isSame ? null : domain;
   }).finally(() => {
     if (isBuilding) notifyDomainRefreshing(project.id, false);
   });
+  return { domain: current as ProjectDomain | null, hasChanged };
 }
 
 /** Builds the archive anew from the documents and keeps what the stored one knows beyond them. */
@@ -145,8 +148,8 @@ export async function refreshProjectDomain(projectId: string): Promise<void> {
 }
 
 /** The archive as a run is to find it: its author may have renamed people or moved chapters since the last one. */
-export async function readFollowedDomain(project: ProjectRecord): Promise<ProjectDomainReadResult> {
-  const hasChanged = await quietly(project.id, 'look', () => buildOrFollow(project));
-  if (hasChanged) notifyDomainUpdated(project.id);
-  return readProjectDomain(project.id);
+export async function readFollowedDomain(project: ProjectRecord): Promise<ProjectDomain | null> {
+  const followed = await quietly(project.id, 'look', () => buildOrFollow(project));
+  if (followed?.hasChanged) notifyDomainUpdated(project.id);
+  return followed?.domain ?? (await readProjectDomain(project.id)).domain;
 }
