@@ -1,4 +1,5 @@
 import type { DesktopAuthState } from '../../shared/records/account';
+import type { ProjectDomain } from '../../shared/records/archive';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { AnswerReception, RunCancellation } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
@@ -34,6 +35,8 @@ export interface ActiveAgentRun {
   changes?: readonly ProjectFileChange[];
   /** What others have written to the files since it began, and it has not read as a whole; up to the last look. */
   otherWriters?: { readonly lookedAt: number; readonly paths: Set<string> };
+  /** The work's archive as its first step is to find it. */
+  archive?: Promise<ProjectDomain | null> | undefined;
   /** The documents that it was told to read again. */
   toldUnseen?: readonly string[];
   /** The work's documents that were not in UTF-8 when it began. */

@@ -6,8 +6,10 @@ import type { Listener } from '../../channels';
 import { desktop } from '../../desktop/port';
 import { reachFolder } from '../../disk/reachFolder';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
+import { readFollowedDomain } from '../../projects/archive/archive';
 import { filesBefore } from '../../projects/runRecords';
 import { setRoomAside } from '../../projects/spareRoom';
+import { isBookContainer } from '../../projects/stateRoots';
 import { localAiBridge } from '../../relay/localAiBridge';
 import { withCommunitySkillsUsage } from '../../skills/community/communityUse';
 import { leaveSkillUnfinished } from '../../skills/own/skillDrafts';
@@ -161,6 +163,10 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     await reachFolder(project.folderPath);
     if (!run.branch) goalTurn = await beginGoalTurn(run);
     if (!run.branch) beginRootRunWindow(project.id, run.id);
+    // It takes its time in a long work, as does all that comes before the first prompt.
+    if (!run.branch && !isBookContainer(project)) {
+      run.active.archive = readFollowedDomain(project).catch(() => null);
+    }
     markRun(run, 'project.snapshot.before.start');
     files = await followProjectFiles(
       project,

@@ -121,7 +121,8 @@ export async function writeTurnPrompt(
   const input = withSkillScope(message, project.scene);
   // What a helper changes counts for the run that it works for, and a container holds no work.
   const isForAuthor = !isHiddenBranch(input) && !isBookContainer(project);
-  const archive = isForAuthor ? readFollowedDomain(project) : undefined;
+  const archive = isForAuthor ? (run.active.archive ?? readFollowedDomain(project)) : undefined;
+  run.active.archive = undefined;
   const [
     skills,
     referenceDetails,

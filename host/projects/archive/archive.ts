@@ -14,6 +14,7 @@ import { wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
 import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
+import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
 import { buildProjectSiteBase, type Skeleton } from './skeleton';
 
@@ -147,9 +148,16 @@ export async function refreshProjectDomain(projectId: string): Promise<void> {
   });
 }
 
+/** The documents of each work as the last run found them. */
+const followed = new Map<string, string>();
+
 /** The archive as a run is to find it: its author may have renamed people or moved chapters since the last one. */
 export async function readFollowedDomain(project: ProjectRecord): Promise<ProjectDomain | null> {
-  const followed = await quietly(project.id, 'look', () => buildOrFollow(project));
-  if (followed?.hasChanged) notifyDomainUpdated(project.id);
-  return followed?.domain ?? (await readProjectDomain(project.id)).domain;
+  const stamp = JSON.stringify([project.folderPath, await scanProjectFiles(project.folderPath)]);
+  const { domain } = await readProjectDomain(project.id);
+  if (domain && followed.get(project.id) === stamp) return domain;
+  const look = await quietly(project.id, 'look', () => buildOrFollow(project));
+  if (look) followed.set(project.id, stamp);
+  if (look?.hasChanged) notifyDomainUpdated(project.id);
+  return look?.domain ?? domain;
 }
