@@ -33,8 +33,11 @@ const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolea
   (shortName(one) === shortName(other) ||
     (one.number !== other.number && numberIn(one) === numberIn(other)));
 
-/** 第三章 is part of the title where a file name is numbered so, and changes with every chapter before it. */
-const titleOf = ({ title }: ChapterIndexEntry) =>
+/**
+ * 第三章 is part of the title where a file name is numbered so, and changes with every chapter before it. An agent
+ * may have told of a chapter that is not there, and not of its title.
+ */
+const titleOf = ({ title = '' }: Partial<ChapterIndexEntry>) =>
   title.replace(/^第\s*[零〇一二两三四五六七八九十百千０-９]+\s*[章回节][\s._\-–—:：·]*/, '');
 
 /** What stays the same when a chapter gets a title: 124 also where that is part of the title. */

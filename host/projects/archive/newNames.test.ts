@@ -364,6 +364,20 @@ test('a new chapter changes no mark of those that are numbered in words', async 
   expect((await marks())?.[1]).toEqual(['第九章 纸灯', 'done']);
 });
 
+test('a report on a chapter that is not there leaves the archive at work', async () => {
+  await write({ '正文/第1章 渡口.md': '雾。' });
+  await refreshProjectDomain(project.id);
+  const { updated } = await edit({
+    path: '/archive/manuscript/chapterIndex[第一卷/7]/status',
+    value: 'done',
+  });
+  expect(updated).toBe(true);
+  await write({ '正文/第2章 红灯.md': '灯。' });
+  await refreshProjectDomain(project.id);
+  const chapters = (await archive())?.manuscript?.chapterIndex;
+  expect(chapters?.map(({ title }) => title)).toEqual(['渡口', '红灯']);
+});
+
 test('foreshadowing goes along with its chapters, unless the agent has said where it is now', async () => {
   const lay = (...names: string[]) =>
     write(Object.fromEntries(names.map((name, at) => [`正文/第${at + 1}章 ${name}.md`, '雾。'])));
@@ -470,7 +484,8 @@ test('an archive that an older program has written goes on as it was', async () 
     write({ '人物库/索引.md': `# 角色库\n## ${names.join('\n## ')}\n` });
   const outline = (volume: string, name: string) =>
     write({ [`剧情库/${volume}.md`]: `# ${volume} · ${name}\n` });
-  await people('洛恩', '老赵', '薇拉');
+  const [hero, clerk, scout] = ['洛恩\n身份：守桥人', '阿福\n身份：账房', '薇拉\n身份：斥候'];
+  await people(hero, clerk, '老赵\n身份：船工', scout);
   await outline('卷1', '灯灭');
   await outline('卷2', '归潮');
   await refreshProjectDomain(project.id);
@@ -478,10 +493,11 @@ test('an archive that an older program has written goes on as it was', async () 
   await edit(
     { path: role('洛恩'), value: { arc: '过河' } },
     { path: role('老赵'), value: { arc: '死在桥上' } },
-    { path: role('薇拉'), value: { name: '斥候', arc: '还债' } },
+    { path: role('阿福'), value: { arc: '贪墨' } },
+    { path: role('薇拉'), value: { name: '夜莺', title: '探子', arc: '还债' } },
     { path: '/archive/plot/volumes[vol2]', op: 'delete' },
   );
-  await people('洛恩', '薇拉');
+  await people(hero, clerk, scout);
   await refreshProjectDomain(project.id);
   // It did not keep what the documents had told, but marked what was gone, and listed what was left out.
   await changeProjectDomain(project.id, async (stored) => {
@@ -494,26 +510,19 @@ test('an archive that an older program has written goes on as it was', async () 
     return { ...older, archive } as ProjectDomain;
   });
 
-  await people('沈砚', '薇拉', '顾三');
+  // One of two gets another name, and somebody else comes for the other.
+  await people('阿贵\n身份：郎中', '沈砚\n身份：守桥人', scout);
   // The next run is to hear of them by these names.
   await readFollowedDomain(project);
   const seen = async () => {
     const { characters, plot } = (await archive()) ?? {};
-    const arcs = characters?.roles?.map(({ name, arc }) => [name, arc]);
+    const arcs = characters?.roles?.map(({ name, arc }) => `${name} ${arc ?? ''}`).sort();
     return [arcs, plot?.volumes?.map(({ title }) => title)];
   };
-  const [hero, gone, scout] = [
-    ['沈砚', '过河'],
-    ['老赵', '死在桥上'],
-    ['斥候', '还债'],
-  ];
-  const stranger = ['顾三', undefined];
-  expect(await seen()).toEqual([[hero, gone, scout, stranger], ['卷1']]);
+  const known = ['夜莺 还债', '沈砚 过河', '阿贵 '];
+  expect(await seen()).toEqual([[...known, '老赵 死在桥上', '阿福 贪墨'].sort(), ['卷1']]);
   await rescanProjectDomain(project.id);
-  expect(await seen()).toEqual([
-    [hero, scout, stranger],
-    ['卷1', '卷2'],
-  ]);
+  expect(await seen()).toEqual([known.sort(), ['卷1', '卷2']]);
 });
 
 test('a volume that the agent has planned with its plot line is the one of the later outline', async () => {

@@ -1,4 +1,4 @@
-import { thingsIn } from '../../../lib/archive/told';
+import { placeKey, thingsIn } from '../../../lib/archive/told';
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
 import { type Met, meetDocuments } from './meet';
@@ -18,6 +18,12 @@ const withoutGone = (archive: ProjectArchive): ProjectArchive =>
     Array.isArray(value) ? value.filter(isThere) : value,
   );
 
+/** Name and position may be the agent's words: where the document still tells of somebody, its own count. */
+function asDocumented(rows: readonly Told[], now: readonly Told[]): readonly Told[] {
+  const places = new Map(now.map((thing) => [placeKey(thing.source), thing]));
+  return rows.map((row) => ({ ...(places.get(placeKey(row.source)) ?? row), key: row.key }));
+}
+
 /** The archive as this program keeps it: where its rows stood at the last look, they still say. */
 export function withTold(stored: ProjectDomain, documents: ProjectArchive): ProjectDomain {
   if (stored.told) return stored;
@@ -29,16 +35,14 @@ export function withTold(stored: ProjectDomain, documents: ProjectArchive): Proj
   const isLeftOut = ({ key, name }: Told) => leftOut.has(name) || leftOut.has(titles.get(key));
 
   const recall = (list: readonly Met[]): readonly Told[] =>
-    list.flatMap(({ thing, former, key }) => {
-      if (!former) return isLeftOut(thing) ? [{ ...thing, key }] : [];
-      // The agent may have called it otherwise.
-      const isSamePlace = former.source?.heading === thing.source?.heading;
-      return [isSamePlace ? { ...thing, key } : former];
-    });
-  const { roles, rules, ...others } = thingsIn(withoutGone(archive));
-  // What the rows say of somebody may be the agent's words.
-  const withoutTrait = ({ trait: _, ...thing }: Told): Told => thing;
-  const before = { ...others, roles: roles.map(withoutTrait), rules: rules.map(withoutTrait) };
+    list.flatMap(({ thing, former, key }) => former ?? (isLeftOut(thing) ? { ...thing, key } : []));
+  const rows = thingsIn(withoutGone(archive));
+  const now = thingsIn(documents);
+  const before = {
+    ...rows,
+    roles: asDocumented(rows.roles, now.roles),
+    rules: asDocumented(rows.rules, now.rules),
+  };
   const met = meetDocuments({ archive, told: before }, documents);
   const told = {
     roles: recall(met.roles),
