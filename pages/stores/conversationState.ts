@@ -56,6 +56,8 @@ export interface ConversationView {
   /** The thread, or the welcome where it is empty. */
   readonly renderedMessages: readonly ThreadMessage[];
   readonly isGenerating: boolean;
+  /** Nothing is at work here, and no message waits for its turn: it is up to the author how it goes on. */
+  readonly isAtRest: boolean;
 }
 
 export interface ConversationStoreState extends StoredState, ConversationView {}

@@ -12,6 +12,7 @@ import { type ExpertPinActions, expertPinActions } from './expertPins';
 import { type FileActions, fileActions } from './fileActions';
 import { type FileChangeActions, fileChangeActions } from './fileChangeActions';
 import { type MessageActions, messageRoad } from './messages/messageActions';
+import { messageKey } from './messages/messageQueue';
 import { type ThreadMessage, welcomeMessage } from './messages/threadMessage';
 import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
@@ -48,11 +49,10 @@ function deriveConversationView(state: StoredState): ConversationView {
   const selectedProject = state.projects.find(({ id }) => id === selectedProjectId) ?? null;
   const key = selectedProject ? conversationKey(selectedProject.id, selectedConversationId) : '';
   const messages = state.conversationMessagesByKey[key] ?? noMessages;
+  const queued = state.messageQueue.messages.filter((message) => messageKey(message) === key);
   // After a reload of the page a run may still be at work that this page did not start.
-  const isRunningInQueue = state.messageQueue.messages.some(
-    ({ status, input }) =>
-      status === 'running' && conversationKey(input.projectId, input.conversationId) === key,
-  );
+  const isGenerating =
+    key in state.runningRunTokens || queued.some(({ status }) => status === 'running');
   return {
     selectedProject,
     selectedConversation:
@@ -61,7 +61,8 @@ function deriveConversationView(state: StoredState): ConversationView {
     // Nobody is welcomed whose first message is on its way.
     renderedMessages:
       messages.length > 0 || composerIn(workspace, key).onItsWay?.length ? messages : onlyWelcome,
-    isGenerating: key in state.runningRunTokens || isRunningInQueue,
+    isGenerating,
+    isAtRest: !isGenerating && queued.length === 0,
   };
 }
 
@@ -101,6 +102,7 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     messages: noMessages,
     renderedMessages: onlyWelcome,
     isGenerating: false,
+    isAtRest: true,
 
     ...projectListActions(access, road),
     ...projectActions(access, road),

@@ -5,6 +5,7 @@ import type {
   QueuedMessage,
   ScheduledRun,
 } from '../../../shared/records/messageQueue';
+import { wasStoppedByAuthor } from '../../../shared/runFailure';
 
 interface AgentAtWork {
   readonly reply: (content: string) => void;
@@ -147,6 +148,10 @@ beforeEach(() => {
 test('messages of one conversation take turns, each once the reply before it stands', async () => {
   await say('第一条');
   const first = await agentFor('第一条');
+  const endings = new Set<string | undefined>();
+  const stopLooking = useConversationStore.subscribe(({ isAtRest, messages }) => {
+    if (isAtRest) endings.add(messages.at(-1)?.content);
+  });
   await say('第二条');
   expect(waiting()).toEqual(['第一条', '第二条']);
   expect(host.agents.has('第二条')).toBe(false);
@@ -160,6 +165,9 @@ test('messages of one conversation take turns, each once the reply before it sta
     '二写好了。',
   ]);
   await vi.waitFor(() => expect(waiting()).toEqual([]));
+  // After the first there is nothing to suggest: its author has said already how it goes on.
+  expect([...endings]).toEqual(['二写好了。']);
+  stopLooking();
 });
 
 test('a message on its way is gone from its composer, and comes back once where it is refused', async () => {
@@ -360,6 +368,7 @@ test('whoever writes on after a stop is answered, and the stopped message makes 
   await agentFor('慢慢写');
   store().cancelGeneration();
   expect(lastMessage()?.content).toBe('已结束本次对话。');
+  expect(wasStoppedByAuthor(lastMessage()?.events)).toBe(true);
   await say('快些写');
   (await agentFor('快些写')).reply('好。');
   await shown('好。');

@@ -1,3 +1,4 @@
+import { STOPPED_BY_AUTHOR } from '../../../shared/runFailure';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { track } from '../analytics';
@@ -57,6 +58,7 @@ export function runStopping(flow: RunFlow, queue: MessageQueue) {
                 {
                   type: 'warning',
                   at,
+                  code: STOPPED_BY_AUTHOR,
                   message: '用户已结束本次生成，稍后返回的结果不会再写入当前界面。',
                 },
               ],

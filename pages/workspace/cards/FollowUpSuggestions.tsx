@@ -27,12 +27,12 @@ export function FollowUpSuggestions({
   readonly prompt: string;
   readonly answer: string;
 }) {
-  const isGenerating = useConversationStore((store) => store.isGenerating);
+  const isAtRest = useConversationStore((store) => store.isAtRest);
   const handleSubmit = useConversationStore((store) => store.handleSubmit);
   const [suggestions, setSuggestions] = useState(cache.get(runId) ?? []);
 
   useEffect(() => {
-    if (isGenerating || cache.has(runId)) return;
+    if (!isAtRest || cache.has(runId)) return;
     let isWanted = true;
     askOnce(runId, { prompt, answer })
       .then((texts) => {
@@ -44,9 +44,9 @@ export function FollowUpSuggestions({
     return () => {
       isWanted = false;
     };
-  }, [runId, prompt, answer, isGenerating]);
+  }, [runId, prompt, answer, isAtRest]);
 
-  const isShown = !isGenerating && suggestions.length > 0;
+  const isShown = isAtRest && suggestions.length > 0;
   useLayoutEffect(() => {
     if (isShown) useConversationStore.getState().keepThreadEndInView();
   }, [isShown]);
