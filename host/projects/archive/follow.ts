@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { volumeNumber } from '../../../lib/archive/plotVolumes';
+import { volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { placeKey } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
@@ -115,13 +115,14 @@ function followActs(volumes: readonly PlotVolume[], met: readonly Met[]) {
 /** How the program calls an act, by its volume's number and its own. */
 const COUNTED_ACT = /^幕(?:\S+-[0-9]+| \S+)$/;
 
-/** The volumes with the numbers, documents and acts that they have now. */
+/** The volumes with the names, numbers, documents and acts that they have now. */
 function followVolumes(
   rows: readonly PlotVolume[],
-  met: readonly Met[],
+  met: { readonly volumes: readonly Met[]; readonly acts: readonly Met[] },
   read: readonly PlotVolume[],
 ): PlotVolume[] {
-  const actsOf = followActs(rows, met);
+  const actsOf = followActs(rows, met.acts);
+  const formerNames = new Map(met.volumes.map(({ key, former }) => [key, former?.name]));
   const titles = new Map(read.flatMap(({ acts = [] }) => acts).map(({ id, title }) => [id, title]));
   const recount = (act: PlotAct, volume: number | undefined): PlotAct => {
     const title = COUNTED_ACT.test(act.title ?? '') ? titles.get(act.id) : undefined;
@@ -136,14 +137,20 @@ function followVolumes(
     read.flatMap(({ id, docs = [] }) => (ids.has(id) ? [] : docs.map(placeOf))),
   );
   return rows.map((row) => {
-    const { title, docs } = read.find(({ id }) => id === row.id) ?? {};
+    const volume = read.find(({ id }) => id === row.id);
+    const { title, docs } = volume ?? {};
     const [number, former] = [title, row.title].map(volumeNumber);
     const isRenumbered = number && former && number !== former;
+    // The agent may call a volume otherwise than its documents do, and these may no longer name it.
+    const isAsRead = row.subtitle && row.subtitle === formerNames.get(row.id);
+    const name = isAsRead && volume ? volumeName(volume) : '';
+    const subtitle = volumeNumber(name) === undefined && name;
     const acts = actsOf(row).map((act) => recount(act, isRenumbered ? number : undefined));
     const others = (row.docs ?? []).filter((doc) => merged.has(placeOf(doc)));
     return {
       ...row,
       ...(isRenumbered && { title }),
+      ...(subtitle && { subtitle }),
       ...((row.acts || acts.length > 0) && { acts }),
       ...(docs && { docs: [...docs, ...others] }),
     };
@@ -182,7 +189,7 @@ export function followNamesAndPlaces(
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
     ...(settings?.rules && { settings: { ...settings, rules: rules.rows } }),
     ...(plot?.volumes && {
-      plot: { ...plot, volumes: followVolumes(plot.volumes, met.acts, volumes) },
+      plot: { ...plot, volumes: followVolumes(plot.volumes, met, volumes) },
     }),
   };
   const withKeys = (list: readonly Met[]) => list.map(({ thing, key }) => ({ ...thing, key }));

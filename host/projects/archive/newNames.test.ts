@@ -286,6 +286,31 @@ test.each(looks)('%s knows volumes without a name by what happens in them', asyn
 });
 
 test.each(looks)(
+  '%s calls a volume by its new name, unless the agent has one for it',
+  async (_, look) => {
+    const name = (first: string, second: string) =>
+      write({
+        '剧情库/卷1-卷纲.md': `# 卷一${first}\n守桥。\n`,
+        '剧情库/卷2-卷纲.md': `# 卷二${second}\n过河。\n`,
+      });
+    const subtitle = (id: string, value: string) => ({
+      path: `/archive/plot/volumes[${id}]/subtitle`,
+      value,
+    });
+    await name(' · 当票', ' · 渡船');
+    await refreshProjectDomain(project.id);
+    await edit(subtitle('vol1', '当票'), subtitle('vol2', '寻人'));
+    for (const first of [' · 雨夜', '']) {
+      await name(first, ' · 夜航');
+      await look(project.id);
+      await rescanProjectDomain(project.id);
+      const names = (await archive())?.plot?.volumes?.map((volume) => volume.subtitle);
+      expect(names).toEqual(['雨夜', '寻人']);
+    }
+  },
+);
+
+test.each(looks)(
   '%s tells volumes of one document from those that were there before',
   async (_, look) => {
     const outline = (...volumes: readonly string[]) =>
