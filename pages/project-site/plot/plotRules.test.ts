@@ -14,6 +14,7 @@ const plot: Plot = {
       id: 'v1',
       title: '第一卷',
       subtitle: '雾起',
+      foreshadows: ['伞（第 3 章）'],
       acts: [{ id: 'a1', title: '接桨' }, { id: 'a2' }],
     },
   ],
@@ -74,7 +75,10 @@ test('what the agent has recorded without the right ids shows all the same', () 
 });
 
 test.each([
-  [{ kind: 'volume', id: 'v1' }, { title: '第一卷 · 雾起' }],
+  [
+    { kind: 'volume', id: 'v1' },
+    { title: '第一卷 · 雾起', volume: { foreshadows: ['伞（第 3 章）', '更夫的半截蜡烛'] } },
+  ],
   [{ kind: 'act', volumeId: 'v1', key: 'a1' }, { title: '接桨' }],
   [{ kind: 'act', volumeId: 'v1', key: 'a2' }, { title: '幕2' }],
   [

@@ -73,6 +73,18 @@ export function linesOf(volume: PlotVolume | undefined, { volumes = [], lines }:
   );
 }
 
+/** The hints of a volume: what its documents list, and what only its lines have. */
+function hintsOf(volume: PlotVolume, plot: Plot): readonly string[] {
+  const { foreshadows: listed = [] } = volume;
+  const titles = linesOf(volume, plot).flatMap(({ entry }) =>
+    foreshadowRows(entry, plot.foreshadows).map(
+      (row) => foreshadowRecordFor(row.entry, plot.foreshadows).title,
+    ),
+  );
+  const others = titles.filter((title) => !listed.some((text) => text.includes(title)));
+  return [...listed, ...new Set(others)];
+}
+
 /** What the drawer is about. The archive may change while it is open. */
 export type PlotDrawerTarget =
   | { readonly kind: 'volume'; readonly id: string }
@@ -86,13 +98,20 @@ export type PlotDetail =
 
 /** What the archive says now of the drawer's subject; nothing when that is gone. */
 export function plotDetail(
-  { volumes, lines, foreshadows }: Plot,
+  plot: Plot,
   target: PlotDrawerTarget | undefined,
 ): PlotDetail | undefined {
+  const { volumes, lines, foreshadows } = plot;
   switch (target?.kind) {
     case 'volume': {
       const volume = volumes?.find(({ id }) => id === target.id);
-      return volume && { kind: 'volume', title: volumeTitle(volume), volume };
+      return (
+        volume && {
+          kind: 'volume',
+          title: volumeTitle(volume),
+          volume: { ...volume, foreshadows: hintsOf(volume, plot) },
+        }
+      );
     }
     case 'act': {
       const volume = volumes?.find(({ id }) => id === target.volumeId);
