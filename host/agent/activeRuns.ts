@@ -33,8 +33,8 @@ export interface ActiveAgentRun {
   spent?: SpentLimits | undefined;
   /** What it had done to the files when the last round of its goal ended. */
   changes?: readonly ProjectFileChange[];
-  /** What others have written to the files since it began, and it has not read as a whole; up to the last look. */
-  otherWriters?: { readonly lookedAt: number; readonly paths: Set<string> };
+  /** What others have written since it began and it has not read as a whole; and each file's time at the last look. */
+  otherWriters?: { readonly seen: ReadonlyMap<string, string>; readonly paths: Set<string> };
   /** The work's archive as its first step is to find it. */
   archive?: Promise<ProjectDomain | null> | undefined;
   /** The documents that it was told to read again. */

@@ -37,17 +37,17 @@ export async function lookForOtherWriters({
   events,
   active,
 }: Pick<AgentRun, 'project' | 'events' | 'active'>): Promise<void> {
-  const now = Date.now();
-  const { lookedAt = Date.parse(events[0]?.at ?? '') || now, paths = new Set<string>() } =
-    active.otherWriters ?? {};
+  const start = Date.parse(events[0]?.at ?? '') || Date.now();
+  const { seen, paths = new Set<string>() } = active.otherWriters ?? {};
   const times = writingTimes(events);
+  const now = new Map<string, string>();
   for (const { path, updatedAt } of await listFiles(project.id, '', false, true).catch(() => [])) {
+    now.set(path, updatedAt);
     const at = Date.parse(updatedAt);
-    if (at >= lookedAt && !times.some(([begun, ended]) => at >= begun && at <= ended)) {
-      paths.add(path);
-    }
+    if (at < start || seen?.get(path) === updatedAt) continue;
+    if (!times.some(([begun, ended]) => at >= begun && at <= ended)) paths.add(path);
   }
-  active.otherWriters = { lookedAt: now, paths };
+  active.otherWriters = { seen: now, paths };
 }
 
 /** Marks the changes of files to which others have written as well, unseen by the agent. */
