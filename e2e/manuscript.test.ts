@@ -172,8 +172,7 @@ test('a selected passage goes to the message, with its place in the file', async
   await page.locator('.ProseMirror p').first().click({ clickCount: 3 });
   await button('评论到对话').click();
   const comment = page.getByRole('textbox', { name: '评论到对话' });
-  // Nobody types in the moment in which the field opens.
-  await comment.and(page.locator(':focus')).waitFor();
+  await comment.waitFor();
   await page.keyboard.type('再短一半');
   // Whoever looks something up meanwhile finds the comment as it was.
   await page.locator('.ProseMirror h1').click();

@@ -3,7 +3,6 @@ import {
   type FormEvent,
   type KeyboardEvent,
   type SyntheticEvent,
-  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -82,10 +81,9 @@ export function SelectionToolbar({
     box.style.top = `${top + inset(top, top + height, EDGE, lowest)}px`;
   }, [passage, isCommenting, shortcuts]);
 
-  useEffect(() => {
-    if (!isCommenting) return;
-    const frame = requestAnimationFrame(() => field.current?.focus());
-    return () => cancelAnimationFrame(frame);
+  // At once: the first letter would take the place of the passage.
+  useLayoutEffect(() => {
+    if (isCommenting) field.current?.focus();
   }, [isCommenting]);
 
   const send = (words?: string) => {
