@@ -4,7 +4,7 @@ import { bridge } from '../../bridge/bridge';
 import type { Draft, OpenFile } from '../rightPanelTabs';
 import { toast } from '../toastStore';
 import { beginSave, isOutdated, keepDraft } from './keptDrafts';
-import { type SaveOutcome, saveDraft } from './saveDraft';
+import { foundAt, type SaveOutcome, saveDraft } from './saveDraft';
 import { tellUnsaved } from './unsavedNotice';
 import { findMoved, lastPlaces } from './whereabouts';
 
@@ -46,7 +46,7 @@ async function saveLeft(
       .listFiles(projectId, '', false, true)
       .then((files) => findMoved(projectId, selectedFile, places, files))
       .catch(() => undefined);
-    const file = path ? { ...selectedFile, path } : { ...selectedFile, content: '' };
+    const file = path ? foundAt(path, selectedFile) : { ...selectedFile, content: '' };
     outcome = await saveDraft(projectId, { selectedFile: file, draftFileContent });
     if (outcome.kind === 'saved' && !path) {
       toast.warning(`「${baseName(file.path)}」已被移走或删除，你刚写的内容已存回原处。`, 0);

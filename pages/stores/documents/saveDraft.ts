@@ -5,7 +5,7 @@ import { baseName } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { useProjectSiteStore } from '../projectSiteStore';
-import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
+import { type Draft, hasUnsavedDraft, type OpenFile, openedAs } from '../rightPanelTabs';
 import { toast } from '../toastStore';
 import { noteSave } from './agentAtWork';
 
@@ -22,13 +22,21 @@ export const readOnlyReason = ({ isOutside, isReadOnly }: OpenFile): string | un
   return '这个文件不是 UTF-8 编码，保存会毁掉原有的文字。把它另存为 UTF-8 编码以后就能编辑。';
 };
 
-/** What a document became when the author's text was saved over it. */
+/** What a document became when the author's text was saved over it, or its file was found elsewhere. */
 const savedAs = new WeakMap<OpenFile, OpenFile>();
 
 /** The document as its last save left it; that save may have begun after this one was asked for. */
 export function lastSaved(file: OpenFile): OpenFile {
   const next = savedAs.get(file);
   return next ? lastSaved(next) : file;
+}
+
+/** A document was found somewhere else: whoever has it open goes on there. */
+export function foundAt(path: string, file: OpenFile): OpenFile {
+  const before = lastSaved(file);
+  const found = { ...before, path, openedAs: openedAs(before) };
+  savedAs.set(before, found);
+  return found;
 }
 
 export const canBeSaved = (projectId: string, file: OpenFile): boolean =>
@@ -60,9 +68,9 @@ export async function saveDraft(
   if (!selectedFile || !canBeSaved(projectId, selectedFile) || !isWanted) {
     return { kind: 'nothing to save' };
   }
-  const { path } = selectedFile;
-  return inTurn(`${projectId}:${path}`, async () => {
+  return inTurn(`${projectId}:${lastSaved(selectedFile).path}`, async () => {
     const before = lastSaved(selectedFile);
+    const { path } = before;
     if (!overwrites && before.content === content) return { kind: 'saved', file: before };
     const started = overwrites ? [] : [before.content];
     if (!(await bridge.writeFile(projectId, path, content, ...started))) {

@@ -582,6 +582,22 @@ test('what is typed last into a chapter that has been moved goes along when its 
   ]);
 });
 
+test('one file in two tabs: closing the one after it has been moved takes the other along', async () => {
+  const moved = '第一卷/第一章.md';
+  workspace().addRightPanelFileTab();
+  await open();
+  await look();
+  type('雾散。');
+  disk.move(CHAPTER, moved);
+  workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+  await quiet();
+  workspace().setRightPanelTab('files');
+  type('雾散。天亮。');
+  workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+  await quiet();
+  expect([disk.get(moved), disk.has(CHAPTER), kept.size]).toEqual(['雾散。天亮。', false, 0]);
+});
+
 test('whatever the author and the agent do, no word of either is lost', async () => {
   const authors: string[] = [];
   const agents: string[] = [];
