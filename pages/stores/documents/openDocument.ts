@@ -126,9 +126,10 @@ async function textNow(projectId: string, path: string): Promise<string> {
 
 async function offerOverwritten(projectId: string, path: string): Promise<void> {
   const content = await textNow(projectId, path);
-  const own = overwrittenWords(projectId, path, content);
   const kept = await keptDraft(projectId, { path, content });
   collectTyping();
+  // The author may have taken the agent's text while this was read.
+  const own = overwrittenWords(projectId, path, content);
   // A text that is still being typed, or waits, holds the words; it is not saved over others.
   const isTyped = workspace().selectedProjectId === projectId && typedDraft(path) !== undefined;
   if (own && !isTyped && !kept) await offerBack(projectId, path, own);

@@ -375,6 +375,19 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     });
   });
 
+  test('who takes the agent’s text at whatever moment of its end has taken it', async () => {
+    for (let turns = 0; turns < 20; turns += 1) {
+      disk.set(CHAPTER, '雾。');
+      await loadFromDisk('雾渡', CHAPTER);
+      const over = write('雾浓。');
+      for (let turn = 0; turn < turns; turn += 1) await new Promise(setImmediate);
+      const isWritten = disk.get(CHAPTER) === '雾浓。';
+      if (isWritten) await loadFromDisk('雾渡', CHAPTER);
+      await over;
+      if (isWritten) expect([turns, workspace().draftFileContent]).toEqual([turns, '雾浓。']);
+    }
+  });
+
   test('a disk that does not answer is no chapter without words', async () => {
     await whileAgentWorks('雾渡', async () => {
       type('雾。\n船来了。');
