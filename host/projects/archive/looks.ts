@@ -1,4 +1,5 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
+import { volumeNumber } from '../../../lib/archive/plotVolumes';
 import type {
   PlotAct,
   PlotVolume,
@@ -49,6 +50,26 @@ function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchi
   };
 }
 
+/**
+ * Puts each new volume before the first of a higher number, else behind those that have one. The documents may tell
+ * only of the fifth, and the agent alone of the four before it.
+ */
+function placeByNumber(
+  volumes: readonly PlotVolume[],
+  isNew: (volume: PlotVolume) => boolean,
+  titleOf = ({ title }: PlotVolume): unknown => title,
+): readonly PlotVolume[] {
+  const numberOf = (volume: PlotVolume) => volumeNumber(titleOf(volume)) ?? 0;
+  const isLoose = (volume: PlotVolume) => isNew(volume) && numberOf(volume) > 0;
+  const placed = volumes.filter((volume) => !isLoose(volume));
+  for (const volume of volumes.filter(isLoose)) {
+    const next = placed.findIndex((other) => numberOf(other) > numberOf(volume));
+    const end = placed.findLastIndex((other) => numberOf(other) > 0) + 1 || placed.length;
+    placed.splice(next < 0 ? end : next, 0, volume);
+  }
+  return placed;
+}
+
 /** Adds the volumes that are new in the documents. What these told of before, the agent has dropped. */
 function withNewVolumes(
   { archive, told }: ProjectDomain,
@@ -58,7 +79,12 @@ function withNewVolumes(
   const known = new Map(rows.map((row) => [row.id, row]));
   const before = new Set(told?.volumes.map(({ key }) => key));
   const present = read.filter(({ id }) => known.has(id) || !before.has(id));
-  const volumes = insertRows(rows, present, ({ id }) => known.get(id));
+  const titles = new Map(read.map(({ id, title }) => [id, title]));
+  const volumes = placeByNumber(
+    insertRows(rows, present, ({ id }) => known.get(id)),
+    ({ id }) => !known.has(id),
+    ({ id, title }) => titles.get(id) ?? title,
+  );
   return volumes.length > 0 ? { ...archive, plot: { ...archive.plot, volumes } } : archive;
 }
 
@@ -161,6 +187,7 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
   const isMain = ({ title }: WorldRule) => !subrules.has(title);
   const rows = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
   const idOf = ({ id }: PlotAct | PlotVolume) => id;
+  const documented = new Set(volumes?.map(idOf));
   const withToldActs = (volume: PlotVolume): PlotVolume => {
     const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, idOf);
     return { ...volume, ...(acts.length > 0 && { acts }) };
@@ -176,7 +203,12 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
       characters: { roles: withToldRows(roles, characters?.roles, ({ name }) => name) },
     }),
     ...(volumes && {
-      plot: { volumes: withToldRows(volumes.map(withToldActs), plot?.volumes, idOf) },
+      plot: {
+        volumes: placeByNumber(
+          withToldRows(volumes.map(withToldActs), plot?.volumes, idOf),
+          ({ id }) => !documented.has(id),
+        ),
+      },
     }),
   };
   const archive = mergeSkeleton(arranged, stored.archive, { fillEmpty: false });

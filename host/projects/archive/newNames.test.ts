@@ -575,3 +575,15 @@ test('volumes that the agent tells of in its first report stand there once', asy
     ['卷二', '过河'],
   ]);
 });
+
+test.each(looks)('%s puts volumes of the documents among those of the agent', async (_, look) => {
+  await write({ '大纲.md': '# 大纲\n\n七盏灯。\n\n- 第一卷：归港。\n' });
+  await refreshProjectDomain(project.id);
+  const volumes = [1, 2, 4].map((id) => ({ id: `vol${id}`, title: `第${id}卷`, goal: '找灯' }));
+  await edit(...volumes.map((value) => ({ path: '/archive/plot/volumes', op: 'append', value })));
+  const outline = '# 大纲\n\n七盏灯。\n\n## 第三卷 北礁\n走。\n\n## 第五卷 沉船\n下井。\n';
+  await write({ '大纲.md': outline });
+  await look(project.id);
+  const ids = (await archive())?.plot?.volumes?.map(({ id }) => id);
+  expect(ids).toEqual(['vol0', 'vol1', 'vol2', 'vol3', 'vol4', 'vol5']);
+});
