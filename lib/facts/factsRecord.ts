@@ -7,28 +7,37 @@ import type { ProjectOverview } from './overview';
 export const FACTS_SCHEMA_VERSION = 5;
 const CHANGES_LIMIT = 10;
 
-/** What the workbench itself changed of late; the author's own edits are not in it. */
-function buildChanges({ recentRuns, recent }: ProjectOverview): FactsChange[] {
-  const runs = recentRuns
+/** What the agent has written of late, the newest first. */
+const writtenIn = ({ recentRuns }: ProjectOverview): readonly FactsChange[] =>
+  recentRuns
     .filter(({ changedFiles }) => changedFiles > 0)
     .map(({ prompt, changedFiles, startedAt }) => ({
       kind: 'ai' as const,
       text: prompt || `AI 改了 ${changedFiles} 个文件`,
       at: startedAt,
       targetPage: '',
-    }));
-  const milestones = recent.milestones.map(({ label, date }) => ({
+    }))
+    .sort((a, b) => newestFirst(a.at, b.at));
+
+/** What the workbench itself changed of late; the author's own edits are not in it. */
+function buildChanges(overview: ProjectOverview): FactsChange[] {
+  const milestones = overview.recent.milestones.map(({ label, date }) => ({
     kind: 'flow' as const,
     text: `里程碑：${label}`,
     at: date,
     targetPage: '',
   }));
-  return [...runs, ...milestones].sort((a, b) => newestFirst(a.at, b.at)).slice(0, CHANGES_LIMIT);
+  return [...writtenIn(overview), ...milestones]
+    .sort((a, b) => newestFirst(a.at, b.at))
+    .slice(0, CHANGES_LIMIT);
 }
 
-/** What the agent has written of late, the newest at the end, as documents keep such a list. */
-function outputsOf(changes: readonly FactsChange[]): readonly string[] | undefined {
-  const written = changes.filter(({ kind }) => kind === 'ai').toReversed();
+/**
+ * The same as documents keep such a list, the newest at the end. The changes may lack some of it: an old novel
+ * reaches many milestones on its first day here.
+ */
+function outputsOf(overview: ProjectOverview): readonly string[] | undefined {
+  const written = writtenIn(overview).toReversed();
   const lines = written.map(({ text, at }) => `${text} | ${beijingDateOf(at)}`);
   return lines.length > 0 ? lines : undefined;
 }
@@ -52,7 +61,6 @@ export const dailyEntryOf = (overview: ProjectOverview, changedFiles: number): D
 export function buildProjectFacts(overview: ProjectOverview, template: string): ProjectFacts {
   const { progress, recent, stats, phase, cycle, readiness, recentOutputs } = overview;
   const { lastActiveAt, daysSinceLastWrite } = recent;
-  const changes = buildChanges(overview);
   const month = listBeijingMonthDates(beijingDateOf(overview.countedAt));
   const facts: ProjectFacts = {
     schemaVersion: FACTS_SCHEMA_VERSION,
@@ -94,13 +102,13 @@ export function buildProjectFacts(overview: ProjectOverview, template: string): 
     phase,
     cycle,
     readiness,
-    recentOutputs: recentOutputs ?? outputsOf(changes),
+    recentOutputs: recentOutputs ?? outputsOf(overview),
     files: { total: stats.files, counted: stats.counted, truncated: stats.truncated },
     developmentDays: {
       days: overview.developmentDays,
       alternates: overview.developmentDaysAlternates,
     },
-    changes,
+    changes: buildChanges(overview),
     gaps: overview.gaps.map(({ id, label, missing }) => ({ id, label, missing })),
   };
   // The overview stays in memory and is refreshed in part: a record keeps what it was made of.

@@ -124,6 +124,20 @@ test('a novel is counted by its documents, its state and its runs', async () => 
   await expect(recountProject('nobody')).rejects.toThrow('Project not found: nobody');
 });
 
+test('the milestones of an old novel leave room for what the agent has written', async () => {
+  // In China the next day has begun, and milestones bear its date.
+  stopClock().setSystemTime('2027-01-01T19:00:00Z');
+  const project = await writeWork({ '正文/第1章.md': '雾'.repeat(600_000) });
+  await writeRun(project, 'run-1', {
+    startedAt: new Date().toISOString(),
+    failed: false,
+    changedFiles: 3,
+    wordsDelta: 900,
+  });
+  const facts = await readProjectFacts(project.id);
+  expect(facts?.recentOutputs).toEqual(['写第一章 | 2027-01-02']);
+});
+
 test('an incremental recount renews the runs and leaves the words', async () => {
   stopClock();
   const project = await writeWork({ '正文/第1章.md': '一二三' });
