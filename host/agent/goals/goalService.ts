@@ -136,7 +136,8 @@ const UNKNOWN: VerifierOutcome = {
   reason: '',
 };
 
-async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
+/** Asks the script that its author agreed to how far a goal is. */
+export async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
   const path = resolveVerifierAbsolutePath(projectFolder, goal.verifier_path);
   const hash = await sha256File(path).catch(() => undefined);
   if (!goal.verifier_hash || hash !== goal.verifier_hash) return UNKNOWN;

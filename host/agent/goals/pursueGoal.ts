@@ -27,7 +27,7 @@ import {
   type VerifierOutcome,
   writeGoalRoundBlock,
 } from './goalRound';
-import { confirmGoalSpec, evaluateGoalRound, fingerprintOf } from './goalService';
+import { confirmGoalSpec, evaluateGoalRound, fingerprintOf, verify } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
 import { type GoalTurn, resolveGoalTurn, startGoal } from './goalTurn';
 import { sha256File } from './goalVerifier';
@@ -290,6 +290,37 @@ async function freezeScript({ project }: AgentRun, goal: GoalRecord): Promise<Go
   return { ...goal, verifier_hash, verifier_confirmed };
 }
 
+/**
+ * What is written beside a goal that rests counts for it as well: its author may have stopped it to have the
+ * last chapters written in another way, or the service may have failed once all of them were there. Answers
+ * what they read when nothing is left to do.
+ */
+export async function countForPausedGoal(
+  { project }: AgentRun,
+  goal: GoalRecord | null,
+): Promise<string | undefined> {
+  const known = goal && (await readGoal(goal.project_id, goal.id));
+  if (known?.status !== 'paused') return undefined;
+  const verifier = await verify(known, project.folderPath);
+  // Its author may end it meanwhile.
+  const stored = await readGoal(known.project_id, known.id);
+  if (stored?.status !== 'paused' || !verifier.ran || verifier.failed) return undefined;
+  if (!verifier.done) {
+    await updateGoal(stored, { last_metrics: verifier.metrics });
+    return undefined;
+  }
+  const verdict = judgeGoalRound({
+    goal: stored,
+    block: { action: 'none', reason: '' },
+    verifier,
+    artifactFingerprint: stored.last_artifact_fingerprint,
+    tokensUsed: 0,
+    maxRounds: mostRounds(),
+  });
+  await writeGoal(verdict.goal);
+  return noticeOf(verdict, verifier);
+}
+
 /** What follows from a turn for the goal of its conversation, further rounds included. */
 export async function followGoal(
   run: AgentRun,
@@ -311,9 +342,10 @@ export async function followGoal(
     return { ...turn, content: await offerSpec(run, goal, content) };
   }
   const refusal = (begun?.notices ?? notices).find(({ level }) => level === 'warning');
-  if (!refusal) return { ...turn, content };
-  const notice = `**\`/goal\` 没有生效。** ${compactFailureText(refusal.message)}`;
-  return { ...turn, content: withNotice(content, notice) };
+  const notice = refusal
+    ? `**\`/goal\` 没有生效。** ${compactFailureText(refusal.message)}`
+    : await countForPausedGoal(run, goal);
+  return { ...turn, content: notice ? withNotice(content, notice) : content };
 }
 
 /** After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. */

@@ -595,7 +595,12 @@ describe('a run that ends well', () => {
 
   test('a goal whose run is stopped waits until its author goes on', async () => {
     await write('目标/spec.md', '验收标准');
-    await write('验收/verify.mjs', 'console.log("{}")');
+    await write(
+      '验收/verify.mjs',
+      `import { readdirSync } from 'node:fs';
+       const chapters = readdirSync('.').filter((name) => name.startsWith('停笔')).length;
+       console.log(JSON.stringify({ done: chapters === 2, metrics: { chapters, total: 2 } }));`,
+    );
     const block = '\n```inkloom-goal-round\n{"action":"spec"}\n```';
     work = async () => block;
     await start('/goal 写');
@@ -604,6 +609,7 @@ describe('a run that ends well', () => {
     work = async (turn) => {
       round += 1;
       if (round === 2) {
+        await write('停笔1.md', '雾。');
         void cancelAgentRun(runId);
         return untilStopped(turn);
       }
@@ -621,7 +627,22 @@ describe('a run that ends well', () => {
     await expect(read(runId, 'response.md')).rejects.toThrow('ENOENT');
     expect(told).not.toContain('inkloom-goal-round');
     const { getActiveGoal, cancelGoal } = goalHandlers;
-    expect(await getActiveGoal(project.id, conversationId)).toMatchObject({ status: 'paused' });
+    expect(await getActiveGoal(project.id, conversationId)).toMatchObject({
+      status: 'paused',
+      metrics: { chapters: 1 },
+    });
+    // What is written beside it counts, and nobody pays to hear that nothing is left.
+    work = async () => {
+      await write('停笔2.md', '雾。');
+      return '换个写法写好了。';
+    };
+    expect((await start('最后一章用第一人称写')).content).toMatch(
+      /^换个写法写好了。\n\n---\n\n\*\*验收脚本已判定完成。\*\*/,
+    );
+    expect(await getActiveGoal(project.id, conversationId)).toMatchObject({
+      status: 'awaiting_confirmation',
+      completionPending: true,
+    });
     expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });
   });
 
