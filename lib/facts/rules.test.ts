@@ -157,5 +157,6 @@ test('of several drafts and reviews the latest counts, and a work is as old as i
 
 test('a long instruction becomes one short line', () => {
   expect(toPromptLine(' 写\n\n第一章 ')).toBe('写 第一章');
+  expect(toPromptLine('/builtin/create-skill 给每一章验稿')).toBe('给每一章验稿');
   expect(toPromptLine('字'.repeat(201))).toBe(`${'字'.repeat(200)}…`);
 });

@@ -1,5 +1,6 @@
 import { beijingDateOf, beijingHourOf } from '../../shared/calendar';
 import { libraryMentionPlainText } from '../../shared/libraryMentions';
+import { withoutSkillKeys } from '../../shared/mentions';
 import type { HourBucket, RecentRun, TodayOverview } from '../../shared/records/facts';
 import type { RunSummary } from '../../shared/records/run';
 
@@ -29,7 +30,7 @@ export function latestOf(times: readonly (number | undefined)[]): number | undef
 
 /** What was asked for, in one line of a list. */
 export function toPromptLine(instruction: string): string {
-  const line = libraryMentionPlainText(instruction);
+  const line = libraryMentionPlainText(withoutSkillKeys(instruction)) || instruction;
   return line.length > PROMPT_MAX_LENGTH ? `${line.slice(0, PROMPT_MAX_LENGTH)}…` : line;
 }
 

@@ -1,3 +1,4 @@
+import { listOf } from '../../shared/jsonValues';
 import type { ProjectFileChange, SkippedFileChange } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { track } from './analytics';
@@ -6,6 +7,7 @@ import { followMoves } from './documents/movedDocuments';
 import { followDisk, typedDraft } from './documents/openDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
+import { readJsonEntry, writeEntry } from './pageStorage';
 import { useProjectSiteStore } from './projectSiteStore';
 import { type UndoFacts, undoQuestion } from './undoQuestion';
 import { useWorkspaceStore } from './workspaceStore';
@@ -81,8 +83,16 @@ function outcomeText(verb: string, { done, skipped }: ChangeOutcome): string {
   return `${sentence}\n跳过 ${skipped.length} 个文件：${listed}${more}`;
 }
 
+const UNDONE_KEY = 'inkloom.undoneChanges';
+const MOST_UNDONE = 2000;
+
 /** The changes that the author took back. Where others have written to a file since, it cannot tell any more. */
-const undone = new Set<string>();
+const undone = new Set(listOf(readJsonEntry(UNDONE_KEY)));
+
+function noteUndone(ids: readonly string[], isUndone: boolean): void {
+  for (const id of ids) undone[isUndone ? 'add' : 'delete'](id);
+  writeEntry(UNDONE_KEY, JSON.stringify([...undone].slice(-MOST_UNDONE)));
+}
 
 export function fileChangeActions({ get, set }: ConversationStoreAccess): FileChangeActions {
   const workspace = () => useWorkspaceStore.getState();
@@ -110,7 +120,10 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     try {
       const outcome = await words.run(projectId, changes);
       const done = changes.filter(({ path }) => outcome.done.includes(path));
-      for (const { id } of done) undone[direction === 'revert' ? 'add' : 'delete'](id);
+      noteUndone(
+        done.map(({ id }) => id),
+        direction === 'revert',
+      );
       await followMoves(projectId, direction === 'apply' ? done : done.map(takenBack));
       await followChanges(projectId, outcome.done);
       workspace().bumpFileTreeRefresh();
