@@ -136,6 +136,26 @@ test.each([
   expect(at(path)).toEqual(value);
 });
 
+test('foreshadowing stays on a plot line that gets another name', () => {
+  const { errors, at } = edit(
+    { path: '/archive/plot/lines', op: 'append', value: { id: 'l1', name: '母亲的话' } },
+    {
+      path: '/archive/plot/foreshadows',
+      op: 'append',
+      value: [
+        { title: '撕掉的一页', line: '母亲的话' },
+        { title: '红绳', line: '别的线' },
+      ],
+    },
+    { path: '/archive/plot/lines[母亲的话]', op: 'merge', value: { name: '父亲的话' } },
+  );
+  expect(errors).toEqual([]);
+  expect(at('/archive/plot/foreshadows')).toEqual([
+    { title: '撕掉的一页', line: '父亲的话' },
+    { title: '红绳', line: '别的线' },
+  ]);
+});
+
 test('positions are those from before the first edit', () => {
   const { errors, at } = edit(
     { path: '/todos[0]', op: 'delete' },

@@ -259,37 +259,53 @@ function applyOne(domain: unknown, { path, op, value }: Edit): void {
   changeMember(holder, last.name, { op, value: copy }, isInPages ? putInto : putAnew);
 }
 
-const PERSON_PATH = /^\/+archive\/+characters\/+roles\[/;
+const PEOPLE = '/archive/characters/roles';
 
-const peopleIn = (domain: unknown): readonly unknown[] =>
-  listOf(resolveProjectSitePath(domain, '/archive/characters/roles'));
+const rowsAt = (domain: unknown, path: string): readonly unknown[] =>
+  listOf(resolveProjectSitePath(domain, path));
 
 /** Calls people by their new names wherever the archive names them beside their own rows. */
 export function renameForOthers(domain: unknown, renamed: ReadonlyMap<unknown, string>): void {
-  const relations = peopleIn(domain).flatMap((row) => (isRecord(row) ? listOf(row.relations) : []));
+  const relations = rowsAt(domain, PEOPLE).flatMap((row) =>
+    isRecord(row) ? listOf(row.relations) : [],
+  );
   for (const relation of relations.filter(isRecord)) {
     const name = renamed.get(relation.target);
     if (name) relation.target = name;
   }
-  for (const faction of listOf(resolveProjectSitePath(domain, '/archive/characters/factions'))) {
+  for (const faction of rowsAt(domain, '/archive/characters/factions')) {
     if (!isRecord(faction) || !Array.isArray(faction.members)) continue;
     faction.members = faction.members.map((member) => renamed.get(member) ?? member);
   }
 }
 
+/** Hangs foreshadowing on its plot lines by their new names. */
+function renameForForeshadows(domain: unknown, renamed: ReadonlyMap<unknown, string>): void {
+  for (const foreshadow of rowsAt(domain, '/archive/plot/foreshadows').filter(isRecord)) {
+    const name = renamed.get(foreshadow.line);
+    if (name) foreshadow.line = name;
+  }
+}
+
+/** The lists whose rows other parts of the archive call by their names, and what calls them anew there. */
+const CALLED_ELSEWHERE = [
+  { list: PEOPLE, renameElsewhere: renameForOthers },
+  { list: '/archive/plot/lines', renameElsewhere: renameForForeshadows },
+];
+
 /** One edit, and what follows from it elsewhere. */
 function applyWhole(domain: unknown, edit: Edit): void {
-  const names = PERSON_PATH.test(edit.path)
-    ? peopleIn(domain).map((row) => isRecord(row) && row.name)
-    : [];
+  const path = edit.path.replace(/\/+/g, '/');
+  const called = CALLED_ELSEWHERE.find(({ list }) => path.startsWith(`${list}[`));
+  const namesNow = () =>
+    called ? rowsAt(domain, called.list).map((row) => isRecord(row) && row.name) : [];
+  const names = namesNow();
   applyOne(domain, edit);
-  const people = peopleIn(domain);
-  const renamed = names.flatMap((name, index) => {
-    const row = people[index];
-    const isRenamed = name && isRecord(row) && typeof row.name === 'string' && row.name !== name;
-    return isRenamed ? [[name, row.name as string] as const] : [];
+  const renamed = namesNow().flatMap((name, index) => {
+    const former = names[index];
+    return former && typeof name === 'string' && name !== former ? [[former, name] as const] : [];
   });
-  renameForOthers(domain, new Map(renamed));
+  called?.renameElsewhere(domain, new Map(renamed));
 }
 
 function closeGaps(value: unknown): unknown {
