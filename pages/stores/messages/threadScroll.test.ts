@@ -93,3 +93,17 @@ test('a reply is followed while the room for it changes, until the author looks 
   scroll.requestThreadScrollToBottom();
   expect(thread.scrollTop).toBe(100);
 });
+
+test('a reply is followed whose message has left the queue above the composer', () => {
+  const { thread, scroll } = openThread(true);
+  thread.clientHeight = 570;
+  scroll.follow('book:1');
+  scroll.requestThreadScrollToBottom();
+
+  // The browser moves the view up with the room that is there again, and the page hears of it late.
+  thread.clientHeight = 600;
+  thread.grow(200);
+  scroll.handleThreadScroll();
+  scroll.requestThreadScrollToBottom();
+  expect(thread.scrollTop).toBe(1200 - 600);
+});

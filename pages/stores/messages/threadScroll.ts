@@ -56,8 +56,8 @@ export function createThreadScroll(host: ThreadScrollHost) {
   let element: HTMLElement | null = null;
   /** The last scroll was the author's doing, not ours. */
   let isByAuthor = false;
-  /** Where our own last scroll led. The text may have grown since, but the view never moves up. */
-  let ownTop = 0;
+  /** Where our own last scroll led, and how high the view was then. */
+  let own = { top: 0, height: 0 };
   let requestedKey: string | null = null;
   let isAtEnd = true;
   let isStoring = false;
@@ -83,11 +83,15 @@ export function createThreadScroll(host: ThreadScrollHost) {
     if (!element || key !== host.currentKey()) return;
     const target = Math.max(0, element.scrollHeight - element.clientHeight);
     // Also where the browser has already moved the view, because there is less to scroll.
-    ownTop = target;
+    own = { top: target, height: element.clientHeight };
     if (Math.abs(element.scrollTop - target) <= 0.5) return;
     isByAuthor = false;
     element.scrollTo({ top: target, behavior: 'instant' });
   };
+
+  /** The text grows below the view. Only a view that has become higher moves up by itself, and no further. */
+  const hasLeftOurs = ({ scrollTop, clientHeight }: HTMLElement) =>
+    scrollTop < own.top - Math.max(0, clientHeight - own.height) - 1;
 
   /** The composer grows over the thread, and pictures come late: its end stays in view. */
   const keepEndInView = () => {
@@ -138,14 +142,13 @@ export function createThreadScroll(host: ThreadScrollHost) {
     handleThreadScroll() {
       const key = host.currentKey();
       if (!element || !key) return;
-      const { scrollTop } = element;
       // What a scroll of ours led to is heard late: the composer may have grown once more meanwhile.
-      const isOwn = !isByAuthor && isAtEnd && scrollTop >= ownTop - 1;
+      const isOwn = !isByAuthor && isAtEnd && !hasLeftOurs(element);
       isAtEnd = isOwn || isAtBottom(element);
       if (isByAuthor) {
         savePlace(key, isAtEnd ? undefined : placeOf(element));
         setFollowing(key, isAtEnd && host.isRunning(key));
-      } else if (!isAtEnd && scrollTop < ownTop - 1) following.delete(key);
+      } else if (!isAtEnd && hasLeftOurs(element)) following.delete(key);
       isByAuthor = false;
     },
 
