@@ -46,19 +46,35 @@ test('what the agent kept of a conversation or a work goes with it, whoever was 
 });
 
 test('a thread is gone on with only when its session was written and its version is ours', async () => {
-  const sessions = join(folder, 'sessions', '2026', '12', '31');
+  const home = codexHome(folder, 'a', '雾渡');
+  const sessions = join(home, 'sessions', '2026', '12', '31');
   await mkdir(sessions, { recursive: true });
-  expect(await readSavedThread(folder)).toBeUndefined();
-  await saveThread(folder, 't1');
-  expect(await readSavedThread(folder)).toBeUndefined();
+  expect(await readSavedThread(home)).toBeUndefined();
+  await saveThread(home, 't1');
+  expect(await readSavedThread(home)).toBeUndefined();
   await writeFile(join(sessions, 'rollout-2026-12-31T06-33-16-t1.jsonl'), '');
-  expect(await readSavedThread(folder)).toBe('t1');
-  await writeFile(join(folder, 'thread.json'), '{"version":"0.154.0","threadId":"t1"}');
-  expect(await readSavedThread(folder)).toBeUndefined();
+  expect(await readSavedThread(home)).toBe('t1');
+  await writeFile(join(home, 'thread.json'), '{"version":"0.154.0","threadId":"t1"}');
+  expect(await readSavedThread(home)).toBeUndefined();
+});
+
+test('a thread that another account has left behind is not gone on with', async () => {
+  const first = codexHome(folder, 'a', '雾渡', 'c1');
+  const elsewhere = codexHome(folder, 'a', '雾渡', 'c2');
+  const second = codexHome(folder, 'b', '雾渡', 'c1');
+  for (const home of [first, elsewhere, second]) {
+    await mkdir(join(home, 'sessions'), { recursive: true });
+    await writeFile(join(home, 'sessions', 'rollout-t1.jsonl'), '');
+    await saveThread(home, 't1');
+  }
+  const saved = () => Promise.all([first, elsewhere, second].map(readSavedThread));
+  expect(await saved()).toEqual([undefined, 't1', 't1']);
+  await saveThread(first, 't1');
+  expect(await saved()).toEqual(['t1', 't1', undefined]);
 });
 
 test('a thread can be made again what it was before a turn', async () => {
-  const home = join(folder, 'held');
+  const home = codexHome(folder, 'a', '雾渡', 'held');
   const session = join(home, 'sessions', 'rollout-t1.jsonl');
   await mkdir(join(home, 'sessions'), { recursive: true });
   const beforeFirst = await holdThread(home, 100);
@@ -90,8 +106,8 @@ test.each([
   ['a summary was made in the middle of the last turn', asked + shortened + used(50), true],
   ['the conversation was told behind the summary', used(100) + shortened + asked + used(50), false],
 ])('%s', async (_what, session, isShortened) => {
-  const home = await mkdtemp(join(folder, 'long-'));
-  await mkdir(join(home, 'sessions'));
+  const home = codexHome(await mkdtemp(join(folder, 'long-')), 'a', '雾渡');
+  await mkdir(join(home, 'sessions'), { recursive: true });
   await writeFile(join(home, 'sessions', 'rollout-t1.jsonl'), session);
   await saveThread(home, 't1');
   expect(await holdThread(home, 100)).toMatchObject({ isShortened });

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
@@ -20,27 +20,37 @@ export const codexHome = (
   conversationId = 'default',
 ): string => join(userData, 'codex', ...[userId, projectId, conversationId].map(toFolderName));
 
+/** Where each account that has worked on this machine has the same place. */
+async function ofEachAccount(root: string, place: string): Promise<string[]> {
+  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
+  return entries.flatMap((entry) => (entry.isDirectory() ? join(root, entry.name, place) : []));
+}
+
 /** Takes away all that the agent read and wrote in a work, or in one conversation, for whomever. */
 export async function deleteThreads(
   userData: string,
   projectId: string,
   conversationId?: string,
 ): Promise<void> {
-  const root = join(userData, 'codex');
   const place = [projectId, ...(conversationId ? [conversationId] : [])].map(toFolderName);
-  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
-  const users = entries.filter((entry) => entry.isDirectory());
-  await Promise.all(
-    users.map(({ name }) =>
-      rm(join(root, name, ...place), { recursive: true, force: true, maxRetries: 5 }),
-    ),
-  );
+  const folders = await ofEachAccount(join(userData, 'codex'), join(...place));
+  const options = { recursive: true, force: true, maxRetries: 5 };
+  await Promise.all(folders.map((folder) => rm(folder, options)));
 }
 
 const threadFile = (home: string) => join(home, 'thread.json');
 
-export const saveThread = (home: string, threadId: string): Promise<void> =>
-  writeJsonFileAtomically(threadFile(home), { version: CODEX_VERSION, threadId });
+/**
+ * The conversation goes on in this thread. Those that other accounts have of it lack what is said from now on:
+ * whoever comes back to it begins a new one, which is told the conversation.
+ */
+export async function saveThread(home: string, threadId: string): Promise<void> {
+  await writeJsonFileAtomically(threadFile(home), { version: CODEX_VERSION, threadId });
+  const account = join(home, '..', '..');
+  const homes = await ofEachAccount(join(account, '..'), relative(account, home));
+  const others = homes.filter((other) => other !== home);
+  await Promise.all(others.map((other) => rm(threadFile(other), { force: true })));
+}
 
 interface SavedThread {
   readonly threadId: string;
