@@ -93,6 +93,16 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   },
 );
 
+test.each([
+  ['/goal 写完一卷', []],
+  ['/goal 写下一卷', [expect.objectContaining({ level: 'warning' })]],
+])('a goal whose first run was broken off hears %s', async (text, notices) => {
+  const { id } = await goalThatIs('planning');
+  const turn = await resolveGoalTurn(project, conversationId, text, later());
+  expect(turn).toMatchObject({ goal: { id, status: 'planning' }, notices });
+  expect(turn.directive).toContain(PLANNING);
+});
+
 test('who has been answered something else since a pause does not mean the goal', async () => {
   conversationId = (await createConversation(project.id, {})).id;
   const { id } = await goalThatIs('paused');

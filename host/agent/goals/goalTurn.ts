@@ -94,6 +94,10 @@ async function begin(
   goal: GoalRecord | null,
   objectiveRaw: string,
 ): Promise<Step> {
+  // The run that it began with was broken off, and its author sends the same again.
+  if (goal?.status === 'planning' && goal.objective_raw === objectiveRaw) {
+    return { goal, notices: [] };
+  }
   if (goal) {
     const label = goalStatusLabel(goal.status);
     return {
