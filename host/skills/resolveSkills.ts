@@ -148,11 +148,12 @@ async function resolveEach<T>(
 
 const expectedFolder = (name: string) => join(appRootPath(), 'skills', name);
 
-export const resolveSkillInstructions = (
+/** A skill that is asked for by several of its names is told once. */
+export async function resolveSkillInstructions(
   names: readonly string[],
   installed: SkillCollection,
-): Promise<SkillInstruction[]> =>
-  resolveEach(
+): Promise<SkillInstruction[]> {
+  const skills = await resolveEach<SkillInstruction>(
     names,
     (name) => findTypedSkill(installed, name),
     async ({ name, rootPath, entryPath }) => ({
@@ -167,6 +168,9 @@ export const resolveSkillInstructions = (
       text: `Skill /${name} was requested, but no system or local SKILL.md was found. Where the message makes sense with "${name}" as an ordinary word, read it so: then no Skill is missing, and there is nothing to ask.`,
     }),
   );
+  const paths = skills.map(({ path }) => path);
+  return skills.filter(({ path }, at) => paths.indexOf(path) === at);
+}
 
 export const resolveSkillMetadata = (
   names: readonly string[],

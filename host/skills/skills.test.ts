@@ -131,6 +131,12 @@ describe('a project with a skills folder of its own', () => {
     expect(instruction?.text).toContain(text);
   });
 
+  test('a skill with several of its names in a message is told once', async () => {
+    const names = ['builtin/book-decon', 'outline', '拆书', 'book-decon'];
+    const answers = await resolveSkillInstructions(names, await collectSkills(project));
+    expect(answers.map(({ name }) => name)).toEqual(['拆书', expect.any(String)]);
+  });
+
   test('a key finds exactly its skill; what is missing is told only for plain names', async () => {
     expect((await resolveSkill(project, 'builtin/expert-writer'))?.source).toBe('builtin');
     expect(await resolveSkillRootById('expert-writer')).toBe(resolve('skills/expert-writer'));
