@@ -240,11 +240,13 @@ test('what is no longer as a run left it is told, and nothing else', async () =>
     '留.md',
   ]);
 
-  // What another conversation writes for a skill is no part of the work.
-  await lay({ 'skill-drafts/1/SKILL.md': '一', '后.md': '二' });
+  // Neither what another conversation writes for a skill nor what is copied from a reference book is part of the work.
+  const beside = ['skill-drafts/1/SKILL.md', '拆书参考/雾渡/1/索引.md'];
+  await lay({ ...Object.fromEntries(beside.map((path) => [path, '一'])), '后.md': '二' });
   const since = await listUnseenTexts(project, [[{ type: 'file-change', changes, at: '' }]], '');
-  expect(since.map(({ path }) => path)).toContain('后.md');
-  expect(since.map(({ path }) => path)).not.toContain('skill-drafts/1/SKILL.md');
+  const paths = since.map(({ path }) => path);
+  expect(paths).toContain('后.md');
+  expect(paths.filter((path) => beside.includes(path))).toEqual([]);
 });
 
 test.each<[string, Files, readonly string[], readonly string[]]>([

@@ -5,7 +5,7 @@ import { isEditableTextPath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../shared/records/runEvent';
-import { SKILL_DRAFTS_FOLDER } from '../../shared/wordCounts';
+import { REFERENCE_FOLDER, SKILL_DRAFTS_FOLDER } from '../../shared/wordCounts';
 import { listFiles } from './fileListing';
 import { textBefore } from './revertChanges';
 import { snapshotFiles } from './snapshots';
@@ -83,10 +83,16 @@ function textsKnown(
   return known;
 }
 
+/**
+ * The documents that were written since. Results of reference books come in by the dozen, each time into a folder
+ * of their own: they are nobody's newer text, and would hide a chapter that is.
+ */
 export async function textsWrittenSince(projectId: string, begun: string): Promise<string[]> {
   const files = await listFiles(projectId, '', false, true);
+  const isDocument = (path: string) =>
+    isEditableTextPath(path) && !path.startsWith(`${REFERENCE_FOLDER}/`);
   return files.flatMap(({ kind, path, updatedAt }) =>
-    kind === 'file' && updatedAt >= begun && isEditableTextPath(path) ? path : [],
+    kind === 'file' && updatedAt >= begun && isDocument(path) ? path : [],
   );
 }
 
