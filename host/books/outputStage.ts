@@ -2,7 +2,14 @@ import type { DeconstructionStage } from '../../shared/records/deconstruction';
 import { CLEAN_OUT_DIR, RUNS_DIR, SOURCE_PACKAGE_DIRS } from './library';
 import { walkFilled } from './textFiles';
 
-const SIX_MODULE_DIRS = ['剧情库', '角色与势力库', '力量与战斗', '世界观', '赛道特色', '文风DNA'];
+export const SIX_MODULE_DIRS = [
+  '剧情库',
+  '角色与势力库',
+  '力量与战斗',
+  '世界观',
+  '赛道特色',
+  '文风DNA',
+];
 const FINAL_FILES = ['爽点.md', '索引.md'];
 const FINAL_DIRS = ['立项'];
 

@@ -21,14 +21,14 @@ interface KeptBatch extends ReadBatch {
   readonly since: readonly Renumbering[];
 }
 
-const changedAt = (path: string): Promise<number> =>
+export const changedAt = (path: string): Promise<number> =>
   stat(path).then(
     ({ mtimeMs }) => mtimeMs,
     () => Number.NaN,
   );
 
 /** A new split leaves the chapters that it finds as they were their time. */
-async function areAsRead(
+export async function areAsRead(
   bookRoot: string,
   { from, to }: ChapterRange,
   readAt: number,
@@ -73,22 +73,26 @@ const renamed = (text: string, from: string, to: string) =>
 
 /**
  * Lays the batches of a plan that were read before into the folder of a new run: its agent passes over
- * those that it finds there.
+ * those that it finds there. Answers whether these are all.
  */
 export async function takeOverBatches(
   versionDir: string,
   plan: readonly PlannedBatch[],
   profile: ProcessingProfile,
   kept: readonly KeptBatch[],
-): Promise<void> {
+): Promise<boolean> {
   const action = '沿用已读批次';
   const folder = join(versionDir, BATCHES);
+  let isAll = true;
   for (const { batchId, from, to } of plan) {
     const batch = kept.find(
       (one) => one.from === from && one.to === to && one.processingProfile === profile,
     );
     const text = batch && (await readFile(batch.archive, 'utf8').catch(() => undefined));
-    if (!text) continue;
+    if (!text) {
+      isAll = false;
+      continue;
+    }
     await ensureLibraryDirectory(folder, action);
     await writeLibraryFile(
       join(folder, `${batchId}.md`),
@@ -98,4 +102,5 @@ export async function takeOverBatches(
     const flag = { batchId, status: 'passed', chaptersCovered: [from, to] };
     await writeLibraryFile(join(folder, `${batchId}${FLAG_ENDING}`), toDocument(flag), action);
   }
+  return isAll;
 }

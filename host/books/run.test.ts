@@ -313,6 +313,54 @@ test('a run takes over the batches that others have read, as long as the chapter
   }
 });
 
+test('a run goes on with the results of one that broke off, where its task is the same', async () => {
+  const name = '停';
+  const root = join(await books.bookLibraryRoot(), name);
+  await importBook(name, ['三.txt']);
+  const lay = async (path: string, text: string) => {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), text);
+  };
+  const begin = async (focus: string) => {
+    const scope = { type: 'chapters', from: 1, to: 30 };
+    const configJson = JSON.stringify({ scope, focus: [focus] });
+    const task = { bookName: name, configJson, filePaths: [], skillNames: [] };
+    return (await books.startBookDeconstruction(task)).runId;
+  };
+  const taken = (version: string) =>
+    readFile(join(root, `${version}-ch001-030/世界观/总纲.md`), 'utf8').catch(() => undefined);
+
+  const first = await begin('世界观');
+  await lay('V1-ch001-030/世界观/总纲.md', '雾');
+  await lay('V1-ch001-030/索引.md', '雾');
+  await books.cancelDeconstruction(first);
+  // It had not read the whole book.
+  await books.cancelDeconstruction(await begin('世界观'));
+  expect(await taken('V2')).toBeUndefined();
+
+  const batch = 'V2-ch001-030/_temp/batches/B1_ch001-030';
+  const flag = { batchId: 'B1_ch001-030', status: 'passed', chaptersCovered: [1, 30] };
+  await lay(`${batch}.md`, '灯');
+  await lay(`${batch}.批次完成标志.json`, JSON.stringify(flag));
+  await lay('V2-ch001-030/世界观/总纲.md', '雾散了');
+  await books.cancelDeconstruction(await begin('剧情结构'));
+  expect(await taken('V3')).toBeUndefined();
+  const last = await begin('世界观');
+  expect(await taken('V4')).toBe('雾散了');
+  expect(await readdir(join(root, 'V4-ch001-030'))).not.toContain('索引.md');
+
+  // Whoever starts a finished one again wants it written anew.
+  const modules = ['剧情库', '角色与势力库', '力量与战斗', '赛道特色', '文风DNA', '立项'];
+  const others = ['爽点.md', '索引.md', ...modules.map((module) => `${module}/索引.md`)];
+  for (const path of others) await lay(`V4-ch001-030/${path}`, '雾');
+  (agents.get(last) as Agent).end();
+  await vi.waitFor(async () =>
+    expect((await books.getDeconstructionStatus(last))?.phase).toBe('completed'),
+  );
+  await books.cancelDeconstruction(await begin('世界观'));
+  expect(await taken('V5')).toBeUndefined();
+});
+
 test('what was read stays read where its chapters get other numbers', async () => {
   const name = '移';
   const root = join(await books.bookLibraryRoot(), name);

@@ -25,6 +25,7 @@ import { readRuns, runDirOf } from './runFiles';
 import { heldStatus, keepStatus } from './runStatus';
 import { versionDirOf } from './versionDirs';
 import { ensureLibraryDirectory, toDocument, writeLibraryFile } from './writeFailures';
+import { takeOverModules } from './writtenModules';
 
 const SCAN_INTERVAL_MS = 3000;
 const SKILL = 'book-decon';
@@ -109,7 +110,8 @@ export async function startBookDeconstruction({
   const { config, totalBatches, conversationId } = await inBookTurn(bookName, async () => {
     const task = await normalizeConfig(bookName, request, filePaths);
     const { scope, processingProfile } = task;
-    const read = await findReadBatches(bookRoot, await readRuns(bookRoot));
+    const runs = await readRuns(bookRoot);
+    const read = await findReadBatches(bookRoot, runs);
     const batches = await planBatches(bookRoot, scope, processingProfile, read);
     const config = {
       ...task,
@@ -127,7 +129,8 @@ export async function startBookDeconstruction({
       branchPurpose: 'research',
     });
     const versionDir = join(bookRoot, versionDirOf(config));
-    await takeOverBatches(versionDir, batches, processingProfile, read);
+    const isRead = await takeOverBatches(versionDir, batches, processingProfile, read);
+    if (isRead) await takeOverModules(bookRoot, config, runs);
     // The last step that can fail: whatever has a record has an agent, too.
     const totalBatches = batches.length;
     await createRun(runId, { indexPath, batchPlanPath, configPath, totalBatches }, 'running');
