@@ -277,6 +277,10 @@ export function renameForOthers(domain: unknown, renamed: ReadonlyMap<unknown, s
     if (!isRecord(faction) || !Array.isArray(faction.members)) continue;
     faction.members = faction.members.map((member) => renamed.get(member) ?? member);
   }
+  for (const volume of listOf(resolveProjectSitePath(domain, '/archive/plot/volumes'))) {
+    const name = isRecord(volume) && renamed.get(volume.enemy);
+    if (name) volume.enemy = name;
+  }
 }
 
 /** Hangs foreshadowing on its plot lines by their new names. */

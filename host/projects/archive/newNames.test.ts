@@ -47,13 +47,16 @@ test.each(looks)('%s knows people by their new names', async (_, look) => {
     { path: role('沈砚'), value: { arc: '守桥', relations: [{ target: '薇拉' }] } },
     { path: role('薇拉'), value: { arc: '还债', relations: [{ target: '沈砚' }] } },
     { path: '/archive/characters/factions[桥]/members', value: ['沈砚', '陆川'] },
+    { path: '/archive/plot/volumes', op: 'append', value: { title: '卷一', enemy: '薇拉' } },
   );
   const people = async () => {
-    const { roles = [], factions, graph } = (await archive())?.characters ?? {};
+    const { characters = {}, plot } = (await archive()) ?? {};
+    const { roles = [], factions, graph } = characters;
     const names = roles.map(({ name }) => name).sort();
     expect(graph?.radial.nodes.map(({ id }) => id).sort()).toEqual(names);
     const arcs = roles.map(({ name, arc, relations }) => [name, [arc, relations?.[0]?.target]]);
-    return { ...Object.fromEntries(arcs), members: factions?.[0]?.members };
+    const enemy = plot?.volumes?.[0]?.enemy;
+    return { ...Object.fromEntries(arcs), members: factions?.[0]?.members, enemy };
   };
   const nobody = [undefined, undefined];
 
@@ -69,6 +72,7 @@ test.each(looks)('%s knows people by their new names', async (_, look) => {
     陆舟: nobody,
     卡恩: nobody,
     members: ['沈檀', '陆舟'],
+    enemy: '薇薇',
   });
 
   // The agent gives a name too, in the document and in the archive; then the author does it again.
@@ -92,6 +96,7 @@ test.each(looks)('%s knows people by their new names', async (_, look) => {
     顾三: nobody,
     卡恩: nobody,
     members: ['沈雪', '陆舟'],
+    enemy: '薇薇',
   });
 });
 
