@@ -14,6 +14,7 @@ import type {
 import { renameForOthers } from './archivePaths';
 import { asArchived, type Met, meetDocuments } from './meet';
 import { insertRows } from './merge';
+import type { VolumeFacts } from './skeleton';
 
 const digestOf = (value: unknown): string =>
   createHash('sha256').update(JSON.stringify(value)).digest('base64url').slice(0, 12);
@@ -115,14 +116,37 @@ function followActs(volumes: readonly PlotVolume[], met: readonly Met[]) {
 /** How the program calls an act, by its volume's number and its own. */
 const COUNTED_ACT = /^幕(?:\S+-[0-9]+| \S+)$/;
 
-/** The volumes with the names, numbers, documents and acts that they have now. */
+const STATED = ['goal', 'enemy', 'climax'] as const;
+
+/** What the agent has only read in the outlines of a volume is what they state now. */
+function followFacts(row: PlotVolume, { former, thing }: Met, facts: VolumeFacts) {
+  const said = Object.entries(former?.said ?? {});
+  const entries = STATED.flatMap((member) => {
+    const digest = row[member] && digestOf(row[member]);
+    const [name] = said.find(([, before]) => before === digest) ?? [];
+    // Where two documents state it, either may be meant.
+    const [fact, other] = facts.get(thing.key)?.filter(({ key }) => key === name) ?? [];
+    return fact && !other ? [[member, fact.value]] : [];
+  });
+  return Object.fromEntries(entries) as Partial<PlotVolume>;
+}
+
+/** The facts that the archive repeats. */
+function repeatedFacts(row: PlotVolume | undefined, { thing }: Met, facts: VolumeFacts) {
+  const values = new Set(STATED.map((member) => row?.[member]));
+  const repeated = facts.get(thing.key)?.filter(({ value }) => values.has(value)) ?? [];
+  return Object.fromEntries(repeated.map(({ key, value }) => [key, digestOf(value)]));
+}
+
+/** The volumes with all that the documents say of them now. */
 function followVolumes(
   rows: readonly PlotVolume[],
   met: { readonly volumes: readonly Met[]; readonly acts: readonly Met[] },
   read: readonly PlotVolume[],
+  facts: VolumeFacts,
 ): PlotVolume[] {
   const actsOf = followActs(rows, met.acts);
-  const formerNames = new Map(met.volumes.map(({ key, former }) => [key, former?.name]));
+  const metAs = new Map(met.volumes.map((one) => [one.key, one]));
   const titles = new Map(read.flatMap(({ acts = [] }) => acts).map(({ id, title }) => [id, title]));
   const recount = (act: PlotAct, volume: number | undefined): PlotAct => {
     const title = COUNTED_ACT.test(act.title ?? '') ? titles.get(act.id) : undefined;
@@ -142,13 +166,15 @@ function followVolumes(
     const [number, former] = [title, row.title].map(volumeNumber);
     const isRenumbered = number && former && number !== former;
     // The agent may call a volume otherwise than its documents do, and these may no longer name it.
-    const isAsRead = row.subtitle && row.subtitle === formerNames.get(row.id);
+    const one = metAs.get(row.id);
+    const isAsRead = row.subtitle && row.subtitle === one?.former?.name;
     const name = isAsRead && volume ? volumeName(volume) : '';
     const subtitle = volumeNumber(name) === undefined && name;
     const acts = actsOf(row).map((act) => recount(act, isRenumbered ? number : undefined));
     const others = (row.docs ?? []).filter((doc) => merged.has(placeOf(doc)));
     return {
       ...row,
+      ...(one && followFacts(row, one, facts)),
       ...(isRenumbered && { title }),
       ...(subtitle && { subtitle }),
       ...((row.acts || acts.length > 0) && { acts }),
@@ -164,6 +190,7 @@ function followVolumes(
 export function followNamesAndPlaces(
   domain: ProjectDomain,
   documents: ProjectArchive,
+  facts: VolumeFacts,
 ): ProjectDomain {
   const met = meetDocuments(domain, documents);
   const { characters, settings, plot } = domain.archive;
@@ -183,21 +210,22 @@ export function followNamesAndPlaces(
     ({ title }) => title,
     (row, title) => ({ ...row, title }),
   );
-  const { volumes = [] } = asArchived(documents, met).plot ?? {};
+  const { volumes: read = [] } = asArchived(documents, met).plot ?? {};
+  const volumes = plot?.volumes && followVolumes(plot.volumes, met, read, facts);
   const archive = {
     ...domain.archive,
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
     ...(settings?.rules && { settings: { ...settings, rules: rules.rows } }),
-    ...(plot?.volumes && {
-      plot: { ...plot, volumes: followVolumes(plot.volumes, met, volumes) },
-    }),
+    ...(volumes && { plot: { ...plot, volumes } }),
   };
-  const withKeys = (list: readonly Met[]) => list.map(({ thing, key }) => ({ ...thing, key }));
   const told: ToldThings = {
     roles: people.told,
     rules: rules.told,
-    volumes: withKeys(met.volumes),
-    acts: withKeys(met.acts),
+    volumes: met.volumes.map((one) => {
+      const row = volumes?.find(({ id }) => id === one.key);
+      return { ...one.thing, key: one.key, said: repeatedFacts(row, one, facts) };
+    }),
+    acts: met.acts.map(({ thing, key }) => ({ ...thing, key })),
   };
   if (people.renamed.size === 0) return { ...domain, archive, told };
   const followed = structuredClone({ ...domain, archive, told });

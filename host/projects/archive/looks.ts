@@ -132,9 +132,9 @@ const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
 /** The last step of every look: what has changed in the documents changes in the archive, and all else stays. */
-function followDocuments(domain: ProjectDomain, { domain: read, isComplete }: Skeleton) {
+function followDocuments(domain: ProjectDomain, { domain: read, isComplete, facts }: Skeleton) {
   if (!isComplete) return domain;
-  const followed = followNamesAndPlaces(domain, read.archive);
+  const followed = followNamesAndPlaces(domain, read.archive, facts);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 

@@ -291,26 +291,38 @@ test.each(looks)('%s knows volumes without a name by what happens in them', asyn
 });
 
 test.each(looks)(
-  '%s calls a volume by its new name, unless the agent has one for it',
+  '%s says of volumes what their outlines say now, but for what the agent says itself',
   async (_, look) => {
-    const name = (first: string, second: string) =>
+    const outline = (first: string, goal: string, second: string) =>
       write({
-        '剧情库/卷1-卷纲.md': `# 卷一${first}\n守桥。\n`,
-        '剧情库/卷2-卷纲.md': `# 卷二${second}\n过河。\n`,
+        '剧情库/卷1-卷纲.md': `# 卷一${first}\n守桥。\n- **卷目标**：${goal}\n- 敌人：债主\n`,
+        '剧情库/卷2-卷纲.md': `# 卷二${second}\n过河。\n- 卷目标：${goal}\n`,
+        '剧情库/卷2-需求brief.md': '# 卷二 · 需求brief\n- 卷目标：找到妹妹\n',
       });
-    const subtitle = (id: string, value: string) => ({
-      path: `/archive/plot/volumes[${id}]/subtitle`,
+    const volume = (id: string, value: JsonRecord) => ({
+      path: `/archive/plot/volumes[${id}]`,
+      op: 'merge',
       value,
     });
-    await name(' · 当票', ' · 渡船');
+    const volumes = async () =>
+      (await archive())?.plot?.volumes?.map(({ subtitle, goal, enemy }) => [subtitle, goal, enemy]);
+    await outline(' · 当票', '找账本', ' · 渡船');
     await refreshProjectDomain(project.id);
-    await edit(subtitle('vol1', '当票'), subtitle('vol2', '寻人'));
-    for (const first of [' · 雨夜', '']) {
-      await name(first, ' · 夜航');
+    await edit(
+      volume('vol1', { subtitle: '当票', goal: '找账本', enemy: '债主' }),
+      volume('vol2', { subtitle: '寻人', goal: '找到妹妹' }),
+    );
+    for (const [first, goal] of [
+      [' · 雨夜', '找人'],
+      ['', '赎人'],
+    ] as const) {
+      await outline(first, goal, ' · 夜航');
       await look(project.id);
       await rescanProjectDomain(project.id);
-      const names = (await archive())?.plot?.volumes?.map((volume) => volume.subtitle);
-      expect(names).toEqual(['雨夜', '寻人']);
+      expect(await volumes()).toEqual([
+        ['雨夜', goal, '债主'],
+        ['寻人', '找到妹妹', undefined],
+      ]);
     }
   },
 );

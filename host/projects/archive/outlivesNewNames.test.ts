@@ -56,6 +56,7 @@ async function readDocuments(work: Work) {
     domain: await buildDomain({ name: '雾', scene: 'novel' }, { paths, read }),
     isComplete: true,
     others: new Set<string>(),
+    facts: new Map(),
   };
 }
 

@@ -1,10 +1,13 @@
+import { type HeadingNode, parseByHeading } from '../../../lib/archive/headings';
+import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
 import {
   buildDomain,
   buildManuscript,
   decidingPaths,
   type WorkDocuments,
 } from '../../../lib/archive/skeleton';
-import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import { placeKey } from '../../../lib/archive/told';
+import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { decodeDocument } from '../../disk/documents';
 import { isMissing } from '../../disk/jsonFiles';
@@ -43,6 +46,28 @@ export interface Skeleton {
   readonly isComplete: boolean;
   /** Documents such as chapters and notes, which may tell of anybody and do not decide who is there. */
   readonly others: ReadonlySet<string>;
+  readonly facts: VolumeFacts;
+}
+
+/** What the outlines state of each volume, such as "卷目标：守桥", by its id among the documents. */
+export type VolumeFacts = ReadonlyMap<string, readonly KeyValueRow[]>;
+
+const withAllBelow = (node: HeadingNode): readonly HeadingNode[] => [
+  node,
+  ...node.children.flatMap(withAllBelow),
+];
+
+function factsOf(volumes: readonly PlotVolume[], texts: ReadonlyMap<string, string>): VolumeFacts {
+  const files = new Set(volumes.flatMap(({ docs = [] }) => docs.map(({ source }) => source?.file)));
+  const nodes = [...files].flatMap((file = '') => parseByHeading(texts.get(file) ?? '', file));
+  const bodies = new Map(
+    nodes.flatMap(withAllBelow).map(({ source, body = '' }) => [placeKey(source), body]),
+  );
+  const factsAt = (source: HeadingNode['source'] | undefined) =>
+    parseKeyValues(bodies.get(placeKey(source)) ?? '');
+  return new Map(
+    volumes.map(({ id, docs = [] }) => [id, docs.flatMap(({ source }) => factsAt(source))]),
+  );
 }
 
 export async function buildProjectSiteBase({
@@ -52,8 +77,16 @@ export async function buildProjectSiteBase({
   folderPath,
 }: ProjectRecord): Promise<Skeleton> {
   const documents = await documentsOf(folderPath);
-  const domain = await buildDomain({ name, scene, story: writtenStory(description) }, documents);
+  const texts = new Map<string, string>();
+  const read = async (path: string) => {
+    const text = await documents.read(path);
+    texts.set(path, text);
+    return text;
+  };
+  const work = { name, scene, story: writtenStory(description) };
+  const domain = await buildDomain(work, { ...documents, read });
   const deciding = new Set(await decidingPaths({ scene }, documents));
   const others = new Set(documents.paths.filter((path) => !deciding.has(path)));
-  return { domain, isComplete: documents.areComplete(), others };
+  const facts = factsOf(domain.archive.plot?.volumes ?? [], texts);
+  return { domain, isComplete: documents.areComplete(), others, facts };
 }
