@@ -153,6 +153,7 @@ export function runOutcome(flow: RunFlow, pauseHost: (input: AgentRunInput) => v
           : message,
       ),
     );
+    requestAnimationFrame(scroll.keepEndInView);
   };
 
   const fail = async (run: Run, error: unknown) => {
