@@ -57,11 +57,21 @@ const withAllBelow = (node: HeadingNode): readonly HeadingNode[] => [
   ...node.children.flatMap(withAllBelow),
 ];
 
-function factsOf(volumes: readonly PlotVolume[], texts: ReadonlyMap<string, string>): VolumeFacts {
-  const files = new Set(volumes.flatMap(({ docs = [] }) => docs.map(({ source }) => source?.file)));
-  const nodes = [...files].flatMap((file = '') => parseByHeading(texts.get(file) ?? '', file));
+async function factsOf(
+  volumes: readonly PlotVolume[],
+  read: WorkDocuments['read'],
+): Promise<VolumeFacts> {
+  const files = new Set(
+    volumes.flatMap(({ docs = [] }) => docs.flatMap(({ source }) => source?.file ?? [])),
+  );
+  const nodes = await Promise.all(
+    [...files].map(async (file) => parseByHeading(await read(file), file)),
+  );
   const bodies = new Map(
-    nodes.flatMap(withAllBelow).map(({ source, body = '' }) => [placeKey(source), body]),
+    nodes
+      .flat()
+      .flatMap(withAllBelow)
+      .map(({ source, body = '' }) => [placeKey(source), body]),
   );
   const factsAt = (source: HeadingNode['source'] | undefined) =>
     parseKeyValues(bodies.get(placeKey(source)) ?? '');
@@ -77,16 +87,9 @@ export async function buildProjectSiteBase({
   folderPath,
 }: ProjectRecord): Promise<Skeleton> {
   const documents = await documentsOf(folderPath);
-  const texts = new Map<string, string>();
-  const read = async (path: string) => {
-    const text = await documents.read(path);
-    texts.set(path, text);
-    return text;
-  };
-  const work = { name, scene, story: writtenStory(description) };
-  const domain = await buildDomain(work, { ...documents, read });
+  const domain = await buildDomain({ name, scene, story: writtenStory(description) }, documents);
   const deciding = new Set(await decidingPaths({ scene }, documents));
   const others = new Set(documents.paths.filter((path) => !deciding.has(path)));
-  const facts = factsOf(domain.archive.plot?.volumes ?? [], texts);
+  const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
   return { domain, isComplete: documents.areComplete(), others, facts };
 }
