@@ -136,11 +136,18 @@ const UNKNOWN: VerifierOutcome = {
   reason: '',
 };
 
-/** Asks the script that its author agreed to how far a goal is. */
+/** Whether the script that judges a goal is still the one that its author agreed to. */
+export async function hasAgreedScript(
+  { verifier_path, verifier_hash }: GoalRecord,
+  projectFolder: string,
+): Promise<boolean> {
+  const path = resolveVerifierAbsolutePath(projectFolder, verifier_path);
+  return verifier_hash !== '' && verifier_hash === (await sha256File(path).catch(() => undefined));
+}
+
+/** Asks that script how far the goal is. */
 export async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
-  const path = resolveVerifierAbsolutePath(projectFolder, goal.verifier_path);
-  const hash = await sha256File(path).catch(() => undefined);
-  if (!goal.verifier_hash || hash !== goal.verifier_hash) return UNKNOWN;
+  if (!(await hasAgreedScript(goal, projectFolder))) return UNKNOWN;
   const ran = { ...UNKNOWN, intact: true, ran: true };
   try {
     return { ...ran, ...(await runVerifier({ projectFolder, scriptRelPath: goal.verifier_path })) };

@@ -69,10 +69,12 @@ export const ACCEPTANCE = `## 验收脚本已判定完成，用户这条消息�
 
 用户只是认可、没有要改的时，什么都不用做：回一句话，轮末标记为 \`agree\`，目标随即结束。用户要改什么就照做。`;
 
-/** Beside a yes to a specification that its author has changed since the script was written. */
-export const buildRewrittenNote = ({ verifier_path }: GoalRecord): string => `## 用户亲手改过规格书
+/** Where its author has changed the specification since the script was written, or undone the script. */
+export const buildRewrittenNote = ({
+  verifier_path,
+}: GoalRecord): string => `## 用户改过规格书，或撤销过验收脚本的改动
 
-验收脚本还是照改之前的规格书写的。动笔前先核对：不一致就把 \`${verifier_path}\` 改到一致。只有这一轮可以改它，宿主会重新冻结。`;
+两者可能对不上了。动笔前先核对：不一致就把 \`${verifier_path}\` 改到和规格书一致。只有这一轮可以改它，宿主会重新冻结。`;
 
 /** Beside a message that was sent while the goal was at work: its author may be in bed by now. */
 export const INTERJECTION = `## 用户在目标执行中发来了这条消息

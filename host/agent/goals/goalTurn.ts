@@ -12,7 +12,7 @@ import {
   updateGoal,
   writeGoal,
 } from './goalRecord';
-import { confirmGoalSpec } from './goalService';
+import { confirmGoalSpec, hasAgreedScript } from './goalService';
 import {
   ACCEPTANCE,
   buildExecutingDirective,
@@ -36,7 +36,10 @@ export interface GoalTurn {
   readonly notices: readonly GoalNotice[];
   /** The goal has waited for a yes. There are more ways to say that than any rule knows, so the agent tells. */
   readonly isAnswer?: boolean;
-  /** Its author has changed its specification since the script was written, which may follow in this round. */
+  /**
+   * Its author has changed its specification since the script was written, or has undone what the agent had
+   * made of the script: it may follow in this round.
+   */
   readonly isRewritten?: boolean;
 }
 
@@ -58,7 +61,9 @@ export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promi
   return {
     goal: confirmation.goal,
     notices: info('规格书与验收脚本已冻结，进入执行阶段。'),
-    isRewritten: goal.spec_hash !== '' && goal.spec_hash !== confirmation.goal.spec_hash,
+    isRewritten: (['spec_hash', 'verifier_hash'] as const).some(
+      (name) => goal[name] !== '' && goal[name] !== confirmation.goal[name],
+    ),
   };
 }
 
@@ -190,6 +195,11 @@ async function meansButton(
   return !hasStopped || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
 }
 
+const hasOtherScript = async ({ folderPath }: ProjectRecord, goal: GoalRecord | null) =>
+  goal?.status === 'executing' &&
+  goal.verifier_hash !== '' &&
+  !(await hasAgreedScript(goal, folderPath));
+
 /**
  * Takes a message for what it means to the conversation's goal, once for each run. A goal that has
  * stopped for its author hears only what they have sent since: no rule of theirs (which sends nothing),
@@ -224,5 +234,7 @@ export async function resolveGoalTurn(
   const step = objective
     ? await begin(project, conversationId, goal, objective)
     : await (agrees ? agree(project, goal) : hear(goal));
-  return turnOf(step, [...directiveFor(step), ...(isInterjected ? [INTERJECTION] : [])]);
+  const isRewritten = step.isRewritten || (await hasOtherScript(project, step.goal));
+  const heard = { ...step, isRewritten };
+  return turnOf(heard, [...directiveFor(heard), ...(isInterjected ? [INTERJECTION] : [])]);
 }

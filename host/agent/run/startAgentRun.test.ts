@@ -690,7 +690,7 @@ describe('a run that ends well', () => {
     expect((await start('开始吧')).content).toMatch(
       /本轮停下等确认。\*\* 都写完了\n\n验收脚本的结果：2 章/,
     );
-    expect(told.map((text) => text.includes('用户亲手改过规格书'))).toEqual([
+    expect(told.map((text) => text.includes('用户改过规格书'))).toEqual([
       false,
       true,
       false,
@@ -699,6 +699,15 @@ describe('a run that ends well', () => {
     expect(told.at(-1)).toContain('宿主已把脚本恢复成确认时的样子');
     steps.push(chapter(3));
     expect((await start('还差一章呢')).content).toContain('**验收脚本已判定完成。** 3 章');
+
+    // Undone with the reply that had changed it, it may follow once more.
+    await script(2);
+    steps.push(async () => {
+      await script(1);
+      return `重写了。${block('advance')}`;
+    });
+    expect((await start('重写第一章')).content).toContain('**验收脚本已判定完成。** 3 章');
+    expect(told.at(-1)).toContain('用户改过规格书，或撤销过验收脚本的改动');
 
     steps.push(async () => `好的。${block('agree')}`);
     expect((await start('嗯这下挺好')).content).toBe('好的。\n\n---\n\n目标已完成。');
