@@ -15,10 +15,12 @@ export function buildDramaStages(files: readonly DramaFile[], drama: DramaFacts)
     drama.scripted > 0 ? `${drama.scripted} 集` : scripts > 0 ? `${scripts} 份` : '',
     drama.shots > 0 ? `${drama.shots} 镜` : '',
   ].filter(Boolean);
+  const { deliveryFiles, deliveryTotal } = drama;
+  // Authors deliver more than the usual files, such as the lines of an advertisement.
   const delivered =
-    drama.deliveryTotal === undefined
-      ? `${drama.deliveryFiles}`
-      : `${drama.deliveryFiles}/${drama.deliveryTotal}`;
+    deliveryTotal === undefined || deliveryFiles > deliveryTotal
+      ? `${deliveryFiles}`
+      : `${deliveryFiles}/${deliveryTotal}`;
   return [
     {
       id: 'settings',

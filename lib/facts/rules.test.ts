@@ -155,6 +155,22 @@ test('of several drafts and reviews the latest counts, and a work is as old as i
   expect(developmentDays).toEqual({ days: 2, alternates: [{ source: '最早文件时间', days: 21 }] });
 });
 
+test.each([
+  [5, '审 0 · 交 5/5'],
+  [6, '审 0 · 交 6'],
+])('a drama with %i delivered files reads %s', async (count, status) => {
+  const { stages } = await countDrama(
+    {
+      project: { createdAt: '2026-05-01T00:00:00Z' },
+      files: new Map(Array.from({ length: count }, (_, at) => [`08-交付/${at}.md`, 0])),
+      read: async () => '',
+      runCountsByDate: new Map(),
+    },
+    new Date(),
+  );
+  expect(stages.at(-1)?.statusText).toBe(status);
+});
+
 test('a long instruction becomes one short line', () => {
   expect(toPromptLine(' 写\n\n第一章 ')).toBe('写 第一章');
   expect(toPromptLine('/builtin/create-skill 给每一章验稿')).toBe('给每一章验稿');
