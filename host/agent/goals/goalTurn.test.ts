@@ -124,6 +124,29 @@ test('who has been answered something else since a pause does not mean the goal'
   expect((await readGoal(project.id, id))?.status).toBe('executing');
 });
 
+test('a paused goal goes on with the message that it was at work on, sent again', async () => {
+  conversationId = (await createConversation(project.id, {})).id;
+  const { id } = await goalThatIs('paused');
+  const say = (role: 'user' | 'assistant', content: string, name: string) =>
+    appendConversationMessage(project, conversationId, {
+      type: 'message',
+      id: randomUUID(),
+      role,
+      createdAt: EARLIER,
+      content,
+      events: [{ type: 'tool', at: EARLIER, name }],
+    });
+  const hear = async (text: string) => {
+    await say('user', text, '');
+    await resolveGoalTurn(project, conversationId, text);
+    return (await readGoal(project.id, id))?.status;
+  };
+  await say('user', '那你写吧，明早看', '');
+  await say('assistant', '已取消本次运行', 'goal.status');
+  expect(await hear('查一遍错字')).toBe('paused');
+  expect(await hear('那你写吧，明早看')).toBe('executing');
+});
+
 test.each<[string, GoalStatus]>([
   ['确认完成', 'completed'],
   ['继续', 'executing'],

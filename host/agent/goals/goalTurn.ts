@@ -179,18 +179,32 @@ async function hasMovedOn(projectId: string, conversationId: string): Promise<bo
   return reply !== undefined && !isOfGoal;
 }
 
+/** Whether this is the message that the last run was about: where one has stopped, a click sends it again. */
+async function isSentAgain(
+  { project_id, conversation_id }: GoalRecord,
+  instruction: string,
+): Promise<boolean> {
+  const messages = await readConversation(project_id, conversation_id);
+  const reply = messages.findLastIndex(({ role }) => role === 'assistant');
+  const asked = messages.findLast(({ role }, index) => role === 'user' && index < reply);
+  return asked?.content === instruction;
+}
+
 /** Whether a message says what the button does that stands beside its goal, and so means that. */
 async function meansButton(
-  { status, completion_pending, project_id, conversation_id }: GoalRecord,
+  goal: GoalRecord,
   wasAtWork: boolean,
   instruction: string,
 ): Promise<boolean> {
+  const { status, completion_pending, project_id, conversation_id } = goal;
   const hasStopped = status === 'paused' || status === 'blocked';
   // What has stopped at work is told why it may go on.
   const saysGoOn = hasStopped ? endsInGoOn : isGoOn;
   const saysIt = completion_pending
     ? agreesTo.end(instruction)
-    : saysGoOn(instruction) || agreesTo.begin(instruction);
+    : saysGoOn(instruction) ||
+      agreesTo.begin(instruction) ||
+      (status === 'paused' && (await isSentAgain(goal, instruction)));
   if (!saysIt || status === 'planning') return false;
   return !hasStopped || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
 }
