@@ -1,6 +1,7 @@
 import type { ProjectBinding, SceneDefinition, ScenePage } from '../../shared/scenes';
 import { plainName } from '../../shared/simplified';
 import { stripFileExtension } from '../manuscript';
+import { subjectOf } from './personNames';
 
 /** Other names that authors give to what feeds a page, the likelier first. */
 const FALLBACK_PAGE_DIRECTORIES: ReadonlyMap<string, readonly string[]> = new Map([
@@ -19,20 +20,30 @@ const usualNames = (page: ScenePage): readonly string[] => [
   ...(FALLBACK_PAGE_DIRECTORIES.get(page.id) ?? []),
 ];
 
-const isNamedFor = (page: ScenePage, name: string): boolean =>
-  usualNames(page).includes(plainName(stripFileExtension(name)));
-
-/** A document in this folder that bears the name of a page's folder: in place of one, or beside it. */
+/**
+ * The documents in this folder that bear the name of a page's folder, in place of one or beside it: 人物小传
+ * as well as 人物. Among notes, 主要人物 and 剧情大纲 do so too; beside the folders may lie chapters of any title.
+ */
 export const documentsNamedFor = (
   page: ScenePage,
   paths: readonly string[],
   folder = '',
 ): string[] => {
   const prefix = folder && `${folder}/`;
+  const usual = usualNames(page);
+  const isNamedFor = (file: string) => {
+    const name = plainName(stripFileExtension(file));
+    const subject = subjectOf(name);
+    if (usual.includes(name) || usual.includes(subject)) return true;
+    // 势力与人物 tells of the world too.
+    return (
+      folder !== '' && !/[与和及、]/.test(subject) && usual.some((end) => subject.endsWith(end))
+    );
+  };
   return paths.filter((path) => {
     // The thousands of chapters lie deeper.
     const name = path.startsWith(prefix) ? path.slice(prefix.length) : '/';
-    return !name.includes('/') && isNamedFor(page, name);
+    return !name.includes('/') && isNamedFor(name);
   });
 };
 

@@ -99,12 +99,17 @@ test('a small or numbered work fills its pages too', async () => {
   });
 });
 
-test('among all notes in one folder, each page finds its own', async () => {
+test.each([
+  ['人物', '大纲'],
+  ['人物小传', '剧情大纲'],
+  ['主要角色', '第一卷大纲'],
+])('among all notes in one folder, each page finds its own: %s, %s', async (people, outline) => {
   const texts = new Map([
     ['001 夜雨.txt', '雾。'],
     ['设定/世界.md', '# 河'],
-    ['设定/人物.md', '# 人物\n## 洛恩'],
-    ['设定/大纲.md', '# 第一卷 纸伞'],
+    ['设定/角色等级.md', '# 等级\n## 炼气\n## 筑基'],
+    [`设定/${people}.md`, `# ${people}\n## 洛恩`],
+    [`设定/${outline}.md`, '# 第一卷 纸伞'],
   ]);
   const read = async (path: string) => texts.get(path) ?? '';
   const { archive } = await buildDomain(
@@ -112,12 +117,11 @@ test('among all notes in one folder, each page finds its own', async () => {
     { paths: [...texts.keys()], read },
   );
   expect(archive).toMatchObject({
-    settings: { rules: [{ title: '河' }] },
     characters: { roles: [{ name: '洛恩' }] },
     plot: { volumes: [{ title: '卷一' }] },
     manuscript: { chapterIndex: [{ number: 1, title: '夜雨' }] },
   });
-  expect(archive.settings?.rules).toHaveLength(1);
+  expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['河', '等级']);
 });
 
 test('documents of one volume come together, whatever number an act gives itself', () => {

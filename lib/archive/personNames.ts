@@ -73,8 +73,13 @@ const ROLE_LABEL = new RegExp(
 );
 const PART_ALONE = new RegExp(`^${PART}$`);
 
+/** What kind of document 人物小传 and 角色表 are. */
+const KIND_OF_DOCUMENT = anyOf('档案 设定 资料 简介 介绍 小传 名单 一览 [卡库表]');
+const AS_DOCUMENT = new RegExp(`(?<=..)${KIND_OF_DOCUMENT}$`);
+export const subjectOf = (name: string): string => name.replace(AS_DOCUMENT, '');
+
 const PART_OF_MANY = new RegExp(
-  `^[\\u4e00-\\u9fff]{0,2}${PART}(?:们|人物|角色|阵营|团队)?(?:${anyOf('档案 设定 资料 简介 介绍 小传 名单 一览 [库表]')})?$`,
+  `^[\\u4e00-\\u9fff]{0,2}${PART}(?:们|人物|角色|阵营|团队)?${KIND_OF_DOCUMENT}?$`,
 );
 
 /** "主角光环" tells of a lead, and names nobody. */
