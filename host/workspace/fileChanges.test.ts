@@ -426,6 +426,17 @@ test('of a long text the lines that differ are told, and an undo brings back all
   expect(await read('改.txt')).toBe(text);
 });
 
+test('what changed in a document of an old editor can be read', async () => {
+  const line = Buffer.from('\n');
+  await lay({ '旧稿.txt': Buffer.concat([gbk, line, gbk]) });
+  const files = await followProjectFiles(project, at('../files-before'));
+  await lay({ '旧稿.txt': Buffer.concat([gbk, line, gbk, gbk]) });
+  const [change] = await files.changes();
+  await files.end();
+  const text = new TextDecoder('gb18030').decode(gbk);
+  expect(change?.diff?.split('\n').slice(-2)).toEqual([`-${text}`, `+${text}${text}`]);
+});
+
 test('a long text and a foreign document that an agent changed or deleted come back', async () => {
   const before = { '全书.txt': long, '书.docx': Buffer.from([80, 75, 0, 1]), '旧稿.txt': gbk };
   const after = { '全书.txt': `${long}。`, '书.docx': null, '旧稿.txt': '雾渡' };

@@ -1,9 +1,9 @@
 import { constants, copyFile, mkdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isImagePath } from '../../shared/fileKinds';
+import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import { isText } from '../disk/documents';
+import { decodeDocument, isReadable, isText } from '../disk/documents';
 import { readIfPresent } from '../disk/jsonFiles';
 import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes } from '../disk/threads/digests';
@@ -34,7 +34,11 @@ export async function copyLongOriginals(
   }
 }
 
-/** What has changed in a text that is too long for the record of its change. */
+/** Whether there is something to read, also where an old editor wrote it. */
+const saysSomething = (path: string, bytes: Buffer): boolean =>
+  isText(bytes) || (isEditableTextPath(path) && isReadable(bytes));
+
+/** What has changed in a text that is too long for the record of its change, or not in UTF-8. */
 async function withDiff(
   { id, folderPath }: ProjectRecord,
   change: ProjectFileChange,
@@ -43,10 +47,11 @@ async function withDiff(
   if (action !== 'modify' || !previousHash || diff || isImagePath(path)) return change;
   const before = await readRemoved(id, previousHash);
   const after = await readIfPresent(join(folderPath, path));
-  const areTexts = before && after && isText(before) && isText(after);
+  if (!before || !after || ![before, after].every((bytes) => saysSomething(path, bytes)))
+    return change;
   // Somebody may have written to it since.
-  if (!areTexts || digestBytes(after).hash !== nextHash) return change;
-  const found = diffLongTexts(before.toString(), after.toString());
+  if (digestBytes(after).hash !== nextHash) return change;
+  const found = diffLongTexts(decodeDocument(before), decodeDocument(after));
   return found ? { ...change, diff: found } : change;
 }
 
