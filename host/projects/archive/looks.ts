@@ -70,12 +70,30 @@ function placeByNumber(
   return placed;
 }
 
-/** Adds the volumes that are new in the documents. What these told of before, the agent has dropped. */
+/** The volumes with the acts that are new in their documents. */
+function withNewActs(
+  volumes: readonly PlotVolume[],
+  told: ProjectDomain['told'],
+  read: readonly PlotVolume[],
+): readonly PlotVolume[] {
+  const idsOf = ({ acts = [] }: PlotVolume) => acts.map(({ id }) => id);
+  // The agent may have put an act into another volume.
+  const met = new Set([...volumes.flatMap(idsOf), ...(told?.acts.map(({ key }) => key) ?? [])]);
+  const documented = new Map(read.map(({ id, acts }) => [id, acts]));
+  return volumes.map((volume) => {
+    const own = new Map(volume.acts?.map((act) => [act.id, act]));
+    const present = documented.get(volume.id)?.filter(({ id }) => own.has(id) || !met.has(id));
+    if (!present) return volume;
+    return { ...volume, acts: insertRows(volume.acts ?? [], present, ({ id }) => own.get(id)) };
+  });
+}
+
+/** Adds the volumes and acts that are new in the documents. What these told of before, the agent has dropped. */
 function withNewVolumes(
   { archive, told }: ProjectDomain,
   read: readonly PlotVolume[] = [],
 ): ProjectArchive {
-  const rows = archive.plot?.volumes ?? [];
+  const rows = withNewActs(archive.plot?.volumes ?? [], told, read);
   const known = new Map(rows.map((row) => [row.id, row]));
   const before = new Set(told?.volumes.map(({ key }) => key));
   const present = read.filter(({ id }) => known.has(id) || !before.has(id));

@@ -604,3 +604,32 @@ test.each(looks)('%s puts volumes of the documents among those of the agent', as
   const ids = (await archive())?.plot?.volumes?.map(({ id }) => id);
   expect(ids).toEqual(['vol0', 'vol1', 'vol2', 'vol3', 'vol4', 'vol5']);
 });
+
+test('an act that is written into a known volume stands there at once', async () => {
+  const act = (number: number, name: string) =>
+    write({ [`剧情库/卷1-幕${number}-${name}.md`]: `# ${name}\n` });
+  const acts = async () => {
+    const { volumes = [] } = (await archive())?.plot ?? {};
+    return volumes.flatMap(({ acts = [] }) =>
+      acts.map(({ source, note }) => [source?.heading, note]),
+    );
+  };
+  const row = (id: string) => `/archive/plot/volumes[vol1]/acts[${id}]`;
+  await act(1, '伏击');
+  await act(2, '落水');
+  await refreshProjectDomain(project.id);
+  await edit({ path: `${row('vol1-act1')}/note`, value: '中箭' });
+  await edit({ path: row('vol1-act2'), op: 'delete' });
+
+  await act(3, '渡河');
+  await refreshProjectDomain(project.id);
+  const known = [
+    ['伏击', '中箭'],
+    ['渡河', undefined],
+  ];
+  expect(await acts()).toEqual(known);
+  // The round that writes it may tell of it as well.
+  await act(4, '追兵');
+  await edit({ path: `${row('vol1-act4')}/note`, value: '断桥' });
+  expect(await acts()).toEqual([...known, ['追兵', '断桥']]);
+});
