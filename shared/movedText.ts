@@ -7,9 +7,21 @@ export function tellingLines(text = ''): ReadonlySet<string> {
   return new Set(lines.filter((line) => line.length >= TELLING_LENGTH));
 }
 
-/** Whether one text has become the other: a chapter that gets another number also gets another title. */
+/** What a text says between its marks. Shorter pieces, such as a nod, stand in many texts. */
+const piecesOf = (text: string): readonly string[] =>
+  text
+    .split(/[\n，。！？；：、…—「」『』“”,.!?;:"]+/)
+    .map((piece) => piece.trim())
+    .filter((piece) => piece.length >= 4);
+
+const lengthOf = (pieces: readonly string[]) => pieces.join('').length;
+
+/**
+ * Whether one text has become the other: a chapter that gets another number also gets another title, and where
+ * somebody is called otherwise, hardly a line stays as it was.
+ */
 export function isMostlyIn(text: string, other: string): boolean {
-  const [lines, there] = [tellingLines(text), tellingLines(other)];
-  if (lines.size === 0) return text.trim() !== '' && other.includes(text.trim());
-  return [...lines].filter((line) => there.has(line)).length * 2 > lines.size;
+  const [pieces, there] = [piecesOf(text), new Set(piecesOf(other))];
+  if (pieces.length === 0) return text.trim() !== '' && other.includes(text.trim());
+  return lengthOf(pieces.filter((piece) => there.has(piece))) * 2 > lengthOf(pieces);
 }

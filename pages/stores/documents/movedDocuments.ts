@@ -112,9 +112,14 @@ export async function followMoves(projectId: string, changes: readonly Change[])
   const away = filesOf([...drafts(), ...(await leftDrafts(projectId))]).filter(({ path }) =>
     isAway(path),
   );
+  // A document that its author has not looked at for a while shows what it said then.
+  const asLeft = (file: OpenFile): OpenFile => {
+    const { previousContent } = changes.findLast(({ path }) => path === file.path) ?? {};
+    return { ...file, content: previousContent ?? file.content };
+  };
   await moveAll(
     projectId,
-    away.map((file) => [file, placeOf(file, texts)]),
+    away.map((file) => [file, placeOf(asLeft(file), texts)]),
   );
 }
 

@@ -528,6 +528,19 @@ test('where the agent numbers chapters anew, with their titles, unsaved words st
   });
 });
 
+test('a chapter goes along with new names for its people, also where it was opened long ago', async () => {
+  const to = '正文/第三章 挑夫罗四.md';
+  const text = (name: string, boss: string) =>
+    `# 第三章 挑夫${name}\n\n跳板是湿的。${name}挑着两筐盐走到一半，脚底一滑，人就下去了。\n\n${boss}站在岸上，手里攥着一只湿了的布鞋。`;
+  disk.set(CHAPTER, text('郝三', '佟九'));
+  await open(CHAPTER);
+  await followMoves('雾渡', [
+    { action: 'create', path: to, nextContent: text('罗四', '佟世安') },
+    { action: 'delete', path: CHAPTER, previousContent: text('郝三', '佟世安') },
+  ]);
+  expect(workspace().selectedFile?.path).toBe(to);
+});
+
 test('a chapter that moves to where it is open already has one text there, with all that was typed', async () => {
   const to = '卷一/第一章.md';
   const moves = [
