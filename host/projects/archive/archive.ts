@@ -14,6 +14,7 @@ import { wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
 import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
+import { findNewNames } from './namesInTexts';
 import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
 import { buildProjectSiteBase, type Skeleton } from './skeleton';
@@ -47,10 +48,13 @@ async function withCheckedCover(
   return { ...domain, ...(checked && { cover: checked }) };
 }
 
-async function buildSkeleton(project: ProjectRecord): Promise<Skeleton> {
+async function buildSkeleton(
+  project: ProjectRecord,
+  stored: ProjectDomain | null,
+): Promise<Skeleton> {
   const skeleton = await buildProjectSiteBase(project);
   await letOthersIn();
-  return skeleton;
+  return { ...skeleton, newNames: await findNewNames(stored, skeleton, project.folderPath) };
 }
 
 export interface ProjectSiteUpdateResult {
@@ -75,7 +79,7 @@ export async function applyProjectSiteUpdateFromRun(
     const project = await readProject(projectId);
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
-      const skeleton = await buildSkeleton(project);
+      const skeleton = await buildSkeleton(project, stored);
       const seeded = extendFromSkeleton(stored, skeleton);
       let domain = seeded;
       for (const update of updates) {
@@ -94,7 +98,7 @@ export async function applyProjectSiteUpdateFromRun(
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
-    const skeleton = await buildSkeleton(project);
+    const skeleton = await buildSkeleton(project, stored);
     return arrangeAsDocuments(lookAtDocuments(stored, skeleton), skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
@@ -107,7 +111,7 @@ async function buildOrFollow(project: ProjectRecord) {
   const hasChanged = await changeProjectDomain(project.id, async (stored) => {
     isBuilding = stored === null;
     if (isBuilding) notifyDomainRefreshing(project.id, true);
-    const skeleton = await buildSkeleton(project);
+    const skeleton = await buildSkeleton(project, stored);
     // A disk that did not answer says nothing about the work: the next look may find it whole.
     const isRead = skeleton.isComplete || Object.keys(skeleton.domain.archive).length > 0;
     if (!stored && !isRead) return null;

@@ -10,6 +10,7 @@ import type {
 import { followNamesAndPlaces } from './follow';
 import { asArchived, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
+import { callAnewInTexts } from './namesInTexts';
 import { withTold } from './olderArchive';
 import type { ChapterScan, Skeleton } from './skeleton';
 
@@ -150,9 +151,12 @@ const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
 /** The last step of every look: what has changed in the documents changes in the archive, and all else stays. */
-function followDocuments(domain: ProjectDomain, { domain: read, isComplete, facts }: Skeleton) {
+function followDocuments(
+  domain: ProjectDomain,
+  { domain: read, isComplete, facts, newNames = new Map() }: Skeleton,
+) {
   if (!isComplete) return domain;
-  const followed = followNamesAndPlaces(domain, read.archive, facts);
+  const followed = callAnewInTexts(followNamesAndPlaces(domain, read.archive, facts), newNames);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 
