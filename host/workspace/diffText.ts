@@ -27,7 +27,8 @@ const LONGEST_PART = 256 * 1024;
  * taken for all of it. None where too much differs.
  */
 export function diffLongTexts(before: string, after: string): string | undefined {
-  const [old, now] = [before, after].map((text) => text.split(/\r?\n/)) as [string[], string[]];
+  const linesOf = (text: string) => (text === '' ? [] : text.split(/\r?\n/));
+  const [old, now] = [linesOf(before), linesOf(after)];
   const shorter = Math.min(old.length, now.length);
   let head = 0;
   while (head < shorter && old[head] === now[head]) head++;

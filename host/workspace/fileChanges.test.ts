@@ -426,15 +426,21 @@ test('of a long text the lines that differ are told, and an undo brings back all
   expect(await read('改.txt')).toBe(text);
 });
 
-test('what changed in a document of an old editor can be read', async () => {
+test('what changed in documents of old editors can be read', async () => {
   const line = Buffer.from('\n');
-  await lay({ '旧稿.txt': Buffer.concat([gbk, line, gbk]) });
+  await lay({ '改.txt': Buffer.concat([gbk, line, gbk]), '删.txt': gbk });
   const files = await followProjectFiles(project, at('../files-before'));
-  await lay({ '旧稿.txt': Buffer.concat([gbk, line, gbk, gbk]) });
-  const [change] = await files.changes();
+  await lay({ '改.txt': Buffer.concat([gbk, line, gbk, gbk]), '删.txt': null, '新.txt': gbk });
+  const changes = await files.changes();
   await files.end();
-  const text = new TextDecoder('gb18030').decode(gbk);
-  expect(change?.diff?.split('\n').slice(-2)).toEqual([`-${text}`, `+${text}${text}`]);
+  const told = changes.map(({ path, diff }) => [path, ...(diff?.split('\n').slice(3) ?? [])]);
+  expect(told).toEqual([
+    ['新.txt', '+雾渡'],
+    ['改.txt', ' 雾渡', '-雾渡', '+雾渡雾渡'],
+    ['删.txt', '-雾渡'],
+  ]);
+  expect((await revertProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+  expect(await readFile(at('删.txt'))).toEqual(gbk);
 });
 
 test('a long text and a foreign document that an agent changed or deleted come back', async () => {

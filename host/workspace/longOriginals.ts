@@ -34,24 +34,28 @@ export async function copyLongOriginals(
   }
 }
 
-/** Whether there is something to read, also where an old editor wrote it. */
-const saysSomething = (path: string, bytes: Buffer): boolean =>
-  isText(bytes) || (isEditableTextPath(path) && isReadable(bytes));
+const NOTHING = Buffer.alloc(0);
+
+/** What a document says, also where an old editor wrote it. */
+const textIn = (path: string, bytes: Buffer): string | undefined =>
+  isText(bytes) || (isEditableTextPath(path) && isReadable(bytes))
+    ? decodeDocument(bytes)
+    : undefined;
 
 /** What has changed in a text that is too long for the record of its change, or not in UTF-8. */
 async function withDiff(
   { id, folderPath }: ProjectRecord,
   change: ProjectFileChange,
 ): Promise<ProjectFileChange> {
-  const { action, path, previousHash, nextHash, diff } = change;
-  if (action !== 'modify' || !previousHash || diff || isImagePath(path)) return change;
-  const before = await readRemoved(id, previousHash);
-  const after = await readIfPresent(join(folderPath, path));
-  if (!before || !after || ![before, after].every((bytes) => saysSomething(path, bytes)))
-    return change;
+  const { action, path, previousHash, nextContent, nextHash, diff } = change;
+  const isNew = action === 'create' && nextContent === undefined && isEditableTextPath(path);
+  if (diff || isImagePath(path) || !(isNew || previousHash)) return change;
+  const before = previousHash ? await readRemoved(id, previousHash) : NOTHING;
+  const after = action === 'delete' ? NOTHING : await readIfPresent(join(folderPath, path));
   // Somebody may have written to it since.
-  if (digestBytes(after).hash !== nextHash) return change;
-  const found = diffLongTexts(decodeDocument(before), decodeDocument(after));
+  if (!before || !after || (nextHash && digestBytes(after).hash !== nextHash)) return change;
+  const [old, now] = [textIn(path, before), textIn(path, after)];
+  const found = old !== undefined && now !== undefined && diffLongTexts(old, now);
   return found ? { ...change, diff: found } : change;
 }
 
