@@ -103,29 +103,51 @@ export interface UnseenText {
 }
 
 /**
- * The texts that an agent may remember as they were: the newest first, what is gone last. It may have read any
- * document since it began, by a command that nobody can foresee. So whatever has been written since then counts,
- * but for what it certainly knows.
+ * The texts that an agent may remember as they were. It may have read any document since it began, by a command
+ * that nobody can foresee. So whatever has been written since then counts, but for what it certainly knows.
  */
 export async function listUnseenTexts(
   project: ProjectRecord,
   runs: readonly (readonly RunEvent[])[],
   begun: string,
 ): Promise<UnseenText[]> {
-  const known = textsKnown(runs);
   // A skill's draft concerns the conversation that writes it, and that one knows it.
   const written = (await textsWrittenSince(project.id, begun)).filter(
     (path) => !path.startsWith(`${SKILL_DRAFTS_FOLDER}/`),
   );
-  const paths = [...new Set([...known.keys(), ...written])];
-  const now = await snapshotFiles(project, paths);
-  const isUnseen = (path: string) => {
-    const text = known.has(path) ? known.get(path) : UNSEEN;
-    return text !== undefined && text !== (now.get(path)?.hash ?? GONE);
-  };
-  const unseen = paths.filter(isUnseen).map(async (path) => {
+  const unseen = written.map((path) => [path, UNSEEN] as const);
+  return listChanged(project, new Map([...unseen, ...textsKnown(runs)]));
+}
+
+/**
+ * The texts that are no longer as the runs of a conversation left them. Whoever only hears what was said there
+ * takes its replies for true, and would do again what the author has taken back.
+ */
+export function listRewrittenTexts(
+  project: ProjectRecord,
+  runs: readonly (readonly RunEvent[])[],
+): Promise<UnseenText[]> {
+  const changes = runs
+    .flat()
+    .flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []));
+  const left = changes.map(
+    ({ path, action, nextHash }) => [path, action === 'delete' ? GONE : nextHash] as const,
+  );
+  return listChanged(project, new Map(left));
+}
+
+/** The files that hold another text than the known one: the newest first, what is gone last. */
+async function listChanged(
+  project: ProjectRecord,
+  known: ReadonlyMap<string, string | undefined>,
+): Promise<UnseenText[]> {
+  const now = await snapshotFiles(project, [...known.keys()]);
+  const changed = [...known].filter(
+    ([path, text]) => text !== undefined && text !== (now.get(path)?.hash ?? GONE),
+  );
+  const dated = changed.map(async ([path]) => {
     const details = await stat(join(project.folderPath, path)).catch(() => undefined);
     return { path, since: details?.mtime };
   });
-  return (await Promise.all(unseen)).sort((a, b) => Number(b.since ?? 0) - Number(a.since ?? 0));
+  return (await Promise.all(dated)).sort((a, b) => Number(b.since ?? 0) - Number(a.since ?? 0));
 }

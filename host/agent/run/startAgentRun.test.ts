@@ -243,6 +243,25 @@ describe('a run that ends well', () => {
     ]);
   });
 
+  test('tells an agent that only hears what was said which texts are no longer so', async () => {
+    const told: (string | undefined)[] = [];
+    const texts = ['下着雨。', '下着雪。'];
+    work = async (turn) => {
+      const [text] = turn.prompt;
+      const prompt = text?.type === 'text' ? text.text : '';
+      told.push(/^## Files that others .*\n.*\n((?:- .*\n)*)/m.exec(prompt)?.[1]);
+      const next = texts.shift();
+      if (next) await writeByCommand(turn, '正文/第7章.md', next);
+      return '好了。';
+    };
+    await write('正文/第6章.md', '天晴。');
+    await start('写第七章');
+    await start('雨改成雪');
+    await write('正文/第7章.md', '下着雨。');
+    await start('顺一顺');
+    expect(told).toEqual([undefined, undefined, expect.stringMatching(/^- 正文\/第7章\.md .*\n$/)]);
+  });
+
   test('tells of a text that it has changed without knowing it, until it reads it', async () => {
     const told: (string | undefined)[] = [];
     let step = async (_turn: CodexTurnInput) => {};

@@ -16,7 +16,7 @@ import {
   type SkillMetadata,
 } from '../../skills/resolveSkills';
 import { collectSkills } from '../../skills/skillSources';
-import { listUnseenTexts } from '../../workspace/unseenTexts';
+import { listRewrittenTexts, listUnseenTexts } from '../../workspace/unseenTexts';
 import { readCodexInstructions, readProjectInstructions } from '../codex/instructions';
 import {
   conversationHistoryBlock,
@@ -73,12 +73,14 @@ const withDraft = (input: AgentRunInput, { skillDraft }: AgentRun): AgentRunInpu
 const MOST_REWRITTEN = 10;
 
 /**
- * The agent has its texts in its thread: it would write over what the author has made of them since, and
- * bring back what was taken back. The time tells it whether it has read a file again in between.
+ * The agent has its texts in its thread, or is told what was said of them: it would write over what the author
+ * has made of them since, and bring back what was taken back. The time tells it whether it has read a file again
+ * in between.
  */
 async function tellRewrittenFiles(
   run: AgentRun,
   messages: readonly ConversationMessage[],
+  isResumed: boolean,
 ): Promise<string> {
   const own = run.active.changes;
   // What a later step would find is the work of those before it.
@@ -86,7 +88,9 @@ async function tellRewrittenFiles(
   const at = new Date().toISOString();
   const now: RunEvent[] = own ? [...run.events, { type: 'file-change', changes: own, at }] : [];
   const runs = [...messages.map(({ events = [] }) => events), now];
-  const rewritten = await listUnseenTexts(run.project, runs, messages[0]?.createdAt ?? at);
+  const rewritten = isResumed
+    ? await listUnseenTexts(run.project, runs, messages[0]?.createdAt ?? at)
+    : await listRewrittenTexts(run.project, runs);
   if (rewritten.length === 0) return '';
   const lines = rewritten
     .slice(0, MOST_REWRITTEN)
@@ -142,7 +146,9 @@ export async function writeTurnPrompt(
     readCodexInstructions(),
   ]);
   const history = recollect(messages, recollection);
-  const rewritten = isResumed && isForAuthor ? await tellRewrittenFiles(run, messages) : '';
+  const rewritten = isForAuthor
+    ? await tellRewrittenFiles(run, isResumed ? messages : history, isResumed)
+    : '';
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
   const prompt = buildOpenClawPrompt(withDraft(input, run), {
     ...skills,
