@@ -3,8 +3,8 @@ import { meetDocuments } from './meet';
 import { documentsOf, type Skeleton } from './skeleton';
 
 /**
- * The new names of people by their old ones. One that still stands in an outline may be a word such as "师父",
- * and one of a single character stands in many words.
+ * The new names of people by their old ones. One that still stands in an outline may be a word such as "师父", one
+ * of a single character stands in many words, and one within the new name is as good as that.
  */
 export async function findNewNames(
   stored: ProjectDomain | null,
@@ -12,17 +12,14 @@ export async function findNewNames(
   root: string,
 ): Promise<ReadonlyMap<string, string>> {
   const { roles } = meetDocuments(stored ?? domain, domain.archive);
-  const renamed = roles.flatMap(({ thing: { name }, former }) =>
-    former && former.name !== name && former.name.length > 1 ? [[former.name, name] as const] : [],
-  );
+  const renamed = roles.flatMap(({ thing: { name }, former }) => {
+    const before = former?.name ?? '';
+    return before.length > 1 && !name.includes(before) ? [[before, name] as const] : [];
+  });
   if (renamed.length === 0) return new Map();
   const { paths, read } = await documentsOf(root);
   const texts = await Promise.all(paths.filter((path) => !others.has(path)).map(read));
-  return new Map(
-    renamed.filter(([former, name]) =>
-      texts.every((text) => !text.replaceAll(name, '').includes(former)),
-    ),
-  );
+  return new Map(renamed.filter(([before]) => !texts.some((text) => text.includes(before))));
 }
 
 /** Where the documents lie, and how they put it. */
