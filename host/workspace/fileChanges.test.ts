@@ -228,6 +228,8 @@ test('what is no longer as a run left it is told, and nothing else', async () =>
   expect(await listed()).toEqual({});
   await revertProjectFileChanges(project.id, changes);
   expect(Object.keys(await listed())).toHaveLength(changes.length);
+  const takenBack = (await listUnseen(changes)).filter(({ isTakenBack }) => isTakenBack);
+  expect(takenBack.map(({ path }) => path).sort()).toEqual(['删.md', '去.md']);
   await applyProjectFileChanges(project.id, changes);
   expect(await listed()).toEqual({});
 

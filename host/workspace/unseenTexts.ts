@@ -83,6 +83,19 @@ function textsKnown(
   return known;
 }
 
+/** What stood in each file before the last run that changed it, by its digest. */
+function textsBefore(
+  runs: readonly (readonly RunEvent[])[],
+): ReadonlyMap<string, string | undefined> {
+  const changes = runs.flatMap((events) =>
+    events
+      .flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []))
+      // Of several changes in one run, the first has found what was there.
+      .toReversed(),
+  );
+  return new Map(changes.map((change) => [change.path, hashBefore(change)]));
+}
+
 /**
  * The documents that were written since. Results of reference books come in by the dozen, each time into a folder
  * of their own: they are nobody's newer text, and would hide a chapter that is.
@@ -100,6 +113,8 @@ export async function textsWrittenSince(projectId: string, begun: string): Promi
 export interface UnseenText {
   readonly path: string;
   readonly since?: Date;
+  /** It is what it was before the agent last changed it. */
+  readonly isTakenBack: boolean;
 }
 
 /**
@@ -116,7 +131,7 @@ export async function listUnseenTexts(
     (path) => !path.startsWith(`${SKILL_DRAFTS_FOLDER}/`),
   );
   const unseen = written.map((path) => [path, UNSEEN] as const);
-  return listChanged(project, new Map([...unseen, ...textsKnown(runs)]));
+  return listChanged(project, runs, new Map([...unseen, ...textsKnown(runs)]));
 }
 
 /**
@@ -133,21 +148,25 @@ export function listRewrittenTexts(
   const left = changes.map(
     ({ path, action, nextHash }) => [path, action === 'delete' ? GONE : nextHash] as const,
   );
-  return listChanged(project, new Map(left));
+  return listChanged(project, runs, new Map(left));
 }
 
 /** The files that hold another text than the known one: the newest first, what is gone last. */
 async function listChanged(
   project: ProjectRecord,
+  runs: readonly (readonly RunEvent[])[],
   known: ReadonlyMap<string, string | undefined>,
 ): Promise<UnseenText[]> {
+  const before = textsBefore(runs);
   const now = await snapshotFiles(project, [...known.keys()]);
   const changed = [...known].filter(
     ([path, text]) => text !== undefined && text !== (now.get(path)?.hash ?? GONE),
   );
   const dated = changed.map(async ([path]) => {
     const details = await stat(join(project.folderPath, path)).catch(() => undefined);
-    return { path, since: details?.mtime };
+    const text = now.get(path)?.hash;
+    const isTakenBack = text !== undefined && text === before.get(path);
+    return { path, since: details?.mtime, isTakenBack };
   });
   return (await Promise.all(dated)).sort((a, b) => Number(b.since ?? 0) - Number(a.since ?? 0));
 }

@@ -92,16 +92,19 @@ async function tellRewrittenFiles(
     ? await listUnseenTexts(run.project, runs, messages[0]?.createdAt ?? at)
     : await listRewrittenTexts(run.project, runs);
   if (rewritten.length === 0) return '';
-  const lines = rewritten
-    .slice(0, MOST_REWRITTEN)
-    .map(
-      ({ path, since }) => `- ${path} (${since?.toLocaleString('sv-SE') ?? 'moved or deleted'})`,
-    );
+  const lines = rewritten.slice(0, MOST_REWRITTEN).map(({ path, since, isTakenBack }) => {
+    const time = since?.toLocaleString('sv-SE') ?? 'moved or deleted';
+    return `- ${path} (${time}${isTakenBack ? ', your last change taken back' : ''})`;
+  });
+  const isAnyTakenBack = rewritten.some(({ isTakenBack }) => isTakenBack);
+  const takenBack = isAnyTakenBack
+    ? ' Where a change was taken back, what you said of it no longer holds, such as a new name.'
+    : '';
   run.active.toldUnseen = rewritten.slice(0, MOST_REWRITTEN).map(({ path }) => path);
   const others = rewritten.length - lines.length;
   if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
   return `## Files that others have changed in the meantime
-Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote. What you changed by a command yourself may be among them.
+Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote. What you changed by a command yourself may be among them.${takenBack}
 ${lines.join('\n')}
 
 `;
