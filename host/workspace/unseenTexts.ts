@@ -135,20 +135,27 @@ export async function listUnseenTexts(
 }
 
 /**
- * The texts that are no longer as the runs of a conversation left them. Whoever only hears what was said there
- * takes its replies for true, and would do again what the author has taken back.
+ * The texts that others have changed after a run of the conversation, also where a later run has gone on with them.
+ * Whoever only hears what was said there takes its replies for true, and would do again what the author has taken
+ * back.
  */
 export function listRewrittenTexts(
   project: ProjectRecord,
   runs: readonly (readonly RunEvent[])[],
 ): Promise<UnseenText[]> {
-  const changes = runs
-    .flat()
-    .flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []));
-  const left = changes.map(
-    ({ path, action, nextHash }) => [path, action === 'delete' ? GONE : nextHash] as const,
-  );
-  return listChanged(project, runs, new Map(left));
+  const left = new Map<string, string | undefined>();
+  for (const event of runs.flat()) {
+    if (event.type !== 'file-change') continue;
+    for (const change of ownChangesOf(event)) {
+      const { path, action, nextHash } = change;
+      const known = left.get(path);
+      const before = action === 'create' ? GONE : hashBefore(change);
+      const isAsLeft = known === undefined || before === undefined || known === before;
+      const text = isAsLeft ? nextHash : UNSEEN;
+      left.set(path, action === 'delete' ? GONE : text);
+    }
+  }
+  return listChanged(project, runs, left);
 }
 
 /** The files that hold another text than the known one: the newest first, what is gone last. */

@@ -245,7 +245,7 @@ describe('a run that ends well', () => {
 
   test('tells an agent that only hears what was said which texts are no longer so', async () => {
     const told: (string | undefined)[] = [];
-    const texts = ['下着雨。', '下着雪。'];
+    const texts = ['下着雨。', '下着雪。', '下着雨。他冷。'];
     work = async (turn) => {
       const [text] = turn.prompt;
       const prompt = text?.type === 'text' ? text.text : '';
@@ -258,8 +258,11 @@ describe('a run that ends well', () => {
     await start('写第七章');
     await start('雨改成雪');
     await write('正文/第7章.md', '下着雨。');
+    await start('结尾加一句');
+    // Its reply of before is still not true.
     await start('顺一顺');
-    expect(told).toEqual([undefined, undefined, expect.stringMatching(/^- 正文\/第7章\.md .*\n$/)]);
+    const isTold = expect.stringMatching(/^- 正文\/第7章\.md .*\n$/);
+    expect(told).toEqual([undefined, undefined, isTold, isTold]);
   });
 
   test('tells of a text that it has changed without knowing it, until it reads it', async () => {
