@@ -14,7 +14,6 @@ import { wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
 import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
-import { findNewNames } from './namesInTexts';
 import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
 import { buildProjectSiteBase, type Skeleton } from './skeleton';
@@ -48,13 +47,10 @@ async function withCheckedCover(
   return { ...domain, ...(checked && { cover: checked }) };
 }
 
-async function buildSkeleton(
-  project: ProjectRecord,
-  stored: ProjectDomain | null,
-): Promise<Skeleton> {
+async function buildSkeleton(project: ProjectRecord): Promise<Skeleton> {
   const skeleton = await buildProjectSiteBase(project);
   await letOthersIn();
-  return { ...skeleton, newNames: await findNewNames(stored, skeleton, project.folderPath) };
+  return skeleton;
 }
 
 export interface ProjectSiteUpdateResult {
@@ -79,7 +75,7 @@ export async function applyProjectSiteUpdateFromRun(
     const project = await readProject(projectId);
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
-      const skeleton = await buildSkeleton(project, stored);
+      const skeleton = await buildSkeleton(project);
       const seeded = extendFromSkeleton(stored, skeleton);
       let domain = seeded;
       for (const update of updates) {
@@ -98,7 +94,7 @@ export async function applyProjectSiteUpdateFromRun(
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
-    const skeleton = await buildSkeleton(project, stored);
+    const skeleton = await buildSkeleton(project);
     return arrangeAsDocuments(lookAtDocuments(stored, skeleton), skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
@@ -111,7 +107,7 @@ async function buildOrFollow(project: ProjectRecord) {
   const hasChanged = await changeProjectDomain(project.id, async (stored) => {
     isBuilding = stored === null;
     if (isBuilding) notifyDomainRefreshing(project.id, true);
-    const skeleton = await buildSkeleton(project, stored);
+    const skeleton = await buildSkeleton(project);
     // A disk that did not answer says nothing about the work: the next look may find it whole.
     const isRead = skeleton.isComplete || Object.keys(skeleton.domain.archive).length > 0;
     if (!stored && !isRead) return null;

@@ -10,7 +10,6 @@ import type {
 import { followNamesAndPlaces } from './follow';
 import { asArchived, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
-import { callAnewInTexts } from './namesInTexts';
 import { withTold } from './olderArchive';
 import type { ChapterScan, Skeleton } from './skeleton';
 
@@ -151,12 +150,9 @@ const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
 /** The last step of every look: what has changed in the documents changes in the archive, and all else stays. */
-function followDocuments(
-  domain: ProjectDomain,
-  { domain: read, isComplete, facts, newNames = new Map() }: Skeleton,
-) {
+function followDocuments(domain: ProjectDomain, { domain: read, isComplete, facts }: Skeleton) {
   if (!isComplete) return domain;
-  const followed = callAnewInTexts(followNamesAndPlaces(domain, read.archive, facts), newNames);
+  const followed = followNamesAndPlaces(domain, read.archive, facts);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 

@@ -175,31 +175,6 @@ test('a run takes over what the documents say otherwise now, and leaves what the
   expect(grown?.settings?.rules?.map(({ title }) => title).sort()).toEqual(['借时', '钟楼']);
 });
 
-test.each(looks)('%s tells the story of people under their new names', async (_, look) => {
-  const tell = (hero: string, master: string) =>
-    write({
-      '人物库/索引.md': `# 角色库\n## ${hero}\n身份：账房\n## ${master}\n身份：船工\n`,
-      '剧情库/卷1-卷纲.md': `# 卷1 · 盐码头\n${hero}的师父死在船上。\n`,
-    });
-  await tell('纪长庚', '师父');
-  await refreshProjectDomain(project.id);
-  const about = (hero: string) => ({
-    profile: { name: '纪长庚传', storyLine: `${hero}查账，查到师父。` },
-    lines: [{ volumeId: 'vol1', name: `${hero}的账`, summary: `${hero}原名纪云程。` }],
-    todos: [{ label: `写${hero}`, scope: 'short', prompt: `写${hero}过河` }],
-  });
-  const { profile, lines, todos } = about('纪长庚');
-  await applyProjectSiteUpdateFromRun(project.id, '', [{ profile, todos, plot: { lines } }]);
-  await tell('纪云程', '蒋老大');
-  await look(project.id);
-  const { domain } = await readProjectDomain(project.id);
-  expect(domain?.archive.profile).toMatchObject(about('纪云程').profile);
-  expect(domain?.archive.plot?.lines).toMatchObject([
-    { name: '纪云程的账', summary: '纪长庚原名纪云程。' },
-  ]);
-  expect(domain?.todos).toMatchObject(about('纪云程').todos);
-});
-
 test('an agent that renames one person and adds another has each of them once', async () => {
   const people = (...names: readonly string[]) =>
     write({ '人物库/索引.md': `# 角色库\n## ${names.join('\n## ')}\n` });

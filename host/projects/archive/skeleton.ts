@@ -47,8 +47,6 @@ export interface Skeleton {
   /** Documents such as chapters and notes, which may tell of anybody and do not decide who is there. */
   readonly others: ReadonlySet<string>;
   readonly facts: VolumeFacts;
-  /** What people are called now whom no outline calls as before, by their old names. */
-  readonly newNames?: ReadonlyMap<string, string>;
 }
 
 /** What the outlines state of each volume, such as "卷目标：守桥", by its id among the documents. */
