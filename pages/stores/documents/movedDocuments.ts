@@ -112,10 +112,10 @@ export async function followMoves(projectId: string, changes: readonly Change[])
   const away = filesOf([...drafts(), ...(await leftDrafts(projectId))]).filter(({ path }) =>
     isAway(path),
   );
-  // A document that its author has not looked at for a while shows what it said then.
+  // One that its author has not looked at for a while shows what it said then. Another may stand there by now.
   const asLeft = (file: OpenFile): OpenFile => {
-    const { previousContent } = changes.findLast(({ path }) => path === file.path) ?? {};
-    return { ...file, content: previousContent ?? file.content };
+    const { previousContent = '' } = changes.findLast(({ path }) => path === file.path) ?? {};
+    return isMostlyIn(file.content, previousContent) ? { ...file, content: previousContent } : file;
   };
   await moveAll(
     projectId,

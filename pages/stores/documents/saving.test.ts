@@ -541,6 +541,15 @@ test('a chapter goes along with new names for its people, also where it was open
   expect(workspace().selectedFile?.path).toBe(to);
 });
 
+test('unsaved words stay out of a chapter that took the place of theirs before the agent moved it', async () => {
+  type('雾散。');
+  await followMoves('雾渡', [
+    { action: 'create', path: '正文/第三章.md', nextContent: '船。' },
+    { action: 'delete', path: CHAPTER, previousContent: '船。' },
+  ]);
+  expect(workspace().selectedFile?.path).toBe(CHAPTER);
+});
+
 test('a chapter that moves to where it is open already has one text there, with all that was typed', async () => {
   const to = '卷一/第一章.md';
   const moves = [
