@@ -166,6 +166,7 @@ test('one document may outline all volumes', () => {
   ];
   expect(titlesOf(`# 大纲\n${volumes}`)).toEqual(read);
   expect(titlesOf(`# 大纲\n还债。\n${volumes}`)).toEqual([['大纲', '卷纲'], ...read]);
+  expect(titlesOf(`# 大纲\n${volumes}\n# 卷1 · 卷纲`)).toEqual([['卷一', '卷纲'], read[1]]);
 });
 
 test('the name of a document or of its folder tells the volume that its heading leaves out', () => {

@@ -61,6 +61,8 @@ interface OpenVolume {
   readonly foreshadows: string[];
   readonly acts: PlotAct[];
   readonly docs: PlotDoc[];
+  /** What an outline of the whole work says of it. */
+  readonly sections: PlotDoc[];
   hasDocument: boolean;
 }
 
@@ -83,8 +85,8 @@ const isOfVolume = ({ title }: HeadingNode) => volumeNumber(title) !== undefined
 
 /** Where one document outlines the whole work, its volumes stand below its title. */
 function dividedByVolume(nodes: readonly HeadingNode[]): readonly HeadingNode[] {
-  if (nodes.some(isOfVolume)) return nodes;
   return nodes.flatMap((node) => {
+    if (isOfVolume(node)) return node;
     const volumes = node.children.filter(isOfVolume);
     const children = node.children.filter((child) => !isOfVolume(child));
     const isTitleAlone = volumes.length > 0 && children.length === 0 && !node.body;
@@ -97,11 +99,12 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
   const volumes: OpenVolume[] = [];
   const openVolume = (title: string, isEither: boolean, marker?: string): OpenVolume => {
     const id = `vol${volumes.length + 1}`;
-    const lists = { foreshadows: [], acts: [], docs: [] };
+    const lists = { foreshadows: [], acts: [], docs: [], sections: [] };
     const volume = { id, title, isEither, ...(marker && { marker }), ...lists, hasDocument: false };
     volumes.push(volume);
     return volume;
   };
+  const tops = new Set(headings);
   for (const node of dividedByVolume(headings)) {
     const { name, subtitle } = splitHeading(node.source);
     const marker = markerIn(name, VOLUME_MARKER);
@@ -116,22 +119,23 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
       if (title.includes('伏笔') && body) volume.foreshadows.push(...listItems(body));
     }
     const isFirst = !volume.hasDocument;
-    volume.hasDocument = true;
+    volume.hasDocument ||= tops.has(node);
     const act = markerIn(subtitle ?? '', ACT_MARKER);
     if (!act) {
-      volume.docs.push(toDoc(node, subtitle, isFirst));
+      const docs = tops.has(node) ? volume.docs : volume.sections;
+      docs.push(toDoc(node, subtitle, isFirst));
       continue;
     }
     const number = volume.acts.length + 1;
     const title = volume.marker ? `幕${volume.marker}-${number}` : `幕 ${act}`;
     volume.acts.push({ id: `${volume.id}-act${number}`, title, source: node.source });
   }
-  return volumes.map(({ id, title, foreshadows, acts, docs }) => ({
+  return volumes.map(({ id, title, foreshadows, acts, docs, sections }) => ({
     id,
     title,
     ...(foreshadows.length > 0 && { foreshadows }),
     ...(acts.length > 0 && { acts }),
-    ...(docs.length > 0 && { docs }),
+    ...(docs.length + sections.length > 0 && { docs: [...docs, ...sections] }),
   }));
 }
 

@@ -633,3 +633,24 @@ test('an act that is written into a known volume stands there at once', async ()
   await edit({ path: `${row('vol1-act4')}/note`, value: '断桥' });
   expect(await acts()).toEqual([...known, ['追兵', '断桥']]);
 });
+
+const whole = { '剧情库/大纲.md': '# 大纲\n还债。\n## 第一卷 灯灭\n守。\n## 第二卷 过河\n走。\n' };
+const single = (number: number) => ({
+  [`剧情库/卷${number}-卷纲.md`]: `# 卷${number} · 卷纲\n## 敌人\n- 船帮\n`,
+});
+test.each([
+  ['an act', whole, { '剧情库/卷2-幕1-渡口.md': '# 卷2 幕1 渡口\n' }],
+  ['an outline of its own', whole, single(1)],
+  ['the outline of the whole work', { ...single(1), ...single(2) }, whole],
+])('%s leaves the volumes what is known of them', async (_, before, added) => {
+  await write(before);
+  await refreshProjectDomain(project.id);
+  const goal = (id: string) => `/archive/plot/volumes[${id}]/goal`;
+  await edit({ path: goal('vol1'), value: '守桥' }, { path: goal('vol2'), value: '找灯' });
+  await write(added);
+  for (const [, look] of looks) {
+    await look(project.id);
+    const { volumes } = (await archive())?.plot ?? {};
+    expect(volumes?.map((volume) => volume.goal)).toEqual([undefined, '守桥', '找灯']);
+  }
+});
