@@ -69,6 +69,10 @@ test('a novel’s documents fill every page of its archive', async () => {
     ...domain?.archive,
     manuscript: { chapter: { number: 4, title: '', wordCount: 4 }, chapterIndex: { length: 4 } },
   });
+
+  // Its author has undone that: the documents are as the run before had found them.
+  await rm(join(project.folderPath, '正文/第4章.md'));
+  expect((await readFollowedDomain(project))?.archive.manuscript?.chapterIndex).toHaveLength(3);
 });
 
 test('documents that a run writes fill the pages that were empty', async () => {

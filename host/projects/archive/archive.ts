@@ -148,16 +148,19 @@ export async function refreshProjectDomain(projectId: string): Promise<void> {
   });
 }
 
-/** The documents of each work as the last run found them. */
+/** The documents of each work as the last run found them, and when its archive was written that followed them. */
 const followed = new Map<string, string>();
 
 /** The archive as a run is to find it: its author may have renamed people or moved chapters since the last one. */
 export async function readFollowedDomain(project: ProjectRecord): Promise<ProjectDomain | null> {
-  const stamp = JSON.stringify([project.folderPath, await scanProjectFiles(project.folderPath)]);
+  const files = await scanProjectFiles(project.folderPath);
+  // A run may have written chapters that its author has undone since: the files are as they were, and not the archive.
+  const stampOf = (domain: ProjectDomain) =>
+    JSON.stringify([domain.updatedAt, project.folderPath, files]);
   const { domain } = await readProjectDomain(project.id);
-  if (domain && followed.get(project.id) === stamp) return domain;
+  if (domain && followed.get(project.id) === stampOf(domain)) return domain;
   const look = await quietly(project.id, 'look', () => buildOrFollow(project));
-  if (look) followed.set(project.id, stamp);
+  if (look?.domain) followed.set(project.id, stampOf(look.domain));
   if (look?.hasChanged) notifyDomainUpdated(project.id);
   return look?.domain ?? domain;
 }
