@@ -10,15 +10,25 @@ import type { GoalSummary } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { Page } from '../../channels';
 import { readPlainFile } from '../../disk/plainFile';
+import { reachFolder } from '../../disk/reachFolder';
+import { readProject } from '../../projects/projectStore';
 import { isOccupied } from '../run/conversationTurns';
 import {
   completeGoal,
   createGoal,
   findActiveGoal,
   type GoalRecord,
+  readGoal,
   updateGoal,
+  writeGoal,
 } from './goalRecord';
-import { type GoalRoundBlock, takeGoalRoundBlock, type VerifierOutcome } from './goalRound';
+import {
+  type GoalRoundBlock,
+  type GoalVerdict,
+  judgeGoalRound,
+  takeGoalRoundBlock,
+  type VerifierOutcome,
+} from './goalRound';
 import {
   resolveVerifierAbsolutePath,
   runVerifier,
@@ -40,16 +50,59 @@ const summaryOf = (goal: GoalRecord): GoalSummary => ({
   completionPending: goal.completion_pending,
 });
 
+interface Count {
+  readonly goal: GoalRecord;
+  readonly verifier: VerifierOutcome;
+  /** Where nothing is left to do: the goal waits for its author's yes. */
+  readonly verdict?: GoalVerdict;
+}
+
+/**
+ * How far a goal that rests is by now. What is written beside it counts as well, also in a round that ended with
+ * its host, and what its author has undone does not. Answers nothing where its script can't tell.
+ */
+export async function countForRestingGoal(
+  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  known: GoalRecord,
+): Promise<Count | undefined> {
+  const verifier = await verify(known, folderPath);
+  // Its author may end it meanwhile, or go on with it.
+  const stored = await readGoal(known.project_id, known.id);
+  if (stored?.updated_at !== known.updated_at || !verifier.ran || verifier.failed) return undefined;
+  if (!verifier.done || stored.status === 'awaiting_confirmation') {
+    return { goal: { ...stored, last_metrics: verifier.metrics }, verifier };
+  }
+  const verdict = judgeGoalRound({
+    goal: stored,
+    block: { action: 'none', reason: '' },
+    verifier,
+    artifactFingerprint: stored.last_artifact_fingerprint,
+    tokensUsed: 0,
+    maxRounds: Number.POSITIVE_INFINITY,
+  });
+  await writeGoal(verdict.goal);
+  return { goal: verdict.goal, verifier, verdict };
+}
+
+/** Nothing as well where the disk of its work doesn't answer. */
+async function countNow(goal: GoalRecord): Promise<Count | undefined> {
+  const project = goal.verifier_hash ? await readProject(goal.project_id) : null;
+  if (!project) return undefined;
+  await reachFolder(project.folderPath);
+  return countForRestingGoal(project, goal);
+}
+
 /** A host that ended left its goal as it was; without a run in its conversation nobody pursues it. */
-const standingOf = (goal: GoalRecord): GoalRecord =>
-  goal.status === 'executing' && !isOccupied(conversationKey(goal.project_id, goal.conversation_id))
-    ? { ...goal, status: 'paused' }
-    : goal;
+async function standingOf(goal: GoalRecord): Promise<GoalRecord> {
+  if (isOccupied(conversationKey(goal.project_id, goal.conversation_id))) return goal;
+  const now = (await countNow(goal).catch(() => undefined))?.goal ?? goal;
+  return now.status === 'executing' ? { ...now, status: 'paused' } : now;
+}
 
 export const goalHandlers: Served<typeof goalChannels, Page> = {
   async getActiveGoal(projectId, conversationId) {
     const goal = await findActiveGoal(projectId, conversationId);
-    return goal && summaryOf(standingOf(goal));
+    return goal && summaryOf(await standingOf(goal));
   },
   async cancelGoal(projectId, conversationId) {
     const goal = await findActiveGoal(projectId, conversationId);

@@ -27,7 +27,12 @@ import {
   type VerifierOutcome,
   writeGoalRoundBlock,
 } from './goalRound';
-import { confirmGoalSpec, evaluateGoalRound, fingerprintOf, verify } from './goalService';
+import {
+  confirmGoalSpec,
+  countForRestingGoal,
+  evaluateGoalRound,
+  fingerprintOf,
+} from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
 import { type GoalTurn, resolveGoalTurn, startGoal } from './goalTurn';
 import { sha256File } from './goalVerifier';
@@ -291,34 +296,17 @@ async function freezeScript({ project }: AgentRun, goal: GoalRecord): Promise<Go
 }
 
 /**
- * What is written beside a goal that rests counts for it as well: its author may have stopped it to have the
- * last chapters written in another way, or the service may have failed once all of them were there. Answers
- * what they read when nothing is left to do.
+ * The author of a paused goal may have had its last chapters written in another way. Answers what they read when
+ * nothing is left to do.
  */
-export async function countForPausedGoal(
+async function countForPausedGoal(
   { project }: AgentRun,
   goal: GoalRecord | null,
 ): Promise<string | undefined> {
   const known = goal && (await readGoal(goal.project_id, goal.id));
   if (known?.status !== 'paused') return undefined;
-  const verifier = await verify(known, project.folderPath);
-  // Its author may end it meanwhile.
-  const stored = await readGoal(known.project_id, known.id);
-  if (stored?.status !== 'paused' || !verifier.ran || verifier.failed) return undefined;
-  if (!verifier.done) {
-    await updateGoal(stored, { last_metrics: verifier.metrics });
-    return undefined;
-  }
-  const verdict = judgeGoalRound({
-    goal: stored,
-    block: { action: 'none', reason: '' },
-    verifier,
-    artifactFingerprint: stored.last_artifact_fingerprint,
-    tokensUsed: 0,
-    maxRounds: mostRounds(),
-  });
-  await writeGoal(verdict.goal);
-  return noticeOf(verdict, verifier);
+  const { verdict, verifier } = (await countForRestingGoal(project, known)) ?? {};
+  return verdict && verifier && noticeOf(verdict, verifier);
 }
 
 /** What follows from a turn for the goal of its conversation, further rounds included. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendFile, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import sharp from 'sharp';
@@ -21,6 +21,7 @@ import { writeProjectFile } from '../../workspace/projectFiles';
 import { activeAgentRuns, cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
+import { findActiveGoal, updateGoal } from '../goals/goalRecord';
 import { goalHandlers } from '../goals/goalService';
 import { type RunStartOptions, startAgentRun } from './startAgentRun';
 
@@ -664,6 +665,20 @@ describe('a run that ends well', () => {
     expect(await getActiveGoal(project.id, conversationId)).toMatchObject({
       status: 'awaiting_confirmation',
       completionPending: true,
+    });
+    // Nor does a chapter count that its author has undone, and one does whose host ended before the round.
+    await rm(join(project.folderPath, '停笔2.md'));
+    const metrics = { chapters: 1 };
+    expect(await getActiveGoal(project.id, conversationId)).toMatchObject({ metrics });
+    const goal = await findActiveGoal(project.id, conversationId);
+    if (goal) await updateGoal(goal, { status: 'executing', completion_pending: false });
+    const standing = { status: 'paused', metrics };
+    expect(await getActiveGoal(project.id, conversationId)).toMatchObject(standing);
+    await write('停笔2.md', '雾。');
+    expect(await getActiveGoal(project.id, conversationId)).toMatchObject({
+      status: 'awaiting_confirmation',
+      completionPending: true,
+      metrics: { chapters: 2 },
     });
     expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });
   });

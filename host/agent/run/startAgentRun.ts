@@ -24,14 +24,7 @@ import {
 } from '../activeRuns';
 import { deleteThreads, isBusy } from '../codex/codexHome';
 import type { GoalTurn } from '../goals/goalTurn';
-import {
-  beginGoalTurn,
-  beginRound,
-  countForPausedGoal,
-  followGoal,
-  pauseGoal,
-  takeRound,
-} from '../goals/pursueGoal';
+import { beginGoalTurn, beginRound, followGoal, pauseGoal, takeRound } from '../goals/pursueGoal';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import { type AgentRun, type BranchOptions, hasWorkedSince, rootRunOf } from './agentRun';
@@ -198,7 +191,6 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     await pauseGoal(run, goalTurn.goal).catch(() => {});
     await recordBadEnd(run, error, files);
     if (run.skillDraft) await leaveSkillUnfinished(run.skillDraft).catch(() => {});
-    await countForPausedGoal(run, goalTurn.goal).catch(() => {});
     throw error;
   } finally {
     if (run.branch) await forgetThread(run);

@@ -8,6 +8,7 @@ import { classes } from '../../kit/classes';
 import { ProgressBar } from '../../kit/ProgressBar';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './GoalStatusCard.module.css';
 
 const CHANGED = '目标状态已变化，请刷新后重试。';
@@ -48,12 +49,13 @@ const numberIn = (metrics: GoalSummary['metrics'], name: string): number => {
   return typeof value === 'number' ? value : 0;
 };
 
-/** The conversation's goal, read anew for each conversation; none while it is unknown. */
+/** The conversation's goal, read anew whenever files may be other; none while it is unknown. */
 function useGoal(projectId: string, conversationId: string) {
+  const refreshToken = useWorkspaceStore(({ fileTreeRefreshToken }) => fileTreeRefreshToken);
   const [goal, setGoal] = useState<GoalSummary | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the token says that files may be other.
   useEffect(() => {
     let isWanted = true;
-    setGoal(null);
     bridge.getActiveGoal(projectId, conversationId).then(
       (found) => isWanted && setGoal(found),
       () => {},
@@ -61,7 +63,7 @@ function useGoal(projectId: string, conversationId: string) {
     return () => {
       isWanted = false;
     };
-  }, [projectId, conversationId]);
+  }, [projectId, conversationId, refreshToken]);
   return [goal, setGoal] as const;
 }
 
@@ -181,7 +183,7 @@ export function GoalStatusCard({
         ) : (
           <>
             {standing.next === 'start' && (
-              <Button isSmall tone="quiet" onClick={() => setGoal(null)}>
+              <Button isSmall tone="quiet" onClick={() => setIsHidden(true)}>
                 我要改
               </Button>
             )}
