@@ -124,6 +124,28 @@ test.each([
   expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['河', '等级']);
 });
 
+test('notes in a folder of any name fill the pages that have nothing else, unless it may be of another work', async () => {
+  const texts = new Map([
+    ['卷一 潮下城/第1章 大人物.md', '潮。'],
+    ['012 世界.md', '雾。'],
+    ['资料/世界.md', '# 潮下城'],
+    ['资料/力量设定.md', '# 听潮'],
+    ['资料/人物设定.md', '# 人物\n## 洛恩'],
+    ['资料/大纲.md', '# 第一卷 纸伞'],
+    ['资料/编辑意见.md', '# 节奏慢'],
+    ['拆书参考/人物.md', '# 人物\n## 别人'],
+    ['素材/大纲.md', '# 第一卷 别人的书'],
+  ]);
+  const read = async (path: string) => texts.get(path) ?? '';
+  const { archive } = await buildDomain(
+    { name: '雾', scene: 'novel' },
+    { paths: [...texts.keys()], read },
+  );
+  expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['潮下城', '听潮']);
+  expect(archive.characters?.roles?.map(({ name }) => name)).toEqual(['洛恩']);
+  expect(archive).not.toHaveProperty('plot');
+});
+
 test('documents of one volume come together, whatever number an act gives itself', () => {
   const titles = [
     '总纲',

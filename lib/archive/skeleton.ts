@@ -21,7 +21,12 @@ import { isOldDraft } from '../../shared/wordCounts';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
 import { manuscriptSourcePath } from '../manuscript';
 import { readStateField } from '../stateFields';
-import { buildProjectBinding, documentsNamedFor, pageFolder } from './bindings';
+import {
+  buildProjectBinding,
+  documentsInOtherFolder,
+  documentsNamedFor,
+  pageFolder,
+} from './bindings';
 import { withoutTitleMarks } from './bookTitle';
 import { parseByFile } from './chapters';
 import { parseByHeading } from './headings';
@@ -101,9 +106,12 @@ function pathsOfPage(documents: WorkDocuments, scene: SceneDefinition, pageId: s
     (path) => path.startsWith(`${pageFolder(page)}/`) && !(isSettings && others.includes(path)),
   );
   const lists = isSettings ? [] : amongSettings(documents, scene, pageId);
-  return [...inFolder, ...lists, ...documentsNamedFor(page, paths)].filter(
+  const found = [...inFolder, ...lists, ...documentsNamedFor(page, paths)].filter(
     (path) => isTextDocument(path) && !isOldDraft(path),
   );
+  return found.length > 0
+    ? found
+    : documentsInOtherFolder(page, scene, paths.filter(isTextDocument));
 }
 
 /** The documents that tell of the people of a novel. */

@@ -30,7 +30,7 @@ const STAGES: readonly StageDefinition[] = [
     id: 'world',
     label: '世界观',
     hint: '定世界的规则、地图与基调',
-    outputs: ['设定', '世界观', '设计库'],
+    outputs: ['设定', '世界', '设计库'],
     counted: '设定文档',
     unit: '份',
     targetPage: 'settings',
