@@ -29,11 +29,11 @@ test('the splitter’s plan is cut to the scope and numbered anew', async () => 
     { batchId: 'B1_ch045-060', from: 45, to: 60, chapterCount: 16, volumeNo: 2 },
     { batchId: 'B2_ch061-070', from: 61, to: 70, chapterCount: 10, volumeNo: 2 },
   ]);
-  const known = (from: number, to: number, processingProfile: 'standard' | 'deep') => ({
-    ...{ from, to, processingProfile },
-  });
   // The book once ended with chapter 70, and whoever read to its end need not do so again.
-  const read = [known(61, 70, 'standard'), known(31, 40, 'deep'), known(1, 60, 'standard')];
+  const read = [
+    { from: 61, to: 70 },
+    { from: 1, to: 60 },
+  ];
   const around = await planBatches(bookRoot, { from: 31, to: 90 }, 'standard', read);
   expect(around.map(({ batchId }) => batchId)).toEqual([
     'B1_ch031-060',

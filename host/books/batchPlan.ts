@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { BATCH_SIZES, cutAroundRead } from '../../shared/bookBatches';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
-import type { ReadBatch } from '../../shared/records/bookLedger';
 import type {
   ChapterRange,
   ProcessingProfile,
@@ -101,19 +100,18 @@ export async function planBatches(
   bookRoot: string,
   scope: ChapterRange,
   profile: ProcessingProfile,
-  read: readonly ReadBatch[] = [],
+  read: readonly ChapterRange[] = [],
 ): Promise<readonly PlannedBatch[]> {
   const chapters = await chaptersIn(bookRoot, scope);
   const made = await readScriptBatchPlan(bookRoot, profile, scope);
   const slices = made.length > 0 ? made : sliceChapters(chapters, batchSizeForProfile(profile));
-  const known = read.filter(({ processingProfile }) => processingProfile === profile);
   const cut = ({ from, to }: ChapterRange) =>
     slices
       .map((slice) => ({ from: Math.max(from, slice.from), to: Math.min(to, slice.to) }))
       .filter((part) => part.from <= part.to);
   const volumeAt = (number: number) =>
     slices.find(({ from, to }) => number >= from && number <= to);
-  return cutAroundRead(scope, known, cut)
+  return cutAroundRead(scope, read, cut)
     .map((batch) => ({ ...batch, volumeNo: volumeAt(batch.from)?.volumeNo }))
     .map(planned);
 }

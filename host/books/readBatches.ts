@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { ReadBatch } from '../../shared/records/bookLedger';
-import type { ChapterRange, ProcessingProfile } from '../../shared/records/deconstruction';
+import type { ChapterRange } from '../../shared/records/deconstruction';
 import { type Renumbering, wholeNow } from '../../shared/renumbering';
 import { BATCHES, FLAG_ENDING, readBatchFlags } from './batchFlags';
 import type { PlannedBatch } from './batchPlan';
@@ -78,16 +78,13 @@ const renamed = (text: string, from: string, to: string) =>
 export async function takeOverBatches(
   versionDir: string,
   plan: readonly PlannedBatch[],
-  profile: ProcessingProfile,
   kept: readonly KeptBatch[],
 ): Promise<boolean> {
   const action = '沿用已读批次';
   const folder = join(versionDir, BATCHES);
   let isAll = true;
   for (const { batchId, from, to } of plan) {
-    const batch = kept.find(
-      (one) => one.from === from && one.to === to && one.processingProfile === profile,
-    );
+    const batch = kept.find((one) => one.from === from && one.to === to);
     const text = batch && (await readFile(batch.archive, 'utf8').catch(() => undefined));
     if (!text) {
       isAll = false;

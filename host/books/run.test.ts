@@ -300,6 +300,9 @@ test('a run takes over the batches that others have read, as long as the chapter
   const archive = join(bookRoot, 'V11-ch031-120/_temp/batches/B1_ch031-060.md');
   expect(await readFile(archive, 'utf8')).toBe('# B1_ch031-060\n\n灯灭在第31章。');
   expect(await taken(await stop(await start(31, 120, { speed: 'detailed' })))).toEqual([]);
+  // Who reads quickly is well served by what was read closely.
+  await read('V12-ch031-120', 'B4_ch091-110', 91, 110);
+  expect(await taken(await stop(await start(91, 120)))).toEqual(['B1_ch091-110.md']);
   expect(await taken(await stop(await start(40, 90)))).toEqual(['B2_ch061-090.md']);
 
   // A new split moves nothing but the chapters behind a change.
@@ -307,7 +310,10 @@ test('a run takes over the batches that others have read, as long as the chapter
   const second = await readFile(join(folder, '二.txt'), 'utf8');
   await writeFile(join(folder, '二.txt'), second.replace('雾散了70', '雾又散了70'));
   await importBook(BOOK, ['一.txt', '二.txt', '三.txt', '四.txt']);
-  expect(await taken(await stop(await start(1, 122)))).toEqual(['B2_ch031-060.md']);
+  expect(await taken(await stop(await start(1, 122)))).toEqual([
+    'B2_ch031-060.md',
+    'B4_ch091-110.md',
+  ]);
   for (const { runId, taskId = '' } of await books.listDeconstructions(BOOK)) {
     if (Number(taskId.slice(1)) >= 10) await books.deleteDeconstruction(BOOK, runId);
   }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
+import { readCloselyEnough } from '../../shared/bookBatches';
 import { isRecord, listOf, parseJson, textsOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import type {
@@ -111,7 +112,7 @@ export async function startBookDeconstruction({
     const task = await normalizeConfig(bookName, request, filePaths);
     const { scope, processingProfile } = task;
     const runs = await readRuns(bookRoot);
-    const read = await findReadBatches(bookRoot, runs);
+    const read = readCloselyEnough(await findReadBatches(bookRoot, runs), processingProfile);
     const batches = await planBatches(bookRoot, scope, processingProfile, read);
     const config = {
       ...task,
@@ -129,7 +130,7 @@ export async function startBookDeconstruction({
       branchPurpose: 'research',
     });
     const versionDir = join(bookRoot, versionDirOf(config));
-    const isRead = await takeOverBatches(versionDir, batches, processingProfile, read);
+    const isRead = await takeOverBatches(versionDir, batches, read);
     if (isRead) await takeOverModules(bookRoot, config, runs);
     // The last step that can fail: whatever has a record has an agent, too.
     const totalBatches = batches.length;

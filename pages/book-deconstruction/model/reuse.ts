@@ -1,3 +1,4 @@
+import { readCloselyEnough } from '../../../shared/bookBatches';
 import { mergeRanges } from '../../../shared/chapterRanges';
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
@@ -10,12 +11,12 @@ import type { DraftPlan } from './setup';
 const batchesTakenOver = (
   { parts, profile }: Pick<DraftPlan, 'parts' | 'profile'>,
   ledger: BookLedger | null,
-): readonly ChapterRange[] =>
-  parts.filter(({ from, to }) =>
-    ledger?.deconstruction.readBatches?.some(
-      (batch) => batch.from === from && batch.to === to && batch.processingProfile === profile,
-    ),
+): readonly ChapterRange[] => {
+  const read = readCloselyEnough(ledger?.deconstruction.readBatches ?? [], profile);
+  return parts.filter(({ from, to }) =>
+    read.some((batch) => batch.from === from && batch.to === to),
   );
+};
 
 /** What a draft need not read again, in chapters, batches and words. */
 export function estimateReuse(plan: DraftPlan, ledger: BookLedger | null) {

@@ -1,4 +1,9 @@
-import { BATCH_SIZES, cutAroundRead, cutIntoBatches } from '../../../shared/bookBatches';
+import {
+  BATCH_SIZES,
+  cutAroundRead,
+  cutIntoBatches,
+  readCloselyEnough,
+} from '../../../shared/bookBatches';
 import { listOf } from '../../../shared/jsonValues';
 import { clamp } from '../../../shared/numbers';
 import type { BookLedger } from '../../../shared/records/bookLedger';
@@ -106,11 +111,9 @@ export function planDraft(
   const scope = resolveDraftScope(draft, chapters);
   const profile = draft.speed === 'detailed' ? 'deep' : 'standard';
   const range = { from: scope.start, to: scope.end };
-  const read = ledger?.deconstruction.readBatches?.filter(
-    ({ processingProfile }) => processingProfile === profile,
-  );
+  const read = readCloselyEnough(ledger?.deconstruction.readBatches ?? [], profile);
   const cut = (unread: ChapterRange) => cutIntoBatches(unread, BATCH_SIZES[profile]);
-  const parts = scope.chapterCount > 0 ? cutAroundRead(range, read ?? [], cut) : [];
+  const parts = scope.chapterCount > 0 ? cutAroundRead(range, read, cut) : [];
   return {
     chapters,
     total,
