@@ -79,7 +79,8 @@ export const buildRewrittenNote = ({
 /** Beside a message that was sent while the goal was at work: its author may be in bed by now. */
 export const INTERJECTION = `## 用户在目标执行中发来了这条消息
 
-回答或照做以后，同一轮里接着推进目标；只有用户要你停下时才停，轮末标记为 \`respond\`。`;
+回答或照做以后，同一轮里接着推进目标；只有用户要你停下时才停，轮末标记为 \`respond\`。
+用户问了什么，答案要写在本轮最后的回复里：动手前说的话会收进步骤，用户看不到。`;
 
 /** Why the author's word has not moved the goal. */
 export const buildRefusalNote = (

@@ -122,6 +122,15 @@ export function beginRound(run: AgentRun, files: FollowedFiles): void {
   };
 }
 
+/** All that the agent has said in a round: it may have answered its author before the chapter that broke off. */
+function saidSince({ events, active }: AgentRun, begin: number): string {
+  const told = events
+    .slice(begin)
+    .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
+    .flatMap(({ kind, text }) => (kind === 'text' && text ? [text.trim()] : []));
+  return [...new Set([...told, textForAuthor(active.streamedAssistantText).trim()])].join('\n\n');
+}
+
 /**
  * Lets the agent take one round of a goal. Three things break it off and must not end a whole night: one
  * empty answer, a service that has too much to do for a moment, and a thread that becomes too long for the
@@ -138,9 +147,10 @@ export async function takeRound(
     const isRefused = hasWorkedSince(run, begin) && (isBusy(error) || isThreadLost(error));
     if (!isSilence(error) && !isRefused) throw error;
     const { reason } = describeFailure(run.project, error);
-    const said = textForAuthor(run.active.streamedAssistantText);
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
-    return { content: `${said}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}` };
+    return {
+      content: `${saidSince(run, begin)}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`,
+    };
   }
 }
 

@@ -806,15 +806,16 @@ describe('a run that ends well', () => {
     // A thread that becomes too long for its model breaks off a round, and not the goal before each does.
     work = async (turn) => {
       round += 1;
+      await say(turn, '是，凶手是他。');
       await say(turn, `第${round}轮先看设定。`);
       throw new Error("This model's maximum context length is 32768 tokens.");
     };
     expect((await start('/goal')).content).toContain("没有进展：This model's maximum context");
     const replies = (await readConversation(project.id, conversationId)).slice(-4, -1);
     expect(replies.map((reply) => reply.content)).toEqual([
-      '第5轮先看设定。',
-      '第6轮先看设定。',
-      '第7轮先看设定。',
+      '是，凶手是他。\n\n第5轮先看设定。',
+      '是，凶手是他。\n\n第6轮先看设定。',
+      '是，凶手是他。\n\n第7轮先看设定。',
     ]);
   });
 });
