@@ -114,6 +114,22 @@ test.each([
     [{ target: '洛恩' }, { target: '卡恩' }],
   ],
   [
+    'what is merged into a row takes nothing out of its lists',
+    {
+      path: `${ROLES}[周浔]`,
+      op: 'merge',
+      value: { relations: [{ target: '卡恩' }, { target: '洛恩', type: '友' }] },
+    },
+    `${ROLES}[周浔]/relations`,
+    [{ target: '洛恩', type: '友' }, { target: '卡恩' }],
+  ],
+  [
+    'what is set in a row is so from now on',
+    { path: `${ROLES}[周浔]`, value: { relations: [{ target: '卡恩' }] } },
+    `${ROLES}[周浔]/relations`,
+    [{ target: '卡恩' }],
+  ],
+  [
     'a line of another volume may bear the same name',
     {
       path: '/archive/plot/lines',

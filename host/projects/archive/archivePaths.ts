@@ -160,7 +160,9 @@ const contradicts = (row: JsonRecord, value: JsonRecord) =>
 
 /** Adds a value to a list. One that names a row which is there already goes into that row. */
 function appendTo(list: readonly unknown[], value: unknown, listKey: string): readonly unknown[] {
-  const member = ARRAY_IDENTITY.get(listKey);
+  const member =
+    ARRAY_IDENTITY.get(listKey) ??
+    ['name', 'title', 'label'].find((key) => isRecord(value) && Object.hasOwn(value, key));
   const isSame = (row: unknown) =>
     member !== undefined &&
     isRecord(row) &&
@@ -200,6 +202,15 @@ function putAnew(current: unknown, value: unknown, name: string, op: string): un
   return op === 'merge' && isRecord(current) && isRecord(value) ? { ...current, ...value } : value;
 }
 
+/** Who merges one more relation into a person names only that one. */
+function mergeRow(row: JsonRecord, value: JsonRecord): JsonRecord {
+  const members = Object.entries(value).map(([key, item]) => {
+    const isMore = isOfRows(item) && item.length > 0;
+    return [key, isMore ? addRows(memberOf(row, key), item, key) : item];
+  });
+  return { ...row, ...Object.fromEntries(members) };
+}
+
 function changeMember(
   holder: unknown,
   name: string,
@@ -227,7 +238,9 @@ function changeRow(list: unknown, selector: string, listKey: string, op: string,
   } else if (index < 0) {
     list.push(createRow(selector, value, listKey));
   } else {
-    list[index] = isRecord(row) && isRecord(value) ? { ...row, ...value } : value;
+    const isMerged = isRecord(row) && isRecord(value);
+    if (isMerged && op === 'merge') list[index] = mergeRow(row, value);
+    else list[index] = isMerged ? { ...row, ...value } : value;
   }
 }
 
