@@ -24,7 +24,9 @@ export function RoleDetail({
   readonly roles?: readonly ArchiveRole[];
 }) {
   const { name, title, motivation, arc, source } = role;
-  const relations = [...(role.relations ?? []), ...toldByOthers(role, roles)];
+  // Somebody may have been struck since.
+  const own = role.relations?.filter(({ target }) => roles.some((other) => other.name === target));
+  const relations = [...(own ?? []), ...toldByOthers(role, roles)];
   return (
     <>
       <p className="drawer-lead">
