@@ -49,6 +49,7 @@ const times: Record<Sent, () => string | null> = {
 const PLANNING = '规划阶段';
 const EXECUTING = '执行阶段';
 const REFUSED = '没有生效';
+const RESTING = '暂停的目标';
 
 test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['planning', '主角是船工', 'before', 'planning', PLANNING],
@@ -65,13 +66,16 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['awaiting_confirmation', '查一遍错字', 'by a rule', 'awaiting_confirmation'],
   ['awaiting_confirmation', '查一遍错字', 'before', 'awaiting_confirmation'],
   ['awaiting_confirmation', '/goal', 'before', 'awaiting_confirmation', REFUSED],
-  ['paused', '查一遍错字', 'since', 'paused'],
+  // It may be a yes in words that no rule knows.
+  ['paused', '钱充了，接着来', 'since', 'paused', RESTING],
+  ['paused', '钱充了，接着来', 'before', 'paused'],
+  ['paused', '写今天的一章', 'by a rule', 'paused'],
   ['paused', '充好了，继续写', 'since', 'executing', EXECUTING],
   // The run that this began may have come to nothing.
   ['paused', '开始执行', 'since', 'executing', EXECUTING],
   ['paused', '/goal', 'by a rule', 'executing', EXECUTING],
   // Its host has ended.
-  ['executing', '查一遍错字', 'since', 'paused'],
+  ['executing', '查一遍错字', 'since', 'paused', RESTING],
   ['executing', '/goal', 'since', 'executing', EXECUTING],
   // It has made way for this.
   ['executing', '查一遍错字', 'before', 'executing', EXECUTING],

@@ -16,6 +16,7 @@ import { confirmGoalSpec, hasAgreedScript } from './goalService';
 import {
   ACCEPTANCE,
   buildExecutingDirective,
+  buildPausedNote,
   buildPlanningDirective,
   buildRefusalNote,
   buildRewrittenNote,
@@ -34,7 +35,7 @@ export interface GoalTurn {
   /** For the agent's prompt. */
   readonly directive?: string;
   readonly notices: readonly GoalNotice[];
-  /** The goal has waited for a yes. There are more ways to say that than any rule knows, so the agent tells. */
+  /** The goal has waited for a yes, or rests. There are more ways to say that than any rule knows: the agent tells. */
   readonly isAnswer?: boolean;
   /**
    * Its author has changed its specification since the script was written, or has undone what the agent had
@@ -68,7 +69,7 @@ export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promi
 }
 
 /** The bare command says yes to whatever the goal waits for. */
-async function agree(project: ProjectRecord, goal: GoalRecord | null): Promise<Step> {
+export async function agree(project: ProjectRecord, goal: GoalRecord | null): Promise<Step> {
   if (!goal) return { goal, notices: warning('当前对话没有等待确认的目标，/goal 未生效。') };
   switch (goal.status) {
     case 'awaiting_spec_confirmation':
@@ -117,7 +118,7 @@ async function begin(
 }
 
 /** Whatever else the author says goes on with a goal that waits, or changes what it is to be. */
-async function hear(goal: GoalRecord | null): Promise<Step> {
+async function hear(goal: GoalRecord | null, isSaidSince: boolean): Promise<Step> {
   if (goal?.status === 'awaiting_confirmation') {
     const isAnswer = goal.completion_pending;
     return { goal: await updateGoal(goal, { status: 'executing' }), notices: [], isAnswer };
@@ -125,7 +126,7 @@ async function hear(goal: GoalRecord | null): Promise<Step> {
   if (goal?.status === 'awaiting_spec_confirmation') {
     return { goal: await updateGoal(goal, { status: 'planning' }), notices: [], isAnswer: true };
   }
-  return { goal, notices: [] };
+  return { goal, notices: [], isAnswer: goal?.status === 'paused' && isSaidSince };
 }
 
 const WAITING: readonly GoalStatus[] = [
@@ -146,6 +147,8 @@ function directiveFor({ goal, isAnswer, isRewritten }: Step): readonly string[] 
         ...(isAnswer ? [ACCEPTANCE] : []),
         ...(isRewritten ? [buildRewrittenNote(goal)] : []),
       ];
+    case 'paused':
+      return isAnswer ? [buildPausedNote(goal)] : [];
     default:
       return [];
   }
@@ -232,7 +235,8 @@ export async function resolveGoalTurn(
   // This run is alone in the conversation: whatever pursued the goal has made way for a message that was
   // sent meanwhile, or has ended with its host.
   const wasAtWork = found?.status === 'executing';
-  const isInterjected = wasAtWork && sentAt !== null && !isNews(sentAt, found);
+  const isSaidSince = found !== null && isNews(sentAt, found);
+  const isInterjected = wasAtWork && sentAt !== null && !isSaidSince;
   const goal =
     wasAtWork && !isInterjected
       ? await updateGoal(found, { status: 'paused', completion_pending: false })
@@ -247,7 +251,7 @@ export async function resolveGoalTurn(
     objective === '' || (goal !== null && (await meansButton(goal, wasAtWork, instruction)));
   const step = objective
     ? await begin(project, conversationId, goal, objective)
-    : await (agrees ? agree(project, goal) : hear(goal));
+    : await (agrees ? agree(project, goal) : hear(goal, isSaidSince));
   const isRewritten = step.isRewritten || (await hasOtherScript(project, step.goal));
   const heard = { ...step, isRewritten };
   return turnOf(heard, [...directiveFor(heard), ...(isInterjected ? [INTERJECTION] : [])]);

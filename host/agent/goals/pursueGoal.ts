@@ -32,9 +32,10 @@ import {
   countForRestingGoal,
   evaluateGoalRound,
   fingerprintOf,
+  hasAgreedScript,
 } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
-import { type GoalTurn, resolveGoalTurn, startGoal } from './goalTurn';
+import { agree, type GoalTurn, resolveGoalTurn, startGoal } from './goalTurn';
 import { sha256File } from './goalVerifier';
 
 const USUAL_ROUNDS = 200;
@@ -292,7 +293,9 @@ export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
 async function beginAgreed(run: AgentRun, goal: GoalRecord) {
   const stored = await readGoal(goal.project_id, goal.id);
   if (stored?.status !== goal.status) return undefined;
-  const begun = await startGoal(run.project, stored);
+  const isResting =
+    stored.status === 'paused' && (await hasAgreedScript(stored, run.project.folderPath));
+  const begun = await (isResting ? agree : startGoal)(run.project, stored);
   await tell(run, begun.notices);
   return begun;
 }

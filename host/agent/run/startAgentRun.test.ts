@@ -680,6 +680,19 @@ describe('a run that ends well', () => {
       completionPending: true,
       metrics: { chapters: 2 },
     });
+
+    // The agent tells whether a message lets a paused goal go on.
+    await rm(join(project.folderPath, '停笔2.md'));
+    const judged = await findActiveGoal(project.id, conversationId);
+    if (judged) await updateGoal(judged, { status: 'paused', completion_pending: false });
+    const actions = ['agree', 'advance'];
+    work = async () => {
+      const action = actions.shift();
+      if (action === 'advance') await write('停笔2.md', '雾。');
+      return `好。\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\``;
+    };
+    expect((await start('钱充了，接着来')).content).toContain('**验收脚本已判定完成。**');
+    expect(actions).toEqual([]);
     expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });
   });
 
