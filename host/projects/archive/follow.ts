@@ -8,8 +8,10 @@ import type {
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
+  Told,
   ToldThings,
   WorldRule,
+  WorldSubrule,
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
 import { asArchived, type Met, meetDocuments } from './meet';
@@ -19,12 +21,14 @@ import type { VolumeFacts } from './skeleton';
 const digestOf = (value: unknown): string =>
   createHash('sha256').update(JSON.stringify(value)).digest('base64url').slice(0, 12);
 
+type Said = Readonly<Record<string, string>>;
+
 /** What the documents say of one of their rows, but for its name and place. */
-function saidOf<Row extends object>(row: Row | undefined, members: readonly (keyof Row)[]) {
+function saidOf<Row extends object>(row: Row | undefined, members: readonly (keyof Row)[]): Said {
   const said = members.flatMap((member) =>
     row?.[member] === undefined ? [] : [[member, digestOf(row[member])]],
   );
-  return Object.fromEntries(said) as Readonly<Record<string, string>>;
+  return Object.fromEntries(said);
 }
 
 /** Who has a new name that nobody else has, or that its bearer gives up for another one. */
@@ -93,6 +97,37 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     renamed,
     told,
   };
+}
+
+const partKey = ({ title }: WorldSubrule) => `subrules/${title}`;
+
+/** Where the agent has said something of one part of a rule, the others are still those of the documents. */
+function followParts(
+  { rows, told }: { readonly rows: readonly WorldRule[]; readonly told: readonly Told[] },
+  documented: readonly WorldRule[],
+  met: readonly Met[],
+) {
+  const telling = new Map(documented.toReversed().map((rule) => [rule.title, rule.subrules]));
+  const partsOf = ({ thing }: Met) => telling.get(thing.key) ?? [];
+  const metAs = new Map(met.map((one, index) => [told[index]?.key, one]));
+  const follow = (rule: WorldRule): WorldRule => {
+    const one = metAs.get(rule.title);
+    const said = one?.former?.said;
+    if (!said || !rule.subrules) return rule;
+    const present = new Map(partsOf(one).map((part) => [part.title, part]));
+    const parts = rule.subrules.flatMap((part) =>
+      digestOf(part) === said[partKey(part)] ? (present.get(part.title) ?? []) : part,
+    );
+    const known = new Map(parts.map((part) => [part.title, part]));
+    const shown = partsOf(one).filter((part) => known.has(part.title) || !(partKey(part) in said));
+    return { ...rule, subrules: insertRows(parts, shown, ({ title }) => known.get(title)) };
+  };
+  const withParts = (thing: Told): Told => {
+    const one = metAs.get(thing.key);
+    const said = one && partsOf(one).map((part) => [partKey(part), digestOf(part)]);
+    return { ...thing, said: { ...thing.said, ...Object.fromEntries(said ?? []) } };
+  };
+  return { rows: rows.map(follow), told: told.map(withParts) };
 }
 
 /** The acts of each volume, with the places that they have now. */
@@ -210,17 +245,18 @@ export function followNamesAndPlaces(
     ({ title }) => title,
     (row, title) => ({ ...row, title }),
   );
+  const parts = followParts(rules, documents.settings?.rules ?? [], met.rules);
   const { volumes: read = [] } = asArchived(documents, met).plot ?? {};
   const volumes = plot?.volumes && followVolumes(plot.volumes, met, read, facts);
   const archive = {
     ...domain.archive,
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
-    ...(settings?.rules && { settings: { ...settings, rules: rules.rows } }),
+    ...(settings?.rules && { settings: { ...settings, rules: parts.rows } }),
     ...(volumes && { plot: { ...plot, volumes } }),
   };
   const told: ToldThings = {
     roles: people.told,
-    rules: rules.told,
+    rules: parts.told,
     volumes: met.volumes.map((one) => {
       const row = volumes?.find(({ id }) => id === one.key);
       return { ...one.thing, key: one.key, said: repeatedFacts(row, one, facts) };

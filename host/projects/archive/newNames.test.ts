@@ -654,3 +654,22 @@ test.each([
     expect(volumes?.map((volume) => volume.goal)).toEqual([undefined, '守桥', '找灯']);
   }
 });
+
+test('a new part of a rule stands there also where the agent has worded another', async () => {
+  const describe = (...titles: readonly string[]) =>
+    write({ '设计库/桥.md': ['# 桥', ...titles.map((title) => `## ${title}\n有价。`)].join('\n') });
+  await describe('过桥', '退账', '点灯');
+  await refreshProjectDomain(project.id);
+  const part = (title: string) => `/archive/settings/rules[桥]/subrules[${title}]`;
+  await edit(
+    { path: `${part('过桥')}/note`, value: '留下一样东西' },
+    { path: part('点灯'), op: 'delete' },
+  );
+  await describe('过桥', '夜路', '点灯');
+  await refreshProjectDomain(project.id);
+  const [rule] = (await archive())?.settings?.rules ?? [];
+  expect(rule?.subrules?.map(({ title, note }) => [title, note])).toEqual([
+    ['过桥', '留下一样东西'],
+    ['夜路', '有价。'],
+  ]);
+});
