@@ -107,3 +107,16 @@ test('a reply is followed whose message has left the queue above the composer', 
   scroll.requestThreadScrollToBottom();
   expect(thread.scrollTop).toBe(1200 - 600);
 });
+
+test('a reply is followed whose message takes the place of the suggestions at the end', () => {
+  const { thread, scroll } = openThread(true);
+  scroll.follow('book:1');
+  scroll.requestThreadScrollToBottom();
+
+  thread.grow(-60);
+  scroll.follow('book:1');
+  thread.grow(200);
+  scroll.handleThreadScroll();
+  scroll.requestThreadScrollToBottom();
+  expect(thread.scrollTop).toBe(1140 - 600);
+});

@@ -124,7 +124,11 @@ export function createThreadScroll(host: ThreadScrollHost) {
 
   return {
     isFollowing: (key: string) => following.has(key),
-    follow: (key: string) => void following.add(key),
+    /** With a new message the replies above it change, and the view moves by itself: nobody has left the end yet. */
+    follow(key: string) {
+      following.add(key);
+      if (key === host.currentKey()) own = { top: 0, height: 0 };
+    },
 
     setThreadScrollElement(next: HTMLElement | null) {
       for (const [type, listener] of listeners) {
