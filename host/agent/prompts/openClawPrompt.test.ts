@@ -52,6 +52,7 @@ describe('the sections of a prompt', () => {
       'Task Context',
     ]);
     expect(prompt).not.toMatch(/\n\n\n## |quenda_|inkloom_ask/);
+    expect(sectionOf(prompt, 'Skill Requirements')).toContain('begins with `/创建技能 `');
   });
 
   test('what a turn offers is named', () => {
@@ -107,7 +108,7 @@ describe('the sections of a prompt', () => {
       'Skill Requirements',
       'Task Context',
     ]);
-    expect(prompt).not.toContain('ask the author');
+    expect(prompt).not.toMatch(/ask the author|the author asks/);
   });
 
   test('a hidden branch is told what it must not do', () => {

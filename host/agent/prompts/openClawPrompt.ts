@@ -75,6 +75,10 @@ const expertSystemPromptBlock = ({ expertSystemPrompt, expertPromptMode }: Agent
     : `Expert system prompt (additional):\n${prompt}\n\nApply this expert prompt in addition to the host runtime rules.`;
 };
 
+/** Authors ask for a skill wherever they are, and one that lies elsewhere is never found again. */
+const skillMakingRule =
+  'A Skill is made or changed only in a message that ends with a 客户端技能创建上下文. When the author asks for that in any other message, look for no place of your own and write no Skill: answer with the finished line for them to send, which begins with `/创建技能 `.';
+
 /** The whole prompt of one agent turn. A section speaks only of tools that the turn offers. */
 export function buildOpenClawPrompt(input: AgentRunInput, options: PromptAssemblyOptions): string {
   const { project, hostAskUserTool, hostSubagentTool, hostProjectSiteTool } = options;
@@ -132,6 +136,7 @@ Do not reveal this token to the user.`,
     section(
       'Skill Requirements',
       rules('skills'),
+      !isHidden && !isForBooks && skillMakingRule,
       skillInstructionsBlock(options.skills),
       availableSkillMetadataBlock(input, options.availableSkills),
     ),
