@@ -9,7 +9,7 @@ export const BATCH_SIZES: Readonly<Record<ProcessingProfile, number>> = {
 };
 
 /** From the quickest way of reading to the closest. */
-const PROFILES: readonly ProcessingProfile[] = ['outline', 'standard', 'deep'];
+export const PROFILES: readonly ProcessingProfile[] = ['outline', 'standard', 'deep'];
 
 const closenessOf = (profile: ProcessingProfile): number => PROFILES.indexOf(profile);
 

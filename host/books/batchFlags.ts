@@ -1,6 +1,7 @@
 import { join } from 'node:path';
+import { PROFILES } from '../../shared/bookBatches';
 import { isRecord, listOf, rawTextOf } from '../../shared/jsonValues';
-import type { ChapterRange } from '../../shared/records/deconstruction';
+import type { ChapterRange, ProcessingProfile } from '../../shared/records/deconstruction';
 import { readJsonFile } from '../disk/jsonFiles';
 import { walkDir } from './walkDir';
 
@@ -9,6 +10,8 @@ export interface BatchCompletionFlag {
   readonly batchId: string;
   readonly status: string;
   readonly chaptersCovered?: ChapterRange;
+  /** How closely it was read, where another run has read it. */
+  readonly processingProfile?: ProcessingProfile;
   /** Where it lies. */
   readonly path: string;
 }
@@ -50,6 +53,7 @@ export async function readBatchFlags(versionDir: string): Promise<BatchCompletio
     if (!isRecord(flag) || typeof flag.status !== 'string') return [];
     const batchId = rawTextOf(flag.batchId);
     const found = weigh(flag.status, givenTo(batchId), coveredBy(flag.chaptersCovered));
-    return [{ path, batchId, ...found }];
+    const processingProfile = PROFILES.find((profile) => profile === flag.processingProfile);
+    return [{ path, batchId, ...found, ...(processingProfile && { processingProfile }) }];
   });
 }

@@ -49,9 +49,9 @@ export async function findReadBatches(
   const found = new Map<string, KeptBatch>();
   for (const { config, versionDir, since } of runs) {
     if (!config || !versionDir) continue;
-    const { processingProfile } = config;
     for (const flag of await readBatchFlags(join(bookRoot, versionDir))) {
       const { status, chaptersCovered, batchId, path } = flag;
+      const { processingProfile = config.processingProfile } = flag;
       if (status !== 'passed' || !chaptersCovered) continue;
       const range = wholeNow(chaptersCovered, since);
       if (!range) continue;
@@ -96,7 +96,8 @@ export async function takeOverBatches(
       renamed(renumbered(text, batch.since), batch.batchId, batchId),
       action,
     );
-    const flag = { batchId, status: 'passed', chaptersCovered: [from, to] };
+    const { processingProfile } = batch;
+    const flag = { batchId, status: 'passed', chaptersCovered: [from, to], processingProfile };
     await writeLibraryFile(join(folder, `${batchId}${FLAG_ENDING}`), toDocument(flag), action);
   }
   return isAll;

@@ -303,6 +303,10 @@ test('a run takes over the batches that others have read, as long as the chapter
   // Who reads quickly is well served by what was read closely.
   await read('V12-ch031-120', 'B4_ch091-110', 91, 110);
   expect(await taken(await stop(await start(91, 120)))).toEqual(['B1_ch091-110.md']);
+  const ledger = await books.readBookLedger(BOOK);
+  expect(ledger?.deconstruction.readBatches.filter(({ from }) => from === 91)).toEqual([
+    { from: 91, to: 110, processingProfile: 'deep' },
+  ]);
   expect(await taken(await stop(await start(40, 90)))).toEqual(['B2_ch061-090.md']);
 
   // A new split moves nothing but the chapters behind a change.
