@@ -19,6 +19,7 @@ import {
   queueOf,
   restoreQueueState,
   settleMessage,
+  unfinishedOfOthers,
 } from './queueState';
 
 interface QueueStorage {
@@ -141,6 +142,11 @@ export class ConversationQueue {
     } finally {
       if (!this.completions.has(runId)) this.cancelled.delete(runId);
     }
+  }
+
+  async unfinishedOfOthers(owner: string, input: AgentRunInput) {
+    const state = await this.transaction((current) => current, { notify: false });
+    return unfinishedOfOthers(state, owner, input);
   }
 
   async pauseAll(reason: string): Promise<void> {

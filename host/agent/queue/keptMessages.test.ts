@@ -16,12 +16,15 @@ import { filesBefore, runDir } from '../../projects/runRecords';
 import { followProjectFiles } from '../../workspace/fileChanges';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { normalizeAgentRunInput } from '../run/runInput';
+import { startAgentRun } from '../run/startAgentRun';
 import { keepInConversation, keepKilled } from './keptMessages';
 import { cancelQueuedAgentRun, conversationQueueHandlers } from './messageQueue';
 
+let account = 'u';
 vi.mock('../../auth/authService', () => ({
-  getDesktopAuthState: async () => ({ status: 'signed-in', user: { id: 'u' } }),
+  getDesktopAuthState: async () => ({ status: 'signed-in', user: { id: account } }),
 }));
+vi.mock('../run/startAgentRun', () => ({ startAgentRun: vi.fn(async () => ({})) }));
 vi.mock('../../projects/conversations', { spy: true });
 const { conversationQueueCommand: command, runQueuedMessage } = conversationQueueHandlers;
 
@@ -122,6 +125,33 @@ test('a message that never became a run outlasts its entry, unless it only waite
   await remove(stopped);
   await remove(await queue('算了'));
   expect(await written()).toEqual([...told, '写一章']);
+});
+
+test('what an account has not finished is over once another one has gone on with its conversation', async () => {
+  const fail = (id: string) => {
+    vi.mocked(startAgentRun).mockRejectedValueOnce(new Error('算力不足'));
+    return expect(runQueuedMessage(id, undefined as never)).rejects.toThrow('算力不足');
+  };
+  const left = async (owner: string) => {
+    account = owner;
+    return (await command({ type: 'list' })).messages.map(({ id }) => id);
+  };
+  const resume = () => command({ type: 'resume', projectId: project.id, conversationId });
+  await resume();
+  const unfinished = await queue('重写第三章');
+  await fail(unfinished);
+  const waiting = await queue('再写第四章');
+  account = 'other';
+  const failed = await queue('第三章呢');
+  await fail(failed);
+  expect(await left('u')).toEqual([unfinished, waiting]);
+  account = 'other';
+  await remove(failed);
+  await resume();
+  await runQueuedMessage(await queue('你再写一遍'), undefined as never);
+  expect(await left('u')).toEqual([waiting]);
+  expect(await written()).toContain('重写第三章');
+  await remove(waiting);
 });
 
 test('a goal’s run that was killed is told once, behind the rounds that stand in the conversation', async () => {

@@ -63,6 +63,18 @@ async function keepInterrupted(owner: string, id: string): Promise<void> {
   await keepInConversation(message);
 }
 
+/**
+ * Another account has gone on with the conversation: to send again what had come to no good end there would do
+ * it, and pay for it, a second time.
+ */
+async function passOthers(owner: string, input: AgentRunInput): Promise<void> {
+  const unfinished = await conversationQueue.unfinishedOfOthers(owner, input);
+  for (const { owner: other, message } of unfinished) {
+    await keepInterrupted(other, message.id);
+    await conversationQueue.command(other, { type: 'remove', id: message.id });
+  }
+}
+
 async function conversationQueueCommand(
   command: ConversationQueueCommand,
 ): Promise<ConversationQueueSnapshot> {
@@ -132,12 +144,14 @@ export const conversationQueueHandlers: Served<typeof conversationQueueChannels,
     return conversationQueue.run(owner, id, async (input, sentAt, isAwaited) => {
       try {
         // Its window may be closed and opened again before the run has ended.
-        return await startAgentRun(await checkMessage(owner, input), everyPage, {
+        const artifact = await startAgentRun(await checkMessage(owner, input), everyPage, {
           isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
           expectedOwnerId: owner,
           sentAt,
           isAwaited,
         });
+        if (!artifact.failure) await passOthers(owner, input).catch(() => {});
+        return artifact;
       } catch (error) {
         await keepRefused(input, error);
         throw error;

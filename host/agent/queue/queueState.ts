@@ -318,6 +318,19 @@ export function settleMessage(
   }));
 }
 
+/** The messages of other accounts that came to no good end in the conversation of this one. */
+export const unfinishedOfOthers = (
+  state: ConversationQueueState,
+  owner: string,
+  input: AgentRunInput,
+) =>
+  Object.entries(state.owners)
+    .filter(([other]) => other !== owner)
+    .flatMap(([other, { messages }]) => messages.map((message) => ({ owner: other, message })))
+    .filter(
+      ({ message }) => message.status === 'interrupted' && keyOf(message.input) === keyOf(input),
+    );
+
 /** The message of a run, and whose it is. */
 export const findRun = (state: ConversationQueueState, runId: string) =>
   Object.entries(state.owners)
