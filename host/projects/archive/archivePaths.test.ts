@@ -124,6 +124,16 @@ test.each([
     [{ target: '洛恩', type: '友' }, { target: '卡恩' }],
   ],
   [
+    'rows without a name take the place of those that are there',
+    {
+      path: `${ROLES}[周浔]`,
+      op: 'merge',
+      value: { relations: [{ type: '友' }] },
+    },
+    `${ROLES}[周浔]/relations`,
+    [{ type: '友' }],
+  ],
+  [
     'what is set in a row is so from now on',
     { path: `${ROLES}[周浔]`, value: { relations: [{ target: '卡恩' }] } },
     `${ROLES}[周浔]/relations`,

@@ -158,17 +158,21 @@ const contradicts = (row: JsonRecord, value: JsonRecord) =>
     (key) => row[key] !== undefined && value[key] !== undefined && row[key] !== value[key],
   );
 
+/** What a row is called. Lists such as that of landmarks do not say which member names theirs. */
+function nameIn(listKey: string, row: unknown): unknown {
+  if (!isRecord(row)) return undefined;
+  const member = ARRAY_IDENTITY.get(listKey);
+  return member ? row[member] : (row.name ?? row.title ?? row.label);
+}
+
 /** Adds a value to a list. One that names a row which is there already goes into that row. */
 function appendTo(list: readonly unknown[], value: unknown, listKey: string): readonly unknown[] {
-  const member =
-    ARRAY_IDENTITY.get(listKey) ??
-    ['name', 'title', 'label'].find((key) => isRecord(value) && Object.hasOwn(value, key));
+  const name = nameIn(listKey, value) ?? '';
   const isSame = (row: unknown) =>
-    member !== undefined &&
+    name !== '' &&
     isRecord(row) &&
     isRecord(value) &&
-    (row[member] ?? '') !== '' &&
-    row[member] === value[member] &&
+    nameIn(listKey, row) === name &&
     !contradicts(row, value);
   const known = list.findIndex((row) => isSame(row) || isDeepStrictEqual(row, value));
   if (known < 0) return [...list, value];
@@ -202,10 +206,10 @@ function putAnew(current: unknown, value: unknown, name: string, op: string): un
   return op === 'merge' && isRecord(current) && isRecord(value) ? { ...current, ...value } : value;
 }
 
-/** Who merges one more relation into a person names only that one. */
+/** Who merges one more relation into a person names only that one. Rows without a name would stand there twice. */
 function mergeRow(row: JsonRecord, value: JsonRecord): JsonRecord {
   const members = Object.entries(value).map(([key, item]) => {
-    const isMore = isOfRows(item) && item.length > 0;
+    const isMore = isOfRows(item) && item.length > 0 && item.every((one) => nameIn(key, one));
     return [key, isMore ? addRows(memberOf(row, key), item, key) : item];
   });
   return { ...row, ...Object.fromEntries(members) };
