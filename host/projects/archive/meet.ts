@@ -67,7 +67,10 @@ function numbered(
   const taken = new Set([...spoken, ...met.map((one) => one?.key)]);
   return found.map((one) => {
     let [prefix, number] = idOf(one.thing);
-    const known = one.key ?? one.former?.key;
+    // The agent may have struck its row and told of it anew, in another volume.
+    const id = `${prefix}${number}`;
+    const isToldAnew = !taken.has(id) && rows.some(({ key }) => key === id);
+    const known = one.key ?? (isToldAnew ? id : one.former?.key);
     while (!known && taken.has(`${prefix}${number}`)) number += 1;
     const key = known ?? `${prefix}${number}`;
     taken.add(key);

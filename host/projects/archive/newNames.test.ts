@@ -673,3 +673,33 @@ test('a new part of a rule stands there also where the agent has worded another'
     ['夜路', '有价。'],
   ]);
 });
+
+test.each(looks)(
+  '%s finds an act that an agent has told of anew in another volume',
+  async (_, look) => {
+    const act = (place: string, name: string) => ({
+      [`剧情库/卷${place}-${name}.md`]: `# ${name}\n`,
+    });
+    await write({ ...act('1-幕1', '空塔'), ...act('2-幕1', '雾市') });
+    await refreshProjectDomain(project.id);
+    await move('剧情库/卷2-幕1-雾市.md', '剧情库/卷1-幕2-雾市.md');
+    await edit(
+      { path: '/archive/plot/volumes[vol2]', op: 'delete' },
+      {
+        path: '/archive/plot/volumes[vol1]',
+        op: 'merge',
+        value: { acts: [{ id: 'vol1-act2', title: '幕1-2', note: '只收名字' }] },
+      },
+    );
+    await look(project.id);
+    const { volumes = [] } = (await archive())?.plot ?? {};
+    expect(
+      volumes.map(({ acts }) => acts?.map(({ note, source }) => [source?.heading, note])),
+    ).toEqual([
+      [
+        ['空塔', undefined],
+        ['雾市', '只收名字'],
+      ],
+    ]);
+  },
+);
