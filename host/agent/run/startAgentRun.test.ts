@@ -242,6 +242,12 @@ describe('a run that ends well', () => {
       undefined,
       expect.stringMatching(/^正文\/第7章\.md \(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\)$/),
     ]);
+
+    // What is gone stands there however much else is new.
+    await rm(join(project.folderPath, '正文/第7章.md'));
+    for (let chapter = 10; chapter < 22; chapter++) await write(`正文/第${chapter}章.md`, '雾。');
+    await start('接着写');
+    expect(prompts.at(-1)).toContain('- 正文/第7章.md (moved or deleted)\n- 2 others: look first');
   });
 
   test('tells an agent that only hears what was said which texts are no longer so', async () => {

@@ -92,7 +92,12 @@ async function tellRewrittenFiles(
     ? await listUnseenTexts(run.project, runs, messages[0]?.createdAt ?? at)
     : await listRewrittenTexts(run.project, runs);
   if (rewritten.length === 0) return '';
-  const lines = rewritten.slice(0, MOST_REWRITTEN).map(({ path, since, isTakenBack }) => {
+  // Whoever writes on looks into none of the others, and would take a chapter that is gone for written.
+  const named = [
+    ...rewritten.filter(({ since }) => since).slice(0, MOST_REWRITTEN),
+    ...rewritten.filter(({ since }) => !since).slice(0, MOST_REWRITTEN),
+  ];
+  const lines = named.map(({ path, since, isTakenBack }) => {
     const time = since?.toLocaleString('sv-SE') ?? 'moved or deleted';
     return `- ${path} (${time}${isTakenBack ? ', your last change taken back' : ''})`;
   });
@@ -100,8 +105,8 @@ async function tellRewrittenFiles(
   const takenBack = isAnyTakenBack
     ? ' Where a change was taken back, what you said of it no longer holds, such as a new name.'
     : '';
-  run.active.toldUnseen = rewritten.slice(0, MOST_REWRITTEN).map(({ path }) => path);
-  const others = rewritten.length - lines.length;
+  run.active.toldUnseen = named.map(({ path }) => path);
+  const others = rewritten.length - named.length;
   if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
   return `## Files that others have changed in the meantime
 Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote. What you changed by a command yourself may be among them.${takenBack}
