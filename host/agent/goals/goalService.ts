@@ -69,8 +69,12 @@ export async function countForRestingGoal(
   // Its author may end it meanwhile, or go on with it.
   const stored = await readGoal(known.project_id, known.id);
   if (stored?.updated_at !== known.updated_at || !verifier.ran || verifier.failed) return undefined;
-  if (!verifier.done || stored.status === 'awaiting_confirmation') {
-    return { goal: { ...stored, last_metrics: verifier.metrics }, verifier };
+  const goal = { ...stored, last_metrics: verifier.metrics, completion_pending: verifier.done };
+  if (stored.completion_pending === verifier.done) return { goal, verifier };
+  if (!verifier.done) {
+    // Its author has undone what was judged: their next yes lets it go on, and ends nothing.
+    await writeGoal(goal);
+    return { goal, verifier };
   }
   const verdict = judgeGoalRound({
     goal: stored,

@@ -675,9 +675,11 @@ describe('a run that ends well', () => {
     // Nor does a chapter count that its author has undone, and one does whose host ended before the round.
     await rm(join(project.folderPath, '停笔2.md'));
     const metrics = { chapters: 1 };
-    expect(await getActiveGoal(project.id, conversationId)).toMatchObject({ metrics });
+    const reopened = { status: 'awaiting_confirmation', completionPending: false, metrics };
+    expect(await getActiveGoal(project.id, conversationId)).toMatchObject(reopened);
     const goal = await findActiveGoal(project.id, conversationId);
-    if (goal) await updateGoal(goal, { status: 'executing', completion_pending: false });
+    expect(goal?.completion_pending).toBe(false);
+    if (goal) await updateGoal(goal, { status: 'executing' });
     const standing = { status: 'paused', metrics };
     expect(await getActiveGoal(project.id, conversationId)).toMatchObject(standing);
     await write('停笔2.md', '雾。');
