@@ -69,10 +69,12 @@ export const ACCEPTANCE = `## 验收脚本已判定完成，用户这条消息�
 
 用户只是认可、没有要改的时，什么都不用做：回一句话，轮末标记为 \`agree\`，目标随即结束。用户要改什么就照做。`;
 
-/** Beside whatever else is said while a goal rests: the author may mean it, in words that no rule knows. */
-export const buildPausedNote = ({ spec_path }: GoalRecord): string => `## 这个对话里有一个暂停的目标
+/** Beside whatever else is said once a goal has stopped: its author may mean it, in words that no rule knows. */
+export const buildStoppedNote = ({
+  spec_path,
+}: GoalRecord): string => `## 这个对话里有一个停下的目标
 
-它的规格书是 \`${spec_path}\`。用户这条消息是让它接着做时，不要动笔：回一句话，最后带上这个标记，宿主随即一轮接一轮地继续：
+它的规格书是 \`${spec_path}\`。用户这条消息是让它接着做，或在回答它卡住的地方时，不要动笔：回一句话，最后带上这个标记，宿主随即一轮接一轮地继续：
 
 ${writeGoalRoundBlock({ action: 'agree', reason: '用户让目标继续' })}
 

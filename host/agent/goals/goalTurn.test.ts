@@ -49,7 +49,7 @@ const times: Record<Sent, () => string | null> = {
 const PLANNING = '规划阶段';
 const EXECUTING = '执行阶段';
 const REFUSED = '没有生效';
-const RESTING = '暂停的目标';
+const STOPPED = '停下的目标';
 
 test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['planning', '主角是船工', 'before', 'planning', PLANNING],
@@ -67,7 +67,7 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['awaiting_confirmation', '查一遍错字', 'before', 'awaiting_confirmation'],
   ['awaiting_confirmation', '/goal', 'before', 'awaiting_confirmation', REFUSED],
   // It may be a yes in words that no rule knows.
-  ['paused', '钱充了，接着来', 'since', 'paused', RESTING],
+  ['paused', '钱充了，接着来', 'since', 'paused', STOPPED],
   ['paused', '钱充了，接着来', 'before', 'paused'],
   ['paused', '写今天的一章', 'by a rule', 'paused'],
   ['paused', '充好了，继续写', 'since', 'executing', EXECUTING],
@@ -75,14 +75,15 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['paused', '开始执行', 'since', 'executing', EXECUTING],
   ['paused', '/goal', 'by a rule', 'executing', EXECUTING],
   // Its host has ended.
-  ['executing', '查一遍错字', 'since', 'paused', RESTING],
+  ['executing', '查一遍错字', 'since', 'paused', STOPPED],
   ['executing', '/goal', 'since', 'executing', EXECUTING],
   // It has made way for this.
   ['executing', '查一遍错字', 'before', 'executing', EXECUTING],
   ['executing', '继续', 'before', 'executing', EXECUTING],
   ['executing', '查一遍错字', 'by a rule', 'paused'],
   ['blocked', '没卡住啊 继续写', 'since', 'executing', EXECUTING],
-  ['blocked', '查一遍错字', 'since', 'blocked'],
+  ['blocked', '他话少，怕冷', 'since', 'blocked', STOPPED],
+  ['blocked', '查一遍错字', 'before', 'blocked'],
   ['blocked', '/goal 写下一卷，一直继续', 'since', 'blocked', PLANNING],
   ['blocked', '/goal', 'by a rule', 'blocked', REFUSED],
   ['blocked', '/goal', 'since', 'executing', EXECUTING],

@@ -16,10 +16,10 @@ import { confirmGoalSpec, hasAgreedScript } from './goalService';
 import {
   ACCEPTANCE,
   buildExecutingDirective,
-  buildPausedNote,
   buildPlanningDirective,
   buildRefusalNote,
   buildRewrittenNote,
+  buildStoppedNote,
   INTERJECTION,
 } from './goalTexts';
 
@@ -35,7 +35,7 @@ export interface GoalTurn {
   /** For the agent's prompt. */
   readonly directive?: string;
   readonly notices: readonly GoalNotice[];
-  /** The goal has waited for a yes, or rests. There are more ways to say that than any rule knows: the agent tells. */
+  /** The goal has waited for a yes, or has stopped. There are more ways to say that than any rule knows: the agent tells. */
   readonly isAnswer?: boolean;
   /**
    * Its author has changed its specification since the script was written, or has undone what the agent had
@@ -117,6 +117,10 @@ async function begin(
   };
 }
 
+/** A goal that has stopped at work. */
+const hasStopped = (goal: GoalRecord | null): boolean =>
+  goal?.status === 'paused' || goal?.status === 'blocked';
+
 /** Whatever else the author says goes on with a goal that waits, or changes what it is to be. */
 async function hear(goal: GoalRecord | null, isSaidSince: boolean): Promise<Step> {
   if (goal?.status === 'awaiting_confirmation') {
@@ -126,7 +130,7 @@ async function hear(goal: GoalRecord | null, isSaidSince: boolean): Promise<Step
   if (goal?.status === 'awaiting_spec_confirmation') {
     return { goal: await updateGoal(goal, { status: 'planning' }), notices: [], isAnswer: true };
   }
-  return { goal, notices: [], isAnswer: goal?.status === 'paused' && isSaidSince };
+  return { goal, notices: [], isAnswer: hasStopped(goal) && isSaidSince };
 }
 
 const WAITING: readonly GoalStatus[] = [
@@ -148,7 +152,8 @@ function directiveFor({ goal, isAnswer, isRewritten }: Step): readonly string[] 
         ...(isRewritten ? [buildRewrittenNote(goal)] : []),
       ];
     case 'paused':
-      return isAnswer ? [buildPausedNote(goal)] : [];
+    case 'blocked':
+      return isAnswer ? [buildStoppedNote(goal)] : [];
     default:
       return [];
   }
@@ -200,16 +205,15 @@ async function meansButton(
   instruction: string,
 ): Promise<boolean> {
   const { status, completion_pending, project_id, conversation_id } = goal;
-  const hasStopped = status === 'paused' || status === 'blocked';
   // What has stopped at work is told why it may go on.
-  const saysGoOn = hasStopped ? endsInGoOn : isGoOn;
+  const saysGoOn = hasStopped(goal) ? endsInGoOn : isGoOn;
   const saysIt = completion_pending
     ? agreesTo.end(instruction)
     : saysGoOn(instruction) ||
       agreesTo.begin(instruction) ||
       (status === 'paused' && (await isSentAgain(goal, instruction)));
   if (!saysIt || status === 'planning') return false;
-  return !hasStopped || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
+  return !hasStopped(goal) || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
 }
 
 const hasOtherScript = async ({ folderPath }: ProjectRecord, goal: GoalRecord | null) =>
@@ -229,8 +233,8 @@ export async function resolveGoalTurn(
   sentAt: string | null = new Date().toISOString(),
 ): Promise<GoalTurn> {
   const objective = goalOf(instruction);
-  const mayMeanStuck = objective === '' || (objective === undefined && endsInGoOn(instruction));
-  const find = mayMeanStuck ? findOpenGoal : findActiveGoal;
+  // A new goal takes the place of one that is stuck.
+  const find = objective ? findActiveGoal : findOpenGoal;
   const found = await find(project.id, conversationId);
   // This run is alone in the conversation: whatever pursued the goal has made way for a message that was
   // sent meanwhile, or has ended with its host.
