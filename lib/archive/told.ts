@@ -48,18 +48,36 @@ const hasOwnDocument = ({ within, name, source }: Told) =>
   within === undefined && source?.file.includes(name);
 const placeOf = ({ within, name, source }: Told) => within ?? source?.file.replaceAll(name, '');
 
+/** The pairs of neighbouring characters in what is said of something: Chinese leaves no spaces between words. */
+const wordsOf = ({ trait = '' }: Told): readonly string[] =>
+  Array.from(trait.slice(1), (_, at) => trait.slice(at, at + 2)).filter((word) => !/\n/.test(word));
+
 /** A boatman is no doctor, but 洛恩的妹妹 may be 沈砚的妹妹 by now. */
-export function contradict({ trait }: Told, { trait: other }: Told): boolean {
-  if (!trait || !other || trait === other) return false;
-  const words = Array.from(trait.slice(1), (_, at) => trait.slice(at, at + 2));
-  return !words.some((word) => !word.includes('\n') && other.includes(word));
+export function contradict(one: Told, { trait: other }: Told): boolean {
+  if (!one.trait || !other || one.trait === other) return false;
+  return !wordsOf(one).some((word) => other.includes(word));
+}
+
+/** How many lines are said of both. */
+function countLines({ trait = '' }: Told, other: Told): number {
+  const lines = new Set(trait.split('\n'));
+  return other.trait?.split('\n').filter((line) => lines.has(line)).length ?? 0;
+}
+
+/** How much is said of both in the same words, where that is most of what is said of one. */
+function countWords(one: Told, other: Told): number {
+  const [words, others] = [new Set(wordsOf(one)), new Set(wordsOf(other))];
+  const shared = [...words].filter((word) => others.has(word)).length;
+  return shared * 2 > Math.min(words.size, others.size) ? shared : 0;
 }
 
 /** The one of which most is said that is said of another as well: of several acts, some may be new. */
-function likestOf<T extends Told>(things: readonly T[], { trait = '' }: Told): T | undefined {
-  const lines = new Set(trait.split('\n'));
-  const shared = things.map((thing) => thing.trait?.split('\n').filter((line) => lines.has(line)));
-  const counts = shared.map((found) => found?.length ?? 0);
+function likestOf<T extends Told>(
+  things: readonly T[],
+  thing: T,
+  count: typeof countLines,
+): T | undefined {
+  const counts = things.map((other) => count(thing, other));
   const most = Math.max(...counts);
   const isAlone = most > 0 && counts.indexOf(most) === counts.lastIndexOf(most);
   return isAlone ? things[counts.indexOf(most)] : undefined;
@@ -127,13 +145,18 @@ export function knowAgain<T extends Told>(
   pair((thing) => `${placeOf(thing)} ${thing.name}`, isTaken);
   if (known.size === now.length) return known;
   pair(({ name }) => name, isTaken);
-  const described = now.filter((thing) => thing.trait && !known.has(thing));
-  const gone = before.filter((thing) => thing.trait && !found.has(thing));
-  for (const thing of described) {
-    const was = likestOf(gone, thing);
-    if (was && likestOf(described, was) === thing) know(thing, was);
-  }
+  const pairLikest = (isMeant: (thing: T) => unknown, count: typeof countLines) => {
+    const described = now.filter((thing) => isMeant(thing) && !known.has(thing));
+    const gone = before.filter((thing) => isMeant(thing) && !found.has(thing));
+    for (const thing of described) {
+      const was = likestOf(gone, thing, count);
+      if (was && likestOf(described, was, count) === thing) know(thing, was);
+    }
+  };
+  pairLikest(({ trait }) => trait, countLines);
   pair(({ source }) => placeKey(source), contradict);
+  // Neither place nor order tells several apart whose documents have new names as well.
+  pairLikest(hasOwnDocument, countWords);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),

@@ -14,6 +14,22 @@ export interface Met {
 
 type Found = Omit<Met, 'key'> & { readonly key?: string };
 
+/** Whom the documents told of before by another name: the agent has given the row the one that they have now. */
+function calledAnew(
+  known: ReadonlyMap<Told, Told>,
+  documented: readonly Told[],
+  rows: readonly Told[],
+) {
+  const found = new Set(known.values());
+  const gone = documented.filter((thing) => !found.has(thing) && thing.within === undefined);
+  const places = new Map(gone.map((thing) => [placeKey(thing.source), thing]));
+  const formers = rows.flatMap((row) => {
+    const former = places.get(placeKey(row.source));
+    return former && former.key !== row.key ? [[row.name, former] as const] : [];
+  });
+  return new Map(formers);
+}
+
 /** Finds the rows of what the documents tell, also where the agent has given them other names. */
 function find(
   now: readonly Told[],
@@ -25,8 +41,9 @@ function find(
   const byKey = new Map(rows.map((row) => [row.key, row]));
   const told = new Set(documented.map(({ key }) => key));
   const others = rows.filter(({ key }) => !told.has(key));
+  const renamed = calledAnew(known, documented, rows);
   return now.map((thing) => {
-    const former = known.get(thing);
+    const former = known.get(thing) ?? renamed.get(thing.name);
     const { source, name } = former ?? thing;
     // 卷2 may be another one than that which has gone.
     const isSamePlace = (row: Told) =>

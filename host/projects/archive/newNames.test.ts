@@ -194,6 +194,59 @@ test('an agent that renames one person and adds another has each of them once', 
   ]);
 });
 
+test('several people whose documents get new names are who they were, with what is said of them now', async () => {
+  const cast = async (people: Record<string, string>) => {
+    await rm(join(project.folderPath, '人物库'), { recursive: true, force: true });
+    const told = Object.entries(people).map(([name, title]) => [
+      `人物库/${name}.md`,
+      `# ${name}\n- 身份：${title}\n- 动机：还债\n`,
+    ]);
+    await write(Object.fromEntries(told));
+  };
+  const role = (name: string) => `/archive/characters/roles[${name}]`;
+  const known = async () => {
+    const { roles = [] } = (await archive())?.characters ?? {};
+    return roles.map(({ name, title, motivation }) => `${name} ${title} ${motivation}`).sort();
+  };
+  const before = { 沈砚: '桥头的守桥人', 薇拉: '城里的斥候', 卡恩: '城里的马夫', 陆川: '船工' };
+  await cast(before);
+  await refreshProjectDomain(project.id);
+  await edit({ path: `${role('沈砚')}/motivation`, value: '过河' });
+
+  const renamed = {
+    沈月: '桥头的守桥人，女',
+    顾三: '城里的斥候，男',
+    卡珊: '替人看马夫的店',
+    林渡: '郎中',
+  };
+  await cast(renamed);
+  // Whoever is somebody else altogether is known by the agent's word alone.
+  const names = [
+    ['沈砚', '沈月'],
+    ['薇拉', '顾三'],
+    ['卡恩', '卡珊'],
+    ['陆川', '林渡'],
+  ] as const;
+  await edit(...names.map(([from, to]) => ({ path: role(from), value: { name: to } })));
+  expect(await known()).toEqual([
+    '卡珊 替人看马夫的店 还债',
+    '林渡 郎中 还债',
+    '沈月 桥头的守桥人，女 过河',
+    '顾三 城里的斥候，男 还债',
+  ]);
+
+  // The author takes all but one back.
+  const { 陆川: _, ...others } = before;
+  await cast({ ...others, 林渡: renamed.林渡 });
+  await refreshProjectDomain(project.id);
+  expect(await known()).toEqual([
+    '卡恩 城里的马夫 还债',
+    '林渡 郎中 还债',
+    '沈砚 桥头的守桥人 过河',
+    '薇拉 城里的斥候 还债',
+  ]);
+});
+
 test.each(looks)('%s leaves the marks of chapters and acts where they belong', async (_, look) => {
   const outline = (name: string) => ({ [`剧情库/卷1-${name}.md`]: `# 卷1 · ${name}\n` });
   const chapters = ['第一卷/第1章.md', '第一卷/第2章.md', '第二卷/第1章.md', '第二卷/第2章.md'];
