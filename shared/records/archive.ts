@@ -17,6 +17,8 @@ export interface Told {
   readonly key: string;
   /** What its author calls it, without the number that changes with each one that comes before it. */
   readonly name: string;
+  /** How the archive called a person or a rule before. A run that began then may still do so. */
+  readonly formerly?: readonly string[];
   readonly source?: ArchiveSource;
   /** The volume of an act. */
   readonly within?: string;

@@ -18,6 +18,7 @@ import {
   readSiteCall,
   wordPathOf,
 } from '../../projects/archive/archiveUpdate';
+import { callAsNow } from '../../projects/archive/formerNames';
 import { meetDocuments } from '../../projects/archive/meet';
 import { AGENT_FIRST_KEYS, findLeftOut } from '../../projects/archive/merge';
 
@@ -168,7 +169,7 @@ export function reviewSiteCall(
   call: JsonRecord,
   documents?: ProjectArchive,
 ): SiteCallReview {
-  const update = readSiteCall(call);
+  const update = callAsNow(before, readSiteCall(call));
   const { domain: after, errors } = applyArchiveUpdate(before, update);
   const known = findUnnamedRows(before).map(({ path, error }) => path + error);
   const reported = update.result?.archive ?? {};

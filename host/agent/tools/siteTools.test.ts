@@ -292,3 +292,45 @@ test('of an outline in one file, the volumes keep their part when its head is dr
   const { plot } = (await readProjectDomain(id)).domain?.archive ?? {};
   expect(plot?.volumes?.map(({ docs }) => docs?.length)).toEqual([1, 1]);
 });
+
+test('a run that began before others got new names still speaks of the same people and rules', async () => {
+  const { id, folderPath } = await createProject({ name: '盐河' });
+  const write = (porter: string, rule: string) =>
+    writeDocuments(folderPath, {
+      '人物库/索引.md': `# 角色库\n## 沈渡\n身份：船夫\n## ${porter}\n身份：挑夫\n## 老灯头\n身份：看灯人\n`,
+      '设计库/规矩.md': `# 规矩\n没有盐引，运盐是死罪。\n`.replaceAll('规矩', rule),
+    });
+  await write('顾三', '规矩');
+  await refreshProjectDomain(id);
+  const runId = randomUUID();
+  const call = (...list: unknown[]) => updateProjectSite(id, runId, edits(...list));
+  await call({ path: `${ROLES}[顾三]`, op: 'merge', value: { arc: '死在码头' } });
+
+  // Another conversation renames them, and ends first.
+  await write('顾大石', '盐律');
+  await refreshProjectDomain(id);
+  await call(
+    { path: `${ROLES}[顾三]`, op: 'merge', value: { name: '顾大石', kind: 'support' } },
+    { path: `${ROLES}[沈渡]`, op: 'merge', value: { relations: [{ target: '顾三' }] } },
+    { path: '/archive/characters/factions[码头]/members', value: ['顾三'] },
+    { path: '/archive/settings/rules[规矩]/detail', value: '一引四百斤。' },
+    { path: `${ROLES}[老灯头]`, op: 'delete' },
+  );
+  await applyPendingProjectSiteUpdate(id, runId, '');
+  const { characters, settings } = (await readProjectDomain(id)).domain?.archive ?? {};
+  expect(characters?.roles).toMatchObject([
+    { name: '沈渡', relations: [{ target: '顾大石' }] },
+    { name: '顾大石', arc: '死在码头', kind: 'support' },
+  ]);
+  expect(characters?.roles).toHaveLength(2);
+  expect(characters?.factions).toMatchObject([{ members: ['顾大石'] }]);
+  expect(settings?.rules).toMatchObject([{ title: '盐律', detail: '一引四百斤。' }]);
+
+  // The name is free again for somebody who is given it.
+  const later = randomUUID();
+  const porter = { name: '顾三', kind: 'idea', status: 'idea' };
+  await updateProjectSite(id, later, edits({ path: ROLES, op: 'append', value: porter }));
+  await applyPendingProjectSiteUpdate(id, later, '');
+  const names = (await readProjectDomain(id)).domain?.archive.characters?.roles;
+  expect(names?.map(({ name }) => name)).toEqual(['沈渡', '顾大石', '顾三']);
+});

@@ -15,6 +15,7 @@ import {
 } from './archivePaths';
 import { normalizeDomain } from './domainRecord';
 import { mergeDramaDomain, normalizeDramaDomain } from './dramaSection';
+import { callAsNow, callOthersAsNow } from './formerNames';
 import { mergeDomainAgentResult, withCharacterVisuals } from './merge';
 import { MAX_DOMAIN_TODOS } from './todos';
 
@@ -59,10 +60,10 @@ const isGone = (domain: ProjectDomain, edit: unknown): boolean =>
  * What is left to do of a report: another run, or a look at the documents, may have dropped the same
  * rows meanwhile.
  */
-export const withoutDoneEdits = (domain: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate => ({
-  ...update,
-  edits: update.edits.filter((edit) => !isGone(domain, edit)),
-});
+export function withoutDoneEdits(domain: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate {
+  const called = callAsNow(domain, update);
+  return { ...called, edits: called.edits.filter((edit) => !isGone(domain, edit)) };
+}
 
 /** Where an edit writes, in the form by which the allowed words are known; none outside the pages. */
 export function wordPathOf({ path, op, value, fields }: JsonRecord): string | undefined {
@@ -99,7 +100,7 @@ function findNewFaults(before: ProjectDomain, after: unknown): readonly ProjectS
 
 /** First what the report says as a whole, then its single edits. */
 export function applyArchiveUpdate(domain: ProjectDomain, update: ArchiveUpdate): UpdatedArchive {
-  const { result, edits } = update;
+  const { result, edits } = callAsNow(domain, update);
   const drama = mergeDramaDomain(domain.drama, update.drama);
   const merged: ProjectDomain = {
     ...mergeDomainAgentResult(domain, result),
@@ -119,10 +120,11 @@ export function applyArchiveUpdate(domain: ProjectDomain, update: ArchiveUpdate)
     const lost = { path: '/archive', error: '总档的 archive 和 binding 不能删除' };
     return { domain, errors: errors.length > 0 ? errors : [lost] };
   }
-  const archive = withPlainTitle(cleaned.archive);
+  const called = callOthersAsNow(cleaned);
+  const archive = withPlainTitle(called.archive);
   const isRearranged = edits.length > 0;
   return {
-    domain: { ...cleaned, archive: isRearranged ? withCharacterVisuals(archive) : archive },
+    domain: { ...called, archive: isRearranged ? withCharacterVisuals(archive) : archive },
     errors,
   };
 }

@@ -80,11 +80,17 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     const said = one ? followSaid(row, one) : row;
     return [call({ ...said, ...reported, ...(source && { source }) }, name)];
   });
-  const told = met.map(({ thing, key }) => ({
-    ...thing,
-    key: renamed.get(key) ?? key,
-    said: saidOf(telling.get(thing.key), members),
-  }));
+  const told = met.map(({ thing, former, key }) => {
+    const name = renamed.get(key) ?? key;
+    const names = new Set([...(former?.formerly ?? []), former?.key ?? name]);
+    const formerly = [...names].filter((one) => one !== name);
+    return {
+      ...thing,
+      key: name,
+      ...(formerly.length > 0 && { formerly }),
+      said: saidOf(telling.get(thing.key), members),
+    };
+  });
   // Only now is it clear who is new: a report may have told that somebody is called so now.
   const whole = new Map(followed.map((row) => [nameOf(row), row]));
   const present = met.flatMap(({ thing, former }, index) => {

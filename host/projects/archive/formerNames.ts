@@ -1,0 +1,82 @@
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
+import type { ProjectDomain, Told } from '../../../shared/records/archive';
+import { renameForOthers } from './archivePaths';
+import type { ArchiveUpdate } from './archiveUpdate';
+
+// A run speaks of people and rules as the archive called them when it began. Meanwhile another conversation may have
+// given them new names: taken as it is, the report would bring the old ones back.
+
+type NewNames = ReadonlyMap<unknown, string>;
+
+/** The names that nobody bears any more, with those of today. */
+function newNames(told: readonly Told[] = [], names: readonly string[] = []): NewNames {
+  const present = new Set(names);
+  const renamed = told.filter(({ key }) => present.has(key));
+  return new Map(
+    renamed.flatMap(({ key, formerly = [] }) =>
+      formerly.flatMap((name) => (present.has(name) ? [] : [[name, key] as const])),
+    ),
+  );
+}
+
+const namesOfPeople = ({ archive, told }: ProjectDomain): NewNames =>
+  newNames(
+    told?.roles,
+    archive.characters?.roles?.map(({ name }) => name),
+  );
+
+const namesOfRules = ({ archive, told }: ProjectDomain): NewNames =>
+  newNames(
+    told?.rules,
+    archive.settings?.rules?.map(({ title }) => title),
+  );
+
+function callRows(page: JsonRecord, list: string, member: string, names: NewNames): JsonRecord {
+  const rows = listOf(page[list]);
+  const said = new Set(rows.map((row) => isRecord(row) && row[member]));
+  const call = (row: unknown) => {
+    const name = isRecord(row) && names.get(row[member]);
+    return name && !said.has(name) ? { ...(row as JsonRecord), [member]: name } : row;
+  };
+  return rows.length > 0 ? { ...page, [list]: rows.map(call) } : page;
+}
+
+function callInPath(edit: unknown, page: RegExp, member: string, names: NewNames): unknown {
+  if (!isRecord(edit) || !page.test(String(edit.path))) return edit;
+  const value = edit.value ?? edit.fields;
+  const path = String(edit.path).replace(/(?<=\[)[^\]]*(?=\])/g, (name) => {
+    // Whoever is given the name expressly is somebody new.
+    const isNew = isRecord(value) && value[member] === name;
+    return (!isNew && names.get(name)) || name;
+  });
+  return { ...edit, path };
+}
+
+/** The update with the names that its rows have now. */
+export function callAsNow(domain: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate {
+  const people = namesOfPeople(domain);
+  const rules = namesOfRules(domain);
+  if (people.size + rules.size === 0) return update;
+  const { characters, settings, ...pages } = update.result?.archive ?? {};
+  const archive = {
+    ...pages,
+    ...(characters && { characters: callRows(characters, 'roles', 'name', people) }),
+    ...(settings && { settings: callRows(settings, 'rules', 'title', rules) }),
+  };
+  return {
+    ...update,
+    result: update.result && { ...update.result, ...(update.result.archive && { archive }) },
+    edits: update.edits
+      .map((edit) => callInPath(edit, /^\/+archive\/+characters\//, 'name', people))
+      .map((edit) => callInPath(edit, /^\/+archive\/+settings\//, 'title', rules)),
+  };
+}
+
+/** Calls people by the names of today where an update has named them beside their own rows. */
+export function callOthersAsNow(domain: ProjectDomain): ProjectDomain {
+  const people = namesOfPeople(domain);
+  if (people.size === 0) return domain;
+  const called = structuredClone(domain);
+  renameForOthers(called, people);
+  return called;
+}
