@@ -96,7 +96,8 @@ const isReading = () => get().view === 'browse';
 
 function endRun(stop: StopState): void {
   changeDraft({ step: 'stopped' });
-  set({ stop, ...(!isReading() && { view: 'stopped' }) });
+  // What was refused while it ran may be done now.
+  set({ stop, error: '', ...(!isReading() && { view: 'stopped' }) });
   tellOthers();
 }
 
@@ -106,7 +107,7 @@ async function openReport(runId: string): Promise<void> {
   if (!isFollowed(runId)) return;
   changeDraft({ step: 'result', progress: 100 });
   const landing = { view: 'report', selectedRecordId: runId, filePath: '索引.md' } as const;
-  set({ reportRunId: runId, ...(!isReading() && landing) });
+  set({ reportRunId: runId, error: '', ...(!isReading() && landing) });
   void refreshRuns();
 }
 

@@ -131,6 +131,20 @@ test.each([
   });
 });
 
+test.each(['cancelled', 'completed'] as const)(
+  'what a run has kept from being done is no longer refused once it is %s',
+  async (phase) => {
+    await start();
+    vi.spyOn(bridge, 'startBookImport').mockRejectedValue(new Error('这本书正在拆解'));
+    const book = shownBook(get());
+    if (book) await addTxtFiles(book, [{ fileName: '三.txt', filePath: '/a/三.txt' }]);
+    expect(get().error).toBe('这本书正在拆解');
+    answer({ phase });
+    await checkRun('r');
+    expect(get().error).toBe('');
+  },
+);
+
 test('a start that is refused leaves the form as it was, with the reason', async () => {
   vi.mocked(bridge.startBookDeconstruction).mockRejectedValue(new Error('磁盘已满'));
   await start();
