@@ -251,6 +251,33 @@ test('what is no longer as a run left it is told, and nothing else', async () =>
   expect(paths.filter((path) => beside.includes(path))).toEqual([]);
 });
 
+test.each<[string, Files, readonly string[]]>([
+  ['under other names', { '8.md': null, '9.md': null, '七.md': '8', '八.md': '9' }, ['八.md']],
+  ['in each other’s place', { '8.md': '9', '9.md': '8' }, ['8.md', '9.md']],
+  ['into one', { '8.md': '89', '9.md': null }, ['8.md']],
+])(
+  'an author’s words in a chapter that the agent has only moved are told: %s',
+  async (_how, to, unseen) => {
+    const texts = { '8': '雾里的桥上没有一个人。', '9': '桥下的船今夜没有点灯。' };
+    const written = await changesOf(
+      {},
+      { '8.md': `# 8\n${texts['8']}`, '9.md': `# 9\n${texts['9']}` },
+    );
+    const own = { ...texts, '9': `${texts['9']}我的。` };
+    await lay({ '9.md': `# 9\n${own['9']}` });
+    const chapter = (path: string, numbers: string) =>
+      [`# ${path}`, ...Array.from(numbers, (number) => own[number as '8' | '9'])].join('\n');
+    const moved = Object.entries(to).map(([path, numbers]) => [
+      path,
+      numbers && chapter(path, String(numbers)),
+    ]);
+    const runs = [written, await changesOf({}, Object.fromEntries(moved))];
+    const events = runs.map((changes) => [{ type: 'file-change' as const, changes, at: '' }]);
+    const listed = await listUnseenTexts(project, events, '9');
+    expect(listed.map(({ path }) => path).sort()).toEqual(unseen);
+  },
+);
+
 test.each<[string, Files, readonly string[], readonly string[]]>([
   ['nothing else has happened', {}, ['2 二', '3 三', '5 五'], ['3 二', '4 三']],
   ['the author writes on in one', { '3': '二，我的' }, ['3 二，我的', '4 三', '5 五'], []],

@@ -7,6 +7,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../shared/records/runEvent';
 import { REFERENCE_FOLDER, SKILL_DRAFTS_FOLDER } from '../../shared/wordCounts';
 import { listFiles } from './fileListing';
+import { groupMoves } from './movedTexts';
 import { textBefore } from './revertChanges';
 import { snapshotFiles } from './snapshots';
 
@@ -48,9 +49,13 @@ function hasWritten(events: readonly RunEvent[], content = ''): boolean {
 const GONE = 'gone';
 const UNSEEN = 'unseen';
 
+/** Of two who wrote at the same time, neither knows whose text came last, unless it has read it. */
+const isWrittenAlone = ({ hasOtherWriter, isPartlyUnseen }: ProjectFileChange) =>
+  !hasOtherWriter && !isPartlyUnseen;
+
 /**
- * The text of each file that an agent knows from its runs, by its digest. Where it changed a file without
- * reading it, it knows none: a name replaced in all chapters tells nobody what stands in them.
+ * The text of each file that an agent knows from its runs, by its digest. Where it changed or moved a file without
+ * reading it, it knows none: a name replaced in all chapters, or their new numbers, tell nobody what stands in them.
  */
 function textsKnown(
   runs: readonly (readonly RunEvent[])[],
@@ -58,26 +63,33 @@ function textsKnown(
   const known = new Map<string, string | undefined>();
   for (const events of runs) {
     const read = textsRead(events);
-    const changes = events.flatMap((event) =>
-      event.type === 'file-change' ? ownChangesOf(event) : [],
-    );
-    for (const change of changes) {
-      const { path, action, nextHash, nextContent, hasOtherWriter, isPartlyUnseen } = change;
-      const isKnown = (hash: string | undefined) =>
-        // What an older record cannot tell counts as known.
-        hash === undefined || known.get(path) === hash || read.get(path)?.includes(hash);
-      const isSeen =
-        action !== 'modify' ||
-        isKnown(nextHash) ||
-        isKnown(hashBefore(change)) ||
-        hasWritten(events, nextContent);
-      // Of two who wrote at the same time, neither knows whose text came last, unless it has read it.
-      const isOwn = isSeen && !hasOtherWriter && !isPartlyUnseen;
-      const isRead = nextHash !== undefined && read.get(path)?.includes(nextHash);
-      const text = isOwn || isRead ? nextHash : UNSEEN;
-      known.set(path, action === 'delete' ? GONE : text);
+    const isKnown = (path: string, hash: string | undefined) =>
+      // What an older record cannot tell counts as known.
+      hash === undefined || known.get(path) === hash || read.get(path)?.includes(hash);
+    const wasKnown = (change: ProjectFileChange) =>
+      isWrittenAlone(change) && isKnown(change.path, hashBefore(change));
+    const changed = new Set<string>();
+    for (const event of events) {
+      if (event.type !== 'file-change') continue;
+      const changes = ownChangesOf(event);
+      const strange = new Set(changes.filter((change) => !wasKnown(change)));
+      const moves = strange.size > 0 ? groupMoves(changes, textBefore) : undefined;
+      const texts = changes.map((change) => {
+        const { path, action, nextHash, nextContent } = change;
+        if (action === 'delete') return [path, GONE] as const;
+        const isSeen =
+          isKnown(path, nextHash) ||
+          !moves?.get(change)?.some((moved) => strange.has(moved)) ||
+          hasWritten(events, nextContent);
+        const isRead = nextHash !== undefined && read.get(path)?.includes(nextHash);
+        const isOwn = isSeen && isWrittenAlone(change);
+        return [path, isOwn || isRead ? nextHash : UNSEEN] as const;
+      });
+      for (const [path, text] of texts) {
+        known.set(path, text);
+        changed.add(path);
+      }
     }
-    const changed = new Set(changes.map(({ path }) => path));
     for (const [path, hashes] of read) if (!changed.has(path)) known.set(path, hashes.at(-1));
   }
   return known;
