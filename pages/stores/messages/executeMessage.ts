@@ -121,8 +121,9 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
       if (isCurrent(run)) {
         threads.setRunToken(run.key);
         presentation.finishRunPresentation(run.key);
-        refreshViews(run, events);
       }
+      // A run that its author has stopped leaves files behind as well.
+      refreshViews(run, events);
       forgetLatencyMarks(run.id);
     }
   };

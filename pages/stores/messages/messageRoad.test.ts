@@ -357,10 +357,14 @@ test('a stop on a full disk is a stop, and nothing is said to have failed', asyn
   await say('慢慢写');
   await agentFor('慢慢写');
   host.isDiskFull = true;
+  const refreshes = () => useWorkspaceStore.getState().fileTreeRefreshToken;
+  const before = refreshes();
   store().cancelGeneration();
   await vi.waitFor(() => expect(host.messages[0]?.status).toBe('interrupted'));
   expect(lastMessage()?.content).toBe('已结束本次对话。');
   expect(store().dialogRequest).toBeNull();
+  // What it has written by then shows everywhere.
+  await vi.waitFor(() => expect(refreshes()).toBeGreaterThan(before));
 });
 
 test('whoever writes on after a stop is answered, and the stopped message makes way', async () => {
