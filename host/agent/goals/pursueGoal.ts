@@ -17,7 +17,14 @@ import { describeFailure } from '../run/badEnd';
 import { findChanges } from '../run/runChanges';
 import { beginNextReply } from '../run/spokenReply';
 import { textForAuthor } from '../textForAuthor';
-import { completeGoal, type GoalRecord, readGoal, updateGoal, writeGoal } from './goalRecord';
+import {
+  completeGoal,
+  findActiveGoal,
+  type GoalRecord,
+  readGoal,
+  updateGoal,
+  writeGoal,
+} from './goalRecord';
 import {
   causeOf,
   type GoalVerdict,
@@ -322,14 +329,26 @@ async function countForPausedGoal(
   return verdict && verifier && noticeOf(verdict, verifier);
 }
 
+/**
+ * The goal that the agent has opened in this run. Where it has then done without one, nobody is left with a goal
+ * that would plan with every message, and that no card shows.
+ */
+async function findOpenedGoal({ branch, project, conversationId }: AgentRun, turn: TurnResult) {
+  const goal = branch ? null : await findActiveGoal(project.id, conversationId);
+  const { action } = takeGoalRoundBlock(turn.content).block;
+  if (!goal || action === 'ask' || action === 'spec') return goal;
+  return updateGoal(goal, { status: 'cancelled' });
+}
+
 /** What follows from a turn for the goal of its conversation, further rounds included. */
 export async function followGoal(
   run: AgentRun,
-  { goal, notices, isAnswer, isRewritten }: GoalTurn,
+  { goal: known, notices, isAnswer, isRewritten }: GoalTurn,
   turn: TurnResult,
   files: FollowedFiles,
   takeTurn: TakeTurn,
 ): Promise<TurnResult> {
+  const goal = known ?? (await findOpenedGoal(run, turn));
   if (goal?.status === 'executing') {
     const settled = isRewritten ? await freezeScript(run, goal) : goal;
     return pursue(run, settled, turn, files, takeTurn);

@@ -22,7 +22,7 @@ import { activeAgentRuns, cancelAgentRun, handleDesktopAuthStateChange } from '.
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
 import { findActiveGoal, updateGoal } from '../goals/goalRecord';
-import { goalHandlers } from '../goals/goalService';
+import { goalHandlers, openGoal } from '../goals/goalService';
 import { type RunStartOptions, startAgentRun } from './startAgentRun';
 
 const grant = {
@@ -702,6 +702,21 @@ describe('a run that ends well', () => {
     expect((await start('钱充了，接着来')).content).toContain('**验收脚本已判定完成。**');
     expect(actions).toEqual([]);
     expect(await cancelGoal(project.id, conversationId)).toMatchObject({ status: 'cancelled' });
+  });
+
+  test.each([
+    ['spec', 'awaiting_spec_confirmation'],
+    ['ask', 'planning'],
+    [undefined, undefined],
+  ])('a goal that the agent has opened itself and left with %s is %s', async (action, status) => {
+    work = async () => {
+      await openGoal(project.id, conversationId, '写二十章');
+      return `好了。${action ? `\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\`` : ''}`;
+    };
+    await start('今晚写二十章');
+    const goal = await findActiveGoal(project.id, conversationId);
+    expect(goal?.status).toBe(status);
+    if (goal) await updateGoal(goal, { status: 'cancelled' });
   });
 
   test('a yes in any words begins a goal and ends it, and its script stays as it was agreed to', async () => {

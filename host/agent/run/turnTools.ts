@@ -9,6 +9,7 @@ import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';
 import { openGoal } from '../goals/goalService';
+import { buildPlanningDirective } from '../goals/goalTexts';
 import { startHostManagedSubagentToolBroker } from '../subagents/subagentBroker';
 import { createBusinessCodexTools } from '../tools/codexBusinessTools';
 import { startCodexTools } from '../tools/codexTools';
@@ -62,7 +63,13 @@ export async function openTurnTools(
       ask: (args) => withTextsOfMeantime(projectId, brokerCall(brokerRoot, caller, args, signal)),
       site: (args) => updateProjectSite(projectId, run.id, args),
       siteRead: (args) => readProjectSite(projectId, args),
-      goal: ({ objective }) => openGoal(projectId, run.conversationId, objective),
+      goal: async ({ objective }) => {
+        const goal = await openGoal(projectId, run.conversationId, objective);
+        return {
+          ...goal,
+          ...(goal.status === 'planning' && { next: buildPlanningDirective(goal) }),
+        };
+      },
     }),
     onImages: (files) => run.record({ type: 'generated-image', files }),
   });
