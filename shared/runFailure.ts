@@ -281,7 +281,7 @@ export function conversationFailureFrom(
 
 const MAX_LISTED_FILES = 8;
 
-function listFiles(paths: readonly string[]): string {
+export function listFiles(paths: readonly string[]): string {
   const unique = [...new Set(paths)];
   const rest = unique.length > MAX_LISTED_FILES ? ` 等 ${unique.length} 个文件` : '';
   return unique.slice(0, MAX_LISTED_FILES).join('、') + rest;

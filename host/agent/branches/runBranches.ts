@@ -6,7 +6,7 @@ import { messageOf } from '../../../shared/messageOf';
 import type { RunArtifact } from '../../../shared/records/run';
 import { describeRunFailure } from '../../../shared/runFailure';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
-import { runDir } from '../../projects/runRecords';
+import { readRunEvents, runDir } from '../../projects/runRecords';
 import { RunCancelledError } from '../activeRuns';
 import type { AgentRun } from '../run/agentRun';
 import type { BackgroundBranchTask } from './branchTask';
@@ -25,12 +25,20 @@ interface BranchWork {
   /** The reply so far. */
   readonly mainContent: string;
   readonly maxConcurrency?: number;
-  readonly onTaskError?: (error: unknown) => void;
+  /** Hears also of the files that were written by then. */
+  readonly onTaskError?: (error: unknown, writtenFiles: readonly string[]) => void;
 }
 
 /** The author reads it in the run that the branch worked for. */
 const reasonOf = (error: unknown): string =>
   (error instanceof RunCancelledError && error.because) || messageOf(error);
+
+async function filesWrittenIn({ project }: AgentRun, runId: string): Promise<readonly string[]> {
+  const events = await readRunEvents(project.id, runId).catch(() => []);
+  return events.flatMap((event) =>
+    event.type === 'file-change' ? event.changes.map(({ path }) => path) : [],
+  );
+}
 
 type Outcome = { readonly artifact: RunArtifact } | { readonly error: unknown };
 
@@ -94,7 +102,7 @@ async function runBranch(
     });
     return { task, runId, content: artifact.content, resultPath };
   } catch (error) {
-    onTaskError?.(error);
+    onTaskError?.(error, await filesWrittenIn(run, runId));
     const path = await writeResult(run, task, runId, { error }).catch(() => undefined);
     const { reason } = describeRunFailure({ error: reasonOf(error) });
     const message = `隐藏支线任务「${task.title}」失败：${reason}`;

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/jsonValues';
+import { listFiles } from '../../../shared/runFailure';
 import { readJsonFile } from '../../disk/jsonFiles';
 import type { BackgroundBranchTask } from '../branches/branchTask';
 import { collapsedSummary } from '../branches/branchTexts';
@@ -7,11 +8,20 @@ import type { SubagentLedgerEntry } from './ledger';
 
 const STILL_RUNNING = '子 Agent 仍在执行，请勿重复派发同一任务。宿主会保留并收割迟到结果。';
 
-export const errorResponse = (requestId: string, error = 'subagent_failed') => ({
-  status: 'error',
-  error,
-  requestId,
-});
+const told = (...sentences: readonly string[]) => {
+  const message = sentences.filter(Boolean).join('');
+  return message ? { message } : {};
+};
+
+/** What a job has written before it broke off stands: an agent that has it done anew would pay twice. */
+const writtenText = (files: readonly string[]) =>
+  files.length > 0 ? `中断时已经写下：${listFiles(files)}。先读一遍，只补还缺的。` : '';
+
+export const errorResponse = (
+  requestId: string,
+  error = 'subagent_failed',
+  writtenFiles: readonly string[] = [],
+) => ({ status: 'error', error, requestId, ...told(writtenText(writtenFiles)) });
 
 export const pendingResponse = (
   requestId: string,
@@ -22,11 +32,6 @@ export const pendingResponse = (
 /** A new job under an old key would otherwise pass for done. */
 const NOT_REPEATED =
   '这是同一 idempotencyKey 先前的结果，没有重新执行。如果这是新的任务，请换一个 idempotencyKey 再派发。';
-
-const told = (...sentences: readonly string[]) => {
-  const message = sentences.filter(Boolean).join('');
-  return message ? { message } : {};
-};
 
 /** Jobs that nobody names would pass for done beside the others. */
 const undoneText = (undone: readonly BackgroundBranchTask[]) =>
@@ -39,6 +44,7 @@ export function resultResponse(
   requestId: string,
   results: readonly BackgroundBranchResult[],
   undone: readonly BackgroundBranchTask[],
+  writtenFiles: readonly string[],
 ) {
   const described = results.map(({ task, content, resultPath, runId }) => ({
     title: task.title,
@@ -49,7 +55,7 @@ export function resultResponse(
     runId,
   }));
   const [only] = described;
-  const head = { status: 'ok', requestId, ...told(undoneText(undone)) };
+  const head = { status: 'ok', requestId, ...told(undoneText(undone), writtenText(writtenFiles)) };
   if (described.length === 1) return { ...head, ...only };
   return {
     ...head,

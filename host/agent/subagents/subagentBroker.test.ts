@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { createProject } from '../../projects/newProject';
+import { appendRunEvent } from '../../projects/runRecords';
 import { brokerCall } from '../brokers/fileQueue';
 import type { AgentRun } from '../run/agentRun';
 import { startHostManagedSubagentToolBroker } from './subagentBroker';
@@ -14,15 +15,26 @@ beforeAll(async () => {
 });
 afterAll(() => rm(root, { recursive: true, force: true }));
 
-test('the agent hears of each job that was not done, and of one that was done before', async () => {
+test('the agent hears of each job that was not done, what it has written, and of one done before', async () => {
+  const project = await createProject({ name: '雾渡' });
   const run = {
     id: 'r',
-    project: await createProject({ name: '雾渡' }),
+    project,
     input: { instruction: '审稿', skillNames: [] },
     record: async () => {},
-    startBranch: async (_input: AgentRunInput, { title }: { readonly title: string }) => {
-      if (title === '第二章') throw new Error('fetch failed');
-      return { content: `${title}没有错字。` };
+    startBranch: async (
+      { clientRunId = '' }: AgentRunInput,
+      { title }: { readonly title: string },
+    ) => {
+      if (title !== '第二章') return { content: `${title}没有错字。` };
+      const path = '正文/第二章.md';
+      const change = { id: 'c', action: 'create', status: 'applied', path, diff: '' } as const;
+      await appendRunEvent(project, clientRunId, {
+        type: 'file-change',
+        changes: [change],
+        at: '',
+      });
+      throw new Error('fetch failed');
     },
   } as unknown as AgentRun;
   const broker = startHostManagedSubagentToolBroker(run, root, 't');
@@ -34,7 +46,9 @@ test('the agent hears of each job that was not done, and of one that was done be
   expect(await review('第一章', '第二章', '第三章', '第四章', '第五章')).toMatchObject({
     status: 'ok',
     count: 2,
-    message: expect.stringMatching(/没有完成.*：第二章、第四章、第五章。$/),
+    message: expect.stringMatching(
+      /没有完成.*：第二章、第四章、第五章。中断时已经写下：正文\/第二章\.md/,
+    ),
   });
   const again = await review('第一章', '第六章');
   expect(again).toMatchObject({ status: 'ok', details: '第一章没有错字。' });

@@ -83,20 +83,22 @@ export function startHostManagedSubagentToolBroker(
       name: 'host-subagent.tool-request',
       ...announcement(tasks, requestId),
     });
+    const writtenFiles: string[] = [];
     const results = await runBackgroundBranchTasks(run, {
       tasks,
       mainContent: '',
       maxConcurrency: MOST_AT_ONCE,
-      onTaskError: (error) => {
+      onTaskError: (error, files) => {
+        writtenFiles.push(...files);
         if (isInsufficientCreditsMessage(error)) isOutOfCredits = true;
       },
     });
     await writeLedger(run, { ...ledger, ...endedEntries(begun, results) });
     if (results.length > 0) {
       const done = results.map(({ task }) => taskKey(task));
-      return resultResponse(requestId, results, without(done));
+      return resultResponse(requestId, results, without(done), writtenFiles);
     }
-    return errorResponse(requestId, isOutOfCredits ? OUT_OF_CREDITS : undefined);
+    return errorResponse(requestId, isOutOfCredits ? OUT_OF_CREDITS : undefined, writtenFiles);
   }
 
   async function answer(requestId: string, request: JsonRecord): Promise<object> {
