@@ -14,8 +14,11 @@ export interface Met {
 
 type Found = Omit<Met, 'key'> & { readonly key?: string };
 
-/** Whom the documents told of before by another name: the agent has given the row the one that they have now. */
-function calledAnew(
+/**
+ * Who is known though the documents alone do not tell: the agent has given the row its new name, or the author has
+ * taken that back.
+ */
+function knowRenamed(
   known: ReadonlyMap<Told, Told>,
   documented: readonly Told[],
   rows: readonly Told[],
@@ -23,11 +26,18 @@ function calledAnew(
   const found = new Set(known.values());
   const gone = documented.filter((thing) => !found.has(thing) && thing.within === undefined);
   const places = new Map(gone.map((thing) => [placeKey(thing.source), thing]));
-  const formers = rows.flatMap((row) => {
-    const former = places.get(placeKey(row.source));
-    return former && former.key !== row.key ? [[row.name, former] as const] : [];
-  });
-  return new Map(formers);
+  const called = new Map(
+    rows.flatMap((row) => {
+      const former = places.get(placeKey(row.source));
+      return former && former.key !== row.key ? [[row.name, former] as const] : [];
+    }),
+  );
+  const taken = new Set(called.values());
+  const others = gone.filter((thing) => !taken.has(thing));
+  const left = new Map(
+    others.flatMap((thing) => thing.formerly?.map((name) => [name, thing] as const) ?? []),
+  );
+  return ({ name }: Told) => called.get(name) ?? left.get(name);
 }
 
 /** Finds the rows of what the documents tell, also where the agent has given them other names. */
@@ -41,9 +51,9 @@ function find(
   const byKey = new Map(rows.map((row) => [row.key, row]));
   const told = new Set(documented.map(({ key }) => key));
   const others = rows.filter(({ key }) => !told.has(key));
-  const renamed = calledAnew(known, documented, rows);
+  const renamedFrom = knowRenamed(known, documented, rows);
   return now.map((thing) => {
-    const former = known.get(thing) ?? renamed.get(thing.name);
+    const former = known.get(thing) ?? renamedFrom(thing);
     const { source, name } = former ?? thing;
     // 卷2 may be another one than that which has gone.
     const isSamePlace = (row: Told) =>

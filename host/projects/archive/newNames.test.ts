@@ -235,15 +235,24 @@ test('several people whose documents get new names are who they were, with what 
     '顾三 城里的斥候，男 还债',
   ]);
 
-  // The author takes all but one back.
-  const { 陆川: _, ...others } = before;
-  await cast({ ...others, 林渡: renamed.林渡 });
+  // The author takes it back.
+  await cast(before);
   await refreshProjectDomain(project.id);
   expect(await known()).toEqual([
     '卡恩 城里的马夫 还债',
-    '林渡 郎中 还债',
     '沈砚 桥头的守桥人 过河',
     '薇拉 城里的斥候 还债',
+    '陆川 船工 还债',
+  ]);
+
+  // Nobody says who is who, but what they are tells it.
+  await cast({ 沈檀: '桥头的守桥人，女', 顾四: '城里的斥候，男', 卡恩: '马夫', 陆川: '船工' });
+  await refreshProjectDomain(project.id);
+  expect(await known()).toEqual([
+    '卡恩 马夫 还债',
+    '沈檀 桥头的守桥人，女 过河',
+    '陆川 船工 还债',
+    '顾四 城里的斥候，男 还债',
   ]);
 });
 
