@@ -25,7 +25,6 @@ import {
 import {
   type GoalRoundBlock,
   type GoalVerdict,
-  judgeGoalRound,
   takeGoalRoundBlock,
   type VerifierOutcome,
 } from './goalRound';
@@ -50,13 +49,6 @@ const summaryOf = (goal: GoalRecord): GoalSummary => ({
   completionPending: goal.completion_pending,
 });
 
-interface Count {
-  readonly goal: GoalRecord;
-  readonly verifier: VerifierOutcome;
-  /** Where nothing is left to do: the goal waits for its author's yes. */
-  readonly verdict?: GoalVerdict;
-}
-
 /**
  * How far a goal that rests is by now. What is written beside it counts as well, also in a round that ended with
  * its host, and what its author has undone does not. Answers nothing where its script can't tell.
@@ -64,32 +56,24 @@ interface Count {
 export async function countForRestingGoal(
   { folderPath }: Pick<ProjectRecord, 'folderPath'>,
   known: GoalRecord,
-): Promise<Count | undefined> {
-  const verifier = await verify(known, folderPath);
+): Promise<GoalVerdict | undefined> {
+  const { ran, failed, done, metrics, reason } = await verify(known, folderPath);
   // Its author may end it meanwhile, or go on with it.
   const stored = await readGoal(known.project_id, known.id);
-  if (stored?.updated_at !== known.updated_at || !verifier.ran || verifier.failed) return undefined;
-  const goal = { ...stored, last_metrics: verifier.metrics, completion_pending: verifier.done };
-  if (stored.completion_pending === verifier.done) return { goal, verifier };
-  if (!verifier.done) {
-    // Its author has undone what was judged: their next yes lets it go on, and ends nothing.
-    await writeGoal(goal);
-    return { goal, verifier };
-  }
-  const verdict = judgeGoalRound({
-    goal: stored,
-    block: { action: 'none', reason: '' },
-    verifier,
-    artifactFingerprint: stored.last_artifact_fingerprint,
-    tokensUsed: 0,
-    maxRounds: Number.POSITIVE_INFINITY,
-  });
-  await writeGoal(verdict.goal);
-  return { goal: verdict.goal, verifier, verdict };
+  if (stored?.updated_at !== known.updated_at || !ran || failed) return undefined;
+  const goal: GoalRecord = {
+    ...stored,
+    last_metrics: metrics,
+    completion_pending: done,
+    status: done ? 'awaiting_confirmation' : stored.status,
+  };
+  // Their next yes ends it, or lets it go on once they have undone what was judged.
+  if (done !== stored.completion_pending) await writeGoal(goal);
+  return { kind: done ? 'awaiting_confirmation' : 'continue', goal, reason };
 }
 
 /** Nothing as well where the disk of its work doesn't answer. */
-async function countNow(goal: GoalRecord): Promise<Count | undefined> {
+async function countNow(goal: GoalRecord): Promise<GoalVerdict | undefined> {
   const project = goal.verifier_hash ? await readProject(goal.project_id) : null;
   if (!project) return undefined;
   await reachFolder(project.folderPath);

@@ -78,10 +78,7 @@ const findingBeside = (reason: string, found: string) =>
   found && found !== reason ? `\n\n验收脚本的结果：${compactFailureText(found)}` : '';
 
 /** What the author reads where the rounds have stopped; nothing while they go on. */
-function noticeOf(
-  { kind, reason, goal }: GoalVerdict,
-  { reason: found }: VerifierOutcome,
-): string | undefined {
+function noticeOf({ kind, reason, goal }: GoalVerdict, found = ''): string | undefined {
   if (kind === 'blocked') {
     return `**目标已卡住。** ${reason}\n\n处理完回 \`/goal\` 继续，或直接说要改哪里。`;
   }
@@ -226,7 +223,7 @@ async function pursue(
     const verdict = { ...judged, reason: causeOf(judged, facts.verifier, block) };
     goal = verdict.goal;
     await writeGoal(goal);
-    const notice = noticeOf(verdict, facts.verifier);
+    const notice = noticeOf(verdict, facts.verifier.reason);
     const { content } = takeGoalRoundBlock(turn.content);
     // What its author sends meanwhile is meant for the next chapter, and not for the morning.
     const makesWay = !notice && content.trim() !== '' && run.isAwaited?.() === true;
@@ -325,8 +322,8 @@ async function countForPausedGoal(
 ): Promise<string | undefined> {
   const known = goal && (await readGoal(goal.project_id, goal.id));
   if (known?.status !== 'paused') return undefined;
-  const { verdict, verifier } = (await countForRestingGoal(project, known)) ?? {};
-  return verdict && verifier && noticeOf(verdict, verifier);
+  const verdict = await countForRestingGoal(project, known);
+  return verdict && noticeOf(verdict);
 }
 
 /**
