@@ -38,6 +38,8 @@ export interface OpenSkillDraft extends SkillCreationDraft {
   readonly found: string;
   /** Whether it has been installed as it lies there, with all that its author has corrected since. */
   readonly isInstalled: boolean;
+  /** Whether its author has removed it since. */
+  readonly isRemoved: boolean;
   /** What its author has installed and the folder does not hold: it may be changed here as well. */
   readonly others: readonly UserSkillInstallation[];
 }
@@ -88,24 +90,34 @@ export async function prepareSkillCreation(
   const draft = { ...earlier, id, projectId: project.id, conversationId, runId, output };
   await writeDraft(draft);
   const found = await stampOf(output);
-  const wasInstalled = await readStagingRecord(draft.token ?? '').then(
-    ({ preview }) => preview.installedId !== undefined,
-    () => false,
+  const installedId = await readStagingRecord(draft.token ?? '').then(
+    ({ preview }) => preview.installedId,
+    () => undefined,
   );
+  const skills = await knownSkills();
   const isInFolder = (skill: UserSkillInstallation) =>
     skill.id === draft.installedId && skill.creationDraftId === id;
-  const others = Object.values(await knownSkills()).filter(
-    (skill) => isLive(skill) && !isInFolder(skill),
-  );
-  return { ...draft, found, isInstalled: wasInstalled && found === draft.told, others };
+  const others = Object.values(skills).filter((skill) => isLive(skill) && !isInFolder(skill));
+  const isInstalled = installedId !== undefined && found === draft.told;
+  const isRemoved = isInstalled && Boolean(skills[installedId]?.removed);
+  return { ...draft, found, isInstalled, isRemoved, others };
 }
 
 /** What the agent reads below the author's words. The folder holds one skill at a time. */
-export const skillDraftContext = ({ output, token, isInstalled, others }: OpenSkillDraft): string =>
+export const skillDraftContext = ({
+  output,
+  token,
+  isInstalled,
+  isRemoved,
+  others,
+}: OpenSkillDraft): string =>
   [
     '[客户端技能创建上下文]',
+    isRemoved
+      ? '本对话创建的技能，作者安装以后又移除了，现在不能用。要装回来，请作者点上文的「预览并安装」。'
+      : isInstalled && '本对话创建的技能已经安装。',
     isInstalled
-      ? `本对话创建的技能已经安装。作者要修改它，或另做一个技能时，才用到技能草稿目录：${output}`
+      ? `作者要修改它，或另做一个技能时，才用到技能草稿目录：${output}`
       : `本轮技能草稿目录：${output}`,
     '仅将本次技能包写入此目录（skill.json、SKILL.md 和必要资源）；已有文件可继续修改。不要写入用户技能安装目录或声称安装完成。完成后由客户端校验并请求用户确认安装。',
     isInstalled && '作者要的若是另一个技能，先用 rm -r（不带 -f）清空此目录再写。',

@@ -209,7 +209,11 @@ describe('a skill that the agent writes', () => {
     expect(chapter).toMatchObject({ installedId: skill.id });
     expect(await finishSkillCreation(chapter, 'a chapter', () => false)).toBeUndefined();
     expect((await readUserSkillPreview(second.token)).installedSkill?.id).toBe(skill.id);
+    expect(skillDraftContext(chapter)).toContain('已经安装');
     await removeUserSkill(skill.id);
+    const regretted = skillDraftContext(await begin('a regret'));
+    expect(regretted).toContain('移除了');
+    expect(regretted).not.toContain('已经安装');
     const third = await readUserSkillPreview((await finish('5', '三'))?.token ?? '');
     expect(third.targetId).toBe(skill.id);
     await cancelUserSkillPreview(third.token);
