@@ -488,9 +488,19 @@ describe('several files', () => {
     expect((await json('站/manifest.json')).crossAsset.relations[1].kind).toBe('overlaps');
   });
 
-  test('give way to a longer one that begins with them', async () => {
-    const story = (to: number) =>
-      volume(1, to, '霜').replace(/级石阶/g, '级石阶，脚印已经看不清了。\n　　她在石阶上等到');
+  test.each([
+    [
+      'a sentence that all chapters share',
+      /级石阶/g,
+      '级石阶，脚印已经看不清了。\n　　她在石阶上等到',
+    ],
+    [
+      'the notice of a site, twice behind each sentence',
+      /第(\d+)级.*/g,
+      `${RETOLD}\n`.replaceAll('\n', '\n一秒记住本站地址，随时回来接着看。\n'.repeat(2)),
+    ],
+  ])('give way to a longer one that begins with them: %s', async (_, sentence, told) => {
+    const story = (to: number) => volume(1, to, '霜').replace(sentence, told);
     await writeFile(join(folder, '旧文.txt'), story(9));
     await writeFile(join(folder, '新文.txt'), story(12));
     await split(...inputs('旧文.txt', '新文.txt'), '--out', join(folder, '续'));

@@ -946,9 +946,12 @@ const rangeOf = (chapters) => ({
   toGlobalNo: chapters.at(-1)?.globalNo ?? 0,
 });
 
-/** What a chapter is known by: its sentences, or all of it where they are short. */
+/**
+ * What a chapter is known by: its sentences, or all of it where they are short. A site may have put the same
+ * notice behind each of them.
+ */
 function signsOf({ heading, body }) {
-  const lines = longLines(body);
+  const lines = [...new Set(longLines(body))];
   return lines.length > 0 ? lines : [`${heading}\n${body}`];
 }
 
