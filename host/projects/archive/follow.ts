@@ -154,6 +154,17 @@ function followActs(volumes: readonly PlotVolume[], met: readonly Met[]) {
   return ({ id }: PlotVolume): readonly PlotAct[] => [...(followed.get(id)?.values() ?? [])];
 }
 
+/** Rows with new numbers, in the order of the documents. What these don't know stays in its place. */
+function inReadOrder<Row extends PlotAct | PlotVolume>(
+  rows: readonly Row[],
+  read: readonly Row[],
+): readonly Row[] {
+  const known = new Map(rows.map((row) => [row.id, row]));
+  const ordered = read.flatMap(({ id }) => known.get(id) ?? []);
+  const moved = new Set(ordered);
+  return rows.map((row) => (moved.has(row) && ordered.shift()) || row);
+}
+
 /** How the program calls an act, by its volume's number and its own. */
 const COUNTED_ACT = /^幕(?:\S+-[0-9]+| \S+)$/;
 
@@ -185,7 +196,7 @@ function followVolumes(
   met: { readonly volumes: readonly Met[]; readonly acts: readonly Met[] },
   read: readonly PlotVolume[],
   facts: VolumeFacts,
-): PlotVolume[] {
+): readonly PlotVolume[] {
   const actsOf = followActs(rows, met.acts);
   const metAs = new Map(met.volumes.map((one) => [one.key, one]));
   const titles = new Map(read.flatMap(({ acts = [] }) => acts).map(({ id, title }) => [id, title]));
@@ -201,7 +212,7 @@ function followVolumes(
   const merged = new Set(
     read.flatMap(({ id, docs = [] }) => (ids.has(id) ? [] : docs.map(placeOf))),
   );
-  return rows.map((row) => {
+  const followed = rows.map((row) => {
     const volume = read.find(({ id }) => id === row.id);
     const { title, docs } = volume ?? {};
     const [number, former] = [title, row.title].map(volumeNumber);
@@ -211,7 +222,10 @@ function followVolumes(
     const isAsRead = row.subtitle && row.subtitle === one?.former?.name;
     const name = isAsRead && volume ? volumeName(volume) : '';
     const subtitle = volumeNumber(name) === undefined && name;
-    const acts = actsOf(row).map((act) => recount(act, isRenumbered ? number : undefined));
+    const own = actsOf(row);
+    const counted = own.map((act) => recount(act, isRenumbered ? number : undefined));
+    const isRecounted = counted.some(({ title }, index) => title !== own[index]?.title);
+    const acts = isRecounted ? inReadOrder(counted, volume?.acts ?? []) : counted;
     const others = (row.docs ?? []).filter((doc) => merged.has(placeOf(doc)));
     return {
       ...row,
@@ -222,6 +236,8 @@ function followVolumes(
       ...(docs && { docs: [...docs, ...others] }),
     };
   });
+  const isRenumbered = followed.some(({ title }, index) => title !== rows[index]?.title);
+  return isRenumbered ? inReadOrder(followed, read) : followed;
 }
 
 /**

@@ -333,15 +333,18 @@ test.each(looks)('%s knows volumes without a name by what happens in them', asyn
     path: '/archive/plot/volumes[vol3]/acts',
     value: [{ id: 'vol3-act1', title: '幕3-1 城门' }],
   });
-  await lay(river, bridge, town);
-  await look(project.id);
-  const volumes = (await archive())?.plot?.volumes;
-  const called = volumes?.map(({ title, acts = [] }) => [title, ...acts.map((act) => act.title)]);
-  expect(called?.sort()).toEqual([
-    ['卷1', '幕1-1'],
-    ['卷2', '幕2-1', '幕2-2'],
-    ['卷3', '幕3-1 城门'],
-  ]);
+  // Whether volumes or acts change places, they stand in the order of their new numbers.
+  for (const second of [bridge, ['守桥。', '债主', '灯灭']]) {
+    await lay(river, second, town);
+    await look(project.id);
+    const volumes = (await archive())?.plot?.volumes;
+    const called = volumes?.map(({ title, acts = [] }) => [title, ...acts.map((act) => act.title)]);
+    expect(called).toEqual([
+      ['卷1', '幕1-1'],
+      ['卷2', '幕2-1', '幕2-2'],
+      ['卷3', '幕3-1 城门'],
+    ]);
+  }
   await rescanProjectDomain(project.id);
   expect(await goals()).toEqual(['卷1 过河', '卷2 守桥', '卷3 进城']);
   await lay(['十年前。'], river, bridge, town);
