@@ -176,7 +176,7 @@ const keyOf = ({ selectedProjectId, selectedConversationId }: WorkspaceStore) =>
   selectedProjectId && conversationKey(selectedProjectId, selectedConversationId);
 
 /** What is shown is read when it is selected, and keeps its place when it is left. */
-function followSelection({ get, set, writeState, threads, scroll }: MessageRoad): void {
+function followSelection({ get, set, writeState, threads, scroll, queue }: MessageRoad): void {
   const loadThread = async (key: string, projectId: string, conversationId: string | null) => {
     if (threads.messagesOf(key)) return;
     if (conversationId === null) {
@@ -188,6 +188,7 @@ function followSelection({ get, set, writeState, threads, scroll }: MessageRoad)
     if (threads.messagesOf(key) && threads.runTokenOf(key)) return;
     set({ pendingScrollRestoreKey: threads.isSelected(projectId, conversationId) ? key : null });
     threads.setMessages(key, messages);
+    queue.showInterrupted();
   };
 
   const refreshReferenceFiles = () => void get().refreshReferenceFiles().catch(ignored);

@@ -142,10 +142,15 @@ export function messageQueue(
     const earlier = snapshot.messages.filter(isEarlier);
     const begun = earlier.filter(({ status }) => status === 'running').map(runOf);
     followRuns([...(snapshot.scheduled ?? []), ...begun]);
-    for (const message of earlier) {
+    showInterrupted();
+    startWaiting();
+  }
+
+  /** Whichever is read last, a thread or the queue, sees to it that the thread tells how its run ended. */
+  function showInterrupted(): void {
+    for (const message of get().messageQueue.messages.filter(isEarlier)) {
       if (message.status === 'interrupted') void interrupted.show(message);
     }
-    startWaiting();
   }
 
   /** Lets every conversation go on that nothing holds back. */
@@ -277,6 +282,7 @@ export function messageQueue(
     enqueue,
     pause,
     refreshMessageQueue,
+    showInterrupted,
     startWaiting,
     drainConversationQueue,
     editQueuedMessage,

@@ -92,8 +92,9 @@ vi.mock('../../bridge/bridge', () => {
     listProjects: async () => [project],
     listConversations: async () => host.conversations,
     async readConversation() {
+      const { log } = host;
       await host.reading;
-      return host.log.map((message, id) => ({ id: `${id}`, ...message }));
+      return log.map((message, id) => ({ id: `${id}`, ...message }));
     },
   };
   return {
@@ -103,6 +104,7 @@ vi.mock('../../bridge/bridge', () => {
   };
 });
 
+vi.stubGlobal('window', new EventTarget());
 vi.stubGlobal('ResizeObserver', class {});
 vi.stubGlobal('requestAnimationFrame', (action: () => void) => setTimeout(action));
 
@@ -508,4 +510,24 @@ test('a rule’s run that is over before its conversation was read leaves nothin
   await host.reading;
   await new Promise((settled) => setTimeout(settled));
   expect(store().runningRunTokens).not.toHaveProperty('w:elsewhere');
+});
+
+test('what a killed run has written is told also where its conversation was read too early', async () => {
+  store().initialize();
+  const place = { projectId: 'w', conversationId: 'killed' };
+  const asked = { role: 'user', content: '写第五章', runId: 'killed' };
+  const told = {
+    role: 'assistant',
+    content: '本轮已写入：第五章.md',
+    runId: 'killed',
+    failure: {},
+  };
+  host.log = [asked];
+  host.reading = new Promise((read) => setTimeout(read, 100));
+  useWorkspaceStore.getState().setSelection('w', place.conversationId);
+  host.log = [asked, told];
+  const input = { ...place, clientRunId: 'killed', instruction: asked.content };
+  host.messages = [{ id: 'killed', status: 'interrupted', input } as never];
+  await store().updateMessageQueue({ type: 'list' });
+  await vi.waitFor(() => expect(store().messages).toMatchObject([asked, told]));
 });
