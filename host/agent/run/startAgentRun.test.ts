@@ -18,6 +18,7 @@ import { createProject } from '../../projects/newProject';
 import { projectArtifactPath, runDir } from '../../projects/runRecords';
 import { localAiBridge } from '../../relay/localAiBridge';
 import { writeProjectFile } from '../../workspace/projectFiles';
+import { revertProjectFileChanges } from '../../workspace/revertChanges';
 import { activeAgentRuns, cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
@@ -248,6 +249,31 @@ describe('a run that ends well', () => {
     for (let chapter = 10; chapter < 22; chapter++) await write(`正文/第${chapter}章.md`, '雾。');
     await start('接着写');
     expect(prompts.at(-1)).toContain('- 正文/第7章.md (moved or deleted)\n- 2 others: look first');
+  });
+
+  test('has an agent put right what it has told of a change that was taken back', async () => {
+    let prompt = '';
+    work = async (turn) => {
+      const [text] = turn.prompt;
+      prompt = text?.type === 'text' ? text.text : '';
+      await keepThread(turn.home);
+      return '好了。';
+    };
+    const [answer, path] = [work, '人物库/小豆.md'];
+    await write(path, '女儿。');
+    work = async (turn) => {
+      await writeByCommand(turn, path, '主角，女儿。');
+      return answer(turn);
+    };
+    await start('主角换成小豆');
+    work = answer;
+    const messages = await readConversation(project.id, conversationId);
+    const changes = messages
+      .flatMap(({ events = [] }) => events)
+      .flatMap((event) => (event.type === 'file-change' ? event.changes : []));
+    expect(await revertProjectFileChanges(project.id, changes)).toMatchObject({ reverted: [path] });
+    await start('写第六章');
+    expect(prompt).toMatch(/taken back, .* archive .*\n- 人物库\/小豆\.md \(.*taken back\)/);
   });
 
   test('tells an agent that only hears what was said which texts are no longer so', async () => {

@@ -103,7 +103,7 @@ async function tellRewrittenFiles(
   });
   const isAnyTakenBack = rewritten.some(({ isTakenBack }) => isTakenBack);
   const takenBack = isAnyTakenBack
-    ? ' Where a change was taken back, what you said of it no longer holds, such as a new name.'
+    ? ' Where a change was taken back, what you said of it no longer holds, such as a new name or another hero: put right in this turn what your archive updates still say of it.'
     : '';
   run.active.toldUnseen = named.map(({ path }) => path);
   const others = rewritten.length - named.length;
