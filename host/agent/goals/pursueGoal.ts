@@ -178,6 +178,9 @@ async function bringBackScript(
   return reverted.length > 0 ? '宿主已把脚本恢复成确认时的样子，不要再改。' : '';
 }
 
+/** The reply of a round that has said nothing, as one that broke off, where its author is heard next. */
+const MAKES_WAY = '先停在这里，看你发来的消息。';
+
 type TakeTurn = (instruction: string, directive: string) => Promise<TurnResult>;
 
 /** Lets the agent work round after round, until the goal's own script or its author says stop. */
@@ -226,7 +229,7 @@ async function pursue(
     const notice = noticeOf(verdict, facts.verifier.reason);
     const { content } = takeGoalRoundBlock(turn.content);
     // What its author sends meanwhile is meant for the next chapter, and not for the morning.
-    const makesWay = !notice && content.trim() !== '' && run.isAwaited?.() === true;
+    const makesWay = !notice && run.isAwaited?.() === true;
     if (makesWay) await updateGoal(goal, {});
     else if (!notice) await storeRound(run, turn.content);
     await run.record({
@@ -235,7 +238,7 @@ async function pursue(
       inputSummary: `第 ${goal.round_count} 轮 · 状态 ${goal.status} · 连续空转 ${goal.idle_rounds}`,
       outputSummary: summarize(verdict),
     });
-    if (makesWay) return { ...turn, content };
+    if (makesWay) return { ...turn, content: content.trim() || MAKES_WAY };
     if (notice) return { ...turn, content: withNotice(content, notice) };
 
     // A goal may take days: what stops a single run that got lost counts within each round.

@@ -26,6 +26,8 @@ import { findActiveGoal, updateGoal } from '../goals/goalRecord';
 import { goalHandlers, openGoal } from '../goals/goalService';
 import { type RunStartOptions, startAgentRun } from './startAgentRun';
 
+const SILENCE = '语言模型什么也没有回答。请再发一次，或换一个模型再试。';
+
 const grant = {
   authMode: 'run-token',
   baseUrl: 'http://127.0.0.1:1/v1',
@@ -824,7 +826,11 @@ describe('a run that ends well', () => {
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
-  test('a goal makes way for what its author sends meanwhile, and goes on with it', async () => {
+  test.each([
+    ['is done', () => '第2章写好了。', '第2章写好了。'],
+    ['has nothing to say', () => '', '先停在这里，看你发来的消息。'],
+    ['breaks off', () => Promise.reject(new Error(SILENCE)), '先停在这里，看你发来的消息。'],
+  ])('a goal whose round %s makes way for its author', async (_, end, told) => {
     await write('目标/spec.md', '验收标准');
     await write('验收/verify.mjs', 'console.log(JSON.stringify({ done: false }))');
     const block = (action: string) => `\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\``;
@@ -838,11 +844,12 @@ describe('a run that ends well', () => {
       if (round === 2) sentAt = new Date().toISOString();
       if (round === 3)
         expect(JSON.stringify(text)).toMatch(/执行阶段.*接着推进目标.*instruction:\\n语气收一点/);
-      return `第${round}章写好了。${block(round === 4 ? 'confirm' : 'advance')}`;
+      const said = round === 2 ? await end() : `第${round}章写好了。`;
+      return `${said}${block(round === 4 ? 'confirm' : 'advance')}`;
     };
     const isAwaited = () => sentAt !== undefined;
     const { content } = await start('/goal', undefined, {}, { isAwaited });
-    expect(content).toBe('第2章写好了。');
+    expect(content).toBe(told);
     const next = await start('语气收一点', undefined, {}, { sentAt });
     expect(next.content).toMatch(/^第4章写好了。\n\n---\n\n\*\*本轮停下等确认/);
     await goalHandlers.cancelGoal(project.id, conversationId);
@@ -858,7 +865,7 @@ describe('a run that ends well', () => {
       round += 1;
       await writeProjectFile(project.id, '我的稿子.md', '雾。'.repeat(round));
       // One empty answer is no reason to wait until morning.
-      if (round === 2) throw new Error('语言模型什么也没有回答。请再发一次，或换一个模型再试。');
+      if (round === 2) throw new Error(SILENCE);
       return '停笔。\n```inkloom-goal-round\n{"action":"pause","reason":"缺第三卷大纲。"}\n```';
     };
     const { content } = await start('/goal');
