@@ -57,6 +57,9 @@ const kilobytes = (pid: number, file: string, field: string): number =>
     new RegExp(`^${field}:\\s*(\\d+)`, 'm').exec(readFileSync(`/proc/${pid}/${file}`, 'utf8'))?.[1],
   );
 
+/** For a host that gives back at once what it frees: else it keeps up to twice the largest piece that it ever had. */
+export const GIVES_BACK = { MALLOC_TRIM_THRESHOLD_: '131072' };
+
 /**
  * Has the host clear its memory, as debugging tools can. Else a measurement of it would tell how much room
  * there happens to be for what is needed for a moment only.

@@ -1,7 +1,7 @@
 import { startWorkbench } from '../e2e/workbench';
 import type { Figure } from './index';
 import { LONG_WORK, manyWorks } from './manyWorks';
-import { clearMemory, hostMemory, restingShare } from './processes';
+import { clearMemory, GIVES_BACK, hostMemory, restingShare } from './processes';
 
 const VOLUMES = 30;
 /** The threads that read the tree first have ended by then. */
@@ -9,7 +9,7 @@ const SETTLED_MS = 15_000;
 
 /** What an open window costs while nobody touches it, with all volumes of a long work unfolded. */
 export async function resting(): Promise<readonly Figure[]> {
-  const workbench = await startWorkbench({ userData: await manyWorks() });
+  const workbench = await startWorkbench({ userData: await manyWorks(), env: GIVES_BACK });
   const { page, stop } = workbench;
   const host = workbench.process.pid as number;
   await page
