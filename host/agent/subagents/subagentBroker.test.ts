@@ -26,14 +26,16 @@ test('the agent hears of each job that was not done, what it has written, and of
       { clientRunId = '' }: AgentRunInput,
       { title }: { readonly title: string },
     ) => {
+      const own = join(project.folderPath, `正文/${title}.md`);
+      const input = JSON.stringify({ changes: [{ path: own }] });
+      const step = { id: 's', kind: 'tool-call', toolName: 'apply_patch', input } as const;
+      await appendRunEvent(project, clientRunId, { type: 'model-trace', items: [step], at: '' });
       if (title !== '第二章') return { content: `${title}没有错字。` };
-      const path = '正文/第二章.md';
-      const change = { id: 'c', action: 'create', status: 'applied', path, diff: '' } as const;
-      await appendRunEvent(project, clientRunId, {
-        type: 'file-change',
-        changes: [change],
-        at: '',
-      });
+      // It saw also what the job beside it has written.
+      const changes = ['正文/第一章.md', '正文/第二章.md'].map(
+        (path) => ({ id: path, action: 'create', status: 'applied', path, diff: '' }) as const,
+      );
+      await appendRunEvent(project, clientRunId, { type: 'file-change', changes, at: '' });
       throw new Error('fetch failed');
     },
   } as unknown as AgentRun;
@@ -47,7 +49,7 @@ test('the agent hears of each job that was not done, what it has written, and of
     status: 'ok',
     count: 2,
     message: expect.stringMatching(
-      /没有完成.*：第二章、第四章、第五章。中断时已经写下：正文\/第二章\.md/,
+      /没有完成.*：第二章、第四章、第五章。中断时已经写下：正文\/第二章\.md。/,
     ),
   });
   const again = await review('第一章', '第六章');

@@ -3,13 +3,16 @@ import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
+import { normalizeRelativeProjectPathForComparison } from '../../../shared/paths';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { readRunEvents } from '../../projects/runRecords';
 import { type BackgroundBranchTask, coerceTasks } from '../branches/branchTask';
-import { runBackgroundBranchTasks } from '../branches/runBranches';
+import { type BackgroundBranchResult, runBackgroundBranchTasks } from '../branches/runBranches';
 import { requestsFolder, responsesFolder } from '../brokers/fileQueue';
 import { listJson, removeFile } from '../brokers/hostMarkers';
 import { isInsufficientCreditsMessage } from '../insufficientCredits';
 import type { AgentRun } from '../run/agentRun';
+import { collectParentWrittenProjectPaths } from '../run/changeAttribution';
 import { begunEntries, endedEntries, readLedger, taskKey, writeLedger } from './ledger';
 import { errorResponse, pendingResponse, resultResponse, storedResponse } from './responses';
 
@@ -45,6 +48,19 @@ function announcement(tasks: readonly BackgroundBranchTask[], requestId: string)
         inputSummary: `${tasks.length} 个 batch 子 Agent · ${requestId}`,
         outputSummary: `已收到 quenda_subagent_run batch 工具请求，开始执行 ${tasks.length} 个隐藏子 Agent。`,
       };
+}
+
+/** Jobs at work at once each see all that changes in the folder: what a finished one wrote is no remnant. */
+async function withoutFinished(
+  { project }: AgentRun,
+  files: readonly string[],
+  finished: readonly BackgroundBranchResult[],
+): Promise<readonly string[]> {
+  const events = await Promise.all(
+    finished.map(({ runId }) => readRunEvents(project.id, runId).catch(() => [])),
+  );
+  const theirs = collectParentWrittenProjectPaths(events.flat(), project);
+  return files.filter((path) => !theirs.has(normalizeRelativeProjectPathForComparison(path)));
 }
 
 /**
@@ -96,7 +112,8 @@ export function startHostManagedSubagentToolBroker(
     await writeLedger(run, { ...ledger, ...endedEntries(begun, results) });
     if (results.length > 0) {
       const done = results.map(({ task }) => taskKey(task));
-      return resultResponse(requestId, results, without(done), writtenFiles);
+      const remnants = await withoutFinished(run, writtenFiles, results);
+      return resultResponse(requestId, results, without(done), remnants);
     }
     return errorResponse(requestId, isOutOfCredits ? OUT_OF_CREDITS : undefined, writtenFiles);
   }
