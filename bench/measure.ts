@@ -10,6 +10,16 @@ export async function medianOf(runs: number, measure: () => Promise<number>): Pr
   return middleOf(figures);
 }
 
+/** The middles of two measurements that take turns: a machine that becomes slower slows both. */
+export async function mediansInTurn(
+  runs: number,
+  measures: readonly [() => Promise<number>, () => Promise<number>],
+): Promise<readonly [number, number]> {
+  const figures: [number, number][] = [];
+  for (let i = 0; i < runs; i++) figures.push([await measures[0](), await measures[1]()]);
+  return [middleOf(figures.map(([one]) => one)), middleOf(figures.map(([, other]) => other))];
+}
+
 export const timeOf = async (work: () => Promise<unknown>): Promise<number> => {
   const begin = performance.now();
   await work();

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { until } from '../e2e/workbench';
 import { gather } from '../scripts/gather.mjs';
 import type { Figure } from './index';
-import { medianOf } from './measure';
+import { mediansInTurn } from './measure';
 import { openEmptyWindow } from './startup';
 
 const RUNS = 7;
@@ -54,8 +54,10 @@ export async function packagedStart(): Promise<readonly Figure[]> {
   try {
     await gather(process.cwd(), join(folder, 'program'));
     await startProgram(folder);
-    const empty = await medianOf(RUNS, openEmptyWindow);
-    const program = await medianOf(RUNS, () => startProgram(folder));
+    const [empty, program] = await mediansInTurn(RUNS, [
+      openEmptyWindow,
+      () => startProgram(folder),
+    ]);
     console.error(
       `安装后启动到页面就绪 ${Math.round(program)} ms，空白窗口 ${Math.round(empty)} ms`,
     );

@@ -6,7 +6,7 @@ import { chromium } from 'playwright-core';
 import { until } from '../e2e/workbench';
 import type { Figure } from './index';
 import { manyWorks } from './manyWorks';
-import { medianOf } from './measure';
+import { mediansInTurn } from './measure';
 
 const RUNS = 7;
 /** A debugger would take part of the time that is measured: it comes when all is quiet. */
@@ -65,8 +65,10 @@ export async function openEmptyWindow(): Promise<number> {
 
 export async function startup(): Promise<readonly Figure[]> {
   const userData = await manyWorks();
-  const empty = await medianOf(RUNS, openEmptyWindow);
-  const workbench = await medianOf(RUNS, () => startWorkbench(userData));
+  const [empty, workbench] = await mediansInTurn(RUNS, [
+    openEmptyWindow,
+    () => startWorkbench(userData),
+  ]);
   console.error(`启动到对话出现 ${Math.round(workbench)} ms，空白窗口 ${Math.round(empty)} ms`);
   return [
     {
