@@ -81,7 +81,7 @@ ${writeGoalRoundBlock({ action: 'agree', reason: '用户让目标继续' })}
 
 用户说的是别的事，就照做，不带标记。`;
 
-/** Where its author has changed the specification since the script was written, or undone the script. */
+/** Where its author has changed its specification since the script was written, or undone the script. */
 export const buildRewrittenNote = ({
   verifier_path,
 }: GoalRecord): string => `## 用户改过规格书，或撤销过验收脚本的改动
