@@ -27,7 +27,9 @@ async function open(path: string) {
   const { page } = workbench;
   const expand = page.getByRole('button', { name: '展开右侧面板' });
   if (await expand.isVisible()) await expand.click();
-  if (await button('显示文件列表').isVisible()) await button('显示文件列表').click();
+  const show = button('显示文件列表');
+  // The list may come by itself before the press.
+  if (await show.isVisible()) await show.click({ timeout: 5000 }).catch(() => {});
   const row = (title: string) => page.locator(`.tree-row[title="${title}"]`);
   await row('正文').waitFor();
   if ((await row('正文').getAttribute('aria-expanded')) === 'false') await row('正文').click();

@@ -111,7 +111,9 @@ async function openChapter(): Promise<void> {
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await page.locator('.side-account').waitFor();
   if (await button('展开右侧面板').isVisible()) await button('展开右侧面板').click();
-  if (await button('显示文件列表').isVisible()) await button('显示文件列表').click();
+  const show = button('显示文件列表');
+  // The list may come by itself before the press.
+  if (await show.isVisible()) await show.click({ timeout: 5000 }).catch(() => {});
   await page.locator(`.tree-row[title="${CHAPTER}"]`).click();
   await page.getByRole('button', { name: /阅读视图$/ }).waitFor();
   if (await button('退出阅读视图').isVisible()) await button('退出阅读视图').click();
