@@ -187,7 +187,7 @@ export async function hasAgreedScript(
 }
 
 /** Asks that script how far the goal is. */
-export async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
+async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
   if (!(await hasAgreedScript(goal, projectFolder))) return UNKNOWN;
   const ran = { ...UNKNOWN, intact: true, ran: true };
   try {

@@ -294,8 +294,8 @@ export function renameForOthers(domain: unknown, renamed: ReadonlyMap<unknown, s
     if (!isRecord(faction) || !Array.isArray(faction.members)) continue;
     faction.members = faction.members.map((member) => renamed.get(member) ?? member);
   }
-  for (const volume of listOf(resolveProjectSitePath(domain, '/archive/plot/volumes'))) {
-    const name = isRecord(volume) && renamed.get(volume.enemy);
+  for (const volume of rowsAt(domain, '/archive/plot/volumes').filter(isRecord)) {
+    const name = renamed.get(volume.enemy);
     if (name) volume.enemy = name;
   }
 }
