@@ -85,23 +85,29 @@ export function countShotRows(text: string): number {
 }
 
 /** What stands first is the verdict; behind it may be told what was sent back before. */
-const CONCLUDED =
-  /(?<REJECT>reject(?:ed)?|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?(?<!无)条件|[小大修]?改后)[的地再才可]*通过)|(?<PASS>pass(?:ed)?|通过)/i;
-/** A line that begins with a verdict, perhaps behind words of its reviewer: "审稿意见：通过，可以拆镜头". */
-const VERDICT_LINE = new RegExp(
-  `^(?:[^\\p{L}\\n]|审[稿核]|总评|意见|结果|判定|本[次集稿]|整体|建议|暂)*(?:${CONCLUDED.source})(?:修改|重写)?(?!\\p{L})`,
-  'imu',
-);
+const VERDICT =
+  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?(?<!无)条件|改[后完]|[才就]能)[的地再才可能]*通过)|(?<PASS>pass|通过)/i;
+/** One that ends its clause: 「这一集可以通过。」, but not 「林晚通过了考核」. */
+const SAID = `(?:${VERDICT.source})(?:ed|ly|了|修改|重写)?(?!\\p{L})`;
 
-function concludedIn(text = ''): ReviewVerdict | undefined {
-  const found = Object.entries(CONCLUDED.exec(text)?.groups ?? {}).find(([, words]) => words);
+const CONCLUSION = /(?:结论|verdict)\s*[:：]?\s*.*/gi;
+const BEGINNING = new RegExp(`^[^\\p{L}\\n]*${SAID}`, 'gimu');
+/** People of the story refuse as well, and a scene may be 不合格 in an episode that passes. */
+const ANYWHERE = new RegExp(`(?!不合格|(?<=[^\\P{L}集稿议])拒绝)${SAID}`, 'giu');
+
+function verdictIn(text: string): ReviewVerdict | undefined {
+  const found = Object.entries(VERDICT.exec(text)?.groups ?? {}).find(([, words]) => words);
   return found?.[0] as ReviewVerdict | undefined;
 }
 
-/** A verdict stands behind the word 结论, or begins its line: elsewhere people refuse something. */
-const verdictOf = (review: string): ReviewVerdict | undefined =>
-  (review.match(/(?:结论|verdict)\s*[:：]?\s*.*/gi) ?? []).map(concludedIn).find(Boolean) ??
-  concludedIn(VERDICT_LINE.exec(review)?.[0]);
+/** A verdict stands behind the word 结论, or begins its line. Without one, the strictest that is said counts. */
+function verdictOf(review: string): ReviewVerdict | undefined {
+  const [concluded, begun, said] = [CONCLUSION, BEGINNING, ANYWHERE].map((place) =>
+    (review.match(place) ?? []).map(verdictIn).filter(Boolean),
+  );
+  const strictest = (['REJECT', 'CONDITIONAL', 'PASS'] as const).find((one) => said?.includes(one));
+  return concluded?.[0] ?? begun?.[0] ?? strictest;
+}
 
 /**
  * What a further look begins with: "# EP01 二审", "二审：通过". "## 复审要求" belongs to the one before, and the
