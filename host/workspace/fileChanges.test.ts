@@ -300,6 +300,23 @@ test.each<[string, Files, readonly string[], readonly string[]]>([
   expect(await texts()).toEqual(again.map((text) => text.replace('5 五', '5 五，续')));
 });
 
+test('an outline that only shares a line with another one goes back without it', async () => {
+  const outline = (mood: string, event: string) =>
+    `- 视角：沈渡，第三人称限知\n- 情绪线：${mood}\n- 事件：${event}\n`;
+  const changes = await changesOf(
+    {
+      '5.md': outline('压抑→紧张→释然', '沈渡在码头拿到盐引。'),
+      '6.md': outline('平静→不安→惊惧', '旧名从沉船的名册传出来。'),
+    },
+    {
+      '5.md': outline('平静→不安→惊惧', '沈渡没有拿到盐引。'),
+      '6.md': outline('惊惧→愤怒→决断', '沈渡沿河找顾三，只找到一只鞋。'),
+    },
+  );
+  await lay({ '6.md': '我的' });
+  expect((await revertProjectFileChanges(project.id, changes)).reverted).toEqual(['5.md']);
+});
+
 /** The author's hand in the workbench, as the pages reach it. */
 const author = (files: Files) =>
   Promise.all(

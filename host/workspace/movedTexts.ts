@@ -10,6 +10,9 @@ function marksOf(text: string | undefined, hash: string | undefined): ReadonlySe
   return new Set([...tellingLines(text), ...(whole ? [`whole: ${whole}`] : [])]);
 }
 
+/** Less than a paragraph, such as a line of an outline, may come to stand in another text by itself. */
+const PARAGRAPH = 40;
+
 /**
  * Puts those changes together that carried words from one file to another, such as new numbers for chapters.
  * Taken back one without the other, these words would stand in the work twice, or nowhere.
@@ -38,8 +41,18 @@ export function groupMoves(
     for (const member of joined) groups.set(member, joined);
   };
   for (const { change, before, after } of marked) {
+    const carried = new Map<ProjectFileChange, number>();
     for (const mark of after) {
-      if (!before.has(mark)) for (const source of sources.get(mark) ?? []) join(change, source);
+      if (before.has(mark)) continue;
+      for (const source of sources.get(mark) ?? []) {
+        carried.set(source, (carried.get(source) ?? 0) + mark.length);
+      }
+    }
+    for (const [source, length] of carried) {
+      const isMostOf = (text = '') => length * 2 > text.length;
+      const isMove =
+        length >= PARAGRAPH || isMostOf(textBefore(source)) || isMostOf(change.nextContent);
+      if (isMove) join(change, source);
     }
   }
   return groups;
