@@ -143,6 +143,15 @@ function findIgnored(said: unknown, value: unknown, path: string): string[] {
   );
 }
 
+/** Lists that a call gives anew, though the rows that it leaves out stay. */
+function findLongerLists(said: unknown, value: unknown, path: string): string[] {
+  if (Array.isArray(said)) return listOf(value).length > said.length ? [path] : [];
+  if (!isRecord(said)) return [];
+  return Object.entries(said).flatMap(([key, item]) =>
+    findLongerLists(item, isRecord(value) ? value[key] : undefined, `${path}/${key}`),
+  );
+}
+
 const saysNothing = (value: unknown) =>
   !value || (typeof value === 'object' && Object.keys(value).length === 0);
 
@@ -158,6 +167,8 @@ function findUnread(call: JsonRecord, { result, drama }: ArchiveUpdate): string[
 export interface SiteCallReview {
   readonly errors: readonly ProjectSiteEditError[];
   readonly ignored: readonly string[];
+  /** Lists that hold more than the call has set. */
+  readonly longer: readonly string[];
 }
 
 /**
@@ -176,6 +187,7 @@ export function reviewSiteCall(
   const { manuscript } = reported;
   const chapters = manuscript && addressChapters(manuscript, after.archive.manuscript);
   const said = { ...reported, ...(manuscript && { manuscript: { ...manuscript, ...chapters } }) };
+  const edits = errors.length > 0 ? [] : update.edits.filter(isRecord);
   return {
     errors: [
       ...errors,
@@ -187,5 +199,12 @@ export function reviewSiteCall(
       ...(documents ? findDocumentedRows(before, after, documents) : []),
     ],
     ignored: [...findUnread(call, update), ...findIgnored(said, after.archive, '')],
+    longer: edits.flatMap(({ path, op = 'set', value, fields }) => {
+      const list = String(path);
+      const isSet = op === 'set';
+      return isSet
+        ? findLongerLists(value ?? fields, resolveProjectSitePath(after, list), list)
+        : [];
+    }),
   };
 }

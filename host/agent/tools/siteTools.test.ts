@@ -104,6 +104,10 @@ test('a list drops nobody by itself, and what has no effect is said', async () =
   await expect(call(stray)).rejects.toThrow('/characters/roles[薇拉]/arc：总档里没有这个位置');
   const misplaced = { archive: { profile: { name: '过河' } }, todos: [{ note: '没有名称' }] };
   expect((await call(misplaced)).message).toContain('这些部分没有生效：todos、profile。');
+  const camps = (...keys: string[]) =>
+    edits({ path: '/archive/characters', value: { factions: keys.map((key) => ({ key })) } });
+  expect((await call(camps('船帮', '灯会'))).message).not.toContain('保留');
+  expect((await call(camps('守桥人'))).message).toContain('/factions 里没提到的行仍然保留');
   await call(drop('卡恩'));
   await call({ ...people('陆崇山', '洛恩', '新郎中'), ...drop('薇拉') });
   const line = (summary: string) => ({

@@ -71,7 +71,7 @@ export async function updateProjectSite(
   call: JsonRecord,
 ): Promise<{ readonly accepted: true; readonly message: string }> {
   if (listOf(call.edits).length > MAX_EDITS) throw new Error(`一次最多 ${MAX_EDITS} 条编辑`);
-  const ignored = await recordSiteCall(runId, call, async (earlier) => {
+  const { ignored, longer } = await recordSiteCall(runId, call, async (earlier) => {
     const [domain, documents, coverFaults] = await Promise.all([
       readArchive(projectId),
       readFollowedDocuments(projectId),
@@ -84,14 +84,17 @@ export async function updateProjectSite(
     );
     const review = reviewSiteCall(before, call, documents);
     const errors = [...review.errors, ...coverFaults];
-    if (errors.length === 0) return review.ignored;
+    if (errors.length === 0) return review;
     const told = wordErrors(errors.slice(0, MAX_SHOWN_ERRORS));
     throw new Error(`INVALID_PROJECT_SITE_EDIT：${told}。按 sitemap 里的 path 修正后重试。`);
   });
-  if (ignored.length === 0) return { accepted: true, message: RECORDED };
-  const parts = ignored.slice(0, MAX_SHOWN_ERRORS).join('、');
-  const hint = `这些部分没有生效：${parts}。总档里已有的内容要用 edits 按 path 改。`;
-  return { accepted: true, message: RECORDED + hint };
+  const name = (parts: readonly string[]) => parts.slice(0, MAX_SHOWN_ERRORS).join('、');
+  const hints = [
+    ignored.length > 0 &&
+      `这些部分没有生效：${name(ignored)}。总档里已有的内容要用 edits 按 path 改。`,
+    longer.length > 0 && `${name(longer)} 里没提到的行仍然保留，要去掉的用 delete。`,
+  ];
+  return { accepted: true, message: [RECORDED, ...hints].filter(Boolean).join('') };
 }
 
 /** The archive with what the agent has just written into the documents. */
