@@ -51,7 +51,7 @@ export function normalizeBackgroundMarkdown(content: string, maxLength = 2400): 
   const tidy = content
     .replace(/\r\n?/g, '\n')
     .trim()
-    .replace(/[ \t]+$/gm, '')
+    .replace(/(?<![ \t])[ \t]+$/gm, '')
     .replace(/\n{4,}/g, '\n\n\n');
   if (tidy.length <= maxLength) return tidy;
   const cut = tidy.slice(0, maxLength);

@@ -25,6 +25,12 @@ test.each([
   expect(takeGoalRoundBlock(reply)).toMatchObject({ content, block: { action } });
 });
 
+test('a reply with blank lines without end is read at once', () => {
+  const begin = performance.now();
+  takeGoalRoundBlock(`好。${'\n'.repeat(100_000)}`);
+  expect(performance.now() - begin).toBeLessThan(1000);
+});
+
 test.each([
   ['without its last fence', '```inkloom-goal-round\n{"action":"confirm","reason":"生还是死？"}\n'],
   [

@@ -38,9 +38,12 @@ function parseBlock(body: string): GoalRoundBlock {
   return action ? { action, reason: typeof reason === 'string' ? reason : '' } : INVALID;
 }
 
-/** The same where the agent has called it JSON, or forgotten its fences. */
+/**
+ * The same where the agent has called it JSON, or forgotten its fences. It begins with no blank: a model may write
+ * blank lines without end, and all that follow would be read from each of them.
+ */
 const UNNAMED = new RegExp(
-  `(?:\`{3}[^\`\\n]*\\n|${GOAL_ROUND_INFO})?\\s*(?=\\{)(${FIELDS}\\})[\\s\`]*`,
+  `(?:(?:\`{3}[^\`\\n]*\\n|${GOAL_ROUND_INFO})\\s*)?(?=\\{)(${FIELDS}\\})[\\s\`]*`,
   'i',
 );
 
