@@ -79,7 +79,7 @@ export const buildStoppedNote = ({
 
 ${writeGoalRoundBlock({ action: 'agree', reason: '用户让目标继续' })}
 
-用户说的是别的事，就照做，不带标记。`;
+用户说的是别的事，就照做，不带标记。目标停下以后你们又做了别的事时，「继续」说的是那件事。`;
 
 /** Where its author has changed its specification since the script was written, or undone the script. */
 export const buildRewrittenNote = ({

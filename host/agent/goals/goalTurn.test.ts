@@ -68,6 +68,7 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['awaiting_confirmation', '/goal', 'before', 'awaiting_confirmation', REFUSED],
   // It may be a yes in words that no rule knows.
   ['paused', '钱充了，接着来', 'since', 'paused', STOPPED],
+  ['paused', '可以了', 'since', 'paused', STOPPED],
   ['paused', '钱充了，接着来', 'before', 'paused'],
   ['paused', '写今天的一章', 'by a rule', 'paused'],
   ['paused', '充好了，继续写', 'since', 'executing', EXECUTING],

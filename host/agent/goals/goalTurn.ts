@@ -207,10 +207,12 @@ async function meansButton(
   const { status, completion_pending, project_id, conversation_id } = goal;
   // What has stopped at work is told why it may go on.
   const saysGoOn = hasStopped(goal) ? endsInGoOn : isGoOn;
+  // 「可以了」 may mean there that it is enough: the agent judges.
+  const isUnclear = hasStopped(goal) && agreesTo.end(instruction);
   const saysIt = completion_pending
     ? agreesTo.end(instruction)
     : saysGoOn(instruction) ||
-      agreesTo.begin(instruction) ||
+      (agreesTo.begin(instruction) && !isUnclear) ||
       (status === 'paused' && (await isSentAgain(goal, instruction)));
   if (!saysIt || status === 'planning') return false;
   return !hasStopped(goal) || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
