@@ -41,6 +41,8 @@ interface Listener {
   readonly runId: string | undefined;
   onAuthor(path: string, step: AuthorStep): void;
   onRun(path: string, left: FileDigest | undefined, by: Writer): void;
+  /** Whether its run has said that it wrote this text. */
+  hasWritten(path: string, text: FileDigest | undefined): boolean;
 }
 
 /** Those who compare a work's files, by project. */
@@ -92,6 +94,7 @@ export function watchAuthor(
         addStep(path, { found, left, isRun: true });
       }
     },
+    hasWritten: (path, text) => own.has(path) && texts.get(path)?.hash === text?.hash,
   };
   const others = listeners.get(project.id) ?? new Set();
   listeners.set(project.id, others.add(listen));
@@ -127,18 +130,25 @@ function tell(projectId: string, path: string, step: AuthorStep): void {
   for (const { onAuthor } of listeners.get(projectId) ?? []) onAuthor(path, step);
 }
 
-/** A run has written these files: what stands there now is its text, and no other run's. */
+/**
+ * A run has written these files: what stands there now is its text, and no other run's. Answers them without those
+ * that it was only thought to have written, and another run has.
+ */
 export async function noteRunTexts(
   project: ProjectRecord,
   by: Writer,
   paths: readonly string[],
-): Promise<void> {
+): Promise<readonly string[]> {
+  const ofOthers = new Set<string>();
   for (const path of paths.filter(isComparedPath)) {
     const left = (await snapshotPath(project, path)).get(path);
     // What cannot be read is nobody's news.
     if (left === null) continue;
-    for (const { onRun } of listeners.get(project.id) ?? []) onRun(path, left, by);
+    const told = [...(listeners.get(project.id) ?? [])];
+    if (by.isGuess && told.some(({ hasWritten }) => hasWritten(path, left))) ofOthers.add(path);
+    else for (const { onRun } of told) onRun(path, left, by);
   }
+  return paths.filter((path) => !ofOthers.has(path));
 }
 
 const digestOf = (content: Uint8Array | string | undefined) =>

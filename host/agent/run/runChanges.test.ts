@@ -52,21 +52,25 @@ async function patch(run: Run, text: string): Promise<void> {
   await noteRunTexts(project, { runId: rootRunOf(run) }, [PATH]);
 }
 
+/** What happens while a command is at work, which does not say whether it writes. */
+async function duringCommand(run: Run, happens: () => Promise<void>): Promise<void> {
+  const since = Date.now();
+  await happens();
+  const found = await changedMeanwhile(run, since);
+  const changedPaths = await noteRunTexts(project, { runId: run.id, isGuess: true }, found);
+  const call = { id: '1', kind: 'tool-call', toolName: 'exec', changedPaths } as const;
+  await run.record({ type: 'model-trace', items: [call] });
+}
+
 /** Each adds a word to one chapter: two runs, 甲 and 乙, the author, and another program. */
 const writers = {
   甲: ({ own }: Runs) => patch(own, '甲'),
   '甲 by a command': () => appendFile(chapter(), '甲'),
   'a helper of 甲': ({ own }: Runs) => patch(begin(own.id), '甲'),
   乙: ({ other }: Runs) => patch(other(), '乙'),
-  '乙 by a command': async ({ other }: Runs) => {
-    const run = other();
-    const since = Date.now();
-    await appendFile(chapter(), '乙');
-    const changedPaths = await changedMeanwhile(run, since);
-    await noteRunTexts(project, { runId: run.id, isGuess: true }, changedPaths);
-    const call = { id: '1', kind: 'tool-call', toolName: 'exec', changedPaths } as const;
-    await run.record({ type: 'model-trace', items: [call] });
-  },
+  '乙 by a command': ({ other }: Runs) => duringCommand(other(), () => appendFile(chapter(), '乙')),
+  '甲 while 乙 only looks': ({ own, other }: Runs) =>
+    duringCommand(other(), () => patch(own, '甲')),
   'the author': async () => writeProjectFile(project.id, PATH, `${await read()}我`),
   'another program': () => appendFile(chapter(), '外'),
 };
@@ -81,6 +85,7 @@ type Writer = keyof typeof writers;
 test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   [[], ['甲 by a command'], 'its own', '雾'],
   [[], ['甲', '乙 by a command'], 'its own, and another’s', '雾甲乙'],
+  [[], ['甲 while 乙 only looks'], 'its own', '雾'],
   [[], ['a helper of 甲', '乙 by a command'], 'its own, and another’s', '雾甲乙'],
   [[], ['甲 by a command', '乙 by a command'], 'unconfirmed, and another’s', '雾'],
   [[], ['甲', '乙'], 'its own, and another’s', '雾甲乙'],

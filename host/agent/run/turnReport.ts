@@ -83,7 +83,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
     });
 
   const noteTexts = (paths: readonly string[], isGuess = false) =>
-    noteRunTexts(run.project, { runId: rootRunOf(run), isGuess }, paths).catch(() => {});
+    noteRunTexts(run.project, { runId: rootRunOf(run), isGuess }, paths).catch(() => paths);
 
   const thought = { title: '思考', reasoningSource: 'summary' } as const;
 
@@ -174,8 +174,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
     if (!isDone) begun.set(item.id, Date.now());
     const since = begun.get(item.id);
     const changedPaths =
-      isDone && isCommand && since !== undefined ? await changedMeanwhile(run, since) : [];
-    await noteTexts(changedPaths, true);
+      isDone && isCommand && since !== undefined
+        ? await noteTexts(await changedMeanwhile(run, since), true)
+        : [];
     await run.record({
       type: 'tool',
       name,
