@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
+import { tellingLines } from '../../../shared/movedText';
 import type { UserSkillOrigin } from '../../../shared/records/skill';
 import type {
   SkillPackageInspection,
@@ -150,6 +151,12 @@ function isInContents(root: unknown): root is string {
   return root === CONTENTS || root.startsWith(CONTENTS + sep);
 }
 
+/** Whether a draft holds any line of a skill with its name. As an update, one that does not would only delete it. */
+function isMadeFrom({ name, text }: UserSkillPreview, skill: UserSkillInstallation): boolean {
+  const lines = [...tellingLines(skill.package.text)].filter((line) => !line.includes(name));
+  return lines.length === 0 || lines.some((line) => text.includes(line));
+}
+
 /**
  * What a draft has become before is offered by name; under that name it goes on. So does any skill that the
  * author had changed in a conversation: two of one name could not be told apart.
@@ -161,7 +168,9 @@ function withEarlier(
 ): UserSkillPreview {
   const { name } = preview;
   const own = skills.filter(isOfDraft);
-  const namesake = skills.findLast((skill) => isLive(skill) && skill.name === name);
+  const namesake = skills.findLast(
+    (skill) => isLive(skill) && skill.name === name && isMadeFrom(preview, skill),
+  );
   const updated = own.find((skill) => [skill.name, skill.package.name].includes(name)) ?? namesake;
   const offered = [...new Set([...own, ...(updated ? [updated] : [])])];
   return {

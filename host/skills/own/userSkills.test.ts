@@ -276,6 +276,18 @@ describe('a skill that the agent writes', () => {
     expect(skillDraftContext(await begin('4'))).toContain(`- 章尾钩子：${newer.path}`);
   });
 
+  test('does not take the place of another one that only has its name', async () => {
+    const other = await install(await stage('每章最后留一个没有回答的问题。'), {
+      name: '章尾钩子',
+    });
+    const drafted = async (runId: string, text: string) => {
+      const { token = '' } = (await finish(runId, `---\nname: 章尾钩子\n---\n${text}`)) ?? {};
+      return (await readUserSkillPreview(token)).targetId;
+    };
+    expect(await drafted('1', '最后一句只写声音，不写人。')).toBeUndefined();
+    expect(await drafted('2', '每章最后留一个没有回答的问题。\n不写梦。')).toBe(other.id);
+  });
+
   test('warns its author of what was corrected in the folder that it replaces', async () => {
     const { path } = await install(
       await readUserSkillPreview((await finish('1', '一'))?.token ?? ''),
