@@ -136,6 +136,14 @@ test.each<[string, string, string | readonly string[]]>([
     ['雾\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）'],
   ],
   [
+    'has no more room for its call',
+    call(0, 'a', 'exec', '{"chapter":"雾里') + piece({}, 'length') + DONE,
+    [
+      '\n\n（写到了模型的长度上限，这一步没有写完，所以没有执行。长的内容要分成几段，一段一段写入。）',
+      'exec {"chapter":"雾里',
+    ],
+  ],
+  [
     'will not go on',
     piece({ content: '雾里的人' }) + piece({}, 'content_filter') + DONE,
     ['雾里的人\n\n（回答被语言模型的内容审核在这里截断。请换个说法，或换一个模型再试。）'],

@@ -48,11 +48,12 @@ export function createFirstCall() {
     call.arguments += args;
     return [{ index: 0, function: { name: more, arguments: args } }];
   };
+  /** Whether there is a call that can be run: it may break off with its answer. */
+  const isUsable = () => call !== undefined && isWhole(call.arguments);
   /**
    * Whether the model is only writing what nobody runs. Where the other calls come whole, they are paid
    * for already, and the end of the answer still tells what it has cost.
    */
-  const isDone = () =>
-    call !== undefined && other !== undefined && !isWhole(other) && isWhole(call.arguments);
-  return { pass, isDone };
+  const isDone = () => isUsable() && other !== undefined && !isWhole(other);
+  return { pass, isUsable, isDone };
 }

@@ -7,6 +7,9 @@ import { createFirstCall } from './firstCall';
 import { createThinkingReader, withoutThinking } from './markedThinking';
 
 const CUT_SHORT = '\n\n（回答到了模型的长度上限，在这里中断。回复「继续」可以接着写。）';
+/** For the agent as well, which would else only hear that its call is none, and write the same chapter once more. */
+const CUT_STEP =
+  '\n\n（写到了模型的长度上限，这一步没有写完，所以没有执行。长的内容要分成几段，一段一段写入。）';
 const CUT_OFF = '\n\n（回答被语言模型的内容审核在这里截断。请换个说法，或换一个模型再试。）';
 const FILTERED = '语言模型的内容审核拦下了这次回答。请换个说法，或换一个模型再试。';
 /** What endpoints call the end of an answer that may not be given. */
@@ -120,8 +123,10 @@ export async function* toUsualAnswer(
   const last = listOf(request.messages).at(-1);
   const hasWorked = isRecord(last) && last.role === 'tool';
   if (isSilent && finish !== 'length' && !hasWorked) return yield { error: SILENT };
-  if (finish === 'length' && !hasCall) yield say({ content: CUT_SHORT });
-  if (isFiltered && !hasCall) yield say({ content: CUT_OFF });
+  if (!firstCall.isUsable()) {
+    if (finish === 'length') yield say({ content: hasCall ? CUT_STEP : CUT_SHORT });
+    if (isFiltered) yield say({ content: CUT_OFF });
+  }
   yield say({}, finish);
   // The agent program needs the figures to know when to shorten what it remembers.
   const told = Object.entries(usage).filter(([, figure]) => figure);
