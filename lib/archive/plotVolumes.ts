@@ -152,8 +152,8 @@ export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume)
   return number === undefined ? title : isNamed ? own : `卷${number}`;
 }
 
-/** The same for an act. */
-export function actName({ id, source }: PlotAct): string {
+/** The same for an act. One that only the agent tells of may have neither a source nor an id. */
+export function actName({ id = '', source }: PlotAct): string {
   const { subtitle = '' } = splitHeading(source ?? {});
   const name = subtitle.replace(ACT_MARKER, '').replace(/^[\s·•|｜：:\-—–]+/, '');
   return withoutChapters(name || source?.heading || id);

@@ -268,6 +268,26 @@ test('a cover that is no image of the project leaves the old one', async () => {
   expect(await read()).not.toHaveProperty('cover');
 });
 
+const VOLUME = '/archive/plot/volumes[vol1]';
+test.each([
+  { path: `${VOLUME}/acts`, op: 'append', value: { title: '幕1 上桥', chapters: ['第 1-3 章'] } },
+  { path: `${VOLUME}/acts`, value: null },
+  { path: `${VOLUME}/docs`, value: null },
+  { path: '/archive/manuscript/chapterIndex[1]/title', value: null },
+])('an archive stays at work with what an agent leaves out: %j', async (edit) => {
+  await refreshProjectDomain(project.id);
+  const { updated } = await update({
+    edits: [edit, { path: '/archive/profile/genre', value: '悬疑' }],
+  });
+  expect(updated).toBe(true);
+  await writeDocuments(project.folderPath, { '正文/第4章.md': '四个字。' });
+  await refreshProjectDomain(project.id);
+  expect((await read())?.archive).toMatchObject({
+    profile: { genre: '悬疑' },
+    manuscript: { chapterIndex: { length: 4 } },
+  });
+});
+
 test('a rescan follows the documents and keeps what the agent knows of them', async () => {
   await refreshProjectDomain(project.id);
   await update({

@@ -329,10 +329,14 @@ function applyWhole(domain: unknown, edit: Edit): void {
   called?.renameElsewhere(domain, new Map(renamed));
 }
 
+const isThere = (value: unknown) => value !== DELETED && value !== null;
+
+/** Leaves out what was deleted, and what an agent has emptied by null: no reader of the archive expects that. */
 function closeGaps(value: unknown): unknown {
-  if (Array.isArray(value)) return value.filter((row) => row !== DELETED).map(closeGaps);
+  if (Array.isArray(value)) return value.filter(isThere).map(closeGaps);
   if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, closeGaps(member)]));
+  const members = Object.entries(value).filter(([, member]) => isThere(member));
+  return Object.fromEntries(members.map(([key, member]) => [key, closeGaps(member)]));
 }
 
 export interface ProjectSiteEditError {
@@ -372,7 +376,5 @@ export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectS
       errors.push({ path, error: messageOf(error) });
     }
   }
-  const hasGaps = applied.some(({ op }) => op === 'delete');
-  const whole = hasGaps ? (closeGaps(copy) as Record<string, unknown>) : copy;
-  return { domain: whole, applied, errors };
+  return { domain: closeGaps(copy) as Record<string, unknown>, applied, errors };
 }
