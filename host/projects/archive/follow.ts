@@ -62,7 +62,11 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     const repeated = Object.entries(saidOf(row, members)).filter(
       ([member, digest]) => digest === former?.said?.[member],
     );
-    const entries = repeated.map(([member]) => [member, now?.[member as keyof Row]]);
+    // The part that somebody plays often stands above all who play it, and not in a document of his own.
+    const hasMoved = thing.source?.file !== former?.source?.file;
+    const entries = repeated
+      .map(([member]) => [member, now?.[member as keyof Row]])
+      .filter(([member, value]) => value !== undefined || !(hasMoved && member === 'kind'));
     return { ...row, ...Object.fromEntries(entries) };
   };
   const renamed = new Map(renamedAmong(met).map(({ thing, key }) => [key, thing.name]));

@@ -256,6 +256,20 @@ test('several people whose documents get new names are who they were, with what 
   ]);
 });
 
+test.each(looks)('%s leaves people their part when each gets a document', async (_, look) => {
+  await write({ '人物库/索引.md': '# 角色库\n## 主角\n### 沈砚\n## 反派\n### 卡恩\n' });
+  await refreshProjectDomain(project.id);
+  await remove('人物库/索引.md');
+  const own = ['沈砚', '卡恩'].map((name) => [`人物库/${name}.md`, `# ${name}\n## 童年\n苦。\n`]);
+  await write(Object.fromEntries(own));
+  await look(project.id);
+  const roles = (await archive())?.characters?.roles ?? [];
+  expect(Object.fromEntries(roles.map(({ name, kind }) => [name, kind]))).toEqual({
+    沈砚: 'lead',
+    卡恩: 'villain',
+  });
+});
+
 test.each(looks)('%s leaves the marks of chapters and acts where they belong', async (_, look) => {
   const outline = (name: string) => ({ [`剧情库/卷1-${name}.md`]: `# 卷1 · ${name}\n` });
   const chapters = ['第一卷/第1章.md', '第一卷/第2章.md', '第二卷/第1章.md', '第二卷/第2章.md'];
