@@ -298,6 +298,10 @@ test('a rescan follows the documents and keeps what the agent knows of them', as
         path: '/archive/characters/roles[船医]',
         value: { kind: 'support', source: { file: '正文/第3章 渡口3.md', heading: '渡口3' } },
       },
+      {
+        path: '/archive/characters/roles[大副]',
+        value: { kind: 'support', source: { file: '人物库/索引.md', heading: '次要人物' } },
+      },
       { path: '/archive/settings/map/summary', value: '一条河' },
     ],
   });
@@ -314,6 +318,8 @@ test('a rescan follows the documents and keeps what the agent knows of them', as
     '无名',
     // Found by the agent in a chapter, which does not decide who is there.
     '船医',
+    // And in a list below the others.
+    '大副',
   ]);
   expect(archive?.characters?.roles?.[1]?.status).toBe('canon');
   expect(archive?.manuscript?.chapter).toMatchObject({ number: 4, wordCount: 4 });

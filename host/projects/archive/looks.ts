@@ -1,4 +1,5 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
+import { isGroup, plainTitle } from '../../../lib/archive/personNames';
 import { volumeNumber } from '../../../lib/archive/plotVolumes';
 import type {
   PlotAct,
@@ -177,14 +178,18 @@ const toldRowsBehind =
     read: readonly T[],
     stored: readonly T[] = [],
     nameOf: (row: T) => unknown,
+    isOfMany = (_heading?: string): boolean => false,
   ): readonly T[] => {
     const names = new Set(read.map(nameOf));
     const isDocumented = ({ source, docs = [], acts = [] }: T) =>
       [source, ...[...docs, ...acts].map((part) => part.source)].some(
-        (place) => place && !others.has(place.file),
+        (place) => place && !others.has(place.file) && !isOfMany(place.heading),
       );
     return [...read, ...stored.filter((row) => !isDocumented(row) && !names.has(nameOf(row)))];
   };
+
+/** Whom the documents tell of has a heading of his own there, and whom the agent has found in a list has none. */
+const isOfManyPeople = (heading?: string): boolean => !heading || isGroup(plainTitle(heading));
 
 /**
  * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
@@ -218,7 +223,9 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
       },
     }),
     ...(roles && {
-      characters: { roles: withToldRows(roles, characters?.roles, ({ name }) => name) },
+      characters: {
+        roles: withToldRows(roles, characters?.roles, ({ name }) => name, isOfManyPeople),
+      },
     }),
     ...(volumes && {
       plot: {
