@@ -40,6 +40,13 @@ test('the skeleton of a book leads from its index to a text for each stage', asy
   expect((await skeletonRoutes.request(`/${book?.id}/constructor.md`)).status).toBe(404);
 });
 
+test('a book says itself whether there is a skeleton to learn from', async () => {
+  for (const { id, summary } of (await books('perPage=50')).items) {
+    const { status } = await skeletonRoutes.request(`/${id}/index.md`);
+    expect([summary?.includes('还没有骨架'), status]).toEqual([status === 404, status]);
+  }
+});
+
 test('every kind of story has a cover', () => {
   expect(shelf.filter((book) => !coverOf(book))).toEqual([]);
 });

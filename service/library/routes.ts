@@ -8,10 +8,15 @@ import { skeletons } from './skeletons';
 const BOOKS_ON_A_PAGE = 20;
 const MOST_ON_A_PAGE = 50;
 
+/** Their figures look like those of real books, and few of them have anything to learn from. */
+const noteOn = (title: string): string =>
+  skeletons.has(title) ? '虚构的样例书，带骨架。' : '虚构的样例书，还没有骨架可以参考。';
+
 const toRankBook =
   (service: string) =>
   ({ channel: _channel, ranks: _ranks, ...book }: ShelvedBook) => ({
     ...book,
+    summary: `${book.summary}\n\n${noteOn(book.title)}`,
     // Who does not give a name has no cover either.
     ...(book.author && { coverUrl: new URL(`/library/${book.id}/cover.svg`, service).href }),
   });
@@ -71,7 +76,7 @@ const isStage = (name: string): name is keyof typeof stages => Object.hasOwn(sta
 function indexOf({ title, author, category, summary }: ShelvedBook): string {
   const entries = Object.entries(stages).map(([name, label]) => `- [${label}](${name}.md)`);
   const use = '按这一轮要做的事只读其中一段；学它的做法，不搬它的人名、设定和句子。';
-  return `# 《${title}》骨架目录\n\n${author} · ${category}\n\n${summary}\n\n${use}\n\n${entries.join('\n')}\n`;
+  return `# 《${title}》骨架目录\n\n${author} · ${category} · 虚构的样例书\n\n${summary}\n\n${use}\n\n${entries.join('\n')}\n`;
 }
 
 /** How some of the books are made, for the agent to learn from: an index, and a text for each stage. */
