@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { goalOf } from '../../../shared/goalCommand';
 import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
@@ -340,6 +341,14 @@ async function findOpenedGoal({ branch, project, conversationId }: AgentRun, tur
   return updateGoal(goal, { status: 'cancelled' });
 }
 
+/** Some models write all that a goal takes, send its author to the button, and forget the mark that brings it. */
+async function isOffered({ project }: AgentRun, goal: GoalRecord, content: string) {
+  if (!/开始.*$/.test(content.trimEnd())) return false;
+  const timeOf = async (path: string) => (await stat(resolve(project.folderPath, path))).mtimeMs;
+  const times = Promise.all([goal.spec_path, goal.verifier_path].map(timeOf));
+  return (await times.catch(() => [0])).every((time) => time > Date.parse(goal.created_at));
+}
+
 /** What follows from a turn for the goal of its conversation, further rounds included. */
 export async function followGoal(
   run: AgentRun,
@@ -357,9 +366,12 @@ export async function followGoal(
   const isAgreed = isAnswer && block.action === 'agree';
   const begun = goal && isAgreed ? await beginAgreed(run, goal) : undefined;
   if (begun?.goal?.status === 'executing') return pursue(run, begun.goal, turn, files, takeTurn);
-  const isReady = block.action === 'spec' || (block.action === 'agree' && !begun);
-  if (goal?.status === 'planning' && isReady) {
-    return { ...turn, content: await offerSpec(run, goal, content) };
+  if (goal?.status === 'planning') {
+    const isReady =
+      block.action === 'none'
+        ? await isOffered(run, goal, content)
+        : block.action === 'spec' || (block.action === 'agree' && !begun);
+    if (isReady) return { ...turn, content: await offerSpec(run, goal, content) };
   }
   const refusal = (begun?.notices ?? notices).find(({ level }) => level === 'warning');
   const notice = refusal

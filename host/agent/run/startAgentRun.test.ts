@@ -747,6 +747,22 @@ describe('a run that ends well', () => {
     if (goal) await updateGoal(goal, { status: 'cancelled' });
   });
 
+  test('a goal can begin though its agent has forgotten the mark that brings the button', async () => {
+    const replies = ['开始之前还有一个问题：\n主角叫什么？', '都写好了，可以开始了吗？'];
+    const statuses: unknown[] = [];
+    for (const reply of replies) {
+      work = async () => {
+        await write('目标/spec.md', '验收标准');
+        await write('验收/verify.mjs', 'console.log("{}")');
+        return reply;
+      };
+      await start('/goal 写完三章');
+      statuses.push((await findActiveGoal(project.id, conversationId))?.status);
+    }
+    expect(statuses).toEqual(['planning', 'awaiting_spec_confirmation']);
+    await goalHandlers.cancelGoal(project.id, conversationId);
+  });
+
   test('a yes in any words begins a goal and ends it, and its script stays as it was agreed to', async () => {
     const block = (action: string) =>
       `\n\`\`\`inkloom-goal-round\n{"action":"${action}","reason":"都写完了"}\n\`\`\``;
