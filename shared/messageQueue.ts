@@ -1,4 +1,9 @@
-import type { ConversationQueueSnapshot } from './records/messageQueue';
+import { conversationKey } from './conversationKey';
+import type { ConversationQueueSnapshot, QueuedMessage } from './records/messageQueue';
+
+/** One name within its work for what the author makes of a message that still waits. */
+export const editKey = ({ id, input }: QueuedMessage): string =>
+  conversationKey(input.projectId, id);
 
 export const emptyConversationQueue = (): ConversationQueueSnapshot => ({
   revision: 0,

@@ -1,13 +1,9 @@
 import { create } from 'zustand';
-import { conversationKey } from '../../shared/conversationKey';
+import { editKey } from '../../shared/messageQueue';
 import type { QueuedMessage } from '../../shared/records/messageQueue';
 
 /** What waiting messages are to say once their author has finished. Until then they are held back. */
 export const useQueuedEdits = create<Readonly<Record<string, string | undefined>>>()(() => ({}));
-
-/** One name for the message within its work. */
-export const editKey = ({ id, input }: QueuedMessage): string =>
-  conversationKey(input.projectId, id);
 
 export const isEdited = (message: QueuedMessage): boolean =>
   useQueuedEdits.getState()[editKey(message)] !== undefined;

@@ -230,7 +230,7 @@ async function pursue(
     const notice = noticeOf(verdict, facts.verifier.reason);
     const { content } = takeGoalRoundBlock(turn.content);
     // What its author sends meanwhile is meant for the next chapter, and not for the morning.
-    const makesWay = !notice && run.isAwaited?.() === true;
+    const makesWay = !notice && (await run.isAwaited?.()) === true;
     if (makesWay) await updateGoal(goal, {});
     else if (!notice) await storeRound(run, turn.content);
     await run.record({

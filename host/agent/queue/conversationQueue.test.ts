@@ -7,6 +7,7 @@ import { ConversationQueue } from './conversationQueue';
 let stored: unknown;
 let isDiskFull: boolean;
 let announced: number;
+let rewritten: string | undefined;
 let queue: ConversationQueue;
 
 const openQueue = () =>
@@ -19,12 +20,14 @@ const openQueue = () =>
     changed: () => {
       announced += 1;
     },
+    isRewritten: async ({ id }) => id === rewritten,
   });
 
 beforeEach(() => {
   stored = null;
   isDiskFull = false;
   announced = 0;
+  rewritten = undefined;
   queue = openQueue();
 });
 
@@ -108,17 +111,20 @@ describe('running', () => {
     await send('1');
     const heard: boolean[] = [];
     await queue.run('u', '1', async (_input, _sentAt, isAwaited) => {
-      const hear = () => heard.push(isAwaited());
-      hear();
+      const hear = async () => heard.push(await isAwaited());
+      await hear();
       await send('2', { conversationId: 'other' });
-      hear();
+      await hear();
       await send('3');
-      hear();
+      await hear();
+      rewritten = '3';
+      await hear();
+      rewritten = undefined;
       await tell({ type: 'pause', projectId: 'p', conversationId: 'c' });
-      hear();
+      await hear();
       return {};
     });
-    expect(heard).toEqual([false, false, true, false]);
+    expect(heard).toEqual([false, false, true, false, false]);
   });
 
   test('a conversation runs for one account at a time', async () => {

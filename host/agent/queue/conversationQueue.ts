@@ -14,7 +14,7 @@ import {
   discardMessages,
   findMessage,
   findRun,
-  hasNextMessage,
+  nextMessage,
   pauseEveryConversation,
   queueOf,
   restoreQueueState,
@@ -28,6 +28,8 @@ interface QueueStorage {
   write(state: ConversationQueueState): Promise<void>;
   /** Says that something may be different now. */
   changed(): void;
+  /** Whether the author is writing a message anew. Until that is done its page holds it back. */
+  isRewritten(message: QueuedMessage): Promise<boolean>;
 }
 
 const runIdOf = ({ id, input }: QueuedMessage) => input.clientRunId ?? id;
@@ -94,7 +96,11 @@ export class ConversationQueue {
   async run<Result extends Pick<RunArtifact, 'failure'>>(
     owner: string,
     id: string,
-    execute: (input: AgentRunInput, sentAt: string, isAwaited: () => boolean) => Promise<Result>,
+    execute: (
+      input: AgentRunInput,
+      sentAt: string,
+      isAwaited: () => Promise<boolean>,
+    ) => Promise<Result>,
   ): Promise<Result> {
     const claimed = await this.transaction((state) =>
       claimMessage(state, owner, id, (key) => this.active.has(key)),
@@ -111,7 +117,10 @@ export class ConversationQueue {
     const settle = (isDone: boolean) =>
       this.transaction((state) => settleMessage(state, owner, id, isDone), { hasHappened: true });
     try {
-      const isAwaited = () => hasNextMessage(this.state ?? claimed, owner, key);
+      const isAwaited = async () => {
+        const next = nextMessage(this.state ?? claimed, owner, key);
+        return next !== undefined && !(await this.storage.isRewritten(next));
+      };
       const result = await execute(input, message.createdAt, isAwaited).catch(async (error) => {
         await settle(false);
         throw error;

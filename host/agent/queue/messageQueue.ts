@@ -2,6 +2,7 @@ import { access } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { conversationQueueChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
+import { editKey } from '../../../shared/messageQueue';
 import type { DesktopAuthState } from '../../../shared/records/account';
 import type {
   ConversationQueueCommand,
@@ -14,6 +15,7 @@ import { everyPage, type Page, pushToAll } from '../../channels';
 import { desktop } from '../../desktop/port';
 import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { reachFolder } from '../../disk/reachFolder';
+import { draftHandlers } from '../../projects/drafts';
 import { readProject } from '../../projects/projectStore';
 import { listFiles } from '../../workspace/fileListing';
 import { cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
@@ -36,6 +38,10 @@ const conversationQueue = new ConversationQueue({
   },
   write: (state) => writeJsonFileAtomically(queueFile(), state),
   changed: () => pushToAll(conversationQueueChannels.onConversationQueueChange, undefined),
+  isRewritten: async (message) => {
+    const edits = await draftHandlers.readDrafts(message.input.projectId, 'edits').catch(() => []);
+    return edits.some(({ name }) => name === editKey(message));
+  },
 });
 
 async function currentOwner(): Promise<string> {

@@ -290,11 +290,15 @@ export function claimMessage(
   }));
 }
 
-/** Whether a conversation has a message that may start as soon as the one at work has ended. */
-export function hasNextMessage(state: ConversationQueueState, owner: string, key: string): boolean {
+/** The message of a conversation that may start as soon as the one at work has ended. */
+export function nextMessage(
+  state: ConversationQueueState,
+  owner: string,
+  key: string,
+): QueuedMessage | undefined {
   const { messages, paused } = queueOf(state, owner);
   const next = messages.find(({ status, input }) => status !== 'running' && keyOf(input) === key);
-  return next?.status === 'queued' && !(key in paused);
+  return next?.status === 'queued' && !(key in paused) ? next : undefined;
 }
 
 /** Records how the run of a claimed message ended; one that was discarded meanwhile stays away. */

@@ -27,7 +27,7 @@ export interface AgentRun {
   /** When the author sent the message; null for a rule or a helper, whose work nobody watches begin. */
   readonly sentAt: string | null;
   /** Whether what the author has sent since waits for the end of this run. */
-  readonly isAwaited?: () => boolean;
+  readonly isAwaited?: () => Promise<boolean>;
   readonly active: ActiveAgentRun;
   readonly branch?: BranchOptions;
   /** The skill that its conversation is writing. */

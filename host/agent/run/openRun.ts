@@ -24,7 +24,7 @@ import { markActiveRun, markRun } from './runLatency';
 interface Opening {
   readonly missingSkills: readonly string[];
   readonly sentAt: string | null;
-  readonly isAwaited?: () => boolean;
+  readonly isAwaited?: () => Promise<boolean>;
   readonly active: ActiveAgentRun;
   readonly page?: Listener;
   readonly branch?: BranchOptions;

@@ -863,7 +863,7 @@ describe('a run that ends well', () => {
       const said = round === 2 ? await end() : `第${round}章写好了。`;
       return `${said}${block(round === 4 ? 'confirm' : 'advance')}`;
     };
-    const isAwaited = () => sentAt !== undefined;
+    const isAwaited = async () => sentAt !== undefined;
     const { content } = await start('/goal', undefined, {}, { isAwaited });
     expect(content).toBe(told);
     const next = await start('语气收一点', undefined, {}, { sentAt });

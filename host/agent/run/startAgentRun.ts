@@ -47,7 +47,7 @@ export interface RunStartOptions {
   /** When the author sent the message, unless just now; that of a rule was never sent. */
   readonly sentAt?: string | null;
   /** Whether the author has sent the conversation something else, which waits for the end of this run. */
-  readonly isAwaited?: () => boolean;
+  readonly isAwaited?: () => Promise<boolean>;
   readonly branch?: BranchOptions;
 }
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { editKey } from '../../../shared/messageQueue';
 import type { DraftKind, KeptDraft } from '../../../shared/records/draft';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 
@@ -90,7 +91,7 @@ test('a waiting message that was half rewritten is held back also by the next pa
   const message = { id: 'm', input: { projectId: '雾渡' } } as QueuedMessage;
   const edits = async () => import('../queuedEdits');
   const { keepComposers } = await load();
-  const { editKey, useQueuedEdits } = await edits();
+  const { useQueuedEdits } = await edits();
   useQueuedEdits.setState({ [editKey(message)]: '写渡口，要' });
   await keepComposers();
   await load();

@@ -1,5 +1,5 @@
 import { conversationKey } from '../../../shared/conversationKey';
-import { emptyConversationQueue } from '../../../shared/messageQueue';
+import { editKey, emptyConversationQueue } from '../../../shared/messageQueue';
 import type {
   ConversationQueueCommand,
   ConversationQueueSnapshot,
@@ -9,9 +9,9 @@ import type { AgentRunInput } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import { signedInUserId } from '../authStore';
 import { expertInForce, isDeletedExpert } from '../conversationModes';
-import { recallComposers } from '../documents/keptComposers';
+import { keepComposers, recallComposers } from '../documents/keptComposers';
 import { errorText } from '../errorText';
-import { editKey, forgetOtherEdits, isEdited, useQueuedEdits } from '../queuedEdits';
+import { forgetOtherEdits, isEdited, useQueuedEdits } from '../queuedEdits';
 import { useSettingsStore } from '../settingsStore';
 import { composerIn, useWorkspaceStore } from '../workspaceStore';
 import { type FollowedRun, followingRuns } from './followedRuns';
@@ -225,7 +225,10 @@ export function messageQueue(
   }
 
   function editQueuedMessage(message: QueuedMessage, text?: string): void {
+    const begins = text !== undefined && !isEdited(message);
     useQueuedEdits.setState({ [editKey(message)]: text });
+    // A goal at work makes way for what waits, and has to hear in time that this is held back.
+    if (begins) void keepComposers();
     if (text === undefined) drainConversationQueue(messageKey(message));
   }
 

@@ -1,6 +1,7 @@
 import { ArrowUp, Ellipsis, ListEnd, X } from 'lucide-react';
 import { useState } from 'react';
 import { withoutLibraryNotes } from '../../../shared/libraryMentions';
+import { editKey } from '../../../shared/messageQueue';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import { Button, IconButton } from '../../kit/Button';
 import { caretAtEnd } from '../../kit/caretAtEnd';
@@ -9,7 +10,7 @@ import { Menu, MenuItem } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
 import { expandLibraryMentions } from '../../stores/libraryBooks';
 import { messageKey, waitingQueueMessages } from '../../stores/messages/messageQueue';
-import { editKey, useQueuedEdits } from '../../stores/queuedEdits';
+import { useQueuedEdits } from '../../stores/queuedEdits';
 import { AuthorText } from '../message/AuthorText';
 
 interface QueueControls {
