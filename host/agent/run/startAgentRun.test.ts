@@ -276,6 +276,9 @@ describe('a run that ends well', () => {
     expect(await revertProjectFileChanges(project.id, changes)).toMatchObject({ reverted: [path] });
     await start('写第六章');
     expect(prompt).toMatch(/taken back, .* archive .*\n- 人物库\/小豆\.md \(.*taken back\)/);
+    // Once is enough: it would look through the archive again with each message.
+    await start('写第七章');
+    expect(prompt).toMatch(/taken back, .* hero\.\n- 人物库\/小豆\.md/);
   });
 
   test('tells an agent that only hears what was said which texts are no longer so', async () => {

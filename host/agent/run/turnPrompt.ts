@@ -101,15 +101,20 @@ async function tellRewrittenFiles(
     const time = since?.toLocaleString('sv-SE') ?? 'moved or deleted';
     return `- ${path} (${time}${isTakenBack ? ', your last change taken back' : ''})`;
   });
-  const isAnyTakenBack = rewritten.some(({ isTakenBack }) => isTakenBack);
-  const takenBack = isAnyTakenBack
-    ? ' Where a change was taken back, what you said of it no longer holds, such as a new name or another hero: put right in this turn what your archive updates still say of it.'
-    : '';
+  // Once it has heard that, it would look through the archive again with each message.
+  const heardAt = messages.at(-2 - messagesSinceGoodReply(messages).length)?.createdAt ?? '';
+  const takenBack = rewritten.filter(({ isTakenBack }) => isTakenBack);
+  const isNews = takenBack.some(({ since }) => since && since.toISOString() > heardAt);
+  const order = isNews ? ': put right in this turn what your archive updates still say of it' : '';
+  const noLongerTrue =
+    takenBack.length > 0
+      ? ` Where a change was taken back, what you said of it no longer holds, such as a new name or another hero${order}.`
+      : '';
   run.active.toldUnseen = named.map(({ path }) => path);
   const others = rewritten.length - named.length;
   if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
   return `## Files that others have changed in the meantime
-Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote. What you changed by a command yourself may be among them.${takenBack}
+Read one again before you change or continue it, unless you have done so since the time behind it, and keep what they wrote. What you changed by a command yourself may be among them.${noLongerTrue}
 ${lines.join('\n')}
 
 `;
