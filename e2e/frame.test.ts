@@ -180,6 +180,8 @@ test('a question keeps what was typed until it is answered', async () => {
   expect(projectId).toBeTruthy();
   await page.reload();
   await page.getByRole('button', { name: /开篇/ }).first().click();
+  // Who picks a conversation by mouse writes on there.
+  await expect.poll(focusedName).toBe('任务指令');
   await page.getByRole('button', { name: '对话菜单' }).focus();
   await page.keyboard.press('Enter');
   await expect.poll(focusedName).toBe('置顶对话');
