@@ -46,9 +46,12 @@ export const documentsNamedFor = (
     );
   };
   return paths.filter((path) => {
-    // The thousands of chapters lie deeper.
-    const name = path.startsWith(prefix) ? path.slice(prefix.length) : '/';
-    return !name.includes('/') && isNamedFor(name) && classifyProjectFile(path) !== 'manuscript';
+    const place = path.startsWith(prefix) ? path.slice(prefix.length) : '/';
+    const end = place.indexOf('/');
+    // Notes may have a folder for each page, with a file for each person. At the top, the chapters lie deeper.
+    const isNamed =
+      end < 0 ? isNamedFor(place) : folder !== '' && usual.includes(plainName(place.slice(0, end)));
+    return isNamed && classifyProjectFile(path) !== 'manuscript';
   });
 };
 

@@ -124,6 +124,21 @@ test.each([
   expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['河', '等级']);
 });
 
+test('each person may have a file among the notes', async () => {
+  const texts = new Map([
+    ['第一卷/第1章 夜雨.md', '雾。'],
+    ['设定/世界观.md', '# 河'],
+    ['设定/人物/洛恩.md', '# 洛恩\n身份：船员'],
+  ]);
+  const read = async (path: string) => texts.get(path) ?? '';
+  const { archive } = await buildDomain(
+    { name: '雾', scene: 'novel' },
+    { paths: [...texts.keys()], read },
+  );
+  expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['河']);
+  expect(archive.characters?.roles?.map(({ name }) => name)).toEqual(['洛恩']);
+});
+
 test('notes in a folder of any name fill the pages that have nothing else, unless it may be of another work', async () => {
   const texts = new Map([
     ['卷一 潮下城/第1章 大人物.md', '潮。'],
