@@ -49,6 +49,7 @@ test.each([
   ['第1-20集大纲.md', undefined],
   ['00-创作总表.md', undefined],
   ['05-剧本/旧稿/EP006.md', undefined],
+  ['05-剧本/EP006 (冲突副本 2026-12-31).md', undefined],
   ['.inkloom/剧本.md', undefined],
   ['05-剧本/EP01.docx', undefined],
 ])('%s is a file for %s', (path, role) => {

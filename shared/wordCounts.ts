@@ -84,9 +84,10 @@ function readPath(path: string) {
 }
 
 const isOld = ({ folders, name }: ReturnType<typeof readPath>): boolean =>
-  MARKED_OLD.test(name) || folders.some((folder) => OLD_DRAFTS.includes(folder));
+  [MARKED_OLD, OPENED_MARK, CONFLICT_COPY].some((mark) => mark.test(name)) ||
+  folders.some((folder) => OLD_DRAFTS.includes(folder));
 
-/** Whether a document lies among old drafts, or is marked as one: 第60章（旧稿）. */
+/** Whether a document lies among old drafts, or is marked as one: 第60章（旧稿）, or a copy of a cloud folder. */
 export const isOldDraft = (path: string): boolean => isOld(readPath(path));
 
 /** Many authors keep their volumes at the top of the work: such a folder is read like 正文. */
@@ -98,8 +99,7 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   const read = readPath(path);
   const { folders, name } = read;
   if (folders[0] === STATE_FOLDER) return 'state';
-  const isLeftover = OPENED_MARK.test(name) || CONFLICT_COPY.test(name);
-  if (BESIDE_THE_WORK.includes(folders[0] ?? '') || isOld(read) || isLeftover) return 'other';
+  if (BESIDE_THE_WORK.includes(folders[0] ?? '') || isOld(read)) return 'other';
   const kind = KNOWN_FOLDERS.get(folders.findLast((folder) => KNOWN_FOLDERS.has(folder)) ?? '');
   const isAbout = ABOUT_A_CHAPTER.test(name);
   if (kind && !(isAbout && kind === 'manuscript')) return kind;
