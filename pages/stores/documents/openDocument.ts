@@ -1,5 +1,4 @@
 import { isEditableTextPath } from '../../../shared/fileKinds';
-import { isCloudId } from '../../../shared/isCloudId';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
@@ -14,7 +13,7 @@ import {
   recallSaves,
 } from './agentAtWork';
 import { forgetDraft, keepDraft, keptDraft } from './keptDrafts';
-import { canBeSaved } from './saveDraft';
+import { canBeSaved, readOnlyReason } from './saveDraft';
 import { collectTyping } from './typing';
 import { tellUnsaved } from './unsavedNotice';
 
@@ -60,20 +59,18 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
   await forgetDraft(projectId, path);
 }
 
-/** Those of a work in the cloud are written by its agent alone. */
-const mayChange = (projectId: string, file: OpenFile): boolean =>
-  isCloudId(projectId) ? isEditableTextPath(file.path) : canBeSaved(projectId, file);
-
 /** The open document may have changed where it lies: it follows, unless the author has typed into it. */
 export async function followDisk(read = bridge.readFile): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
-  if (!projectId || !opened || !mayChange(projectId, opened)) return;
+  if (!projectId || !opened || !isEditableTextPath(opened.path)) return;
   const file = await read(projectId, opened.path);
   const isComposing = collectTyping();
   if (!isShown(projectId, opened.path)) return;
   // Saved meanwhile: what was read is not the news.
   if (workspace().selectedFile !== opened) return followDisk();
-  const isChanged = file.content !== opened.content;
+  // In another encoding, the same text may be written to.
+  const isChanged =
+    file.content !== opened.content || readOnlyReason(file) !== readOnlyReason(opened);
   // An undo may have brought just this text back.
   const isShownAlready = file.content === workspace().draftFileContent;
   const isTyped = !isShownAlready && (isComposing || hasUnsavedDraft(workspace()));

@@ -451,6 +451,13 @@ test('another writer’s text does not break into a word that is half typed', as
   expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
 });
 
+test('a document that could only be read is there for writing once another program has saved it in UTF-8', async () => {
+  await showDocument('雾渡', { path: CHAPTER, content: '雾。', isReadOnly: true });
+  await followDisk();
+  type('雾散。');
+  expect((await saveDocument()).kind).toBe('saved');
+});
+
 test('a chapter that is gone goes back to its place when its author asks, and only then', async () => {
   disk.delete(CHAPTER);
   await noticeGone();
