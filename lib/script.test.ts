@@ -11,6 +11,7 @@ import {
   parseMarkdownTables,
   parseReviewVerdict,
   reviewLabel,
+  reviewVerdict,
 } from './script';
 
 test.each([
@@ -102,6 +103,23 @@ test.each([
   ['', '未审'],
 ])('the review %j reads %s', (text, label) => {
   expect(reviewLabel(parseReviewVerdict(text))).toBe(label);
+});
+
+test.each([
+  ['## EP01\n\n结论：通过\n\n## EP02\n\n结论：拒绝\n\n## EP03\n\n1. 第 1 集也有', '通过 退回 未审'],
+  [
+    '## EP01\n\n节奏好，第2集的问题没有了。\n\n通过\n\n## 总评\n\n有条件通过',
+    '通过 有条件通过 有条件通过',
+  ],
+  ['整体通过，第2集退回重写。', '通过 退回 通过'],
+  ['| 集 | 结论 |\n|---|---|\n| 1 | 通过 |\n| 2 | 退回 |\n\n其余还没看。', '通过 退回 未审'],
+  ['# EP1-3 审稿\n\n结论：有条件通过\n\n## 第1集\n\n结论：退回', '退回 有条件通过 有条件通过'],
+  ['第1集：退回\n第2集：通过\n\n# 二审\n\n第1集：通过', '通过 通过 未审'],
+])('the review %j of three episodes judges each of them', (text, labels) => {
+  const verdicts = ['EP001', 'EP002', 'EP003'].map((id) =>
+    reviewVerdict(text, id, '审稿/EP1-3.md'),
+  );
+  expect(verdicts.map(reviewLabel).join(' ')).toBe(labels);
 });
 
 test('the first table is read up to its end, without empty rows', () => {

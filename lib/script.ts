@@ -141,6 +141,35 @@ function reviewsIn(text: string): readonly string[] {
 export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
   reviewsIn(text).map(verdictOf).find(Boolean) ?? null;
 
+/** The episodes that a line begins with: "## EP03 两本账", "第 3 集：退回", "| 3 | 退回 |". */
+function episodesOfLine(line: string): readonly string[] {
+  if (isRow(line)) return episodeIdsFromCell(splitRow(line)[0] ?? '');
+  return /^[^\p{L}\p{N}]*(?:EP|第)/iu.test(line) ? dramaEpisodeIds(line) : [];
+}
+
+/** What is said of the episode alone, below its heading or in a line of its own, counts before what is said of all. */
+function verdictOn(id: string, review: string): ReviewVerdict | undefined {
+  let section: readonly string[] = [];
+  let depth = 0;
+  const [own, shared]: [string[], string[]] = [[], []];
+  for (const line of review.split(/\n|(?<=[，,；;。])(?=\s*(?:EP|第))/i)) {
+    const named = episodesOfLine(line);
+    const level = /^#*/.exec(line)?.[0].length ?? 0;
+    if (level > 0 && (level <= depth || named.length > 0)) [section, depth] = [named, level];
+    const meant = section.length === 1 || named.length === 0 ? section : named;
+    if (meant.join() === id) own.push(line);
+    else if (meant.length === 0 || meant.includes(id)) shared.push(line);
+  }
+  return verdictOf(own.join('\n')) ?? verdictOf(shared.join('\n'));
+}
+
+/** What a review says of an episode: one that is for several may judge each of them. */
+export function reviewVerdict(text: string, id: string, path = ''): ReviewVerdict | null {
+  if (episodesOfFile(path).length < 2) return parseReviewVerdict(text);
+  const verdicts = reviewsIn(text).map((review) => verdictOn(id, review));
+  return verdicts.find(Boolean) ?? null;
+}
+
 const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {
   PASS: '通过',
   CONDITIONAL: '有条件通过',

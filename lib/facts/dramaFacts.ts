@@ -11,7 +11,7 @@ import type { DramaFacts, ProjectFacts } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
 import { REFERENCE_FOLDER } from '../../shared/wordCounts';
 import { readDramaRoleConfig } from '../archive/skeleton';
-import { countShotRows, parseReviewVerdict } from '../script';
+import { countShotRows, parseReviewVerdict, reviewVerdict } from '../script';
 import { withoutBoundTwice } from './boundScripts';
 import { daysByOldestFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 import { toHeatmap } from './dayTable';
@@ -76,14 +76,17 @@ export async function countDrama(
     readDramaFile(read, role, entry, times.get(entry.path) ?? 0),
   );
   const files = withoutBoundTwice(documents);
-  const judged = latestOf(withRole(files, 'review')).filter(({ text }) => parseReviewVerdict(text));
+  const reviews = latestOf(withRole(files, 'review'));
+  const judged = reviews.flatMap(({ path, text, episodeIds }) =>
+    episodeIds.filter((id) => reviewVerdict(text, id, path)),
+  );
 
   const drama: DramaFacts = {
     episodes: episodesOf(withRole(files, 'script', 'shots', 'review', 'beats')),
     scripted: episodesOf(withRole(files, 'script')),
     shots: sumOf(latestOf(withRole(files, 'shots')), ({ text }) => countShotRows(text)),
     // A review of the whole drama is none of an episode, unless there are no others.
-    reviewed: episodesOf(judged) || judged.length,
+    reviewed: new Set(judged).size || reviews.filter(({ text }) => parseReviewVerdict(text)).length,
     deliveryFiles: withRole(files, 'delivery').length,
     deliveryTotal: config?.delivery ? undefined : DELIVERY_TOTAL,
     dialogueChars: sumOf(files, ({ dialogueChars }) => dialogueChars),

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { countShotRows, parseReviewVerdict } from '../../../lib/script';
+import { countShotRows, reviewVerdict } from '../../../lib/script';
 import { Button } from '../../kit/Button';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
@@ -30,7 +30,8 @@ async function readProduction(
   return new Map(
     episodes.map(({ id, shots, review }) => {
       const plan = texts.get(shots?.path ?? '');
-      const verdict = parseReviewVerdict(texts.get(review?.path ?? '') ?? '') ?? undefined;
+      const verdict =
+        reviewVerdict(texts.get(review?.path ?? '') ?? '', id, review?.path) ?? undefined;
       return [id, { shots: plan === undefined ? undefined : countShotRows(plan), verdict }];
     }),
   );

@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { Tabs } from 'radix-ui';
 import { useEffect, useState } from 'react';
-import { countShotRows, parseReviewVerdict, reviewLabel } from '../../../lib/script';
+import { countShotRows, reviewLabel, reviewVerdict } from '../../../lib/script';
 import type { Option } from '../../kit/Choice';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
@@ -114,7 +114,8 @@ export function ScriptDesk() {
     useProjectSiteStore.getState().setDramaActiveEpisode(id);
     setPane('text');
   };
-  const verdict = `审稿 ${reviewLabel(parseReviewVerdict(review.value ?? ''))}`;
+  const judged = reviewVerdict(review.value ?? '', active?.id ?? '', active?.review?.path);
+  const verdict = `审稿 ${reviewLabel(judged)}`;
   // A text that was not read has no length, rather than none at all.
   const figureOf = (text: string | undefined, figure: (text: string) => string) =>
     text === undefined ? verdict : `${figure(text)} · ${verdict}`;
