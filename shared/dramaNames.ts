@@ -25,7 +25,7 @@ const ROLE_PATTERNS: Readonly<Record<DramaRole, RegExp>> = {
   review: /审稿|审核|review/i,
   shots: /镜头|分镜|shot|storyboard/i,
   script: /剧本|台本|script/i,
-  beats: /分集|卡点|集纲|粗纲|脉络|episode[_\s-]*plan/i,
+  beats: /分集|卡点|节拍|集纲|粗纲|脉络|episode[_\s-]*plan/i,
   characters: /人物|角色|character/i,
   scenes: /场景|视觉|scene|visual/i,
   story: /故事核|故事|story|premise/i,

@@ -38,6 +38,8 @@ test.each([
   ['剧本创作/大纲/EP001.md', undefined],
   ['剧本/人物/林晚.md', 'characters'],
   ['剧本/EP01-10 分集卡点.md', 'beats'],
+  ['EP003 节拍表.md', 'beats'],
+  ['剧本/EP003 心跳的节拍.md', 'script'],
   ['剧本/神秘人物.md', 'script'],
   ['第01集 最后的镜头/剧本.md', 'script'],
   ['第01集/分镜表.md', 'shots'],
