@@ -8,12 +8,13 @@ vi.stubGlobal('window', {
     setItem: (key: string, text: string) => kept.set(key, text),
   },
 });
+/** The files that are as they were before. */
+const asBefore = vi.hoisted((): string[] => []);
 vi.mock('../bridge/bridge', () => ({
   bridge: {
     revertFileChanges: async () => ({ reverted: ['正文/第一章.md'], skipped: [] }),
     applyFileChanges: async () => ({ applied: ['正文/第一章.md'], skipped: [] }),
-    // Somebody has written to the file since, and nothing in it tells of the undo.
-    listRevertedFiles: async () => [],
+    listRevertedFiles: async () => asBefore,
   },
 }));
 
@@ -23,7 +24,14 @@ const change = { id: '1', action: 'modify', path: '正文/第一章.md', status:
 async function openPage() {
   vi.resetModules();
   const { fileChangeActions } = await import('./fileChangeActions');
-  const store = { selectedProject: { id: '雾渡' }, showNotice() {}, async refreshProjectData() {} };
+  const store = {
+    selectedProject: { id: '雾渡' },
+    messages: ['1', '2'].map((id) => ({
+      events: [{ type: 'file-change', changes: [{ ...change, id }] }],
+    })),
+    showNotice() {},
+    async refreshProjectData() {},
+  };
   const set = vi.fn<ConversationStoreAccess['set']>();
   const get = () => store as unknown as ReturnType<ConversationStoreAccess['get']>;
   const actions = fileChangeActions({ get, set, writeState: set });
@@ -35,6 +43,7 @@ async function openPage() {
 }
 
 test('what the author took back stays marked so the next day, until it is put in again', async () => {
+  // Somebody has written to the file since, and nothing in it tells of the undo.
   const today = await openPage();
   today.revertChangedFiles([change]);
   await today.confirm();
@@ -43,4 +52,13 @@ test('what the author took back stays marked so the next day, until it is put in
   tomorrow.applyChangedFiles([change]);
   await tomorrow.confirm();
   expect((await (await openPage()).findRevertedFiles([change])).size).toBe(0);
+});
+
+test('a reply is not undone by a later one that made a file as it was before', async () => {
+  asBefore.push(change.path);
+  const { findRevertedFiles } = await openPage();
+  expect([...(await findRevertedFiles([change]))]).toEqual([]);
+  expect([...(await findRevertedFiles([{ ...change, id: '2' }]))]).toEqual([
+    [change.path, '已撤销'],
+  ]);
 });

@@ -7,6 +7,8 @@ import { followMoves } from './documents/movedDocuments';
 import { followDisk, typedDraft } from './documents/openDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
+import { allChangesOf, changesOf } from './fileChanges';
+import type { ThreadMessage } from './messages/threadMessage';
 import { readJsonEntry, writeEntry } from './pageStorage';
 import { useProjectSiteStore } from './projectSiteStore';
 import { type UndoFacts, undoQuestion } from './undoQuestion';
@@ -94,6 +96,19 @@ function noteUndone(ids: readonly string[], isUndone: boolean): void {
   writeEntry(UNDONE_KEY, JSON.stringify([...undone].slice(-MOST_UNDONE)));
 }
 
+/** Where replies have written after the one with this change, as far as the author has not taken that back. */
+function pathsWrittenLater(
+  messages: readonly ThreadMessage[],
+  change: ProjectFileChange | undefined,
+): ReadonlySet<string> {
+  const place = messages.findLastIndex(({ events }) =>
+    allChangesOf(events).some(({ id }) => id === change?.id),
+  );
+  const later =
+    place < 0 ? [] : messages.slice(place + 1).flatMap(({ events }) => changesOf(events));
+  return new Set(later.filter(({ id }) => !undone.has(id)).map(({ path }) => path));
+}
+
 export function fileChangeActions({ get, set }: ConversationStoreAccess): FileChangeActions {
   const workspace = () => useWorkspaceStore.getState();
 
@@ -172,7 +187,7 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     revertChangedFiles: ask('revert'),
     applyChangedFiles: ask('apply'),
     async findRevertedFiles(changes) {
-      const { selectedProject } = get();
+      const { selectedProject, messages } = get();
       if (!selectedProject || changes.length === 0) return new Map();
       // The texts tell all that the diff does.
       const compared = changes.map(({ diff, ...change }) =>
@@ -185,8 +200,11 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
         const last = changes.findLast((change) => change.path === path);
         return last?.action === 'create' && !undone.has(last.id);
       };
+      // Chapters that got new numbers twice may have their first ones again, and nobody took that back.
+      const later = pathsWrittenLater(messages, changes[0]);
+      const reverted = found.filter((path) => isMissing(path) || !later.has(path));
       return new Map(
-        [...found, ...known].map((path) => [path, isMissing(path) ? '不在原处' : '已撤销']),
+        [...reverted, ...known].map((path) => [path, isMissing(path) ? '不在原处' : '已撤销']),
       );
     },
   };
