@@ -66,22 +66,26 @@ export interface RunChanges {
 /**
  * Conversations of one project share its folder. When another run was at work at the same time, a
  * run keeps the changes that it names itself. Nobody can tell whose the others are: they are told apart.
+ * So is what changed while the run did nothing, since an undo would take the author's words along.
  */
 export function attributeProjectFileChanges({
   changes,
   writtenPaths,
   hasOverlappingRun,
   pathsOfOthers,
+  pathsOfOtherPrograms,
 }: {
   readonly changes: readonly ProjectFileChange[];
   readonly writtenPaths: ReadonlySet<string>;
   readonly hasOverlappingRun: boolean;
   /** What other runs name as theirs. */
   readonly pathsOfOthers: ReadonlySet<string>;
+  readonly pathsOfOtherPrograms: ReadonlySet<string>;
 }): RunChanges {
   const isIn = (paths: ReadonlySet<string>, { path }: ProjectFileChange) =>
     paths.has(normalizeRelativeProjectPathForComparison(path));
-  const isOwn = (change: ProjectFileChange) => !hasOverlappingRun || isIn(writtenPaths, change);
+  const isOwn = (change: ProjectFileChange) =>
+    isIn(writtenPaths, change) || !(hasOverlappingRun || pathsOfOtherPrograms.has(change.path));
   const told = changes.map((change) =>
     isIn(pathsOfOthers, change) ? { ...change, hasOtherWriter: true as const } : change,
   );

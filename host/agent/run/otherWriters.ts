@@ -1,53 +1,81 @@
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { listFiles } from '../../workspace/fileListing';
+import type { ActiveAgentRun } from '../activeRuns';
 import type { AgentRun } from './agentRun';
 
 /** Steps in which files change; those of a helper lie within the call that it works for. */
 const WRITERS: ReadonlySet<string | undefined> = new Set([
   'exec',
   'apply_patch',
+  'image_generate',
   'quenda_subagent_run',
 ]);
+/** What a command begins so goes on writing once it is over itself. */
+const GOES_ON = /\b(?:setsid|start-process|popen)\b/i;
 
-/** The agent program tells of a step a moment after it has begun. */
+/** The agent program tells of the end of a step a moment after it has asked the model again. */
 const NOTICE_MS = 250;
 
-/** When each step of a run that may write files began, and when it was over. */
-function writingTimes(events: readonly RunEvent[]): readonly (readonly [number, number])[] {
-  const times = new Map<string, [number, number]>();
+/** When the last step of a run that may write files was over. */
+function endOfWriting(events: readonly RunEvent[]): number {
+  const ends = new Map<string, number>();
   for (const event of events) {
     if (event.type !== 'model-trace') continue;
-    for (const { id, at = event.at, toolName, status } of event.items) {
+    for (const { id, at = event.at, toolName, status, input = '' } of event.items) {
       if (!WRITERS.has(toolName)) continue;
-      const time = Date.parse(at);
-      const [begun] = times.get(id) ?? [time - NOTICE_MS];
-      times.set(id, [begun, status === 'pending' ? Number.POSITIVE_INFINITY : time]);
+      const isAtWork = status === 'pending' || (toolName === 'exec' && GOES_ON.test(input));
+      // The time of a file is rounded up.
+      ends.set(id, isAtWork ? Number.POSITIVE_INFINITY : Date.parse(at) + 1);
     }
   }
-  return [...times.values()];
+  return Math.max(0, ...ends.values());
 }
 
 /**
- * Notes what has been written beside the run's own steps since the last look: the author may correct a chapter in
+ * Notes what has been written since the last look and after the run's own steps: the author may correct a chapter in
  * another program while the agent has it in hand, and the next step would hide when that was.
  */
-export async function lookForOtherWriters({
-  project,
-  events,
-  active,
-}: Pick<AgentRun, 'project' | 'events' | 'active'>): Promise<void> {
-  const start = Date.parse(events[0]?.at ?? '') || Date.now();
-  const { seen, paths = new Set<string>() } = active.otherWriters ?? {};
-  const times = writingTimes(events);
-  const now = new Map<string, string>();
-  for (const { path, updatedAt } of await listFiles(project.id, '', false, true).catch(() => [])) {
-    now.set(path, updatedAt);
-    const at = Date.parse(updatedAt);
-    if (at < start || seen?.get(path) === updatedAt) continue;
-    if (!times.some(([begun, ended]) => at >= begun && at <= ended)) paths.add(path);
+export async function lookForOtherWriters(
+  { project, events, active }: Pick<AgentRun, 'project' | 'events' | 'active'>,
+  isAfterStep = false,
+): Promise<void> {
+  const {
+    lookedAt = 0,
+    isStepTold = true,
+    seen,
+    paths = new Set<string>(),
+    changed = new Map<string, boolean>(),
+  } = active.otherWriters ?? {};
+  const present = Date.now();
+  const files = await listFiles(project.id, '', false, true).catch(() => undefined);
+  if (!files) return;
+  const end = endOfWriting(events);
+  const isFromStep = (at: number) =>
+    isAfterStep ||
+    // A synchronised file has the time of the other computer, and a moved one its old one.
+    end >= (at >= lookedAt && at <= present ? at : lookedAt + (isStepTold ? 0 : NOTICE_MS));
+  const note = (path: string, isOwn: boolean) =>
+    changed.set(path, isOwn || changed.get(path) === true);
+
+  const now = new Map(files.map(({ path, size, updatedAt }) => [path, `${updatedAt} ${size}`]));
+  for (const { path, updatedAt } of files) {
+    if (!seen || seen.get(path) === now.get(path)) continue;
+    const isOwn = isFromStep(Date.parse(updatedAt));
+    if (!isOwn) paths.add(path);
+    note(path, isOwn);
   }
-  active.otherWriters = { seen: now, paths };
+  for (const path of seen?.keys() ?? []) if (!now.has(path)) note(path, isFromStep(0));
+  active.otherWriters = { lookedAt: present, isStepTold: !isAfterStep, seen: now, paths, changed };
+}
+
+/** The files that others alone have changed, as far as anybody can tell: no step of the run was at work meanwhile. */
+export function pathsOfOtherPrograms({
+  otherWriters,
+  hasHelpers,
+}: ActiveAgentRun): ReadonlySet<string> {
+  const changed = hasHelpers ? [] : [...(otherWriters?.changed ?? [])];
+  return new Set(changed.flatMap(([path, isOwn]) => (isOwn ? [] : path)));
 }
 
 /** Marks the changes of files to which others have written as well, unseen by the agent. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
@@ -15,6 +15,7 @@ import { revertProjectFileChanges } from '../../workspace/revertChanges';
 import { registerRun } from '../activeRuns';
 import { createAgentRun, rootRunOf } from './agentRun';
 import { changedMeanwhile } from './changedMeanwhile';
+import { lookForOtherWriters } from './otherWriters';
 import { changesOfKilledRun, findChanges } from './runChanges';
 import { beginRootRunWindow, endRootRunWindow } from './runWindows';
 
@@ -28,7 +29,7 @@ const chapter = () => join(project.folderPath, PATH);
 const read = () => readFile(chapter(), 'utf8');
 
 function begin(parentRunId?: string) {
-  const active = registerRun({ runId: randomUUID(), projectId: project.id });
+  const active = registerRun({ runId: randomUUID(), projectId: project.id, parentRunId });
   const branch = parentRunId && { parentRunId, parentConversationId: '', title: '', purpose: '' };
   const facts = {
     sentAt: null,
@@ -62,11 +63,19 @@ async function duringCommand(run: Run, happens: () => Promise<void>): Promise<vo
   await run.record({ type: 'model-trace', items: [call] });
 }
 
+/** The files from the moment on in which a run begins its work. */
+async function follow(run: Run) {
+  await lookForOtherWriters(run);
+  return followProjectFiles(project, undefined, run.id);
+}
+
 /** Each adds a word to one chapter: two runs, 甲 and 乙, the author, and another program. */
 const writers = {
   甲: ({ own }: Runs) => patch(own, '甲'),
-  '甲 by a command': () => appendFile(chapter(), '甲'),
+  '甲 by a command': ({ own }: Runs) => duringCommand(own, () => appendFile(chapter(), '甲')),
   'a helper of 甲': ({ own }: Runs) => patch(begin(own.id), '甲'),
+  'a helper of 甲 by a command': ({ own }: Runs) =>
+    duringCommand(begin(own.id), () => appendFile(chapter(), '甲')),
   乙: ({ other }: Runs) => patch(other(), '乙'),
   '乙 by a command': ({ other }: Runs) => duringCommand(other(), () => appendFile(chapter(), '乙')),
   '甲 while 乙 only looks': ({ own, other }: Runs) =>
@@ -92,7 +101,8 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   [[], ['甲 by a command', '乙'], 'unconfirmed, and another’s', '雾'],
   [[], ['乙', '甲'], 'its own, and another’s', '雾乙'],
   [['乙'], ['甲'], 'its own', '雾乙'],
-  [[], ['another program'], 'its own', '雾'],
+  [[], ['a helper of 甲 by a command'], 'its own', '雾'],
+  [[], ['another program'], 'unconfirmed', '雾'],
   [[], ['乙 by a command', 'another program'], 'unconfirmed, and another’s', '雾'],
   [[], ['the author', '甲'], 'its own', '雾我'],
   [[], ['甲', 'the author'], 'its own', '雾甲我'],
@@ -103,7 +113,7 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   const other = () => (second ??= begin());
   for (const writer of before) await writers[writer]({ own: undefined as never, other });
   const own = begin();
-  const files = await followProjectFiles(project, undefined, own.id);
+  const files = await follow(own);
   for (const writer of meanwhile) await writers[writer]({ own, other });
   if (second) endRootRunWindow(second.id);
 
@@ -114,6 +124,32 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   const whose = changes.length > 0 ? 'its own' : found.length > 0 ? 'unconfirmed' : 'nothing';
   expect(whose + (found.at(-1)?.hasOtherWriter ? ', and another’s' : '')).toBe(told);
   await revertProjectFileChanges(project.id, found);
+  expect(await read()).toBe(left);
+});
+
+test.each([
+  ['between two steps', 'stays', '雾外'],
+  ['beside a command, which may have written it,', 'goes', '雾'],
+])('what another computer wrote yesterday and sends %s %s with an undo', async (when, _, left) => {
+  await writeFile(chapter(), '雾');
+  const run = begin();
+  const files = await follow(run);
+  const synchronise = async () => {
+    await appendFile(chapter(), '外');
+    const yesterday = Date.now() / 1000 - 86_400;
+    await utimes(chapter(), yesterday, yesterday);
+  };
+
+  if (when === 'between two steps') await synchronise();
+  await lookForOtherWriters(run);
+  await duringCommand(run, async () => {
+    if (when !== 'between two steps') await synchronise();
+  });
+
+  const { changes } = await findChanges(run, files);
+  await files.end();
+  endRootRunWindow(run.id);
+  await revertProjectFileChanges(project.id, changes);
   expect(await read()).toBe(left);
 });
 

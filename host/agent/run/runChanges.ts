@@ -7,7 +7,7 @@ import { changesSinceKilled, type FollowedFiles } from '../../workspace/fileChan
 import { generatedImageFiles } from '../../workspace/generatedImages';
 import type { AgentRun } from './agentRun';
 import { attributeProjectFileChanges, type RunChanges } from './changeAttribution';
-import { markOtherWriters } from './otherWriters';
+import { markOtherWriters, pathsOfOtherPrograms } from './otherWriters';
 import { recallRunWindows } from './recallRunWindows';
 import { markRun } from './runLatency';
 import { hasOverlappingRootRunWindow, pathsWrittenBeside, pathsWrittenBy } from './runWindows';
@@ -17,12 +17,14 @@ const attribute = (
   { id: projectId }: ProjectRecord,
   runId: string,
   changes: readonly ProjectFileChange[],
+  ofOtherPrograms: ReadonlySet<string> = new Set(),
 ): RunChanges =>
   attributeProjectFileChanges({
     changes,
     writtenPaths: pathsWrittenBy(runId),
     hasOverlappingRun: hasOverlappingRootRunWindow(projectId, runId),
     pathsOfOthers: pathsWrittenBeside(projectId, runId),
+    pathsOfOtherPrograms: ofOtherPrograms,
   });
 
 /** None when nothing has changed. */
@@ -60,7 +62,7 @@ export async function changesOfKilledRun(
 export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<RunChanges> {
   markRun(run, 'project.change_detection.start');
   const detected = await markOtherWriters(run, await files.changes());
-  const own = attribute(run.project, run.id, detected);
+  const own = attribute(run.project, run.id, detected, pathsOfOtherPrograms(run.active));
   markRun(run, 'project.change_detection.done', {
     kept: own.changes.length,
     detected: detected.length,

@@ -134,7 +134,7 @@ describe('a run that ends well', () => {
   test('leaves its records, its reply and its changed files', async () => {
     work = async (turn) => {
       await say(turn, '写好了。');
-      await write('正文/第1章.md', '雾很大。');
+      await writeByCommand(turn, '正文/第1章.md', '雾很大。');
       return '写好了。\n\n```inkloom-project-site\n{"profile":{"genre":"玄幻"}}\n```';
     };
     const artifact = await start('写第一章的开头');
@@ -145,6 +145,10 @@ describe('a run that ends well', () => {
       .map((line) => JSON.parse(line));
     expect(events.map(({ type }) => type)).toEqual([
       'accepted',
+      'tool',
+      'model-trace',
+      'tool',
+      'model-trace',
       'tool',
       'model-trace',
       'generate',
@@ -933,7 +937,7 @@ describe('a run that is stopped', () => {
   test('keeps what the agent said and the way back, and lets the next message through', async () => {
     await write('停.md', '雾');
     work = async (turn) => {
-      await write('停.md', '写坏了');
+      await writeByCommand(turn, '停.md', '写坏了');
       await say(
         turn,
         '写到一半\n\n```inkloom-goal-round\n{"action":"advance"}\n```\n```inkloom-project-site\n{"profile"',
@@ -1031,8 +1035,8 @@ describe('a run that fails', () => {
     ],
   ])('by %s', async (_what, message, errorCode, failureReason) => {
     const runId = randomUUID();
-    work = async () => {
-      await write(`正文/${runId}.md`, '雾');
+    work = async (turn) => {
+      await writeByCommand(turn, `正文/${runId}.md`, '雾');
       throw new Error(message);
     };
     await expect(start('写', runId)).rejects.toThrow(message);
@@ -1052,7 +1056,7 @@ describe('a run that fails', () => {
   test('keeps what the agent had said, and lists nothing that the author wrote', async () => {
     work = async (turn) => {
       await say(turn, '第一个点子。\n\n第二个');
-      await write('agent.md', '雾');
+      await writeByCommand(turn, 'agent.md', '雾');
       await writeProjectFile(project.id, 'author.md', '我的');
       throw new Error('fetch failed');
     };

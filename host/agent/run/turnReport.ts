@@ -104,7 +104,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const command = rawTextOf(call.cmd ?? call.command);
     if (!command) return;
     // What others wrote until now stands in what it was shown, if that is the whole text.
-    await lookForOtherWriters(run);
+    await lookForOtherWriters(run, true);
     const { otherWriters, toldUnseen = [] } = run.active;
     const named = await existingProjectReadPaths(readCommandPaths(command), run.project.folderPath);
     const found = await snapshotFiles(run.project, [...new Set([...named, ...toldUnseen])]);
