@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import { startAskUserToolBroker } from './askUserBroker';
 import { brokerCall } from './fileQueue';
@@ -70,6 +70,20 @@ test.concurrent('a forgotten card ends', async () => {
   const run = startRun('forgotten');
   expect(await run.ask({ ...TEXT, timeoutMs: 1_000 })).toMatchObject({ status: 'timeout' });
   expect(run.events.map(({ type }) => type)).toEqual(['ask-user', 'ask-user-timeout']);
+  await run.broker.stop();
+});
+
+test('a night asleep takes no time to answer from an author', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearInterval', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const run = startRun('asleep');
+  const question = run.ask(TEXT);
+  await run.asked();
+  // As when a machine wakes up: the clocks have gone on, and every timer that is due fires once.
+  const { clock } = setTimeout as unknown as { readonly clock: { jump(ms: number): void } };
+  clock.jump(8 * 60 * 60 * 1000);
+  expect(run.broker.answer(run.events[0]?.requestId ?? '', [])).toBe(true);
+  expect(await question).toMatchObject({ status: 'answered' });
   await run.broker.stop();
 });
 

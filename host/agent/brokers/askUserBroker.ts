@@ -10,6 +10,7 @@ import type {
 } from '../../../shared/records/runEvent';
 import { note } from '../../devLog';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { awakeTime } from '../awakeTime';
 import {
   cleanAnswers,
   cleanQuestions,
@@ -112,10 +113,15 @@ export function startAskUserToolBroker(input: AskUserBrokerInput): AskUserBroker
       });
       const optionCounts = questions.map(({ options }) => options.length);
       log('question.published', { requestId, questions: questions.length, optionCounts });
-      patience = setTimeout(() => endWait(requestId, TIMEOUT), resolveQuestionTimeoutMs(timeoutMs));
+      let left = resolveQuestionTimeoutMs(timeoutMs);
+      const sinceLastLook = awakeTime();
+      patience = setInterval(() => {
+        left -= sinceLastLook();
+        if (left <= 0) endWait(requestId, TIMEOUT);
+      }, POLL_INTERVAL_MS);
       return await outcome;
     } finally {
-      clearTimeout(patience);
+      clearInterval(patience);
       endWait(requestId, CANCELLED);
     }
   }

@@ -20,6 +20,7 @@ import { runDir } from '../../projects/runRecords';
 import { localAiBridge } from '../../relay/localAiBridge';
 import { imagePathsFromReferences } from '../../workspace/images';
 import { throwIfCancelled } from '../activeRuns';
+import { awakeTime } from '../awakeTime';
 import { codexBinaryPath } from '../codex/binaryPath';
 import type { ModelConfig } from '../codex/codexConfig';
 import {
@@ -70,13 +71,15 @@ export async function askPatiently<T>(
   ask: () => Promise<T>,
   isPassing = (error: unknown) => !isInsufficientCreditsMessage(error),
 ): Promise<T> {
-  const until = isWatched(run) ? 0 : performance.now() + PATIENCE_MS;
+  let patience = isWatched(run) ? 0 : PATIENCE_MS;
+  const sinceLastLook = awakeTime();
   const { signal } = run.active.stop;
   while (true) {
     try {
       return await ask();
     } catch (error) {
-      if (performance.now() >= until || !isPassing(error)) throw error;
+      patience -= sinceLastLook();
+      if (patience <= 0 || !isPassing(error)) throw error;
       await pause(ASK_AGAIN_MS, undefined, { signal }).catch(() => {});
       throwIfCancelled(run.active);
     }

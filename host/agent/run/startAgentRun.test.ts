@@ -3,7 +3,16 @@ import { appendFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/prom
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import sharp from 'sharp';
-import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createDesktopAiAccess } from '../../auth/authService';
 import { resolveModelGatewayConfig } from '../../modelGateway/modelGatewayService';
@@ -24,6 +33,8 @@ import { saveThread } from '../codex/codexHome';
 import { type CodexTurnInput, executeCodex } from '../codex/executeCodex';
 import { findActiveGoal, updateGoal } from '../goals/goalRecord';
 import { goalHandlers, openGoal } from '../goals/goalService';
+import type { AgentRun } from './agentRun';
+import { askPatiently } from './agentTurn';
 import { type RunStartOptions, startAgentRun } from './startAgentRun';
 
 const SILENCE = '语言模型什么也没有回答。请再发一次，或换一个模型再试。';
@@ -545,6 +556,22 @@ describe('a run that ends well', () => {
     };
     const { content } = await startAgentRun(ofRule, undefined, { sentAt: null });
     expect(content).toBe('改好了。');
+  });
+
+  test('the hours in which the machine slept use up no patience with a service', async () => {
+    const now = performance.now.bind(performance);
+    let slept = 0;
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + slept);
+    onTestFinished(() => clock.mockRestore());
+    const run = { events: [], sentAt: null, active: { stop: new AbortController() } };
+    const nights = [8, 8, 8];
+    const ask = async () => {
+      const hours = nights.pop();
+      if (hours === undefined) return 'access';
+      slept += hours * 60 * 60 * 1000;
+      throw new Error('无法连接账号服务');
+    };
+    expect(await askPatiently(run as unknown as AgentRun, ask)).toBe('access');
   });
 
   test('a busy service is asked again where nobody watches, also in the middle of the work', async () => {

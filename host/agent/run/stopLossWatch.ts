@@ -1,5 +1,6 @@
 import { isAsking } from '../../../shared/isAsking';
 import type { AppConfig } from '../../../shared/records/shell';
+import { awakeTime } from '../awakeTime';
 import type { AgentRun } from './agentRun';
 import {
   describeRunStopLossBreach,
@@ -10,8 +11,6 @@ import {
 } from './stopLoss';
 
 const CHECK_MS = 1000;
-/** No busy machine is so late: it has slept meanwhile. */
-const LATEST_MS = 30_000;
 
 /** These tell a run that is lost, however much it has done before. */
 const ALWAYS_LOST: readonly RunStopLossBreach['rule'][] = ['repeated-action', 'wait-total'];
@@ -22,7 +21,7 @@ export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () =>
   const limits = resolveRunStopLossLimits(values);
   const nothing = () => ({ from: run.events.length, workedMs: 0, waitedMs: 0 });
   active.spent = { ...(active.spent ?? nothing()), workedMs: 0 };
-  let lookedAt = performance.now();
+  const sinceLastLook = awakeTime();
   let isJudged = false;
   let isOver = false;
   const stop = (breach: RunStopLossBreach) => {
@@ -41,13 +40,10 @@ export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () =>
     else if (!isOver) stop(breach);
   };
   const timer = setInterval(() => {
-    const now = performance.now();
-    const passed = Math.min(now - lookedAt, LATEST_MS);
-    lookedAt = now;
     const spent = active.spent ?? nothing();
     const counted = run.events.slice(spent.from);
     const part = isAsking(counted) ? 'waitedMs' : 'workedMs';
-    active.spent = { ...spent, [part]: spent[part] + passed };
+    active.spent = { ...spent, [part]: spent[part] + sinceLastLook() };
     const breach = detectRunStopLoss(counted, active.spent, limits);
     if (!breach || isJudged) return;
     if (active.hasGotOn && !ALWAYS_LOST.includes(breach.rule)) void judge(breach, active.hasGotOn);

@@ -12,14 +12,17 @@ export interface McpToolEndpoint {
   stop(): Promise<void>;
 }
 
-/** How the agent program is told of the endpoint; an author may take an hour over a question. */
+/**
+ * How the agent program is told of the endpoint. An author may take an hour over a question, and on Windows
+ * its clock goes on while the machine sleeps over one for a weekend: the host ends what waits too long.
+ */
 export const toolServer = ({ url }: McpToolEndpoint) => ({
   inkloom: {
     url,
     bearer_token_env_var: 'INKLOOM_MCP_TOKEN',
     default_tools_approval_mode: 'approve',
     required: true,
-    tool_timeout_sec: 3600,
+    tool_timeout_sec: 7 * 24 * 3600,
   },
 });
 
