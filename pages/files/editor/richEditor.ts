@@ -53,6 +53,7 @@ import {
 } from './shorthand';
 import { editableText, inSourceForm } from './sourceForm';
 import { withoutSpace } from './space';
+import { filledHeads } from './tableHeads';
 import { insertText, pressKey } from './typing';
 
 export interface RichEditor {
@@ -190,6 +191,7 @@ export async function openRichEditor(
       settled = doc;
     };
     editor
+      .use(filledHeads)
       .use(leadOnByTab)
       .use(writeBehindNewRule)
       .use(dataStaysOnTop)
