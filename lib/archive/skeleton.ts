@@ -182,21 +182,6 @@ export const groupDramaDocuments = async ({ paths, read }: WorkDocuments) =>
 
 const DRAMA_RULES: readonly DramaRole[] = ['market', 'benchmark', 'story', 'scenes'];
 
-/** The documents that decide which people, rules and volumes there are. */
-export async function decidingPaths(
-  { scene }: Pick<ProjectRecord, 'scene'>,
-  documents: WorkDocuments,
-): Promise<readonly string[]> {
-  if (scene === 'short-drama') {
-    const groups = await groupDramaDocuments(documents);
-    return [...DRAMA_RULES, 'characters' as const].flatMap((role) =>
-      groups[role].map(({ path }) => path),
-    );
-  }
-  const bound = boundScene(documents);
-  return ['settings', 'characters', 'plot'].flatMap((page) => pathsOfPage(documents, bound, page));
-}
-
 async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchive> {
   const groups = await groupDramaDocuments(documents);
   const readRoles = (...roles: readonly DramaRole[]) =>

@@ -22,6 +22,13 @@ function volumeIn(volume: PlotVolume): Told {
   return { key: id, name, ...(trait && { trait }), source: sourceOf(volume), within: '' };
 }
 
+export const inEachList = (find: (list: keyof ToldThings) => readonly Told[]): ToldThings => ({
+  roles: find('roles'),
+  rules: find('rules'),
+  volumes: find('volumes'),
+  acts: find('acts'),
+});
+
 /** Whatever the documents tell of, or an archive has, in its order. */
 export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
   const volumes = plot?.volumes ?? [];
@@ -41,6 +48,25 @@ export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldTh
       acts.map((act) => ({ key: act.id, name: actName(act), source: act.source, within: id })),
     ),
   };
+}
+
+/**
+ * What the documents tell now, and behind it what they no longer tell of: it loses its place there, and is forgotten
+ * once the archive lacks it. What only the agent tells of is never among this.
+ */
+export function rememberGone(
+  now: ToldThings,
+  before: ToldThings | undefined,
+  archive: ProjectArchive,
+): ToldThings {
+  const rows = thingsIn(archive);
+  return inEachList((list) => {
+    const present = new Set(now[list].map(({ key }) => key));
+    const known = new Set(rows[list].map(({ key }) => key));
+    const former = before?.[list].filter(({ key }) => !present.has(key)) ?? [];
+    const gone: readonly Told[] = former.map(({ source: _, ...thing }) => thing);
+    return [...now[list], ...gone].filter(({ key, source }) => source || known.has(key));
+  });
 }
 
 /** A document of one's own mostly bears the name, and gets the new one too. */

@@ -19,6 +19,7 @@ export interface Told {
   readonly name: string;
   /** How the archive called a person or a rule before. A run that began then may still do so. */
   readonly formerly?: readonly string[];
+  /** None where the documents no longer tell of it, and the archive still does. */
   readonly source?: ArchiveSource;
   /** The volume of an act. */
   readonly within?: string;

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
-import { placeKey } from '../../../lib/archive/told';
+import { placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
   PlotAct,
@@ -280,7 +280,7 @@ export function followNamesAndPlaces(
     ...(settings?.rules && { settings: { ...settings, rules: parts.rows } }),
     ...(volumes && { plot: { ...plot, volumes } }),
   };
-  const told: ToldThings = {
+  const present: ToldThings = {
     roles: people.told,
     rules: parts.told,
     volumes: met.volumes.map((one) => {
@@ -289,6 +289,7 @@ export function followNamesAndPlaces(
     }),
     acts: met.acts.map(({ thing, key }) => ({ ...thing, key })),
   };
+  const told = rememberGone(present, domain.told, archive);
   if (people.renamed.size === 0) return { ...domain, archive, told };
   const followed = structuredClone({ ...domain, archive, told });
   renameForOthers(followed, people.renamed);

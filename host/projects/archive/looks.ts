@@ -1,11 +1,13 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
-import { isGroup, plainTitle } from '../../../lib/archive/personNames';
 import { volumeNumber } from '../../../lib/archive/plotVolumes';
+import { placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
+  ArchiveRole,
   PlotAct,
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
+  Told,
   WorldRule,
 } from '../../../shared/records/archive';
 import { followNamesAndPlaces } from './follow';
@@ -15,7 +17,16 @@ import { withTold } from './olderArchive';
 import type { ChapterScan, Skeleton } from './skeleton';
 
 // Every look at the documents takes the same steps: it adds what is new in them, lets the agent report, and
-// follows what has another name or place now. The author's own look then arranges the rows as they do.
+// follows what has another name or place now. The author's own look then arranges the rows as they do, and drops
+// what they told of once and no longer do. What only the agent tells of is its own to drop. So of this
+//
+//   the documents told   they tell now   the archive has        a look leaves          the author's own look
+//   沈砚, 守桥人          沈雪, 守桥人     沈砚, who is loyal     沈雪, who is loyal     沈雪, who is loyal
+//   老赵                  -               老赵                   老赵                   -
+//   薇拉                  薇拉            - (dropped there)      -                      薇拉
+//   -                     阿福            -                      阿福                   阿福
+//   -                     -               河神                   河神                   河神
+//   术语表                术语表          灰潮 and 星门 of it    灰潮 and 星门          灰潮 and 星门
 
 /** What only the agent and the author's requests have put into the archive. */
 const keptMembers = ({ view, todos, cover, drama, told }: ProjectDomain) => ({
@@ -168,28 +179,31 @@ export const settleReports = (domain: ProjectDomain, skeleton: Skeleton): Projec
 export const lookAtDocuments = (stored: ProjectDomain | null, skeleton: Skeleton): ProjectDomain =>
   followDocuments(extendFromSkeleton(stored, skeleton), skeleton);
 
-/**
- * Puts behind the documents' rows those that only the agent has told, perhaps from a chapter: no document can say
- * that they are gone.
- */
-const toldRowsBehind =
-  ({ others }: Skeleton) =>
-  <T extends Partial<PlotAct & PlotVolume>>(
-    read: readonly T[],
-    stored: readonly T[] = [],
-    nameOf: (row: T) => unknown,
-    isOfMany = (_heading?: string): boolean => false,
-  ): readonly T[] => {
-    const names = new Set(read.map(nameOf));
-    const isDocumented = ({ source, docs = [], acts = [] }: T) =>
-      [source, ...[...docs, ...acts].map((part) => part.source)].some(
-        (place) => place && !others.has(place.file) && !isOfMany(place.heading),
-      );
-    return [...read, ...stored.filter((row) => !isDocumented(row) && !names.has(nameOf(row)))];
-  };
+type Row = Partial<PlotVolume & PlotAct & ArchiveRole & WorldRule>;
 
-/** Whom the documents tell of has a heading of his own there, and whom the agent has found in a list has none. */
-const isOfManyPeople = (heading?: string): boolean => !heading || isGroup(plainTitle(heading));
+/** By what the archive finds a row. */
+const keyOf = ({ id, name, title }: Row) => id ?? name ?? title;
+
+const placesOf = ({ source, docs = [] }: Row) =>
+  [source, ...docs.map((doc) => doc.source)].flatMap((place) => placeKey(place) ?? []);
+
+/** The documents' rows, and behind them those that only the agent has told: no document can say that they are gone. */
+function withToldRows<T extends Row>(
+  read: readonly T[],
+  stored: readonly T[] = [],
+  told: readonly Told[] = [],
+): readonly T[] {
+  const gone = told.filter(({ source }) => !source).map(({ key }) => key);
+  const others = new Set([...read.map(keyOf), ...gone]);
+  const own = stored.filter((row) => !others.has(keyOf(row)));
+  const known = new Set(stored.map(keyOf));
+  const taken = new Set(own.flatMap(placesOf));
+  // What the agent has put others in place of, such as the terms of a list, is there already.
+  const present = read.filter(
+    (row) => known.has(keyOf(row)) || !placesOf(row).some((place) => taken.has(place)),
+  );
+  return [...present, ...own];
+}
 
 /**
  * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
@@ -197,9 +211,9 @@ const isOfManyPeople = (heading?: string): boolean => !heading || isGroup(plainT
  */
 export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   if (!skeleton.isComplete) return stored;
+  const { told } = stored;
   const { settings, characters, plot } = stored.archive;
   const read = readAsStored(skeleton, stored);
-  const withToldRows = toldRowsBehind(skeleton);
   const { rules } = read.settings ?? {};
   const { roles } = read.characters ?? {};
   const { volumes } = read.plot ?? {};
@@ -209,33 +223,31 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
   );
   const isMain = ({ title }: WorldRule) => !subrules.has(title);
   const rows = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
-  const idOf = ({ id }: PlotAct | PlotVolume) => id;
-  const documented = new Set(volumes?.map(idOf));
+  const documented = new Set(volumes?.map(({ id }) => id));
   const withToldActs = (volume: PlotVolume): PlotVolume => {
-    const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, idOf);
+    const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, told?.acts);
     return { ...volume, ...(acts.length > 0 && { acts }) };
   };
   const arranged: ProjectArchive = {
     ...read,
     ...(rules && {
-      settings: {
-        rules: withToldRows(rules, settings?.rules?.filter(isMain), ({ title }) => title),
-      },
+      settings: { rules: withToldRows(rules, settings?.rules?.filter(isMain), told?.rules) },
     }),
-    ...(roles && {
-      characters: {
-        roles: withToldRows(roles, characters?.roles, ({ name }) => name, isOfManyPeople),
-      },
-    }),
+    ...(roles && { characters: { roles: withToldRows(roles, characters?.roles, told?.roles) } }),
     ...(volumes && {
       plot: {
         volumes: placeByNumber(
-          withToldRows(volumes.map(withToldActs), plot?.volumes, idOf),
+          withToldRows(volumes.map(withToldActs), plot?.volumes, told?.volumes),
           ({ id }) => !documented.has(id),
         ),
       },
     }),
   };
   const archive = mergeSkeleton(arranged, stored.archive, { fillEmpty: false });
-  return { ...stored, archive: withDrawnPeople(archive) };
+  return {
+    ...stored,
+    archive: withDrawnPeople(archive),
+    // The agent may tell anew of somebody who has gone now.
+    ...(told && { told: rememberGone(told, told, archive) }),
+  };
 }

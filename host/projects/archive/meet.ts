@@ -66,8 +66,10 @@ function find(
     if (own && (!isByName || !own.source || isSamePlace(own))) {
       return { thing, former, key: own.key };
     }
+    // Several there are what the agent has made of it, and none is the thing itself.
+    const [atPlace, ...further] = (isByName ? rows : others).filter(isSamePlace);
     const row =
-      (isByName ? rows : others).find(isSamePlace) ??
+      (further.length === 0 ? atPlace : undefined) ??
       own ??
       // The agent may have told of it first, or call it otherwise.
       others.find((row) => row.name === thing.name) ??

@@ -1,4 +1,4 @@
-import { placeKey, thingsIn } from '../../../lib/archive/told';
+import { inEachList, placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
 import { type Met, meetDocuments } from './meet';
@@ -44,11 +44,11 @@ export function withTold(stored: ProjectDomain, documents: ProjectArchive): Proj
     rules: asDocumented(rows.rules, now.rules),
   };
   const met = meetDocuments({ archive, told: before }, documents);
-  const told = {
-    roles: recall(met.roles),
-    rules: recall(met.rules),
-    volumes: recall(met.volumes),
-    acts: recall(met.acts),
-  };
-  return { ...stored, archive: withoutNotes(archive), told };
+  const told = inEachList((list) => recall(met[list]));
+  // Whatever a document told of had a heading of that name there.
+  const all = thingsIn(archive);
+  const former = inEachList((list) =>
+    all[list].filter(({ name, source }) => source?.heading.includes(name)),
+  );
+  return { ...stored, archive: withoutNotes(archive), told: rememberGone(told, former, archive) };
 }

@@ -22,7 +22,11 @@ interface Work {
   readonly heroes: Named[];
   readonly rules: Named[];
   readonly volumes: Volume[];
+  /** What the agent has read in a table, one by one. No heading names them. */
+  readonly terms: readonly Named[];
 }
+
+const TABLE = { file: '设定/术语表.md', heading: '术语表' };
 
 /** The documents of a work, its volumes, acts and chapters numbered as they stand. */
 function documentsOf({ cast, heroes, rules, volumes }: Work): ReadonlyMap<string, string> {
@@ -31,6 +35,7 @@ function documentsOf({ cast, heroes, rules, volumes }: Work): ReadonlyMap<string
     ['人物/配角.md', `# 配角\n${cast.map(({ name }) => `## ${name}\n`).join('')}`],
     ...heroes.map(({ name }) => [`人物/${name}.md`, `# ${name}\n## 童年\n苦。\n`] as const),
     ...rules.map(({ name }) => [`设定/${name}.md`, `# ${name}\n`] as const),
+    [TABLE.file, `# ${TABLE.heading}\n\n| 术语 | 说明 |\n|---|---|\n| 灰潮 | 尘 |\n`],
     ...volumes.flatMap(({ name, acts, chapters }, index) => {
       const volume = `第${index + 1}卷`;
       return [
@@ -55,7 +60,6 @@ async function readDocuments(work: Work) {
   return {
     domain: await buildDomain({ name: '雾', scene: 'novel' }, { paths, read }),
     isComplete: true,
-    others: new Set<string>(),
     facts: new Map(),
   };
 }
@@ -109,11 +113,13 @@ async function playHistory(seed: number): Promise<void> {
     heroes: [named(), named()],
     rules: [named(), named()],
     volumes: [volume(), volume()],
+    terms: [named(), named()],
   };
   const everything = () => [
     ...work.cast,
     ...work.heroes,
     ...work.rules,
+    ...work.terms,
     ...work.volumes.flatMap((one) => [one, ...one.acts, ...one.chapters]),
   ];
 
@@ -154,7 +160,12 @@ async function playHistory(seed: number): Promise<void> {
     return applyProjectSiteEdits(domain, edits).domain as unknown as ProjectDomain;
   };
 
-  let { domain } = await readDocuments(work);
+  let domain = lookAtDocuments(null, await readDocuments(work));
+  const terms = work.terms.map(({ name }) => ({ title: name, source: TABLE }));
+  domain = applyProjectSiteEdits(domain, [
+    { path: `/archive/settings/rules[${TABLE.heading}]`, op: 'delete' },
+    { path: '/archive/settings/rules', op: 'append', value: terms },
+  ]).domain as unknown as ProjectDomain;
   for (let look = 0; look < LOOKS; look += 1) {
     domain = record(domain);
     const undo = change();

@@ -1,11 +1,6 @@
 import { type HeadingNode, parseByHeading } from '../../../lib/archive/headings';
 import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
-import {
-  buildDomain,
-  buildManuscript,
-  decidingPaths,
-  type WorkDocuments,
-} from '../../../lib/archive/skeleton';
+import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
 import { placeKey } from '../../../lib/archive/told';
 import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -44,8 +39,6 @@ export interface Skeleton {
   readonly domain: ProjectDomain;
   /** False when a part of the project could not be read: then nothing may be missed in it. */
   readonly isComplete: boolean;
-  /** Documents such as chapters and notes, which may tell of anybody and do not decide who is there. */
-  readonly others: ReadonlySet<string>;
   readonly facts: VolumeFacts;
 }
 
@@ -88,8 +81,6 @@ export async function buildProjectSiteBase({
 }: ProjectRecord): Promise<Skeleton> {
   const documents = await documentsOf(folderPath);
   const domain = await buildDomain({ name, scene, story: writtenStory(description) }, documents);
-  const deciding = new Set(await decidingPaths({ scene }, documents));
-  const others = new Set(documents.paths.filter((path) => !deciding.has(path)));
   const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
-  return { domain, isComplete: documents.areComplete(), others, facts };
+  return { domain, isComplete: documents.areComplete(), facts };
 }
