@@ -355,10 +355,13 @@ test('a rescan leaves alone what the agent has read in the tables of a work', as
   ];
   await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
   await rescanProjectDomain(id);
-  expect((await readProjectDomain(id)).domain?.archive).toMatchObject({
-    settings: { rules: terms },
-    plot: { volumes },
-  });
+  const known = { settings: { rules: terms }, plot: { volumes } };
+  expect((await readProjectDomain(id)).domain?.archive).toMatchObject(known);
+  // It goes along with the tables.
+  await rename(join(folderPath, '设定'), join(folderPath, '设定库'));
+  await rescanProjectDomain(id);
+  const moved = JSON.parse(JSON.stringify(known).replaceAll('设定/', '设定库/'));
+  expect((await readProjectDomain(id)).domain?.archive).toMatchObject(moved);
   await deleteProject(id);
 });
 

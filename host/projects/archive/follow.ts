@@ -3,6 +3,7 @@ import { volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
+  ArchiveSource,
   PlotAct,
   PlotDoc,
   PlotVolume,
@@ -44,6 +45,15 @@ function renamedAmong(met: readonly Met[]): readonly Met[] {
   return renamed;
 }
 
+/** What the agent has found in a document goes along with it. */
+function goAlong(met: readonly Met[]) {
+  const places = new Map(met.map(({ thing, former }) => [placeKey(former?.source), thing.source]));
+  return <Row extends { readonly source?: ArchiveSource }>(row: Row): Row => {
+    const source = row.source && places.get(placeKey(row.source));
+    return source ? { ...row, source } : row;
+  };
+}
+
 /**
  * The rows under the names that their documents give them now, unless the agent has called them otherwise. What
  * it has only taken over from the documents, and not said itself, is what they say now.
@@ -74,14 +84,15 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
   const names = new Set(renamed.values());
   const doubles = new Map(rows.flatMap((row) => (row.source ? [] : [[nameOf(row), row]])));
+  const follow = goAlong(met);
   const followed = rows.flatMap((row) => {
     const former = nameOf(row);
     if (names.has(former) && !renamed.has(former)) return [];
     const name = renamed.get(former) ?? former;
     const one = metAs.get(former);
-    const source = one?.thing.source ?? row.source;
+    const source = one?.thing.source;
     const reported = name === former || renamed.has(name) ? undefined : doubles.get(name);
-    const said = one ? followSaid(row, one) : row;
+    const said = one ? followSaid(row, one) : follow(row);
     return [call({ ...said, ...reported, ...(source && { source }) }, name)];
   });
   const told = met.map(({ thing, former, key }) => {
@@ -216,9 +227,10 @@ function followVolumes(
   const merged = new Set(
     read.flatMap(({ id, docs = [] }) => (ids.has(id) ? [] : docs.map(placeOf))),
   );
+  const follow = goAlong(met.volumes);
   const followed = rows.map((row) => {
     const volume = read.find(({ id }) => id === row.id);
-    const { title, docs } = volume ?? {};
+    const { title } = volume ?? {};
     const [number, former] = [title, row.title].map(volumeNumber);
     const isRenumbered = number && former && number !== former;
     // The agent may call a volume otherwise than its documents do, and these may no longer name it.
@@ -230,14 +242,16 @@ function followVolumes(
     const counted = own.map((act) => recount(act, isRenumbered ? number : undefined));
     const isRecounted = counted.some(({ title }, index) => title !== own[index]?.title);
     const acts = isRecounted ? inReadOrder(counted, volume?.acts ?? []) : counted;
-    const others = (row.docs ?? []).filter((doc) => merged.has(placeOf(doc)));
+    const kept = row.docs?.map(follow);
+    const others = kept?.filter((doc) => merged.has(placeOf(doc))) ?? [];
+    const docs = volume?.docs ? [...volume.docs, ...others] : kept;
     return {
       ...row,
       ...(one && followFacts(row, one, facts)),
       ...(isRenumbered && { title }),
       ...(subtitle && { subtitle }),
       ...((row.acts || acts.length > 0) && { acts }),
-      ...(docs && { docs: [...docs, ...others] }),
+      ...(docs && { docs }),
     };
   });
   const isRenumbered = followed.some(({ title }, index) => title !== rows[index]?.title);
