@@ -16,7 +16,9 @@ const sourceOf = ({ docs = [], acts = [] }: PlotVolume) =>
 /** Without a name of its own, a volume goes by what happens in it: others come before it, and change its number. */
 function volumeIn(volume: PlotVolume): Told {
   const { id, acts = [], docs = [] } = volume;
-  const trait = [...acts.map(actName), ...docs.map(({ note }) => note)].filter(Boolean).join('\n');
+  // The first programs did not keep where acts are told.
+  const told = acts.filter(({ source }) => source);
+  const trait = [...told.map(actName), ...docs.map(({ note }) => note)].filter(Boolean).join('\n');
   const called = volumeName(volume);
   const name = /^卷[0-9]+$/.test(called) && trait ? trait : called;
   return { key: id, name, ...(trait && { trait }), source: sourceOf(volume), within: '' };

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { writeDocuments } from '../../../e2e/sampleWorks';
 import type { JsonRecord } from '../../../shared/jsonValues';
-import type { ProjectDomain } from '../../../shared/records/archive';
+import type { PlotAct, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createProject } from '../newProject';
 import { deleteProject } from '../projectStore';
@@ -644,6 +644,28 @@ test('an archive that an older program has written goes on as it was', async () 
   expect(await seen()).toEqual([[...known, '老赵 死在桥上', '阿福 贪墨'].sort(), ['卷1']]);
   await rescanProjectDomain(project.id);
   expect(await seen()).toEqual([known.sort(), ['卷1', '卷2']]);
+});
+
+test('an archive that one of the first programs has written has each volume once', async () => {
+  await write({
+    '剧情库/卷1-卷纲.md': '# 卷1 · 卷纲\n\n## 目标\n守桥。\n',
+    '剧情库/卷1-幕1-灯灭.md': '# 卷1 · 幕1 灯灭\n',
+    '剧情库/卷2-卷纲.md': '# 卷2 · 卷纲\n过河。\n',
+  });
+  await refreshProjectDomain(project.id);
+  await edit({ path: '/archive/plot/volumes[vol1]/goal', value: '守桥' });
+  // It did not keep where acts are told.
+  await changeProjectDomain(project.id, async (stored) => {
+    const { told: _, ...older } = stored as ProjectDomain;
+    const withoutPlaces = (key: string, value: unknown) =>
+      key === 'acts' ? (value as PlotAct[]).map(({ source, ...act }) => act) : value;
+    return JSON.parse(JSON.stringify(older), withoutPlaces);
+  });
+  await refreshProjectDomain(project.id);
+  expect((await archive())?.plot?.volumes).toMatchObject([
+    { id: 'vol1', goal: '守桥', acts: [{ id: 'vol1-act1' }] },
+    { id: 'vol2' },
+  ]);
 });
 
 test('a volume that the agent has planned with its plot line is the one of the later outline', async () => {
