@@ -20,6 +20,18 @@ export const volumeNumber = (title: unknown): number | undefined => {
   return marker === undefined ? undefined : numberOf(marker);
 };
 
+/** Volumes by their numbers, each with those behind it that have none. Every part of a work may count them anew. */
+export function inOrderOfNumbers(volumes: readonly PlotVolume[]): readonly PlotVolume[] {
+  const numbers = volumes.flatMap(({ title }) => volumeNumber(title) || []);
+  if (new Set(numbers).size < numbers.length) return volumes;
+  let number = 0;
+  const placed = volumes.map((volume) => {
+    number = volumeNumber(volume.title) || number;
+    return { volume, number };
+  });
+  return placed.sort((a, b) => a.number - b.number).map(({ volume }) => volume);
+}
+
 /** "卷一 · 承包烂尾庙" names a volume and says more about it, and so does "第一卷 灰栏记". */
 function splitTitle(title: string): { readonly name: string; readonly subtitle?: string } {
   const [marker = ''] = VOLUME_MARKER.exec(title) ?? [];

@@ -414,6 +414,46 @@ test.each(['novel', 'short-drama'] as const)(
   },
 );
 
+const [first, second] = [
+  { id: 'vol1', title: '卷1', goal: '离港' },
+  { id: 'vol2', title: '卷2', goal: '加冕' },
+];
+const VOLUMES = '/archive/plot/volumes';
+test.each([
+  [
+    {
+      path: VOLUMES,
+      value: [
+        { ...second, title: '卷1' },
+        { ...first, title: '卷2' },
+      ],
+    },
+    { path: '/archive/settings/rules', value: [{ title: '星门' }, { title: '灰潮' }] },
+  ],
+  [
+    { path: `${VOLUMES}[vol1]`, op: 'merge', value: { title: '卷2' } },
+    { path: `${VOLUMES}[vol2]`, op: 'merge', value: { title: '卷1' } },
+    { path: '/archive/settings', value: { rules: [{ title: '星门' }] } },
+    { path: '/archive/settings', value: { rules: [{ title: '星门' }, { title: '灰潮' }] } },
+  ],
+])('what a report puts into another order stands so: %j', async (...edits) => {
+  const { id } = await createProject({ name: '灰星' });
+  const rules = [{ title: '灰潮' }, { title: '星门' }];
+  const archive = { settings: { rules }, plot: { volumes: [first, second] } };
+  await applyProjectSiteUpdateFromRun(id, '', [archive]);
+  await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
+  expect((await readProjectDomain(id)).domain?.archive).toMatchObject({
+    settings: { rules: [{ title: '星门' }, { title: '灰潮' }] },
+    plot: {
+      volumes: [
+        { title: '卷1', goal: '加冕' },
+        { title: '卷2', goal: '离港' },
+      ],
+    },
+  });
+  await deleteProject(id);
+});
+
 test('a new volume arrives with the next update, one that was merged stays away', async () => {
   await refreshProjectDomain(project.id);
   const volumes = async () =>

@@ -3,6 +3,7 @@ import { numberIn } from '../../../lib/archive/chapters';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import type { ChapterIndexEntry } from '../../../shared/records/archive';
+import { insertRows } from './merge';
 
 const MAX_EDIT_PATH = 512;
 
@@ -165,8 +166,8 @@ function nameIn(listKey: string, row: unknown): unknown {
   return member ? row[member] : (row.name ?? row.title ?? row.label);
 }
 
-/** Adds a value to a list. One that names a row which is there already goes into that row. */
-function appendTo(list: readonly unknown[], value: unknown, listKey: string): readonly unknown[] {
+/** Where a list has the row that a value names. */
+function findNamed(list: readonly unknown[], value: unknown, listKey: string): number {
   const name = nameIn(listKey, value) ?? '';
   const isSame = (row: unknown) =>
     name !== '' &&
@@ -174,7 +175,12 @@ function appendTo(list: readonly unknown[], value: unknown, listKey: string): re
     isRecord(value) &&
     nameIn(listKey, row) === name &&
     !contradicts(row, value);
-  const known = list.findIndex((row) => isSame(row) || isDeepStrictEqual(row, value));
+  return list.findIndex((row) => isSame(row) || isDeepStrictEqual(row, value));
+}
+
+/** Adds a value to a list. One that names a row which is there already goes into that row. */
+function appendTo(list: readonly unknown[], value: unknown, listKey: string): readonly unknown[] {
+  const known = findNamed(list, value, listKey);
   if (known < 0) return [...list, value];
   return list.map((row, index) =>
     index === known && isRecord(row) && isRecord(value) ? { ...row, ...value } : row,
@@ -183,6 +189,13 @@ function appendTo(list: readonly unknown[], value: unknown, listKey: string): re
 
 const addRows = (list: unknown, rows: readonly unknown[], listKey: string) =>
   rows.reduce<readonly unknown[]>((known, row) => appendTo(known, row, listKey), listOf(list));
+
+/** Rows that are set stand in the order in which they are given, and the others where they stood among them. */
+function setRows(list: unknown, rows: readonly unknown[], listKey: string): readonly unknown[] {
+  const whole = addRows(list, rows, listKey);
+  const given = new Set(rows.map((row) => whole[findNamed(whole, row, listKey)]));
+  return insertRows([...given], whole, (row) => (given.has(row) ? row : undefined));
+}
 
 const isOfRows = (value: unknown): value is JsonRecord[] =>
   Array.isArray(value) && value.every(isRecord);
@@ -196,8 +209,8 @@ function putInto(current: unknown, value: unknown, name: string, op: string): un
     ]);
     return { ...current, ...Object.fromEntries(members) };
   }
-  const isKept = isOfRows(value) && (op === 'merge' || ARRAY_IDENTITY.has(name));
-  return isKept ? addRows(current, value, name) : value;
+  if (!isOfRows(value) || !(op === 'merge' || ARRAY_IDENTITY.has(name))) return value;
+  return (op === 'merge' ? addRows : setRows)(current, value, name);
 }
 
 /** Beside the pages and inside a row, what is set is given anew. */

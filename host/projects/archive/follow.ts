@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
+import { inOrderOfNumbers, volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
@@ -169,11 +169,8 @@ function followActs(volumes: readonly PlotVolume[], met: readonly Met[]) {
   return ({ id }: PlotVolume): readonly PlotAct[] => [...(followed.get(id)?.values() ?? [])];
 }
 
-/** Rows with new numbers, in the order of the documents. What these don't know stays in its place. */
-function inReadOrder<Row extends PlotAct | PlotVolume>(
-  rows: readonly Row[],
-  read: readonly Row[],
-): readonly Row[] {
+/** Acts with new numbers, in the order of the documents. What these don't know stays in its place. */
+function inReadOrder(rows: readonly PlotAct[], read: readonly PlotAct[]): readonly PlotAct[] {
   const known = new Map(rows.map((row) => [row.id, row]));
   const ordered = read.flatMap(({ id }) => known.get(id) ?? []);
   const moved = new Set(ordered);
@@ -254,8 +251,7 @@ function followVolumes(
       ...(docs && { docs }),
     };
   });
-  const isRenumbered = followed.some(({ title }, index) => title !== rows[index]?.title);
-  return isRenumbered ? inReadOrder(followed, read) : followed;
+  return inOrderOfNumbers(followed);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
-import { volumeNumber } from '../../../lib/archive/plotVolumes';
+import { inOrderOfNumbers } from '../../../lib/archive/plotVolumes';
 import { placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
@@ -62,26 +62,6 @@ function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchi
   };
 }
 
-/**
- * Puts each new volume before the first of a higher number, else behind those that have one. The documents may tell
- * only of the fifth, and the agent alone of the four before it.
- */
-function placeByNumber(
-  volumes: readonly PlotVolume[],
-  isNew: (volume: PlotVolume) => boolean,
-  titleOf = ({ title }: PlotVolume): unknown => title,
-): readonly PlotVolume[] {
-  const numberOf = (volume: PlotVolume) => volumeNumber(titleOf(volume)) ?? 0;
-  const isLoose = (volume: PlotVolume) => isNew(volume) && numberOf(volume) > 0;
-  const placed = volumes.filter((volume) => !isLoose(volume));
-  for (const volume of volumes.filter(isLoose)) {
-    const next = placed.findIndex((other) => numberOf(other) > numberOf(volume));
-    const end = placed.findLastIndex((other) => numberOf(other) > 0) + 1 || placed.length;
-    placed.splice(next < 0 ? end : next, 0, volume);
-  }
-  return placed;
-}
-
 /** The volumes with the acts that are new in their documents. */
 function withNewActs(
   volumes: readonly PlotVolume[],
@@ -109,12 +89,7 @@ function withNewVolumes(
   const known = new Map(rows.map((row) => [row.id, row]));
   const before = new Set(told?.volumes.map(({ key }) => key));
   const present = read.filter(({ id }) => known.has(id) || !before.has(id));
-  const titles = new Map(read.map(({ id, title }) => [id, title]));
-  const volumes = placeByNumber(
-    insertRows(rows, present, ({ id }) => known.get(id)),
-    ({ id }) => !known.has(id),
-    ({ id, title }) => titles.get(id) ?? title,
-  );
+  const volumes = insertRows(rows, present, ({ id }) => known.get(id));
   return volumes.length > 0 ? { ...archive, plot: { ...archive.plot, volumes } } : archive;
 }
 
@@ -223,7 +198,6 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
   );
   const isMain = ({ title }: WorldRule) => !subrules.has(title);
   const rows = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
-  const documented = new Set(volumes?.map(({ id }) => id));
   const withToldActs = (volume: PlotVolume): PlotVolume => {
     const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, told?.acts);
     return { ...volume, ...(acts.length > 0 && { acts }) };
@@ -236,9 +210,8 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
     ...(roles && { characters: { roles: withToldRows(roles, characters?.roles, told?.roles) } }),
     ...(volumes && {
       plot: {
-        volumes: placeByNumber(
+        volumes: inOrderOfNumbers(
           withToldRows(volumes.map(withToldActs), plot?.volumes, told?.volumes),
-          ({ id }) => !documented.has(id),
         ),
       },
     }),
