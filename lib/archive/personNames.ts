@@ -122,13 +122,14 @@ const withoutDocumentWord = (text: string): string =>
     .trim();
 
 const PART_BEHIND = new RegExp(`[\\s/／]+${PART}$`);
+const CODE_NAME = /^[A-Za-z]+-[0-9]+$/;
 
-/** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" is one name. */
+/** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" and "R-17" are one name. */
 function partsOf(text: string): string[] {
   const parts = text.replace(PART_BEHIND, '').split(/\s*[|｜]\s*|\s*——\s*|\s+[·•\-—–/／]+\s+/);
   return parts.flatMap((part) => {
     const pieces = part.split(/[·•\-—–_/／]+/).map((piece) => piece.trim());
-    return pieces.every(isPersonName) ? [part.trim()] : pieces;
+    return pieces.every(isPersonName) || CODE_NAME.test(part) ? [part.trim()] : pieces;
   });
 }
 
