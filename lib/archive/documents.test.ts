@@ -363,6 +363,11 @@ test.each([
   ['# Characters\n## Loen Ash\n**Role:** lead', '人物库/Characters.md', ['Loen Ash']],
   ['| 关系 | 说明 |\n| - | - |\n| 师徒 | 决裂 |', '人物库/人物表.md', []],
   ['# 人物\n## R-17\n## R-18（护卫机）', '人物.md', ['R-17', 'R-18']],
+  [
+    '| 姓名 | 身份 |\n| - | - |\n| 约翰（大副） | 水手 |\n| 约翰（修士） | 僧 |',
+    '人物.md',
+    ['约翰（大副）', '约翰（修士）'],
+  ],
   ['---\ntitle: 笔记\n---\n# [[陈默]]', '人物库/01-陈默.md', ['陈默']],
 ])('the document %j of %s is about %j', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);

@@ -1,3 +1,4 @@
+import { groupBy } from '../../shared/groupBy';
 import { baseName } from '../../shared/paths';
 import type { ArchiveRole, RoleKind } from '../../shared/records/archive';
 import { stripFrontMatter } from '../frontMatter';
@@ -103,18 +104,30 @@ const retitled = (node: HeadingNode, read: ReadTitle): HeadingNode => ({
 function readTables(text: string, file: string, read: ReadTitle): Card[] {
   return parseMarkdownTables(text).flatMap(({ headers, rows }) => {
     const column = headers.findIndex((header) => NAME_HEADERS.includes(plainTitle(header)));
-    return rows.flatMap((cells): Card[] => {
+    const cards = rows.flatMap((cells) => {
       const told = headers.map((header, at) => `${plainTitle(header)}：${cells[at] ?? ''}`);
       const fields = fieldsOf(parseKeyValues(told.join('\n')));
       const cell = cells[column] ?? '';
       const written = readPersonHeadings(cell);
-      return readPersonHeadings(read(cell)).flatMap(({ names: [name], kind: own }, at) => {
+      const people = readPersonHeadings(read(cell));
+      return people.flatMap(({ names: [name], kind: own }, at) => {
         if (!name) return [];
         const kind = cells.map(partIn).find(Boolean) ?? own;
         const source = { file, heading: written[at]?.names[0] ?? name };
-        const role = { name, source, ...(kind && { kind }), ...fields };
-        return { role, text: told.join('\n') };
+        const role: ArchiveRole = { name, source, ...(kind && { kind }), ...fields };
+        const whole = people.length === 1 ? plainTitle(read(cell)) : name;
+        return { role, text: told.join('\n'), whole };
       });
+    });
+    const named = groupBy(cards, ({ role }) => role.name);
+    return cards.map(({ whole, ...card }): Card => {
+      const { name, title } = card.role;
+      // "约翰（大副）" and "约翰（修士）" are two, each with a position of his own.
+      const isShared = named
+        .get(name)
+        ?.some((other) => other.whole !== whole && other.role.title !== title);
+      if (!isShared) return card;
+      return { ...card, role: { ...card.role, name: whole, source: { file, heading: whole } } };
     });
   });
 }
