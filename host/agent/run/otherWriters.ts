@@ -1,8 +1,9 @@
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
+import { noteNewTexts } from '../../workspace/authorChanges';
 import { listFiles } from '../../workspace/fileListing';
 import type { ActiveAgentRun } from '../activeRuns';
-import type { AgentRun } from './agentRun';
+import { type AgentRun, rootRunOf } from './agentRun';
 
 /** Steps in which files change; those of a helper lie within the call that it works for. */
 const WRITERS: ReadonlySet<string | undefined> = new Set([
@@ -32,14 +33,14 @@ function endOfWriting(events: readonly RunEvent[]): number {
   return Math.max(0, ...ends.values());
 }
 
+type LookedAt = Pick<AgentRun, 'id' | 'branch' | 'project' | 'events' | 'active'>;
+
 /**
  * Notes what has been written since the last look and after the run's own steps: the author may correct a chapter in
  * another program while the agent has it in hand, and the next step would hide when that was.
  */
-export async function lookForOtherWriters(
-  { project, events, active }: Pick<AgentRun, 'project' | 'events' | 'active'>,
-  isAfterStep = false,
-): Promise<void> {
+export async function lookForOtherWriters(run: LookedAt, isAfterStep = false): Promise<void> {
+  const { project, events, active } = run;
   const {
     lookedAt = 0,
     isStepTold = true,
@@ -59,14 +60,18 @@ export async function lookForOtherWriters(
     changed.set(path, isOwn || changed.get(path) === true);
 
   const now = new Map(files.map(({ path, size, updatedAt }) => [path, `${updatedAt} ${size}`]));
+  const added: string[] = [];
   for (const { path, updatedAt } of files) {
     if (!seen || seen.get(path) === now.get(path)) continue;
     const isOwn = isFromStep(Date.parse(updatedAt));
-    if (!isOwn) paths.add(path);
     note(path, isOwn);
+    if (isOwn) continue;
+    paths.add(path);
+    if (!seen.has(path)) added.push(path);
   }
   for (const path of seen?.keys() ?? []) if (!now.has(path)) note(path, isFromStep(0));
   active.otherWriters = { lookedAt: present, isStepTold: !isAfterStep, seen: now, paths, changed };
+  await noteNewTexts(project, rootRunOf(run), added);
 }
 
 /** The files that others alone have changed, as far as anybody can tell: no step of the run was at work meanwhile. */
@@ -80,7 +85,7 @@ export function pathsOfOtherPrograms({
 
 /** Marks the changes of files to which others have written as well, unseen by the agent. */
 export async function markOtherWriters(
-  run: Pick<AgentRun, 'project' | 'events' | 'active'>,
+  run: LookedAt,
   changes: readonly ProjectFileChange[],
 ): Promise<readonly ProjectFileChange[]> {
   if (changes.length === 0) return changes;

@@ -389,6 +389,21 @@ describe('a run that ends well', () => {
     expect(told).toEqual(['正文/第8章.md']);
   });
 
+  test('a chapter that its author wrote in another program is found again under that of the agent', async () => {
+    const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
+    const path = '正文/第9章.md';
+    work = async (turn) => {
+      // While the model still writes.
+      await write(path, '我自己写的第九章。');
+      await listen.mock.lastCall?.[1].onCalls?.();
+      await writeByCommand(turn, path, '第九章，雾。');
+      return '写好了。';
+    };
+    const { events } = await start('写第九章');
+    const [change] = events?.findLast((event) => event.type === 'file-change')?.changes ?? [];
+    expect(change).toMatchObject({ action: 'modify', path, previousContent: '我自己写的第九章。' });
+  });
+
   test('an agent whose thread was shortened to a summary is told the conversation', async () => {
     const prompts: string[] = [];
     let session = '{"type":"message","role":"user"}\n';
