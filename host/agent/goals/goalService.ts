@@ -186,6 +186,16 @@ export async function hasAgreedScript(
   return verifier_hash !== '' && verifier_hash === (await sha256File(path).catch(() => undefined));
 }
 
+/** Whether the agent has written both files for this goal, and not for one before it. */
+export async function hasWrittenFiles(
+  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  goal: GoalRecord,
+): Promise<boolean> {
+  const timeOf = async (path: string) => (await stat(resolve(folderPath, path))).mtimeMs;
+  const times = Promise.all([goal.spec_path, goal.verifier_path].map(timeOf));
+  return (await times.catch(() => [0])).every((time) => time > Date.parse(goal.created_at));
+}
+
 /** Asks that script how far the goal is. */
 async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
   if (!(await hasAgreedScript(goal, projectFolder))) return UNKNOWN;

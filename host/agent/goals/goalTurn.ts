@@ -12,7 +12,7 @@ import {
   updateGoal,
   writeGoal,
 } from './goalRecord';
-import { confirmGoalSpec, hasAgreedScript } from './goalService';
+import { confirmGoalSpec, hasAgreedScript, hasWrittenFiles } from './goalService';
 import {
   ACCEPTANCE,
   buildExecutingDirective,
@@ -122,7 +122,11 @@ const hasStopped = (goal: GoalRecord | null): boolean =>
   goal?.status === 'paused' || goal?.status === 'blocked';
 
 /** Whatever else the author says goes on with a goal that waits, or changes what it is to be. */
-async function hear(goal: GoalRecord | null, isSaidSince: boolean): Promise<Step> {
+async function hear(
+  project: ProjectRecord,
+  goal: GoalRecord | null,
+  isSaidSince: boolean,
+): Promise<Step> {
   if (goal?.status === 'awaiting_confirmation') {
     const isAnswer = goal.completion_pending;
     return { goal: await updateGoal(goal, { status: 'executing' }), notices: [], isAnswer };
@@ -130,7 +134,12 @@ async function hear(goal: GoalRecord | null, isSaidSince: boolean): Promise<Step
   if (goal?.status === 'awaiting_spec_confirmation') {
     return { goal: await updateGoal(goal, { status: 'planning' }), notices: [], isAnswer: true };
   }
-  return { goal, notices: [], isAnswer: hasStopped(goal) && isSaidSince };
+  // The agent may have asked for the yes, and forgotten the mark that brings the button.
+  const isAnswer =
+    goal?.status === 'planning'
+      ? await hasWrittenFiles(project, goal)
+      : hasStopped(goal) && isSaidSince;
+  return { goal, notices: [], isAnswer };
 }
 
 const WAITING: readonly GoalStatus[] = [
@@ -257,7 +266,7 @@ export async function resolveGoalTurn(
     objective === '' || (goal !== null && (await meansButton(goal, wasAtWork, instruction)));
   const step = objective
     ? await begin(project, conversationId, goal, objective)
-    : await (agrees ? agree(project, goal) : hear(goal, isSaidSince));
+    : await (agrees ? agree(project, goal) : hear(project, goal, isSaidSince));
   const isRewritten = step.isRewritten || (await hasOtherScript(project, step.goal));
   const heard = { ...step, isRewritten };
   return turnOf(heard, [...directiveFor(heard), ...(isInterjected ? [INTERJECTION] : [])]);

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { goalOf } from '../../../shared/goalCommand';
 import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
@@ -41,6 +40,7 @@ import {
   evaluateGoalRound,
   fingerprintOf,
   hasAgreedScript,
+  hasWrittenFiles,
 } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
 import { agree, type GoalTurn, resolveGoalTurn, startGoal } from './goalTurn';
@@ -343,10 +343,7 @@ async function findOpenedGoal({ branch, project, conversationId }: AgentRun, tur
 
 /** Some models write all that a goal takes, send its author to the button, and forget the mark that brings it. */
 async function isOffered({ project }: AgentRun, goal: GoalRecord, content: string) {
-  if (!/开始.*$/.test(content.trimEnd())) return false;
-  const timeOf = async (path: string) => (await stat(resolve(project.folderPath, path))).mtimeMs;
-  const times = Promise.all([goal.spec_path, goal.verifier_path].map(timeOf));
-  return (await times.catch(() => [0])).every((time) => time > Date.parse(goal.created_at));
+  return /开始.*$/.test(content.trimEnd()) && (await hasWrittenFiles(project, goal));
 }
 
 /** What follows from a turn for the goal of its conversation, further rounds included. */

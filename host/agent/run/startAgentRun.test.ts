@@ -891,6 +891,40 @@ describe('a run that ends well', () => {
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
+  test('what a goal is to reach its author may change at any time, and its agent may forget the marks', async () => {
+    const block = (action: string) => `\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\``;
+    const wants = async (count: number) => {
+      await write('目标/spec.md', `验收标准：${count}章`);
+      await write(
+        '验收/verify.mjs',
+        `import { readdirSync } from 'node:fs';
+         const chapters = readdirSync('.').filter((name) => name.startsWith('改章')).length;
+         console.log(JSON.stringify({ done: chapters >= ${count}, metrics: { chapters } }));`,
+      );
+    };
+    const told: string[] = [];
+    let steps: (() => Promise<string>)[] = [];
+    work = async ({ prompt: [text] }) => {
+      told.push(text?.type === 'text' ? text.text : '');
+      return (await steps.shift()?.()) ?? '';
+    };
+    const chapter = (number: number) => async () => {
+      await write(`改章${number}.md`, '雾。');
+      return `第${number}章。${block('advance')}`;
+    };
+    const standing = async () => {
+      const goal = await goalHandlers.getActiveGoal(project.id, conversationId);
+      return [goal?.status, goal?.completionPending, goal?.metrics?.chapters, steps.length];
+    };
+
+    steps = [() => wants(1).then(() => '都写好了，没问题回我一声。')];
+    await start('/goal 写一章');
+    steps = [async () => `这就写。${block('agree')}`, chapter(1)];
+    await start('可以，你写吧，我睡了');
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 1, 0]);
+    await goalHandlers.cancelGoal(project.id, conversationId);
+  });
+
   test.each([
     ['is done', () => '第2章写好了。', '第2章写好了。'],
     ['has nothing to say', () => '', '先停在这里，看你发来的消息。'],
