@@ -177,13 +177,30 @@ const UNKNOWN: VerifierOutcome = {
   reason: '',
 };
 
+const isAsAgreed = async (path: string, hash: string) =>
+  hash !== '' && hash === (await sha256File(path).catch(() => undefined));
+
 /** Whether the script that judges a goal is still the one that its author agreed to. */
-export async function hasAgreedScript(
+export const hasAgreedScript = (
   { verifier_path, verifier_hash }: GoalRecord,
   projectFolder: string,
-): Promise<boolean> {
-  const path = resolveVerifierAbsolutePath(projectFolder, verifier_path);
-  return verifier_hash !== '' && verifier_hash === (await sha256File(path).catch(() => undefined));
+): Promise<boolean> =>
+  isAsAgreed(resolveVerifierAbsolutePath(projectFolder, verifier_path), verifier_hash);
+
+export const hasAgreedSpec = (
+  { spec_path, spec_hash }: GoalRecord,
+  projectFolder: string,
+): Promise<boolean> => isAsAgreed(resolve(projectFolder, spec_path), spec_hash);
+
+/** What a goal is to reach has changed since its author agreed to it: from now on both files count as they stand. */
+export async function freezeAnew(
+  project: Pick<ProjectRecord, 'folderPath'>,
+  goal: GoalRecord,
+): Promise<GoalRecord> {
+  const anew = await confirmGoalSpec(project, goal);
+  if (!anew.ok) return goal;
+  const { spec_hash, objective_confirmed, verifier_hash, verifier_confirmed } = anew.goal;
+  return { ...goal, spec_hash, objective_confirmed, verifier_hash, verifier_confirmed };
 }
 
 /** Whether the agent has written both files for this goal, and not for one before it. */

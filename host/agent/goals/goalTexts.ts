@@ -73,9 +73,10 @@ export const ACCEPTANCE = `## 验收脚本已判定完成，用户这条消息�
 /** Beside whatever else is said once a goal has stopped: its author may mean it, in words that no rule knows. */
 export const buildStoppedNote = ({
   spec_path,
+  verifier_path,
 }: GoalRecord): string => `## 这个对话里有一个停下的目标
 
-它的规格书是 \`${spec_path}\`。用户这条消息是让它接着做，或在回答它卡住的地方时，不要动笔：回一句话，最后带上这个标记，宿主随即一轮接一轮地继续：
+它的规格书是 \`${spec_path}\`，验收脚本是 \`${verifier_path}\`；用户改了目标本身时，两个一起改。用户这条消息是让它接着做，或在回答它卡住的地方时，不要动笔：回一句话，最后带上这个标记，宿主随即一轮接一轮地继续：
 
 ${writeGoalRoundBlock({ action: 'agree', reason: '用户让目标继续' })}
 
@@ -87,6 +88,14 @@ export const buildRewrittenNote = ({
 }: GoalRecord): string => `## 用户改过规格书，或撤销过验收脚本的改动
 
 两者可能对不上了。动笔前先核对：不一致就把 \`${verifier_path}\` 改到和规格书一致。只有这一轮可以改它，宿主会重新冻结。`;
+
+/** Beside whatever an author says to a goal at work: the script would go on judging what they no longer want. */
+export const buildWishNote = ({
+  spec_path,
+  verifier_path,
+}: GoalRecord): string => `## 用户这条消息改了目标本身时
+
+章数、字数或范围变了，就先写进 \`${spec_path}\`，再把 \`${verifier_path}\` 改到和它一致。只有这一轮可以改它，宿主会重新冻结。`;
 
 /** Beside a message that was sent while the goal was at work: its author may be in bed by now. */
 export const INTERJECTION = `## 用户在目标执行中发来了这条消息

@@ -12,7 +12,13 @@ import {
   updateGoal,
   writeGoal,
 } from './goalRecord';
-import { confirmGoalSpec, hasAgreedScript, hasWrittenFiles } from './goalService';
+import {
+  confirmGoalSpec,
+  freezeAnew,
+  hasAgreedScript,
+  hasAgreedSpec,
+  hasWrittenFiles,
+} from './goalService';
 import {
   ACCEPTANCE,
   buildExecutingDirective,
@@ -20,6 +26,7 @@ import {
   buildRefusalNote,
   buildRewrittenNote,
   buildStoppedNote,
+  buildWishNote,
   INTERJECTION,
 } from './goalTexts';
 
@@ -42,6 +49,8 @@ export interface GoalTurn {
    * made of the script: it may follow in this round.
    */
   readonly isRewritten?: boolean;
+  /** Its author has said more than a yes: where the agent changes the specification for it, the script may follow. */
+  readonly isWish?: boolean;
 }
 
 const info = (message: string): readonly GoalNotice[] => [{ level: 'info', message }];
@@ -129,7 +138,8 @@ async function hear(
 ): Promise<Step> {
   if (goal?.status === 'awaiting_confirmation') {
     const isAnswer = goal.completion_pending;
-    return { goal: await updateGoal(goal, { status: 'executing' }), notices: [], isAnswer };
+    const next = await updateGoal(goal, { status: 'executing' });
+    return { goal: next, notices: [], isAnswer, isWish: true };
   }
   if (goal?.status === 'awaiting_spec_confirmation') {
     return { goal: await updateGoal(goal, { status: 'planning' }), notices: [], isAnswer: true };
@@ -139,7 +149,7 @@ async function hear(
     goal?.status === 'planning'
       ? await hasWrittenFiles(project, goal)
       : hasStopped(goal) && isSaidSince;
-  return { goal, notices: [], isAnswer };
+  return { goal, notices: [], isAnswer, isWish: goal?.status === 'executing' };
 }
 
 const WAITING: readonly GoalStatus[] = [
@@ -148,7 +158,7 @@ const WAITING: readonly GoalStatus[] = [
   'blocked',
 ];
 
-function directiveFor({ goal, isAnswer, isRewritten }: Step): readonly string[] {
+function directiveFor({ goal, isAnswer, isRewritten, isWish }: Step): readonly string[] {
   switch (goal?.status) {
     case 'planning':
     case 'awaiting_spec_confirmation':
@@ -159,6 +169,7 @@ function directiveFor({ goal, isAnswer, isRewritten }: Step): readonly string[] 
         buildExecutingDirective(goal),
         ...(isAnswer ? [ACCEPTANCE] : []),
         ...(isRewritten ? [buildRewrittenNote(goal)] : []),
+        ...(isWish && !isRewritten ? [buildWishNote(goal)] : []),
       ];
     case 'paused':
     case 'blocked':
@@ -227,10 +238,10 @@ async function meansButton(
   return !hasStopped(goal) || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
 }
 
-const hasOtherScript = async ({ folderPath }: ProjectRecord, goal: GoalRecord | null) =>
-  goal?.status === 'executing' &&
+const hasOtherFiles = async ({ folderPath }: ProjectRecord, goal: GoalRecord) =>
+  goal.status === 'executing' &&
   goal.verifier_hash !== '' &&
-  !(await hasAgreedScript(goal, folderPath));
+  !((await hasAgreedScript(goal, folderPath)) && (await hasAgreedSpec(goal, folderPath)));
 
 /**
  * Takes a message for what it means to the conversation's goal, once for each run. A goal that has
@@ -267,7 +278,9 @@ export async function resolveGoalTurn(
   const step = objective
     ? await begin(project, conversationId, goal, objective)
     : await (agrees ? agree(project, goal) : hear(project, goal, isSaidSince));
-  const isRewritten = step.isRewritten || (await hasOtherScript(project, step.goal));
-  const heard = { ...step, isRewritten };
+  const heard =
+    step.goal && (await hasOtherFiles(project, step.goal))
+      ? { ...step, goal: await freezeAnew(project, step.goal), isRewritten: true }
+      : step;
   return turnOf(heard, [...directiveFor(heard), ...(isInterjected ? [INTERJECTION] : [])]);
 }

@@ -35,11 +35,12 @@ import {
   writeGoalRoundBlock,
 } from './goalRound';
 import {
-  confirmGoalSpec,
   countForRestingGoal,
   evaluateGoalRound,
   fingerprintOf,
+  freezeAnew,
   hasAgreedScript,
+  hasAgreedSpec,
   hasWrittenFiles,
 } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
@@ -308,12 +309,12 @@ async function beginAgreed(run: AgentRun, goal: GoalRecord) {
   return begun;
 }
 
-/** The script may have followed what its author has changed by hand in its specification. */
-async function freezeScript({ project }: AgentRun, goal: GoalRecord): Promise<GoalRecord> {
-  const anew = await confirmGoalSpec(project, goal);
-  if (!anew.ok) return goal;
-  const { verifier_hash, verifier_confirmed } = anew.goal;
-  return { ...goal, verifier_hash, verifier_confirmed };
+/** The agent may have written down what its author has just changed, and had the script follow. */
+async function settle({ project }: AgentRun, goal: GoalRecord): Promise<GoalRecord> {
+  const { folderPath } = project;
+  const isAsAgreed =
+    (await hasAgreedSpec(goal, folderPath)) || (await hasAgreedScript(goal, folderPath));
+  return isAsAgreed ? goal : freezeAnew(project, goal);
 }
 
 /**
@@ -321,12 +322,14 @@ async function freezeScript({ project }: AgentRun, goal: GoalRecord): Promise<Go
  * nothing is left to do.
  */
 async function countForPausedGoal(
-  { project }: AgentRun,
+  run: AgentRun,
   goal: GoalRecord | null,
 ): Promise<string | undefined> {
   const known = goal && (await readGoal(goal.project_id, goal.id));
   if (known?.status !== 'paused') return undefined;
-  const verdict = await countForRestingGoal(project, known);
+  const settled = await settle(run, known);
+  if (settled !== known) await writeGoal(settled);
+  const verdict = await countForRestingGoal(run.project, settled);
   return verdict && noticeOf(verdict);
 }
 
@@ -349,15 +352,15 @@ async function isOffered({ project }: AgentRun, goal: GoalRecord, content: strin
 /** What follows from a turn for the goal of its conversation, further rounds included. */
 export async function followGoal(
   run: AgentRun,
-  { goal: known, notices, isAnswer, isRewritten }: GoalTurn,
+  { goal: known, notices, isAnswer, isRewritten, isWish }: GoalTurn,
   turn: TurnResult,
   files: FollowedFiles,
   takeTurn: TakeTurn,
 ): Promise<TurnResult> {
   const goal = known ?? (await findOpenedGoal(run, turn));
   if (goal?.status === 'executing') {
-    const settled = isRewritten ? await freezeScript(run, goal) : goal;
-    return pursue(run, settled, turn, files, takeTurn);
+    if (isRewritten) return pursue(run, await freezeAnew(run.project, goal), turn, files, takeTurn);
+    return pursue(run, isWish ? await settle(run, goal) : goal, turn, files, takeTurn);
   }
   const { block, content } = takeGoalRoundBlock(turn.content);
   const isAgreed = isAnswer && block.action === 'agree';

@@ -922,6 +922,19 @@ describe('a run that ends well', () => {
     steps = [async () => `这就写。${block('agree')}`, chapter(1)];
     await start('可以，你写吧，我睡了');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 1, 0]);
+
+    // By a message.
+    steps = [() => wants(3).then(chapter(2)), chapter(3)];
+    await start('还是改成三章吧');
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 3, 0]);
+    expect(told.at(-1)).toContain('验收标准：3章');
+
+    // By hand; the agent hears it at once.
+    await write('目标/spec.md', '验收标准：四章');
+    steps = [() => wants(4).then(chapter(4))];
+    await start('规格书我改了，接着写');
+    expect(told.at(-1)).toContain('验收标准：四章');
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 4, 0]);
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
