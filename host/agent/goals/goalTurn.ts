@@ -42,21 +42,19 @@ export interface GoalTurn {
   /** For the agent's prompt. */
   readonly directive?: string;
   readonly notices: readonly GoalNotice[];
-  /** The goal has waited for a yes, or has stopped. There are more ways to say that than any rule knows: the agent tells. */
-  readonly isAnswer?: boolean;
   /**
-   * Its author has changed its specification since the script was written, or has undone what the agent had
-   * made of the script: it may follow in this round.
+   * What the agent may do to the goal itself, since authors have more words than any rule knows. It says their yes for
+   * them (`agree`), or writes down what they now want, with a script to match (`change`). Where they have written that
+   * down by hand, only the script may follow (`adapt`).
    */
-  readonly isRewritten?: boolean;
-  /** Its author has said more than a yes: where the agent changes the specification for it, the script may follow. */
-  readonly isWish?: boolean;
+  readonly agentMay?: 'agree' | 'change' | 'adapt';
 }
 
 const info = (message: string): readonly GoalNotice[] => [{ level: 'info', message }];
 const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning', message }];
 
 type Step = Omit<GoalTurn, 'directive'>;
+type Move = (project: ProjectRecord, goal: GoalRecord, isNews: boolean) => Step | Promise<Step>;
 
 /** Freezes the goal as its files stand now. One that was stuck gets all its rounds anew. */
 export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
@@ -65,137 +63,130 @@ export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promi
   if (!confirmation.ok) {
     const reason = confirmation.reason.replace(/(?<![。！？])$/, '。');
     const message = `${reason}目标仍在${goalStatusLabel(goal.status)}状态。`;
-    return { goal, notices: warning(message), isAnswer: goal.status !== 'blocked' };
+    const agentMay = goal.status === 'blocked' ? undefined : 'agree';
+    return { goal, notices: warning(message), agentMay };
   }
   await writeGoal(confirmation.goal);
+  const isRewritten = (['spec_hash', 'verifier_hash'] as const).some(
+    (name) => goal[name] !== '' && goal[name] !== confirmation.goal[name],
+  );
   return {
     goal: confirmation.goal,
     notices: info('规格书与验收脚本已冻结，进入执行阶段。'),
-    isRewritten: (['spec_hash', 'verifier_hash'] as const).some(
-      (name) => goal[name] !== '' && goal[name] !== confirmation.goal[name],
-    ),
+    agentMay: isRewritten ? 'adapt' : undefined,
   };
 }
 
-/** The bare command says yes to whatever the goal waits for. */
-export async function agree(project: ProjectRecord, goal: GoalRecord | null): Promise<Step> {
-  if (!goal) return { goal, notices: warning('当前对话没有等待确认的目标，/goal 未生效。') };
-  switch (goal.status) {
-    case 'awaiting_spec_confirmation':
-    case 'blocked':
-      return startGoal(project, goal);
-    case 'executing':
-    case 'paused':
-    case 'awaiting_confirmation':
-      return goal.completion_pending
-        ? { goal: await completeGoal(goal), notices: info('已确认完成，目标结束。') }
-        : {
-            goal: await updateGoal(goal, { status: 'executing' }),
-            notices: info('继续推进当前目标。'),
-          };
-    default: {
-      const label = goalStatusLabel(goal.status);
-      return {
-        goal,
-        notices: warning(`当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`),
-      };
-    }
-  }
+/** Has the agent work on, by what its author has made of the files meanwhile. */
+async function workOn(project: ProjectRecord, goal: GoalRecord, agentMay?: 'change') {
+  const next = await updateGoal(goal, { status: 'executing' });
+  const isAsAgreed =
+    (await hasAgreedScript(next, project.folderPath)) &&
+    (await hasAgreedSpec(next, project.folderPath));
+  return isAsAgreed
+    ? { goal: next, agentMay }
+    : { goal: await freezeAnew(project, next), agentMay: 'adapt' as const };
 }
 
-async function begin(
-  { id }: ProjectRecord,
-  conversationId: string,
-  goal: GoalRecord | null,
-  objectiveRaw: string,
-): Promise<Step> {
+export async function goOn(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
+  return { ...(await workOn(project, goal)), notices: info('继续推进当前目标。') };
+}
+
+const heed: Move = async (project, goal) => ({
+  ...(await workOn(project, goal, 'change')),
+  notices: [],
+});
+
+const end: Move = async (_, goal) => ({
+  goal: await completeGoal(goal),
+  notices: info('已确认完成，目标结束。'),
+});
+
+const refuse: Move = (_, goal) => {
+  const label = goalStatusLabel(goal.status);
+  const message = `当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`;
+  return { goal, notices: warning(message) };
+};
+
+/** The agent may have asked for a yes, and forgotten the mark that brings the button. */
+const plan: Move = async (project, goal) => {
+  const agentMay = (await hasWrittenFiles(project, goal)) ? 'agree' : undefined;
+  return { goal, notices: [], agentMay };
+};
+
+const planAnew: Move = async (_, goal) => ({
+  goal: await updateGoal(goal, { status: 'planning' }),
+  notices: [],
+  agentMay: 'agree',
+});
+
+const rest: Move = (_, goal, isNews) => ({
+  goal,
+  notices: [],
+  agentMay: isNews ? 'agree' : undefined,
+});
+
+/** A conversation has one goal at a time. */
+const hearObjective = (goal: GoalRecord, objective: string): Step => {
   // The run that it began with was broken off, and its author sends the same again.
-  if (goal?.status === 'planning' && goal.objective_raw === objectiveRaw) {
-    return { goal, notices: [] };
-  }
-  if (goal) {
-    const label = goalStatusLabel(goal.status);
-    return {
-      goal,
-      notices: warning(`该对话已有进行中的目标（状态：${label}），未重复创建。`),
-    };
-  }
-  return {
-    goal: await createGoal({ projectId: id, conversationId, objectiveRaw }),
-    notices: info('已建立目标，进入规划阶段。'),
-  };
+  if (goal.status === 'planning' && goal.objective_raw === objective) return { goal, notices: [] };
+  const label = goalStatusLabel(goal.status);
+  return { goal, notices: warning(`该对话已有进行中的目标（状态：${label}），未重复创建。`) };
+};
+
+interface Hearing {
+  /** Also a rule of its author's, or only themselves; and once it has stopped for them, what they have sent since. */
+  readonly hears: 'all' | 'author' | 'news';
+  readonly yes: Move;
+  readonly other: Move;
 }
 
-/** A goal that has stopped at work. */
-const hasStopped = (goal: GoalRecord | null): boolean =>
-  goal?.status === 'paused' || goal?.status === 'blocked';
+/** What comes of a message: by what the goal is doing, and by whether its author says yes or anything else. */
+const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
+  planning: { hears: 'author', yes: refuse, other: plan },
+  awaiting_spec_confirmation: { hears: 'news', yes: startGoal, other: planAnew },
+  executing: { hears: 'all', yes: goOn, other: heed },
+  awaiting_confirmation: { hears: 'news', yes: goOn, other: heed },
+  reached: { hears: 'news', yes: end, other: heed },
+  paused: { hears: 'all', yes: goOn, other: rest },
+  blocked: { hears: 'news', yes: startGoal, other: rest },
+};
 
-/** Whatever else the author says goes on with a goal that waits, or changes what it is to be. */
-async function hear(
-  project: ProjectRecord,
-  goal: GoalRecord | null,
-  isSaidSince: boolean,
-): Promise<Step> {
-  if (goal?.status === 'awaiting_confirmation') {
-    const isAnswer = goal.completion_pending;
-    const next = await updateGoal(goal, { status: 'executing' });
-    return { goal: next, notices: [], isAnswer, isWish: true };
-  }
-  if (goal?.status === 'awaiting_spec_confirmation') {
-    return { goal: await updateGoal(goal, { status: 'planning' }), notices: [], isAnswer: true };
-  }
-  // The agent may have asked for the yes, and forgotten the mark that brings the button.
-  const isAnswer =
-    goal?.status === 'planning'
-      ? await hasWrittenFiles(project, goal)
-      : hasStopped(goal) && isSaidSince;
-  return { goal, notices: [], isAnswer, isWish: goal?.status === 'executing' };
-}
-
-const WAITING: readonly GoalStatus[] = [
-  'awaiting_spec_confirmation',
-  'awaiting_confirmation',
-  'blocked',
-];
-
-function directiveFor({ goal, isAnswer, isRewritten, isWish }: Step): readonly string[] {
+function textsFor({ goal, agentMay }: Step): readonly string[] {
   switch (goal?.status) {
     case 'planning':
     case 'awaiting_spec_confirmation':
-      return [buildPlanningDirective(goal, isAnswer)];
+      return [buildPlanningDirective(goal, agentMay === 'agree')];
     case 'executing':
     case 'awaiting_confirmation':
       return [
         buildExecutingDirective(goal),
-        ...(isAnswer ? [ACCEPTANCE] : []),
-        ...(isRewritten ? [buildRewrittenNote(goal)] : []),
-        ...(isWish && !isRewritten ? [buildWishNote(goal)] : []),
+        ...(goal.completion_pending && goal.status === 'executing' ? [ACCEPTANCE] : []),
+        ...(agentMay === 'change' ? [buildWishNote(goal)] : []),
+        ...(agentMay === 'adapt' ? [buildRewrittenNote(goal)] : []),
       ];
     case 'paused':
     case 'blocked':
-      return isAnswer ? [buildStoppedNote(goal)] : [];
+      return agentMay === 'agree' ? [buildStoppedNote(goal)] : [];
     default:
       return [];
   }
 }
 
 /** The agent hears as well why its author's word did nothing, and can mend what is in the way. */
-function turnOf(step: Step, texts: readonly string[] = []): GoalTurn {
+function turnOf(step: Step, texts = textsFor(step)): GoalTurn {
   const refusals = step.notices
     .filter(({ level }) => level === 'warning')
-    .map(({ message }) => buildRefusalNote(message, step.isAnswer));
+    .map(({ message }) => buildRefusalNote(message, step.agentMay === 'agree'));
   return { ...step, directive: [...texts, ...refusals].join('\n\n') || undefined };
 }
+
+/** A goal that has stopped at work. */
+const hasStopped = ({ status }: GoalRecord): boolean => status === 'paused' || status === 'blocked';
 
 /** Where the clock has been set back since then, whatever its author sends is news. */
 const isNews = (sentAt: string | null, { updated_at }: GoalRecord): boolean =>
   sentAt !== null && (sentAt > updated_at || updated_at > new Date().toISOString());
-
-/** What a goal is to be its author may say at any time, but the chapter of a daily rule is none of it. */
-const isDeaf = (goal: GoalRecord, sentAt: string | null): boolean =>
-  goal.status === 'planning'
-    ? sentAt === null
-    : WAITING.includes(goal.status) && !isNews(sentAt, goal);
 
 /** Whoever has been answered something else since a goal was paused means that with 「继续」. */
 async function hasMovedOn(projectId: string, conversationId: string): Promise<boolean> {
@@ -238,16 +229,7 @@ async function meansButton(
   return !hasStopped(goal) || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
 }
 
-const hasOtherFiles = async ({ folderPath }: ProjectRecord, goal: GoalRecord) =>
-  goal.status === 'executing' &&
-  goal.verifier_hash !== '' &&
-  !((await hasAgreedScript(goal, folderPath)) && (await hasAgreedSpec(goal, folderPath)));
-
-/**
- * Takes a message for what it means to the conversation's goal, once for each run. A goal that has
- * stopped for its author hears only what they have sent since: no rule of theirs (which sends nothing),
- * and no message that was on its way before.
- */
+/** Takes a message for what it means to the conversation's goal, once for each run. That of a rule has no `sentAt`. */
 export async function resolveGoalTurn(
   project: ProjectRecord,
   conversationId: string,
@@ -268,19 +250,30 @@ export async function resolveGoalTurn(
       ? await updateGoal(found, { status: 'paused', completion_pending: false })
       : found;
 
-  if (goal && isDeaf(goal, sentAt)) {
+  const isReached = goal?.status === 'awaiting_confirmation' && goal.completion_pending;
+  const hearing = goal && HEARINGS[isReached ? 'reached' : goal.status];
+  if (!goal || !hearing) {
+    if (!objective) {
+      const refusal = warning('当前对话没有等待确认的目标，/goal 未生效。');
+      return turnOf({ goal: null, notices: objective === '' ? refusal : [] });
+    }
+    const begun = await createGoal({
+      projectId: project.id,
+      conversationId,
+      objectiveRaw: objective,
+    });
+    return turnOf({ goal: begun, notices: info('已建立目标，进入规划阶段。') });
+  }
+  const { hears, yes, other } = hearing;
+  const isHeard = hears === 'all' || (hears === 'author' ? sentAt !== null : isSaidSince);
+  if (!isHeard) {
     const label = goalStatusLabel(goal.status);
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
-    return turnOf({ goal, notices: objective === undefined ? [] : ignored });
+    return turnOf({ goal, notices: objective === undefined ? [] : ignored }, []);
   }
-  const agrees =
-    objective === '' || (goal !== null && (await meansButton(goal, wasAtWork, instruction)));
-  const step = objective
-    ? await begin(project, conversationId, goal, objective)
-    : await (agrees ? agree(project, goal) : hear(project, goal, isSaidSince));
-  const heard =
-    step.goal && (await hasOtherFiles(project, step.goal))
-      ? { ...step, goal: await freezeAnew(project, step.goal), isRewritten: true }
-      : step;
-  return turnOf(heard, [...directiveFor(heard), ...(isInterjected ? [INTERJECTION] : [])]);
+  const saysYes = objective === '' || (await meansButton(goal, wasAtWork, instruction));
+  const step = await (objective
+    ? hearObjective(goal, objective)
+    : (saysYes ? yes : other)(project, goal, isSaidSince));
+  return turnOf(step, [...textsFor(step), ...(isInterjected ? [INTERJECTION] : [])]);
 }

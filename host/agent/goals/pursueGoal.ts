@@ -44,7 +44,7 @@ import {
   hasWrittenFiles,
 } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
-import { agree, type GoalTurn, resolveGoalTurn, startGoal } from './goalTurn';
+import { type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
 import { sha256File } from './goalVerifier';
 
 const USUAL_ROUNDS = 200;
@@ -304,17 +304,24 @@ async function beginAgreed(run: AgentRun, goal: GoalRecord) {
   if (stored?.status !== goal.status) return undefined;
   const isResting =
     stored.status === 'paused' && (await hasAgreedScript(stored, run.project.folderPath));
-  const begun = await (isResting ? agree : startGoal)(run.project, stored);
+  const begun = await (isResting ? goOn : startGoal)(run.project, stored);
   await tell(run, begun.notices);
   return begun;
 }
 
-/** The agent may have written down what its author has just changed, and had the script follow. */
-async function settle({ project }: AgentRun, goal: GoalRecord): Promise<GoalRecord> {
+/** Freezes what the agent has written down of its author's wishes. A script that it changed alone is not among them. */
+async function settle(
+  { project }: AgentRun,
+  goal: GoalRecord,
+  agentMay: GoalTurn['agentMay'],
+): Promise<GoalRecord> {
   const { folderPath } = project;
-  const isAsAgreed =
-    (await hasAgreedSpec(goal, folderPath)) || (await hasAgreedScript(goal, folderPath));
-  return isAsAgreed ? goal : freezeAnew(project, goal);
+  const hasSettled =
+    agentMay === 'adapt' ||
+    (agentMay === 'change' &&
+      !(await hasAgreedSpec(goal, folderPath)) &&
+      !(await hasAgreedScript(goal, folderPath)));
+  return hasSettled ? freezeAnew(project, goal) : goal;
 }
 
 /**
@@ -327,7 +334,7 @@ async function countForPausedGoal(
 ): Promise<string | undefined> {
   const known = goal && (await readGoal(goal.project_id, goal.id));
   if (known?.status !== 'paused') return undefined;
-  const settled = await settle(run, known);
+  const settled = await settle(run, known, 'change');
   if (settled !== known) await writeGoal(settled);
   const verdict = await countForRestingGoal(run.project, settled);
   return verdict && noticeOf(verdict);
@@ -352,18 +359,17 @@ async function isOffered({ project }: AgentRun, goal: GoalRecord, content: strin
 /** What follows from a turn for the goal of its conversation, further rounds included. */
 export async function followGoal(
   run: AgentRun,
-  { goal: known, notices, isAnswer, isRewritten, isWish }: GoalTurn,
+  { goal: known, notices, agentMay }: GoalTurn,
   turn: TurnResult,
   files: FollowedFiles,
   takeTurn: TakeTurn,
 ): Promise<TurnResult> {
   const goal = known ?? (await findOpenedGoal(run, turn));
   if (goal?.status === 'executing') {
-    if (isRewritten) return pursue(run, await freezeAnew(run.project, goal), turn, files, takeTurn);
-    return pursue(run, isWish ? await settle(run, goal) : goal, turn, files, takeTurn);
+    return pursue(run, await settle(run, goal, agentMay), turn, files, takeTurn);
   }
   const { block, content } = takeGoalRoundBlock(turn.content);
-  const isAgreed = isAnswer && block.action === 'agree';
+  const isAgreed = agentMay === 'agree' && block.action === 'agree';
   const begun = goal && isAgreed ? await beginAgreed(run, goal) : undefined;
   if (begun?.goal?.status === 'executing') return pursue(run, begun.goal, turn, files, takeTurn);
   if (goal?.status === 'planning') {
