@@ -103,6 +103,10 @@ export const INTERJECTION = `## 用户在目标执行中发来了这条消息
 回答或照做以后，同一轮里接着推进目标；只有用户要你停下时才停，轮末标记为 \`respond\`。
 用户问了什么，答案要写在本轮最后的回复里：动手前说的话会收进步骤，用户看不到。`;
 
+/** For the round after an answer without a mark, which may have been the answer to a stop. */
+export const UNMARKED =
+  '\n上一轮的回复没有带轮末标记：用户要是让你停下，就不要动笔，只回轮末标记 `respond`。';
+
 /** Why the author's word has not moved the goal. */
 export const buildRefusalNote = (
   reason: string,

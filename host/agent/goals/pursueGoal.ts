@@ -43,7 +43,7 @@ import {
   hasAgreedSpec,
   hasWrittenFiles,
 } from './goalService';
-import { buildExecutingDirective, buildGoalContinuationInstruction } from './goalTexts';
+import { buildExecutingDirective, buildGoalContinuationInstruction, UNMARKED } from './goalTexts';
 import { type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
 import { sha256File } from './goalVerifier';
 
@@ -243,13 +243,14 @@ async function pursue(
     if (makesWay) return { ...turn, content: content.trim() || MAKES_WAY };
     if (notice) return { ...turn, content: withNotice(content, notice) };
 
+    const isUnmarked = begin === 0 && block.action === 'none' && done.length === 0;
     // A goal may take days: what stops a single run that got lost counts within each round.
     beginRound(run, files);
     await beginNextReply(run);
     begin = run.events.length;
     const instruction = buildGoalContinuationInstruction(
       goal,
-      findingOf(verdict, facts.verifier) + restored,
+      findingOf(verdict, facts.verifier) + restored + (isUnmarked ? UNMARKED : ''),
     );
     const directive = buildExecutingDirective(goal);
     turn = await takeRound(run, () => takeTurn(instruction, directive));

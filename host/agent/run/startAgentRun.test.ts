@@ -935,6 +935,14 @@ describe('a run that ends well', () => {
     await start('规格书我改了，接着写');
     expect(told.at(-1)).toContain('验收标准：四章');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 4, 0]);
+
+    // What it is told to stop for it may answer without a mark: it is asked again before it writes.
+    steps = [() => wants(9).then(() => block('confirm'))];
+    await start('改成九章');
+    steps = [async () => '好，先停下。', async () => block('respond')];
+    await start('先停一下，我去吃饭');
+    expect(told.at(-1)).toContain('用户要是让你停下，就不要动笔');
+    expect(await standing()).toEqual(['awaiting_confirmation', false, 4, 0]);
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
