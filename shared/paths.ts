@@ -11,6 +11,12 @@ export const normalizeRelativePath = (path = ''): string => withSlashes(path).re
 export const normalizeRelativeProjectPathForComparison = (path: string): string =>
   normalizeRelativePath(normalizeSlashes(path)).toLowerCase();
 
+/**
+ * How the agent is told of a file. A stranger's may have line breaks in its name, and would speak there in the
+ * author's voice.
+ */
+export const inOneLine = (path: string): string => path.replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' ');
+
 /** Whichever system it comes from. */
 export const isAbsolutePath = (path: string): boolean => /^(?:[A-Za-z]:)?[\\/]/.test(path);
 

@@ -1,8 +1,10 @@
 import { groupBy } from '../../../shared/groupBy';
+import { inOneLine } from '../../../shared/paths';
 
 const MOST_FOLDERS = 12;
 
-const folderOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+const folderOf = (path: string): string =>
+  inOneLine(path.slice(0, Math.max(0, path.lastIndexOf('/'))));
 
 /** How many of them lie in which folder. */
 function listFolders(paths: readonly string[]): string[] {

@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { extname, isAbsolute } from 'node:path';
 import { messageOf } from '../../../shared/messageOf';
+import { inOneLine } from '../../../shared/paths';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunReference } from '../../../shared/records/run';
 import { decodeDocument } from '../../disk/documents';
@@ -66,7 +67,9 @@ function summarizeImage({ label, width, height }: RunReference): string {
 
 async function summarizeFolder(path: string, label: string, project: ProjectRecord) {
   const entries = await listFiles(project.id, path);
-  const lines = entries.slice(0, LISTED_ENTRIES).map((entry) => `- ${entry.kind}: ${entry.path}`);
+  const lines = entries
+    .slice(0, LISTED_ENTRIES)
+    .map((entry) => `- ${entry.kind}: ${inOneLine(entry.path)}`);
   if (entries.length > LISTED_ENTRIES) {
     lines.push(
       `...(truncated: ${LISTED_ENTRIES} of ${entries.length} entries; list the folder for the rest)`,

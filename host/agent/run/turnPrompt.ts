@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { inOneLine } from '../../../shared/paths';
 import type { ConversationMessage } from '../../../shared/records/conversation';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { RunEvent } from '../../../shared/records/runEvent';
@@ -99,7 +100,7 @@ async function tellRewrittenFiles(
   ];
   const lines = named.map(({ path, since, isTakenBack }) => {
     const time = since?.toLocaleString('sv-SE') ?? 'moved or deleted';
-    return `- ${path} (${time}${isTakenBack ? ', your last change taken back' : ''})`;
+    return `- ${inOneLine(path)} (${time}${isTakenBack ? ', your last change taken back' : ''})`;
   });
   // Once it has heard that, it would look through the archive again with each message.
   const heardAt = messages.at(-2 - messagesSinceGoodReply(messages).length)?.createdAt ?? '';

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
 import { DOMAIN_VIEW_PAGE_LABELS } from '../../../shared/pageViews';
+import { inOneLine } from '../../../shared/paths';
 import {
   ARCHIVE_BLOCKS,
   type ArchiveBlock,
@@ -136,5 +137,5 @@ export function projectSiteSitemapText(domain: unknown): string {
     return [...heading, ...blockLines(domain, block)];
   });
   const title = `## ${SITEMAP_TITLE}（宿主生成，只读；行内没有值，需要时用 read 按 path 取）`;
-  return [title, ...lines].join('\n');
+  return [title, ...lines.map(inOneLine)].join('\n');
 }
