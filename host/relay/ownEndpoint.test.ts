@@ -201,6 +201,12 @@ test.each<[string, string, boolean]>([
   expect(answered.usage.total_tokens === usage.total_tokens).toBe(!isCut);
 });
 
+test('a call without end behind one that never becomes whole is given up', async () => {
+  answer = (response) =>
+    response.end(call(0, 'a', 'exec', '{"a"') + call(1, 'b', 'exec', 'x'.repeat(300_000)) + END);
+  expect((await ask()).told).toContain('没有尽头');
+});
+
 test('an endpoint that refuses says why, without the key that it quotes', async () => {
   answer = (response) =>
     response.writeHead(401).end(JSON.stringify({ error: { message: `no such key: ${KEY}` } }));

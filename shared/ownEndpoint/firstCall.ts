@@ -7,6 +7,9 @@ interface Call {
   arguments: string;
 }
 
+/** Far more than a model writes in one call. */
+const MOST_PASSED_OVER = 200_000;
+
 const isWhole = (args: string) => args.trimEnd().endsWith('}') && isRecord(parseJson(args));
 
 /**
@@ -23,6 +26,8 @@ export function createFirstCall() {
     // Some endpoints end the first call with an empty piece of its own.
     const isNew = id !== '' && id !== call?.id;
     if (isNew || args) other = (isNew ? '' : (other ?? '')) + args;
+    // Nobody else counts it: where the first call never becomes whole, it might have no end.
+    if (other && other.length > MOST_PASSED_OVER) throw new Error('模型的回答没有尽头');
     return [];
   };
   const pass = (piece: JsonRecord, position: number): readonly JsonRecord[] => {
