@@ -91,7 +91,7 @@ const VERDICT =
 const SAID = `(?:${VERDICT.source})(?:ed|ly|了|修改|重写)?(?!\\p{L})`;
 
 const CONCLUSION = /(?:结论|verdict)\s*[:：]?\s*.*/gi;
-const BEGINNING = new RegExp(`^[^\\p{L}\\n]*${SAID}`, 'gimu');
+const BEGINNING = new RegExp(`^[^\\p{L}\\n\\r]*${SAID}`, 'gimu');
 /** People of the story refuse as well, and a scene may be 不合格 in an episode that passes. */
 const ANYWHERE = new RegExp(`(?!不合格|(?<=[^\\P{L}集稿议])拒绝)${SAID}`, 'giu');
 
@@ -114,7 +114,7 @@ function verdictOf(review: string): ReviewVerdict | undefined {
  * number in "# EP03 审稿" to its episode.
  */
 const ROUND =
-  /^(?:#.*?|[^\p{L}\n]*)(?:(?:第\s*)?([一二三四五]|(?<![A-Za-z0-9])[1-5])(?:\s*[次轮]\s*)?|([初复再重终]))审[稿核]?(?:结[论果]|意见|报告|记录)?(?!\p{L})/gmu;
+  /^(?:#.*?|[^\p{L}\n\r]*)(?:(?:第\s*)?([一二三四五]|(?<![A-Za-z0-9])[1-5])(?:\s*[次轮]\s*)?|([初复再重终]))审[稿核]?(?:结[论果]|意见|报告|记录)?(?!\p{L})/gmu;
 const ROUNDS = ['初一1', '复再重二2', '三3', '四4', '五5', '终'];
 
 const roundOf = ([, numeral, word]: RegExpExecArray): number =>

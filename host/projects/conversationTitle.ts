@@ -6,6 +6,8 @@ const PLACEHOLDERS = [NEW_CONVERSATION_TITLE, '默认对话'];
 const SHORTEST = 4;
 const LONGEST = 52;
 const LONGEST_CHINESE = 22;
+/** Of what stands further behind in a line, no title tells. */
+const LONGEST_LINE = 1000;
 
 const SLASH_COMMANDS = /^(\/((builtin|community|local|user)\/)?[^\s/]+(\s+|$))+/;
 const POLITE_BEGINNING = /^(请|麻烦|帮我|请帮我|帮忙|我想|我希望|能不能|可不可以|辛苦)\s*/;
@@ -37,7 +39,7 @@ function cut(line: string): string {
 const firstUsefulLine = (text: string): string | undefined =>
   text
     .split(/\r?\n/)
-    .map((line) => cut(withoutLeadIn(cleanUp(line))))
+    .map((line) => cut(withoutLeadIn(cleanUp(line.slice(0, LONGEST_LINE)))))
     .find((line) => line.length >= SHORTEST);
 
 /** What a conversation is about, in the words of its first message or else of the reply. */

@@ -63,7 +63,8 @@ const textOf = ({ body = '', children }: HeadingNode): string =>
 
 const nameRowOf = (text: string): string | undefined =>
   firstValue(parseKeyValues(text), ROLE_FIELD_ALIASES.name)
-    ?.split(/\s*[,，]/, 1)
+    ?.split(/[,，]/, 1)
+    .map((name) => name.trimEnd())
     .find(isPersonName);
 
 const isSection = ({ title }: HeadingNode) => isPersonSection(plainTitle(title));

@@ -152,12 +152,15 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
 }
 
 /** "归客（第121-160章）" is still 归客 when it gets other chapters. */
-const withoutChapters = (name: string) => name.replace(/\s*[（(][^（()）]*章[^（()）]*[）)]$/, '');
+const withoutChapters = (name: string) =>
+  name.replace(/[（(][^（()）]*[）)]$/, (note) => (note.includes('章') ? '' : note)).trimEnd();
 
 /** What a volume is called behind its number, which changes with every one that comes before it. */
 export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume): string {
   const { name, subtitle = '' } = splitHeading([...docs, ...acts][0]?.source ?? {});
-  const [own] = withoutChapters(subtitle).split(/\s*[·•|｜：:\-—–]/);
+  const own = withoutChapters(subtitle)
+    .split(/[·•|｜：:\-—–]/, 1)[0]
+    ?.trimEnd();
   const number = volumeNumber(name) ?? volumeNumber(title);
   // 卷纲 says only what kind of document it is.
   const isNamed = own && docs.length > 0 && !/(?:纲|brief)$/i.test(own);

@@ -26,9 +26,10 @@ test.each([
 });
 
 test('a reply with blank lines without end is read at once', () => {
-  const begin = performance.now();
-  takeGoalRoundBlock(`好。${'\n'.repeat(100_000)}`);
-  expect(performance.now() - begin).toBeLessThan(1000);
+  const start = process.cpuUsage();
+  const reply = `好${'\n'.repeat(100_000)}完`;
+  expect(takeGoalRoundBlock(reply).content).toBe(reply);
+  expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
 });
 
 test.each([

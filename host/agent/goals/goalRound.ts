@@ -19,10 +19,12 @@ export const writeGoalRoundBlock = (block: GoalRoundBlock): string =>
   `\`\`\`${GOAL_ROUND_INFO}\n${JSON.stringify(block)}\n\`\`\``;
 
 const MARK = '["\'“”‘’]?';
+/** A model that is caught in a loop writes blank lines without end: each would be read with all behind it. */
+const BLANKS = '\\s{0,20}';
 const field = (name: string, value: string) =>
-  `${MARK}${name}${MARK}\\s*[:：]\\s*${MARK}${value}${MARK}\\s*`;
+  `${MARK}${name}${MARK}${BLANKS}[:：]${BLANKS}${MARK}${value}${MARK}${BLANKS}`;
 /** What stands in a block. Marks within the reason make no JSON, nor do single and Chinese ones around it. */
-const FIELDS = `\\{?\\s*${field('action', `(${ACTIONS.join('|')})`)}(?:[,，]\\s*${field('reason', '([^{}]*?)')})?`;
+const FIELDS = `\\{?${BLANKS}${field('action', `(${ACTIONS.join('|')})`)}(?:[,，]${BLANKS}${field('reason', '([^{}]*?)')})?`;
 const LOOSE = new RegExp(`^${FIELDS}\\}?$`, 'i');
 
 function readFields(body: string): JsonRecord {
@@ -38,12 +40,9 @@ function parseBlock(body: string): GoalRoundBlock {
   return action ? { action, reason: typeof reason === 'string' ? reason : '' } : INVALID;
 }
 
-/**
- * The same where the agent has called it JSON, or forgotten its fences. It begins with no blank: a model may write
- * blank lines without end, and all that follow would be read from each of them.
- */
+/** The same where the agent has called it JSON, or forgotten its fences. */
 const UNNAMED = new RegExp(
-  `(?:(?:\`{3}[^\`\\n]*\\n|${GOAL_ROUND_INFO})\\s*)?(?=\\{)(${FIELDS}\\})[\\s\`]*`,
+  `(?:(?:\`{3}[^\`\\n]*\\n|${GOAL_ROUND_INFO})${BLANKS})?(?=\\{)(${FIELDS}\\})[\\s\`]*`,
   'i',
 );
 

@@ -12,9 +12,12 @@ const GENERATED_IMAGE_FOLDERS = [
 
 const PART = String.raw`[^\s"'“”‘’<>()（）[\]【】《》「」『』{},，。;；:：!！?？、…|*\u0060]`;
 const ENDING = String.raw`\.(?:png|jpe?g|webp|gif|svg|bmp|avif|ico)(?!\w)`;
-/** Web addresses are taken whole, so that no path is found inside one. */
+/**
+ * Web addresses are taken whole, so that no path is found inside one. No path is longer: thousands of slashes would
+ * each be read with all behind them.
+ */
 const CANDIDATE = new RegExp(
-  String.raw`[a-z][a-z\d+.-]*:\/\/\S+|(?<!${PART})${PART}*\/${PART}*?${ENDING}`,
+  String.raw`[a-z][a-z\d+.-]*:\/\/\S+|(?<!${PART})${PART}{0,999}\/${PART}{0,255}?${ENDING}`,
   'giu',
 );
 /** A second download of a file is called "封面(1).png". */
