@@ -35,7 +35,6 @@ export function CommunitySkillActions({ skill }: { readonly skill: SkillRecord }
     run('uninstall', async () => {
       const count = await bridge.communityUninstallPreview(id);
       ask({
-        id: `uninstall-skill-${id}`,
         kind: 'confirm',
         title: `卸载 ${name}？`,
         description: `影响 ${count} 个本地专家。专家会保留，对应 Skill 将跳过；重新安装后恢复。`,

@@ -65,7 +65,6 @@ export function UserSkillActions({ skill, onClose, copy, children }: UserSkillAc
   const remove = async () => {
     const count = await bridge.userSkillRemovalPreview(id);
     ask({
-      id: `remove-skill-${id}`,
       kind: 'confirm',
       destructive: true,
       title: `移除 ${name}？`,

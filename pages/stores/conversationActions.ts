@@ -144,7 +144,6 @@ export function conversationActions(
     renameConversation: (project, conversation) =>
       set({
         dialogRequest: {
-          id: `rename-conversation-${conversation.id}`,
           kind: 'prompt',
           title: '重命名对话',
           description: '对话名称会同步显示在工作空间列表中。',
@@ -163,7 +162,6 @@ export function conversationActions(
     deleteConversation: (project, conversation) =>
       set({
         dialogRequest: {
-          id: `delete-conversation-${conversation.id}`,
           kind: 'confirm',
           destructive: true,
           title: '删除对话',
@@ -180,12 +178,8 @@ export function conversationActions(
       const conversations = selection.map(({ conversation }) => conversation);
       if (conversations.length === 0) return;
       const title = `删除 ${conversations.length} 个对话`;
-      const pairs = selection.map(
-        ({ project, conversation }) => `${project.id}:${conversation.id}`,
-      );
       set({
         dialogRequest: {
-          id: `delete-conversations-${pairs.join('|')}`.slice(0, 80),
           kind: 'confirm',
           destructive: true,
           title,

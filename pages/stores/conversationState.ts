@@ -37,7 +37,6 @@ export interface StoredState {
   readonly skillConfig: SkillSettings | null;
   readonly experts: readonly ExpertRecord[];
   readonly pinnedExpertIds: readonly string[];
-  readonly expertPinsLoaded: boolean;
   /** Whether the agent program is there; unknown until the host has answered. */
   readonly runtimeStatus: AgentRuntimeStatus | null;
   /** The one dialog that waits for the author. */

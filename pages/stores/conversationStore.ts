@@ -90,7 +90,6 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     skillConfig: null,
     experts: [],
     pinnedExpertIds: [],
-    expertPinsLoaded: false,
     runtimeStatus: null,
     dialogRequest: null,
     waitingNotices: [],

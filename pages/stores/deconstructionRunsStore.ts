@@ -11,7 +11,6 @@ interface DeconstructionRunsStore {
   readonly focus: DeconstructionFocus | null;
   /** Answers the runs as far as they are known; a failure leaves the list as it was. */
   refreshActiveRuns(): Promise<readonly ActiveDeconstruction[]>;
-  setActiveRuns(runs: readonly ActiveDeconstruction[]): void;
   focusRun(focus: DeconstructionFocus | null): void;
 }
 
@@ -25,7 +24,6 @@ export const useDeconstructionRunsStore = create<DeconstructionRunsStore>()((set
     } catch {}
     return get().activeRuns;
   },
-  setActiveRuns: (activeRuns) => set({ activeRuns }),
   focusRun: (focus) => set({ focus }),
 }));
 

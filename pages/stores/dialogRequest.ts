@@ -1,8 +1,6 @@
 import type { ProjectScene } from '../../shared/records/project';
 
 interface CommonFields {
-  /** Names the request; a new request is a new dialog. */
-  readonly id: string;
   readonly title: string;
   readonly description?: string;
   readonly confirmText?: string;
@@ -59,7 +57,6 @@ export type DialogRequest = ConfirmRequest | PromptRequest | ProjectCreateReques
 
 /** A notice has nothing to decide. */
 export const noticeRequest = (title: string, text: string, askedAt?: number): ConfirmRequest => ({
-  id: `notice-${crypto.randomUUID()}`,
   kind: 'confirm',
   title,
   description: text,

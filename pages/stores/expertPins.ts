@@ -42,8 +42,7 @@ export interface ExpertPinActions extends Pick<SharedActions, 'refreshExpertPins
 
 /** The experts that the composer always offers. */
 export function expertPinActions({ get, set }: ConversationStoreAccess): ExpertPinActions {
-  const keep = (pinnedExpertIds: readonly string[]) =>
-    set({ pinnedExpertIds, expertPinsLoaded: true });
+  const keep = (pinnedExpertIds: readonly string[]) => set({ pinnedExpertIds });
 
   return {
     async refreshExpertPins() {

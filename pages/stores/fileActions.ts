@@ -66,7 +66,6 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
   const offerToPutBack = (path: string) =>
     set({
       dialogRequest: {
-        id: `put-back-${path}`,
         kind: 'confirm',
         title: '文件已被移走或删除',
         description: `「${baseName(path)}」已经不在原处。你写的内容还在这里，要把它存回去吗？`,

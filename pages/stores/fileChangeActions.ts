@@ -165,7 +165,6 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
       const { title, question, verb } = directions[direction];
       set({
         dialogRequest: {
-          id: `${direction}-file-changes-${crypto.randomUUID()}`,
           kind: 'confirm',
           title,
           description: question(changes, facts),

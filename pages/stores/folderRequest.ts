@@ -10,7 +10,6 @@ export function folderRequest(
     ? `它上次在 ${lastPlace}，现在那里找不到，也许所在的磁盘没有连接。`
     : `它现在的文件夹是 ${lastPlace}，仍然在那里。`;
   return {
-    id: `whose-folder-${projectId}`,
     kind: 'confirm',
     title: `选中的是「${name}」的文件夹吗？`,
     description: `${place}如果今后要在选中的文件夹里接着写它，对话和记录都会跟过来；如果只是一份副本，请作为新作品打开。`,

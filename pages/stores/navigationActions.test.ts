@@ -13,7 +13,7 @@ test('news that nobody asked for wait behind an open question, and none is lost'
   const close = () => actions.handleDialogOpenChange(false);
   const waiting = () => state.waitingNotices.map(({ title }) => title);
   const onConfirm = () => {};
-  actions.ask({ id: 'a', kind: 'prompt', title: '重命名项目', label: '', value: '', onConfirm });
+  actions.ask({ kind: 'prompt', title: '重命名项目', label: '', value: '', onConfirm });
   actions.showNotice('云端作品', '已复制到这台电脑。', 0);
   actions.showNotice('消息队列已暂停', '未能启动。', 0);
   expect(state.dialogRequest?.title).toBe('重命名项目');

@@ -2,7 +2,7 @@ import type { ConversationStoreAccess, SharedActions } from './conversationState
 import { type DeconstructionFocus, useDeconstructionRunsStore } from './deconstructionRunsStore';
 import { type DialogRequest, noticeRequest } from './dialogRequest';
 import { useSettingsStore } from './settingsStore';
-import { type ActivePage, useWorkspaceStore } from './workspaceStore';
+import { useWorkspaceStore } from './workspaceStore';
 
 /** Moves between the parts of the window, and asks or tells the author something. */
 export interface NavigationActions extends Pick<SharedActions, 'showNotice' | 'openRightPanel'> {
@@ -15,17 +15,12 @@ export interface NavigationActions extends Pick<SharedActions, 'showNotice' | 'o
   openFiles(): void;
   openFileSearch(): void;
   openSkillsPage(): void;
-  openAiImitationPage(): void;
-  openDailyPage(): void;
-  openAutomationPage(): void;
-  openDetectPage(): void;
   openBookDeconstructionPage(focus?: DeconstructionFocus | null): void;
 }
 
 export function navigationActions({ get, set }: ConversationStoreAccess): NavigationActions {
   const workspace = () => useWorkspaceStore.getState();
   const settings = () => useSettingsStore.getState();
-  const open = (page: ActivePage) => () => workspace().setActivePage(page);
   const showFileTree = () =>
     useWorkspaceStore.setState({ fileTreeOpenSignal: workspace().fileTreeOpenSignal + 1 });
 
@@ -66,11 +61,7 @@ export function navigationActions({ get, set }: ConversationStoreAccess): Naviga
       openFiles();
       workspace().incrementSearchFocusSignal();
     },
-    openSkillsPage: open('skills'),
-    openAiImitationPage: open('ai-imitation'),
-    openDailyPage: open('daily'),
-    openAutomationPage: open('automation'),
-    openDetectPage: open('detect'),
+    openSkillsPage: () => workspace().setActivePage('skills'),
     openBookDeconstructionPage(focus = null) {
       useDeconstructionRunsStore.getState().focusRun(focus);
       workspace().setActivePage('book-deconstruction');

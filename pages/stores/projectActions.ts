@@ -110,7 +110,6 @@ export function projectActions(
     openProjectFromFolderDialog: () =>
       set({
         dialogRequest: {
-          id: `open-project-folder-${crypto.randomUUID()}`,
           kind: 'project-create',
           mode: 'existing',
           title: '打开本地文件夹',
@@ -155,7 +154,6 @@ export function projectActions(
     renameProject: ({ id, name: oldName, location }) =>
       set({
         dialogRequest: {
-          id: `rename-project-${id}`,
           kind: 'prompt',
           title: '重命名项目',
           description: '为当前工作空间设置一个新的显示名称。',
@@ -177,7 +175,6 @@ export function projectActions(
       const loss = await findLoss(project);
       set({
         dialogRequest: {
-          id: `delete-project-${id}`,
           kind: 'confirm',
           destructive: true,
           title: '删除项目',

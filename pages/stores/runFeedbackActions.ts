@@ -64,7 +64,6 @@ export function runFeedbackActions(
         const { draftId, payloadBytes, messageCount, eventCount } = draft;
         set({
           dialogRequest: {
-            id: `run-feedback-${runId}`,
             kind: 'prompt',
             title: '上传诊断信息？',
             description:

@@ -37,7 +37,6 @@ export function askBeforeNewSheet(
     return;
   }
   conversations().ask({
-    id: `new-sheet-${crypto.randomUUID()}`,
     kind: 'confirm',
     title,
     description: '当前有未发送的内容或附件。继续会放弃这些草稿内容，历史对话保留。',

@@ -164,7 +164,6 @@ async function deleteRecord({ id, bookId }: DeconstructionRecord): Promise<void>
 
 export const askDeleteRecord = (record: DeconstructionRecord): void =>
   useConversationStore.getState().ask({
-    id: `delete-book-deconstruction-${record.id}`,
     kind: 'confirm',
     title: '删除这次拆解',
     description: `「${record.taskName}」删除后不可恢复。已导入写作项目的快照是副本，不会被删除。${lossNote(get().ledger, [record.id])}`,

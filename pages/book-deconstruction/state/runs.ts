@@ -214,7 +214,6 @@ export function askStopRun(): void {
   const { taskId } = get().draft;
   if (!taskId) return;
   useConversationStore.getState().ask({
-    id: `stop-book-deconstruction-${taskId}`,
     kind: 'confirm',
     title: '停止这次拆解？',
     description:

@@ -193,7 +193,6 @@ export function reorderVolumes(moved: string, target: string): void {
     return;
   }
   ask()({
-    id: `move-book-asset-${moved}`,
     kind: 'confirm',
     title: '换分卷的位置',
     description,
@@ -236,7 +235,6 @@ export function askRemoveVolume(assetId: string): void {
     return;
   }
   ask()({
-    id: `remove-book-asset-${assetId}`,
     kind: 'confirm',
     title: '移出这份 TXT',
     description: `「${asset.fileName}」会从这本书里移出。TXT 文件本身不会被删除，书库里的副本也还在。${rereadNote(withoutAsset(book, assetId))}`,
@@ -293,7 +291,6 @@ export function askDeleteBlockingRuns(book: ReferenceBook): void {
   const runIds = ledger ? completedRuns(ledger).map(({ runId }) => runId) : [];
   if (runIds.length === 0) return;
   ask()({
-    id: `delete-blocking-runs-${book.id}`,
     kind: 'confirm',
     title: `删除 ${runIds.length} 次拆解记录`,
     description: `《${book.title}》已有 ${runIds.length} 次拆解成品。删除后不可恢复（版本目录一并移除），之后才能重新分章并清洗源文本。${lossNote(ledger, runIds)}`,

@@ -19,7 +19,6 @@ export function deleteRequest(
   const what = isFolder ? '文件夹' : '文件';
   const contents = isFolder ? '及其中的全部内容' : '';
   return {
-    id: `delete-file-${path}`,
     kind: 'confirm',
     title: `删除${what}`,
     description: `确定删除${what}「${name}」${contents}吗？此操作不可撤销。`,

@@ -117,7 +117,6 @@ export function AutomationPage() {
   };
   const remove = ({ id, name }: AutomationSchedule) =>
     ask({
-      id: `delete-schedule-${id}`,
       kind: 'confirm',
       title: `删除「${name}」？`,
       description: '删除后不再按点触发，已经发起的任务保留在对话里。',

@@ -5,7 +5,6 @@ import { useConversationStore } from '../../stores/conversationStore';
 /** Asks first; whoever wrote an expert does not want to write them twice. */
 export const askToDeleteExpert = ({ id, name }: ExpertRecord): void =>
   useConversationStore.getState().ask({
-    id: `delete-expert-${id}`,
     kind: 'confirm',
     title: `删除 ${name}？`,
     description: '只删除本机专家配置，保留历史消息和 Skill。使用该专家的对话需重新选择专家。',
