@@ -1,4 +1,5 @@
 import { conversationKey } from '../../../shared/conversationKey';
+import { isAsking } from '../../../shared/isAsking';
 import type { ScheduledRun } from '../../../shared/records/messageQueue';
 import type { RunFailureRecord } from '../../../shared/records/run';
 import { STOPPED_BY_AUTHOR } from '../../../shared/runFailure';
@@ -6,9 +7,11 @@ import { bridge } from '../../bridge/bridge';
 import { untilAgentEnds } from '../documents/openDocument';
 import { noteWarning } from '../noteWarning';
 import { useWorkspaceStore } from '../workspaceStore';
+import { showStoredMessages } from './earlierReplies';
 import { buildPetRunContext } from './petState';
 import type { RunFlow } from './runFlow';
-import type { RunsTakenUp } from './runsTakenUp';
+import { isPlaceholder, placeholderOf } from './threadMessage';
+import { mergeRunEvents } from './traceEvents';
 
 export interface FollowedRun extends ScheduledRun {
   readonly instruction?: string;
@@ -17,16 +20,38 @@ export interface FollowedRun extends ScheduledRun {
 
 /**
  * Runs that this page has not begun: a rule of the author's has, or a page that has died or was closed.
- * This one takes them up, guards what the author saves meanwhile, and lets the next message go once the
- * thread holds what has come.
+ * This one shows them where they stand, guards what the author saves meanwhile, and lets the next message go
+ * once the thread holds what has come.
  */
-export function followingRuns(
-  { get, threads, currentKey, pet }: RunFlow,
-  { takeUp, letGo }: RunsTakenUp,
-  startNext: (key: string) => void,
-) {
+export function followingRuns(flow: RunFlow, startNext: (key: string) => void) {
+  const { get, threads, presentation, currentKey, pet } = flow;
   /** By run id, how to tell that it is over. */
   const atWork = new Map<string, () => void>();
+
+  /** Its reply comes from the host's log, with the question that it may be waiting to have answered. */
+  const show = async ({ projectId, conversationId, runId, expertName }: FollowedRun) => {
+    const key = conversationKey(projectId, conversationId);
+    const messages =
+      threads.messagesOf(key) ?? (await bridge.readConversation(projectId, conversationId));
+    // It may have ended meanwhile.
+    if (!atWork.has(runId) || threads.runTokenOf(key) !== undefined) return;
+    threads.setMessages(key, [...messages, placeholderOf(runId, [], expertName)]);
+    threads.rememberRun(runId, key, { isNew: true });
+    threads.setRunToken(key, runId);
+    threads.setStatus(projectId, conversationId, 'running');
+    const stored = await bridge.readRunEvents(projectId, runId);
+    if (threads.runTokenOf(key) !== runId) return;
+    threads.updateMessages(key, (current) =>
+      current.map((reply) =>
+        isPlaceholder(reply)
+          ? { ...reply, events: mergeRunEvents(stored, reply.events ?? []) }
+          : reply,
+      ),
+    );
+    threads.setAskUserPending(key, isAsking(stored));
+    // A thread that was read before the run began lacks what it was asked.
+    await showStoredMessages(flow, key, runId);
+  };
 
   /** Where the window is closed, the pet alone shows that somebody is at work. */
   const beginPet = ({ projectId, conversationId, runId, instruction = '' }: FollowedRun) => {
@@ -46,7 +71,10 @@ export function followingRuns(
     useWorkspaceStore.getState().bumpFileTreeRefresh();
     threads.markUnread(key, currentKey());
     const messages = await bridge.readConversation(projectId, conversationId).catch(() => []);
-    letGo(key, runId);
+    if (threads.runTokenOf(key) === runId) {
+      threads.setRunToken(key);
+      presentation.clearRunStreamState(key);
+    }
     endPet(messages.findLast((message) => message.runId === runId)?.failure);
     // A thread that is not loaded is read when it is shown.
     if (messages.length > 0 && threads.messagesOf(key)) threads.setStoredMessages(key, messages);
@@ -56,11 +84,12 @@ export function followingRuns(
   };
 
   const follow = async (run: FollowedRun) => {
-    const { projectId, conversationId, runId, expertName } = run;
+    const { projectId, conversationId, runId } = run;
+    const over = new Promise<void>((end) => atWork.set(runId, end));
     threads.setStatus(projectId, conversationId, 'running');
-    void takeUp(run, expertName);
+    void show(run).catch(() => {});
     beginPet(run);
-    await untilAgentEnds(projectId, new Promise<void>((end) => atWork.set(runId, end)));
+    await untilAgentEnds(projectId, over);
     threads.setStatus(projectId, conversationId, 'idle');
     await showOutcome(run).catch((error) =>
       noteWarning('followed.run.failed', error, { projectId }),

@@ -18,7 +18,6 @@ import { type FollowedRun, followingRuns } from './followedRuns';
 import { interruptedMessages } from './interruptedMessages';
 import type { RunFlow } from './runFlow';
 import { expertFields } from './runInput';
-import { takingUpRuns } from './runsTakenUp';
 import { forgetDraftOf } from './sentDraft';
 
 const COULD_NOT_START = '队列操作失败，已暂停，请检查后继续';
@@ -85,7 +84,7 @@ export function messageQueue(
   /** Runs whose reply this page has seen through; the host's log has nothing new to say of them. */
   const ownRunIds = new Set<string>();
   const interrupted = interruptedMessages(flow);
-  const followRuns = followingRuns(flow, takingUpRuns(flow), drainConversationQueue);
+  const followRuns = followingRuns(flow, drainConversationQueue);
   let refreshes = 0;
   let isFirstLook = true;
 
