@@ -228,19 +228,15 @@ function ProjectForm({
   readonly answer: Answer;
   readonly onChange: (answer: Answer) => void;
 }) {
-  const id = useId();
   return (
     <div className="project-form">
       <ProjectTypeCards value={answer.scene} onChange={(scene) => onChange({ ...answer, scene })} />
       {request.mode === 'existing' ? (
         <p className="faint">不选类型，就由文件夹里的文稿决定。</p>
       ) : (
-        <div className="form-row">
-          <label className="form-label" htmlFor={id}>
-            项目名字
-          </label>
+        <label className="form-row">
+          <span className="form-label">项目名字</span>
           <input
-            id={id}
             className="input"
             value={answer.text}
             maxLength={40}
@@ -250,7 +246,7 @@ function ProjectForm({
             onChange={(event) => onChange({ ...answer, text: event.target.value })}
             onKeyDown={holdWhileComposing}
           />
-        </div>
+        </label>
       )}
     </div>
   );

@@ -34,12 +34,9 @@ export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) 
       }
     >
       <form id={ids} onSubmit={submit}>
-        <div className="form-row">
-          <label className="form-label" htmlFor={`${ids}-title`}>
-            参考书名称
-          </label>
+        <label className="form-row">
+          <span className="form-label">参考书名称</span>
           <input
-            id={`${ids}-title`}
             className="input"
             maxLength={40}
             placeholder="例如：云城来信"
@@ -50,7 +47,7 @@ export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) 
               setError('');
             }}
           />
-        </div>
+        </label>
         {error && (
           <p className="form-error" role="alert">
             {error}

@@ -1,4 +1,4 @@
-import { type ComponentProps, useId } from 'react';
+import type { ComponentProps } from 'react';
 import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
 import { Dialog } from '../../kit/Dialog';
@@ -113,13 +113,10 @@ export function ModelGatewayDialog({
 }
 
 function Field({ label, ...input }: ComponentProps<'input'> & { readonly label: string }) {
-  const id = useId();
   return (
-    <div className="form-row">
-      <label className="form-label" htmlFor={id}>
-        {label}
-      </label>
-      <input id={id} className="input" autoComplete="off" spellCheck={false} {...input} />
-    </div>
+    <label className="form-row">
+      <span className="form-label">{label}</span>
+      <input className="input" autoComplete="off" spellCheck={false} {...input} />
+    </label>
   );
 }

@@ -123,12 +123,9 @@ export function ScheduleForm({
       }
     >
       <form id={ids} className={style.form} onSubmit={save}>
-        <div className={classes('form-row', style.wide)}>
-          <label className="form-label" htmlFor={`${ids}-name`}>
-            任务名称
-          </label>
+        <label className={classes('form-row', style.wide)}>
+          <span className="form-label">任务名称</span>
           <input
-            id={`${ids}-name`}
             className="input"
             required
             maxLength={40}
@@ -136,7 +133,7 @@ export function ScheduleForm({
             value={draft.name}
             onChange={(event) => change({ name: event.target.value })}
           />
-        </div>
+        </label>
         <div className="form-row">
           <span className="form-label">项目</span>
           <Select
@@ -159,12 +156,9 @@ export function ScheduleForm({
             <p className="faint">这个项目还没有对话，请先在其中开始一个。</p>
           )}
         </div>
-        <div className="form-row">
-          <label className="form-label" htmlFor={`${ids}-time`}>
-            每天触发时间
-          </label>
+        <label className="form-row">
+          <span className="form-label">每天触发时间</span>
           <input
-            id={`${ids}-time`}
             className="input num"
             required
             pattern="([01]?[0-9]|2[0-3])[:：][0-5][0-9]"
@@ -173,13 +167,10 @@ export function ScheduleForm({
             value={draft.time}
             onChange={(event) => change({ time: event.target.value })}
           />
-        </div>
-        <div className={classes('form-row', style.wide)}>
-          <label className="form-label" htmlFor={`${ids}-text`}>
-            你希望 inkloom 做什么
-          </label>
+        </label>
+        <label className={classes('form-row', style.wide)}>
+          <span className="form-label">你希望 inkloom 做什么</span>
           <textarea
-            id={`${ids}-text`}
             className="textarea"
             required
             maxLength={8000}
@@ -187,7 +178,7 @@ export function ScheduleForm({
             value={draft.instruction}
             onChange={(event) => change({ instruction: event.target.value })}
           />
-        </div>
+        </label>
         {error && (
           <p className={classes('form-error', style.wide)} role="alert">
             {error}

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import type { ExpertRecord, LocalExpertInput } from '../../../shared/records/expert';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
@@ -33,7 +33,6 @@ export function LocalExpertEditor({
   readonly onClose: () => void;
   readonly onSaved: () => void;
 }) {
-  const id = useId();
   const [values, setValues] = useState(() => valuesOf(expert));
   const [isSaving, setIsSaving] = useState(false);
   const [error, setError] = useState('');
@@ -55,7 +54,6 @@ export function LocalExpertEditor({
     onClose();
   };
   const field = (name: keyof typeof LONGEST, placeholder: string) => ({
-    id: `${id}-${name}`,
     placeholder,
     value: values[name] ?? '',
     maxLength: LONGEST[name],
@@ -86,27 +84,21 @@ export function LocalExpertEditor({
     >
       <div className={own.editor}>
         <div className={own.fields}>
-          <div className="form-row">
-            <label className="form-label" htmlFor={`${id}-name`}>
-              名称
-            </label>
+          <label className="form-row">
+            <span className="form-label">名称</span>
             <input className="input" {...field('name', '例如：悬疑小说编辑')} />
-          </div>
-          <div className="form-row">
-            <label className="form-label" htmlFor={`${id}-description`}>
-              描述（可选）
-            </label>
+          </label>
+          <label className="form-row">
+            <span className="form-label">描述（可选）</span>
             <input className="input" {...field('description', '一句话介绍专家擅长什么')} />
-          </div>
-          <div className="form-row grow">
-            <label className="form-label" htmlFor={`${id}-systemPrompt`}>
-              系统提示词
-            </label>
+          </label>
+          <label className="form-row grow">
+            <span className="form-label">系统提示词</span>
             <textarea
               className="textarea"
               {...field('systemPrompt', '描述专家的角色、工作方式，以及回答时应遵循的要求…')}
             />
-          </div>
+          </label>
           {error && (
             <p className="form-error" role="alert">
               {error}

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useState } from 'react';
+import { useState } from 'react';
 import type { SkillRecord } from '../../../shared/records/skill';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { bridge } from '../../bridge/bridge';
@@ -147,24 +147,6 @@ function Pickers({
   );
 }
 
-function Row({
-  label,
-  children,
-}: {
-  readonly label: string;
-  readonly children: (id: string) => ReactNode;
-}) {
-  const id = useId();
-  return (
-    <div className="form-row">
-      <label className="form-label" htmlFor={id}>
-        {label}
-      </label>
-      {children(id)}
-    </div>
-  );
-}
-
 function HeldPackage({
   held: { preview, name, description, target },
   canChoose,
@@ -179,30 +161,26 @@ function HeldPackage({
   const { matches, version, files } = preview;
   return (
     <>
-      <Row label="技能名称">
-        {(id) => (
-          <input
-            id={id}
-            className="input"
-            value={name}
-            maxLength={MAX_NAME}
-            disabled={isBusy}
-            onChange={(event) => onChange({ name: event.target.value })}
-          />
-        )}
-      </Row>
-      <Row label="用途描述">
-        {(id) => (
-          <input
-            id={id}
-            className="input"
-            value={description}
-            maxLength={MAX_DESCRIPTION}
-            disabled={isBusy}
-            onChange={(event) => onChange({ description: event.target.value })}
-          />
-        )}
-      </Row>
+      <label className="form-row">
+        <span className="form-label">技能名称</span>
+        <input
+          className="input"
+          value={name}
+          maxLength={MAX_NAME}
+          disabled={isBusy}
+          onChange={(event) => onChange({ name: event.target.value })}
+        />
+      </label>
+      <label className="form-row">
+        <span className="form-label">用途描述</span>
+        <input
+          className="input"
+          value={description}
+          maxLength={MAX_DESCRIPTION}
+          disabled={isBusy}
+          onChange={(event) => onChange({ description: event.target.value })}
+        />
+      </label>
       {canChoose && matches.length > 0 && (
         <div className="form-row">
           <span className="form-label">发现相同或相似技能；相同内容默认定位已有条目。</span>
