@@ -1,6 +1,6 @@
 import { bulletListSchema, orderedListSchema } from '@milkdown/kit/preset/commonmark';
 import { extendListItemSchemaForTask } from '@milkdown/kit/preset/gfm';
-import { $remark } from '@milkdown/kit/utils';
+import { type $NodeSchema, $remark } from '@milkdown/kit/utils';
 import type { List, Nodes, Root } from 'mdast';
 
 /** How the author writes the items of a list. */
@@ -29,6 +29,30 @@ const attrs = {
   counts: { default: true, validate: 'boolean' },
 };
 
+const withSigns = <Id extends string>(list: $NodeSchema<Id>, ordered: boolean) =>
+  list.extendSchema((base) => (ctx) => {
+    const schema = base(ctx);
+    return {
+      ...schema,
+      attrs: { ...schema.attrs, ...attrs },
+      parseMarkdown: {
+        ...schema.parseMarkdown,
+        runner: (state, { spread, start, sign, counts, children }, type) => {
+          const order = ordered && { order: start ?? 1 };
+          state.openNode(type, { spread: spread ?? ordered, sign, counts, ...order });
+          state.next(children).closeNode();
+        },
+      },
+      toMarkdown: {
+        ...schema.toMarkdown,
+        runner: (state, { attrs, content }) => {
+          state.openNode('list', undefined, { ordered, start: attrs.order, ...attrs });
+          state.next(content).closeNode();
+        },
+      },
+    };
+  });
+
 /** Lists that know their author's signs, so that a new item can take them. */
 export const listSigns = [
   // Between a new item and what it is above stands no blank line.
@@ -37,51 +61,6 @@ export const listSigns = [
     return { ...schema, attrs: { ...schema.attrs, spread: { default: false } } };
   }),
   $remark('listSigns', () => () => (tree: Root, file) => noteSigns(tree, String(file))),
-  bulletListSchema.extendSchema((base) => (ctx) => {
-    const schema = base(ctx);
-    return {
-      ...schema,
-      attrs: { ...schema.attrs, ...attrs },
-      parseMarkdown: {
-        ...schema.parseMarkdown,
-        runner: (state, { spread, sign, counts, children }, type) => {
-          state
-            .openNode(type, { spread: spread ?? false, sign, counts })
-            .next(children)
-            .closeNode();
-        },
-      },
-      toMarkdown: {
-        ...schema.toMarkdown,
-        runner: (state, { attrs, content }) => {
-          state
-            .openNode('list', undefined, { ordered: false, ...attrs })
-            .next(content)
-            .closeNode();
-        },
-      },
-    };
-  }),
-  orderedListSchema.extendSchema((base) => (ctx) => {
-    const schema = base(ctx);
-    return {
-      ...schema,
-      attrs: { ...schema.attrs, ...attrs },
-      parseMarkdown: {
-        ...schema.parseMarkdown,
-        runner: (state, { spread, start, sign, counts, children }, type) => {
-          const order = start ?? 1;
-          state.openNode(type, { spread: spread ?? true, order, sign, counts });
-          state.next(children).closeNode();
-        },
-      },
-      toMarkdown: {
-        ...schema.toMarkdown,
-        runner: (state, { attrs, content }) => {
-          state.openNode('list', undefined, { ordered: true, start: attrs.order, ...attrs });
-          state.next(content).closeNode();
-        },
-      },
-    };
-  }),
+  withSigns(bulletListSchema, false),
+  withSigns(orderedListSchema, true),
 ];
