@@ -22,24 +22,13 @@ import {
   updateGoal,
   writeGoal,
 } from './goalRecord';
-import {
-  type GoalRoundBlock,
-  type GoalVerdict,
-  takeGoalRoundBlock,
-  type VerifierOutcome,
-} from './goalRound';
+import type { GoalVerdict, VerifierOutcome } from './goalRound';
 import {
   resolveVerifierAbsolutePath,
   runVerifier,
   sha256File,
   validateVerifierScript,
 } from './goalVerifier';
-
-export interface GoalRoundFacts {
-  readonly block: GoalRoundBlock;
-  readonly fingerprint: string;
-  readonly verifier: VerifierOutcome;
-}
 
 const summaryOf = (goal: GoalRecord): GoalSummary => ({
   id: goal.id,
@@ -214,7 +203,7 @@ export async function hasWrittenFiles(
 }
 
 /** Asks that script how far the goal is. */
-async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
+export async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
   if (!(await hasAgreedScript(goal, projectFolder))) return UNKNOWN;
   const ran = { ...UNKNOWN, intact: true, ran: true };
   try {
@@ -222,16 +211,4 @@ async function verify(goal: GoalRecord, projectFolder: string): Promise<Verifier
   } catch (error) {
     return { ...ran, failed: true, reason: messageOf(error) };
   }
-}
-
-/** What a round has brought, as the host sees it. */
-export async function evaluateGoalRound(
-  goal: GoalRecord,
-  content: string,
-  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
-  changes: readonly ProjectFileChange[],
-): Promise<GoalRoundFacts> {
-  const { block } = takeGoalRoundBlock(content);
-  const fingerprint = fingerprintOf(changes);
-  return { block, fingerprint, verifier: await verify(goal, folderPath) };
 }

@@ -36,12 +36,12 @@ import {
 } from './goalRound';
 import {
   countForRestingGoal,
-  evaluateGoalRound,
   fingerprintOf,
   freezeAnew,
   hasAgreedScript,
   hasAgreedSpec,
   hasWrittenFiles,
+  verify,
 } from './goalService';
 import { buildExecutingDirective, buildGoalContinuationInstruction, UNMARKED } from './goalTexts';
 import { type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
@@ -95,7 +95,7 @@ const withNotice = (content: string, notice: string) =>
 
 /** Each round's reply stays a message of its own; the last one is stored with the run. */
 async function storeRound({ project, conversationId, id, input }: AgentRun, reply: string) {
-  const { visibleContent } = extractStructuredBackgroundTasks(takeGoalRoundBlock(reply).content);
+  const { visibleContent } = extractStructuredBackgroundTasks(reply);
   const content = visibleContent.trim();
   if (!content) return;
   await appendConversationMessage(project, conversationId, {
@@ -200,40 +200,35 @@ async function pursue(
   while (true) {
     const done = await findOwnChanges(run, files);
     run.active.changes = done;
-    const facts = await evaluateGoalRound(goal, turn.content, run.project, done);
+    const { block: told, content } = takeGoalRoundBlock(turn.content);
+    const verifier = await verify(goal, run.project.folderPath);
     throwIfCancelled(run.active);
     // A goal that its author has just ended is never written back.
     const stored = await readGoal(goal.project_id, goal.id);
-    if (stored?.status !== 'executing') {
-      return { ...turn, content: takeGoalRoundBlock(turn.content).content };
-    }
-    const restored = facts.verifier.intact ? '' : await bringBackScript(run, goal, done);
-    const block = takeUnansweredCard(run.events.slice(begin)) ?? facts.block;
+    if (stored?.status !== 'executing') return { ...turn, content };
+    const restored = verifier.intact ? '' : await bringBackScript(run, goal, done);
+    const block = takeUnansweredCard(run.events.slice(begin)) ?? told;
     if (goal.completion_pending && block.action === 'agree' && done.length === 0) {
       await completeGoal(goal);
       await tell(run, [{ level: 'info', message: '已确认完成，目标结束。' }]);
-      return {
-        ...turn,
-        content: withNotice(takeGoalRoundBlock(turn.content).content, '目标已完成。'),
-      };
+      return { ...turn, content: withNotice(content, '目标已完成。') };
     }
     const judged = judgeGoalRound({
       goal,
       block,
-      verifier: facts.verifier,
-      artifactFingerprint: facts.fingerprint,
+      verifier,
+      artifactFingerprint: fingerprintOf(done),
       tokensUsed: 0,
       maxRounds,
     });
-    const verdict = { ...judged, reason: causeOf(judged, facts.verifier, block) };
+    const verdict = { ...judged, reason: causeOf(judged, verifier, block) };
     goal = verdict.goal;
     await writeGoal(goal);
-    const notice = noticeOf(verdict, facts.verifier.reason);
-    const { content } = takeGoalRoundBlock(turn.content);
+    const notice = noticeOf(verdict, verifier.reason);
     // What its author sends meanwhile is meant for the next chapter, and not for the morning.
     const makesWay = !notice && (await run.isAwaited?.()) === true;
     if (makesWay) await updateGoal(goal, {});
-    else if (!notice) await storeRound(run, turn.content);
+    else if (!notice) await storeRound(run, content);
     await run.record({
       type: 'tool',
       name: 'goal.round',
@@ -250,7 +245,7 @@ async function pursue(
     begin = run.events.length;
     const instruction = buildGoalContinuationInstruction(
       goal,
-      findingOf(verdict, facts.verifier) + restored + (isUnmarked ? UNMARKED : ''),
+      findingOf(verdict, verifier) + restored + (isUnmarked ? UNMARKED : ''),
     );
     const directive = buildExecutingDirective(goal);
     turn = await takeRound(run, () => takeTurn(instruction, directive));
