@@ -3,7 +3,6 @@ import { desktop, type Page, type Window } from './desktop/port';
 import { remoteDirectory } from './pageDirectory';
 import { isDev } from './paths';
 
-/** The partition of the in-app browser. */
 const BROWSER_PARTITION = 'persist:inkloom-browser';
 
 interface MediaQuestion {

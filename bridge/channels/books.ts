@@ -21,7 +21,6 @@ import type { AuditReport } from '../../shared/records/deconstructionAudit';
 import type { RunEvent } from '../../shared/records/runEvent';
 import { pageRequest, push, request } from '../contract';
 
-/** The library of reference books. */
 export const bookChannels = {
   bookLibraryRoot: request<() => string>('book-decon:library-root'),
   listBooks: request<() => ReferenceBookSummary[]>('book-decon:list-books'),

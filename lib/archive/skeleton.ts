@@ -173,7 +173,6 @@ export async function readDramaRoleConfig(
   return roles.length > 0 ? Object.fromEntries(roles) : undefined;
 }
 
-/** The documents of a short drama by what they are for. */
 export const groupDramaDocuments = async ({ paths, read }: WorkDocuments) =>
   resolveDramaRoles(
     paths.map((path) => ({ path })),

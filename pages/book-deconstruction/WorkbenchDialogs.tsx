@@ -6,7 +6,6 @@ import { ImportDialog } from './dialogs/ImportDialog';
 import { RunLogDialog } from './dialogs/RunLogDialog';
 import { openDialog, useWorkbench } from './state/workbench';
 
-/** The one dialog that is open, if any. */
 export function WorkbenchDialogs({ projectId }: { readonly projectId: string }) {
   const dialog = useWorkbench((state) => state.dialog);
   const onClose = () => openDialog(null);

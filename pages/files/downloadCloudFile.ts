@@ -6,7 +6,6 @@ import { toast } from '../stores/toastStore';
 /** Time enough for the browser to take the file over. */
 const RELEASE_AFTER_MS = 1000;
 
-/** Saves a file of a cloud project on this machine. */
 export async function downloadCloudFile(projectId: string, path: string): Promise<void> {
   try {
     const address = URL.createObjectURL(await cloudProjects.fileBlob(projectId, path));

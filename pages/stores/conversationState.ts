@@ -39,7 +39,6 @@ export interface StoredState {
   readonly pinnedExpertIds: readonly string[];
   /** Whether the agent program is there; unknown until the host has answered. */
   readonly runtimeStatus: AgentRuntimeStatus | null;
-  /** The one dialog that waits for the author. */
   readonly dialogRequest: DialogRequest | null;
   /** What the author is to hear after that, in a pause. */
   readonly waitingNotices: readonly DialogRequest[];

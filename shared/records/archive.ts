@@ -21,7 +21,6 @@ export interface Told {
   readonly formerly?: readonly string[];
   /** None where the documents no longer tell of it, and the archive still does. */
   readonly source?: ArchiveSource;
-  /** The volume of an act. */
   readonly within?: string;
   /** What tells it from others: the position of a person, the first words of a rule, the acts of a volume. */
   readonly trait?: string;

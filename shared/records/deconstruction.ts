@@ -64,7 +64,6 @@ export interface DeconstructionStatus extends DeconstructionProgress {
   readonly interrupted?: true;
 }
 
-/** A run of a book, running or over. */
 export interface DeconstructionRunRecord
   extends Omit<DeconstructionStatus, 'outputDir' | 'bookRoot' | 'warnings'>,
     Partial<DeconstructionTask> {

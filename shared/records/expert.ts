@@ -22,7 +22,6 @@ export interface SkillBinding {
   readonly lastKnownName: string;
 }
 
-/** How many skills one expert of the author's can have. */
 export const MAX_EXPERT_SKILLS = 15;
 
 /** What the author fills in for an expert of their own. */

@@ -1,6 +1,5 @@
 import type { ProjectScene } from './project';
 
-/** A book of the AI library. */
 export interface LibraryBook {
   readonly id: string;
   readonly title: string;

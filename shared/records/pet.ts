@@ -13,7 +13,6 @@ export type PetAnimation =
   | 'waiting'
   | 'review';
 
-/** The run that the pet tells of. */
 export interface PetRunContext {
   readonly projectId: string;
   readonly projectName: string;

@@ -181,7 +181,6 @@ function turnOf(step: Step, texts = textsFor(step)): GoalTurn {
   return { ...step, directive: [...texts, ...refusals].join('\n\n') || undefined };
 }
 
-/** A goal that has stopped at work. */
 const hasStopped = ({ status }: GoalRecord): boolean => status === 'paused' || status === 'blocked';
 
 /** Where the clock has been set back since then, whatever its author sends is news. */

@@ -335,7 +335,6 @@ export const unfinishedOfOthers = (
       ({ message }) => message.status === 'interrupted' && keyOf(message.input) === keyOf(input),
     );
 
-/** The message of a run, and whose it is. */
 export const findRun = (state: ConversationQueueState, runId: string) =>
   Object.entries(state.owners)
     .flatMap(([owner, { messages }]) => messages.map((message) => ({ owner, message })))

@@ -36,7 +36,6 @@ export interface AgentRun {
   readonly startBranch?: (input: AgentRunInput, branch: NamedBranch) => Promise<RunArtifact>;
   /** Everything recorded so far, in order. */
   readonly events: readonly RunEvent[];
-  /** Stores an event and tells the page of it. */
   record(event: Untimed<RunEvent>): Promise<void>;
   /** Tells the page alone. */
   push(event: Untimed<RunStreamEvent>): void;

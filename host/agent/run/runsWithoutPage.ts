@@ -8,7 +8,6 @@ interface Work {
   readonly ended: Promise<unknown>;
 }
 
-/** The runs at work that no page has started. */
 const atWork = new Map<ScheduledRun, Work>();
 
 export const runsWithoutPage = (): readonly ScheduledRun[] => [...atWork.keys()];

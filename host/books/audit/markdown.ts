@@ -15,7 +15,6 @@ export const isSeparator = (cells: readonly string[]): boolean =>
 
 export const withoutMarks = (text: string): string => text.replaceAll('**', '').replaceAll('`', '');
 
-/** The text of a line that is all bold. */
 export const boldLineOf = (line: string): string | undefined =>
   /^\*\*([^*]+)\*\*$/.exec(line.trim())?.[1]?.trim();
 

@@ -34,7 +34,6 @@ function entryOf(event: RunEvent): readonly [kind: string, text: string | undefi
   }
 }
 
-/** What a run did, as Markdown. */
 export function buildRunLogMarkdown(events: readonly RunEvent[]): string {
   const blocks = events.flatMap((event) => {
     const entry = entryOf(event);

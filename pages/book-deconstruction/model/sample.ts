@@ -41,7 +41,6 @@ export function buildSampleRecord(): DeconstructionRecord {
   };
 }
 
-/** The chapters of each batch. */
 function sliceBatches({ scope, totalBatches }: DeconstructionRecord) {
   const size = Math.max(1, Math.ceil(scope.chapterCount / totalBatches));
   return Array.from({ length: totalBatches }, (_batch, index) => {

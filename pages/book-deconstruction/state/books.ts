@@ -15,7 +15,6 @@ const { getState: get, setState: set } = useWorkbench;
 /** How long a failure can be read. */
 export const FAILURE_SHOWN = 5200;
 
-/** Turns to the setup of a book. */
 export function enterSetup(book: ReferenceBook, change: Partial<DeconstructionDraft> = {}): void {
   const { draft } = get();
   const isOther = draft.bookId !== book.id;

@@ -14,7 +14,6 @@ interface Answer {
   readonly error?: string;
 }
 
-/** The text of a file, read when it is shown. */
 function useText(bookId: string, { path, content }: ArtifactFile): Answer {
   const [read, setRead] = useState<Answer & { readonly path?: string }>({});
   useEffect(() => {

@@ -136,7 +136,6 @@ function ResultsList({
   );
 }
 
-/** What has come out of the shown book. */
 export function ResultsPanel() {
   const book = useWorkbench(shownBook);
   const all = useWorkbench((state) => state.records);

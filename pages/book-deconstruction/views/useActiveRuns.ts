@@ -2,7 +2,6 @@ import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore
 import { isNamed } from '../model/books';
 import { shownBook, useWorkbench } from '../state/workbench';
 
-/** The runs of the shown book that go on. */
 export function useActiveRuns() {
   const runs = useDeconstructionRunsStore(({ activeRuns }) => activeRuns);
   const book = useWorkbench(shownBook);

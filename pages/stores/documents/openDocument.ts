@@ -22,7 +22,6 @@ const workspace = () => useWorkspaceStore.getState();
 export const isShown = (projectId: string, path: string) =>
   workspace().selectedProjectId === projectId && workspace().selectedFile?.path === path;
 
-/** The tabs with documents. */
 export const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
 
 /** The tab in which the author has typed into a document and not saved it. */

@@ -171,7 +171,6 @@ export function conversationThreads({ get, writeState }: ConversationStoreAccess
       });
     },
 
-    /** Forgets a deleted conversation. */
     forget(key: string) {
       forgetRuns(key);
       shown.delete(key);

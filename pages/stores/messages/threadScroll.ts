@@ -54,7 +54,6 @@ export function createThreadScroll(host: ThreadScrollHost) {
   const positions = readPositions();
   const following = new Set<string>();
   let element: HTMLElement | null = null;
-  /** The last scroll was the author's doing, not ours. */
   let isByAuthor = false;
   /** Where our own last scroll led, and how high the view was then. */
   let own = { top: 0, height: 0 };

@@ -31,7 +31,6 @@ import { useLateMessages } from './useLateMessages';
 export interface ComposerFieldHandle {
   /** Puts a text in the place of the word that a popup completes. */
   insertAtTrigger(text: string): void;
-  /** Types the blank and the sign with which a popup opens. */
   openPopup(sign: '/' | '@'): void;
   /** Takes them back, if they open the word that begins here. What the author typed behind them stays. */
   takeBackSign(start: number): void;

@@ -98,7 +98,6 @@ function ProjectRow({
 export const pairKey = (projectId: string, conversationId: string) =>
   `${projectId}\0${conversationId}`;
 
-/** Changes which conversations are picked. */
 export type Picking = (picked: ReadonlySet<string> | undefined) => ReadonlySet<string> | undefined;
 
 /** A work with its conversations, of which the first few are shown. */
