@@ -120,31 +120,20 @@ export interface FollowedFiles {
 
 /** So much of a document shows in which writing it is. */
 const ENOUGH_BYTES = 1500;
-/** So many documents show whether a work is in both writings: whole volumes are in one. */
-const ENOUGH_DOCUMENTS = 100;
 
 /** The documents in traditional characters, unless all are. */
 async function findTraditional(snapshot: ProjectFileSnapshot): Promise<string[]> {
   const breathe = createBreather();
-  const documents = [...snapshot].filter(
-    ([path, digest]) => digest?.text && isTextChapterFileName(baseName(path)),
-  );
-  const find = async (step: number) => {
-    const found: string[] = [];
-    let hasOthers = false;
-    for (let at = 0; at < documents.length; at += step) {
-      const [path = '', digest] = documents[at] ?? [];
-      const begin = Buffer.from(digest?.text?.subarray(0, ENOUGH_BYTES) ?? []).toString();
-      const isFound = isTraditional(begin);
-      if (isFound) found.push(path);
-      hasOthers ||= isFound === false;
-      await breathe();
-    }
-    return hasOthers ? found : [];
-  };
-  const step = Math.ceil(documents.length / ENOUGH_DOCUMENTS);
-  const some = await find(Math.max(1, step));
-  return some.length > 0 && step > 1 ? find(1) : some;
+  const found: string[] = [];
+  let hasOthers = false;
+  for (const [path, digest] of snapshot) {
+    if (!digest?.text || !isTextChapterFileName(baseName(path))) continue;
+    const isFound = isTraditional(Buffer.from(digest.text.subarray(0, ENOUGH_BYTES)).toString());
+    if (isFound) found.push(path);
+    hasOthers ||= isFound === false;
+    await breathe();
+  }
+  return hasOthers ? found : [];
 }
 
 const textsIn = (place: string): string => join(place, 'texts');
