@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { SkillRecord } from '../../shared/records/skill';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
+import { FormError } from '../kit/FormError';
 import { useConversationStore } from '../stores/conversationStore';
 import { errorText } from '../stores/errorText';
 import style from './skills.module.css';
@@ -70,11 +71,7 @@ export function CommunitySkillActions({ skill }: { readonly skill: SkillRecord }
             </Button>
           ))}
       </div>
-      {error && (
-        <p className="form-error" role="alert">
-          {error}
-        </p>
-      )}
+      <FormError>{error}</FormError>
     </>
   );
 }

@@ -4,6 +4,7 @@ import type { SkillPackageInspection } from '../../shared/records/userSkill';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
 import { classes } from '../kit/classes';
+import { FormError } from '../kit/FormError';
 import { useConversationStore } from '../stores/conversationStore';
 import { errorText } from '../stores/errorText';
 import { startSkillConversation } from '../stores/skillConversations';
@@ -31,11 +32,7 @@ export function UserSkillPackage({ skill }: { readonly skill: SkillRecord }) {
     <div className={classes(style.package, style.installed)}>
       <p>{skill.userOrigin === 'conversation' ? '通过对话创建' : '从本机导入'} · 仅保存在本机</p>
       {found && <UserSkillPreviewDetails found={found} />}
-      {error && (
-        <p className="form-error" role="alert">
-          {error}
-        </p>
-      )}
+      <FormError>{error}</FormError>
     </div>
   );
 }
@@ -95,11 +92,7 @@ export function UserSkillActions({ skill, onClose, copy, children }: UserSkillAc
         打开文件夹
       </Button>
       {children}
-      {error && (
-        <p className="form-error" role="alert">
-          {error}
-        </p>
-      )}
+      <FormError>{error}</FormError>
       <div className={style.upkeep}>
         <Button isSmall onClick={() => act(reloadSelectedProjectSkills)}>
           重新检查

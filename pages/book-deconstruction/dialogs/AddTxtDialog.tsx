@@ -5,6 +5,7 @@ import { inOrderOfNumerals } from '../../../shared/sorting';
 import { bridge } from '../../bridge/bridge';
 import { Button, IconButton } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
+import { FormError } from '../../kit/FormError';
 import { Icon } from '../../kit/Icon';
 import { errorText } from '../../stores/errorText';
 import { volumeNameOf } from '../model/books';
@@ -103,11 +104,7 @@ export function AddTxtDialog({
           ))}
         </ul>
       )}
-      {error && (
-        <p className="form-error" role="alert">
-          {error}
-        </p>
-      )}
+      <FormError>{error}</FormError>
       <p className={style.note}>
         上传后在后台解析正文、生成章节索引；进度与失败原因显示在资产列表。
       </p>

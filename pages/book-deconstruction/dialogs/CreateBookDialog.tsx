@@ -1,6 +1,7 @@
 import { type FormEvent, useId, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
+import { FormError } from '../../kit/FormError';
 import { freeBookTitle, validateBookTitle } from '../model/books';
 import { createBook } from '../state/books';
 import { useWorkbench } from '../state/workbench';
@@ -48,11 +49,7 @@ export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) 
             }}
           />
         </label>
-        {error && (
-          <p className="form-error" role="alert">
-            {error}
-          </p>
-        )}
+        <FormError>{error}</FormError>
         <p className={style.note}>
           名称默认取上传的 TXT 文件名，也可以现在改；项目里可继续添加多个分卷 TXT。
         </p>

@@ -4,6 +4,7 @@ import { projectCapabilities } from '../../cloud/cloudIds';
 import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
 import { Dialog } from '../../kit/Dialog';
+import { FormError } from '../../kit/FormError';
 import { Checkbox } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
@@ -141,11 +142,7 @@ export function ImportDialog({
       <p className={style.note}>
         将复制到：{target?.name ?? '写作项目'} / 拆书参考 / {bookTitle} / 本次导入快照。
       </p>
-      {error && (
-        <p className="form-error" role="alert">
-          {error}
-        </p>
-      )}
+      <FormError>{error}</FormError>
     </Dialog>
   );
 }

@@ -6,6 +6,7 @@ import type { ProjectLocation } from '../../bridge/projectOperations';
 import { BrandMark } from '../../kit/BrandMark';
 import { IconButton } from '../../kit/Button';
 import { Segmented, Select } from '../../kit/Choice';
+import { FormError } from '../../kit/FormError';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { readEntry, writeEntry } from '../../stores/pageStorage';
@@ -155,11 +156,7 @@ export function NewProjectScreen() {
             isBusy={isBusy}
             onSubmit={() => void start()}
           />
-          {error && (
-            <p className="form-error" role="alert">
-              {error}
-            </p>
-          )}
+          <FormError>{error}</FormError>
           <p className={styles.cost}>发送后创建项目并开始 AI 创作，将按所选模型消耗算力。</p>
           <Examples scene={scene} onChoose={chooseExample} />
           <EmptyProjectForm isBusy={isBusy} onCreate={(name) => void createEmpty(name)} />

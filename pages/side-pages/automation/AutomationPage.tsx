@@ -4,6 +4,7 @@ import type { AutomationSchedule } from '../../../shared/records/automation';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
+import { FormError } from '../../kit/FormError';
 import { Icon, Spinner } from '../../kit/Icon';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -145,11 +146,7 @@ export function AutomationPage() {
               <p>{TELLING}</p>
             </div>
           </header>
-          {error && (
-            <p className="form-error" role="alert">
-              {error}
-            </p>
-          )}
+          <FormError>{error}</FormError>
           {!schedules && (
             <p className="empty page-empty" role="status">
               <Spinner />

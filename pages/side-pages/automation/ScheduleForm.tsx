@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
 import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
+import { FormError } from '../../kit/FormError';
 import { track } from '../../stores/analytics';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
@@ -179,11 +180,7 @@ export function ScheduleForm({
             onChange={(event) => change({ instruction: event.target.value })}
           />
         </label>
-        {error && (
-          <p className={classes('form-error', style.wide)} role="alert">
-            {error}
-          </p>
-        )}
+        <FormError className={style.wide}>{error}</FormError>
       </form>
     </Dialog>
   );

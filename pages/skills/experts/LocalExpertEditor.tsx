@@ -3,6 +3,7 @@ import type { ExpertRecord, LocalExpertInput } from '../../../shared/records/exp
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
+import { FormError } from '../../kit/FormError';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import own from './experts.module.css';
@@ -99,11 +100,7 @@ export function LocalExpertEditor({
               {...field('systemPrompt', '描述专家的角色、工作方式，以及回答时应遵循的要求…')}
             />
           </label>
-          {error && (
-            <p className="form-error" role="alert">
-              {error}
-            </p>
-          )}
+          <FormError>{error}</FormError>
         </div>
         <SkillBindings
           bindings={values.skillBindings}

@@ -5,6 +5,7 @@ import type { AgentRunInput } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
+import { FormError } from '../../kit/FormError';
 import { ProgressBar } from '../../kit/ProgressBar';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
@@ -157,11 +158,7 @@ export function GoalStatusCard({
         )}
       </h3>
       <p>{standing.text}</p>
-      {error && (
-        <p className="form-error" role="alert">
-          {error}
-        </p>
-      )}
+      <FormError>{error}</FormError>
       <div className="goal-acts">
         {isEnding ? (
           <>

@@ -4,6 +4,7 @@ import type { SkillRecord } from '../../../shared/records/skill';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
+import { FormError } from '../../kit/FormError';
 import { useConversationStore } from '../../stores/conversationStore';
 import { flushEdits } from '../../stores/documents/saveDocument';
 import { errorText } from '../../stores/errorText';
@@ -105,11 +106,7 @@ function DraftedSkill(result: SkillCreationResult) {
     <section className="card goal" aria-label={title}>
       <h3>{title}</h3>
       <p>{installed?.name ?? '草稿需通过校验并由你确认安装，才会加入我的技能。'}</p>
-      {error && (
-        <p className="form-error" role="alert">
-          {error}
-        </p>
-      )}
+      <FormError>{error}</FormError>
       <div className="goal-acts">
         {error && (
           <Button isSmall onClick={() => askForRepair(error)}>

@@ -4,8 +4,8 @@ import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
-import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
+import { FormError } from '../../kit/FormError';
 import { isMacPlatform } from '../../kit/shortcuts';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useOneAction } from '../../stores/useOneAction';
@@ -91,11 +91,7 @@ export function UserSkillImportDialog(props: UserSkillImportDialogProps) {
       width={560}
       footer={
         <>
-          {error && (
-            <p className={classes('form-error', style.error)} role="alert">
-              {error}
-            </p>
-          )}
+          <FormError className={style.error}>{error}</FormError>
           <Button onClick={close} disabled={isBusy}>
             取消
           </Button>
