@@ -81,11 +81,16 @@ export async function readConversation(
   return Promise.all(messages.map((message) => withFeedback(project, message)));
 }
 
+type NewMessage = Partial<ConversationMessage> & Pick<ConversationMessage, 'role' | 'content'>;
+
+/** Said now, unless the message tells another time. */
 export async function appendConversationMessage(
   project: ProjectRecord,
   conversationId: string,
-  message: ConversationMessage,
+  said: NewMessage,
 ): Promise<void> {
+  const now = new Date().toISOString();
+  const message = { type: 'message', id: randomUUID(), createdAt: now, ...said } as const;
   await appendJsonLine(conversationMessagesPath(project, conversationId), message);
   const { createdAt, role, failure, runId } = message;
   // The message stands in its conversation: whoever heard of a failure would write it once more.

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -42,10 +41,7 @@ async function tellEnd(
   const writtenFiles = events.flatMap(({ changes }) => changes.map(({ path }) => path));
   await writeInSpareRoom(() =>
     appendConversationMessage(project, conversationId, {
-      type: 'message',
-      id: randomUUID(),
       role: 'assistant',
-      createdAt: new Date().toISOString(),
       content: stopped
         ? stopped.content
         : formatFailureContent({ ...failure, writtenFiles, unfinishedReply }),
@@ -71,8 +67,6 @@ export async function keepInConversation(
   const project = await requireProject(projectId);
   if (!written.some((message) => message.runId === runId || message.runId === id)) {
     await appendConversationMessage(project, conversationId, {
-      type: 'message',
-      id: randomUUID(),
       role: 'user',
       createdAt,
       content: input.instruction,

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunFailureRecord } from '../../../shared/records/run';
@@ -51,10 +50,7 @@ async function leaveMessage(run: AgentRun, failure: RunFailureRecord, content: s
   await attempt(run, 'The failure message', () =>
     writeInSpareRoom(() =>
       appendConversationMessage(run.project, run.conversationId, {
-        type: 'message',
-        id: randomUUID(),
         role: 'assistant',
-        createdAt: new Date().toISOString(),
         content,
         expertName: run.input.expertName,
         runId: run.id,

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { withoutLibraryNotes } from '../../../shared/libraryMentions';
 import type { AgentRunInput, RunArtifact } from '../../../shared/records/run';
@@ -106,10 +105,7 @@ export async function openRun(
 export const storeMessage = ({ project, conversationId, input, id }: AgentRun): Promise<void> =>
   writeInSpareRoom(() =>
     appendConversationMessage(project, conversationId, {
-      type: 'message',
-      id: randomUUID(),
       role: 'user',
-      createdAt: new Date().toISOString(),
       content: input.instruction,
       attachments: input.references,
       runId: id,

@@ -63,8 +63,6 @@ export async function storeReply(
   // By now there are more events than when it was saved first.
   await writeJsonFileAtomically(projectArtifactPath(project, artifact.id), artifact);
   await appendConversationMessage(project, conversationId, {
-    type: 'message',
-    id: randomUUID(),
     role: 'assistant',
     createdAt: artifact.createdAt,
     content,
