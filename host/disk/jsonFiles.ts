@@ -49,12 +49,15 @@ export async function readJsonFile<T = unknown>(path: string): Promise<T | null>
 
 export const isMissing = (error: NodeJS.ErrnoException): boolean => error.code === 'ENOENT';
 
-/** None only when there is no file: a disk that fails for a moment must not look like that. */
-export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
-  readFile(path).catch((error) => {
+/** None only when there is nothing: a disk that fails for a moment must not look like that. */
+export const ifPresent = <T>(found: Promise<T>): Promise<T | undefined> =>
+  found.catch((error) => {
     if (isMissing(error)) return undefined;
     throw error;
   });
+
+export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
+  ifPresent(readFile(path));
 
 interface Entry {
   readonly id: string;

@@ -1,16 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { access, constants, type FileHandle, mkdir, open, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isMissing } from './jsonFiles';
+import { ifPresent } from './jsonFiles';
 import { explainRefusal } from './refusals';
 import { replaceFile } from './replaceFile';
-
-/** None when there is no such file. */
-const openIfPresent = (path: string): Promise<FileHandle | undefined> =>
-  open(path).catch((error) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
 
 async function readWhole(file: FileHandle): Promise<Buffer> {
   const { size } = await file.stat();
@@ -39,7 +32,7 @@ export async function replaceDocument(
     if (present) await access(path, constants.W_OK);
     const mayReplace = async () => {
       await old?.close();
-      old = await openIfPresent(path);
+      old = await ifPresent(open(path));
       const isKnown = isExpected(old && (await readWhole(old)));
       // Windows moves nothing over an open file, so nobody can write to it in that moment either.
       if (process.platform === 'win32') {

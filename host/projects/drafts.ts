@@ -5,7 +5,7 @@ import { mapWithConcurrency } from '../../shared/concurrency';
 import { inTurn } from '../../shared/inTurn';
 import { isCloudId } from '../../shared/isCloudId';
 import type { DraftKind, KeptDraft } from '../../shared/records/draft';
-import { isMissing, readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
+import { ifPresent, readJsonFile, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { workspaceFolder } from './dataRoots';
 import { requireProject } from './projectStore';
 import { writeInSpareRoom } from './spareRoom';
@@ -54,10 +54,7 @@ const forgetDraft = (projectId: string, kind: DraftKind, name: string): Promise<
 const readDrafts = (projectId: string, kind: DraftKind): Promise<KeptDraft[]> =>
   inOrder(projectId, async () => {
     const folder = await folderOf(projectId, kind);
-    const names = await readdir(folder).catch((error) => {
-      if (isMissing(error)) return [];
-      throw error;
-    });
+    const names = (await ifPresent(readdir(folder))) ?? [];
     const drafts = await mapWithConcurrency(names, FILES_AT_ONCE, async (name) => {
       if (name.endsWith('.json')) return readJsonFile<KeptDraft>(join(folder, name));
       // A crash left it unfinished; while drafts are read none is written.

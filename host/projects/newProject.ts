@@ -2,7 +2,7 @@ import { rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { writeMissingDocument } from '../disk/documents';
-import { fileExists, isMissing } from '../disk/jsonFiles';
+import { fileExists, ifPresent } from '../disk/jsonFiles';
 import { makeFolder } from '../disk/makeFolder';
 import { reachFolder } from '../disk/reachFolder';
 import { isReadOnly } from '../disk/refusals';
@@ -92,9 +92,7 @@ export async function createProject(
   await initializeProjectIndex();
   // Before its turn: a silent disk must not hold up the changes of other works.
   if (input.folderPath) {
-    await reachFolder(input.folderPath).catch((error) => {
-      if (!isMissing(error)) throw error;
-    });
+    await ifPresent(reachFolder(input.folderPath));
   }
   return changingProjects(() => createProjectInTurn(input, furnish));
 }

@@ -1,6 +1,6 @@
 import { normalizeRelativePath } from '../../shared/paths';
 import type { FolderListing, ProjectFileEntry } from '../../shared/records/file';
-import { isMissing } from '../disk/jsonFiles';
+import { ifPresent } from '../disk/jsonFiles';
 import { folderPrefix, resolveProjectPath } from '../disk/projectPaths';
 import { inThread } from '../disk/threads/inThread';
 import { untilNew } from '../disk/untilNew';
@@ -16,11 +16,8 @@ export async function listFiles(
   const project = await requireProject(projectId);
   const path = normalizeRelativePath(folderPath);
   if (!includeHidden && path.split('/').some((part) => part.startsWith('.'))) return [];
-  const root = await resolveProjectPath(project).catch((error) => {
-    // The author moved the folder, or its disk is away: the work's conversations still open.
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
+  // The author may have moved the folder, or its disk is away: the work's conversations still open.
+  const root = await ifPresent(resolveProjectPath(project));
   if (root === undefined) return [];
   const task = recursive ? 'listTree' : 'listFolder';
   return inThread(task, root, folderPrefix(root, path), includeHidden);

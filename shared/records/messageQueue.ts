@@ -1,4 +1,4 @@
-import type { AgentRunInput, RunExpert } from './run';
+import type { AgentRunInput, RunExpert, RunModels } from './run';
 
 export interface QueuedMessage {
   /** Stays the same when the message is sent again; the run then gets a new id in `input`. */
@@ -40,10 +40,5 @@ export type ConversationQueueCommand = { readonly expectedOwnerId?: string } & (
   | { readonly type: 'edit'; readonly id: string; readonly instruction: string }
   /** Lets somebody else answer a waiting message. */
   | { readonly type: 'hand-over'; readonly id: string; readonly expert: RunExpert }
-  | {
-      readonly type: 'sync-models';
-      readonly model?: string;
-      readonly writingModel?: string;
-      readonly imageModel?: string;
-    }
+  | ({ readonly type: 'sync-models' } & RunModels)
 );

@@ -89,14 +89,18 @@ export interface RunExpert {
   readonly expertPromptMode?: 'append' | 'replace';
 }
 
-/** What the author sends: one message with everything the run needs to know. */
-export interface AgentRunInput extends RunExpert {
-  readonly projectId: string;
-  readonly conversationId?: string;
-  readonly clientRunId?: string;
+/** The models that the author has chosen, by their aliases. */
+export interface RunModels {
   readonly model?: string;
   readonly writingModel?: string;
   readonly imageModel?: string;
+}
+
+/** What the author sends: one message with everything the run needs to know. */
+export interface AgentRunInput extends RunExpert, RunModels {
+  readonly projectId: string;
+  readonly conversationId?: string;
+  readonly clientRunId?: string;
   readonly imageGenerationEnabled: boolean;
   readonly instruction: string;
   readonly messageSource?: 'manual' | 'auto-follow-up';

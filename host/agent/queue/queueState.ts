@@ -12,7 +12,7 @@ import type {
   ConversationQueueSnapshot,
   QueuedMessage,
 } from '../../../shared/records/messageQueue';
-import type { AgentRunInput } from '../../../shared/records/run';
+import type { AgentRunInput, RunModels } from '../../../shared/records/run';
 
 /** The waiting messages of every account of this machine, as the file holds them. */
 export interface ConversationQueueState {
@@ -176,14 +176,12 @@ const withoutExpert = ({
   ...input
 }: AgentRunInput): AgentRunInput => input;
 
-type Models = Pick<AgentRunInput, 'model' | 'writingModel' | 'imageModel'>;
-
 function syncModels(
   state: ConversationQueueState,
   owner: string,
-  { model, writingModel, imageModel }: Models,
+  { model, writingModel, imageModel }: RunModels,
 ): ConversationQueueState {
-  const models: Models = { model, writingModel, imageModel };
+  const models: RunModels = { model, writingModel, imageModel };
   const isOutdated = ({ status, input }: QueuedMessage) =>
     status !== 'running' &&
     (input.model !== model ||

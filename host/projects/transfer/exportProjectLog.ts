@@ -7,7 +7,7 @@ import { inTurn } from '../../../shared/inTurn';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { ProjectLogExportResult } from '../../../shared/records/projectTransfer';
 import { isLogArchive } from '../../disk/documents';
-import { isMissing } from '../../disk/jsonFiles';
+import { ifPresent, isMissing } from '../../disk/jsonFiles';
 import { makeFolder } from '../../disk/makeFolder';
 import { reachFolder, unlessSilent } from '../../disk/reachFolder';
 import { replaceFile } from '../../disk/replaceFile';
@@ -26,15 +26,9 @@ interface StateFile {
 }
 
 /** A run may be at work: what it clears away meanwhile is no fault. */
-const ifThere = <T>(reading: Promise<T>): Promise<T | undefined> =>
-  reading.catch((error) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
-
 async function listState(root: string, output: string, above = ''): Promise<StateFile[]> {
   const files: StateFile[] = [];
-  const entries = await ifThere(readdir(join(root, above), { withFileTypes: true }));
+  const entries = await ifPresent(readdir(join(root, above), { withFileTypes: true }));
   for (const entry of entries ?? []) {
     const path = above + entry.name;
     const place = join(root, path);
@@ -42,7 +36,7 @@ async function listState(root: string, output: string, above = ''): Promise<Stat
     if (place === output || (!above && isLogArchive(entry.name))) continue;
     if (entry.name === COPIES) continue;
     if (entry.isDirectory()) files.push(...(await listState(root, output, `${path}/`)));
-    const details = entry.isFile() ? await ifThere(stat(place)) : undefined;
+    const details = entry.isFile() ? await ifPresent(stat(place)) : undefined;
     if (details) files.push({ place, path, mtime: details.mtime });
   }
   return files;
@@ -50,7 +44,7 @@ async function listState(root: string, output: string, above = ''): Promise<Stat
 
 /** The file as long as it is now: what is added while it is read would not fit its description. */
 async function readToPresentEnd(place: string): Promise<Readable> {
-  const file = await ifThere(open(place));
+  const file = await ifPresent(open(place));
   if (!file) return Readable.from([]);
   const { size } = await file.stat();
   if (size > 0) return file.createReadStream({ end: size - 1 });

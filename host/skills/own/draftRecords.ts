@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
-import { isMissing, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { ifPresent, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { checkedId, isUserSkillId, userSkillsRoot } from './userSkillIndex';
 
 /** A skill that the agent writes in a conversation. */
@@ -49,9 +49,4 @@ export const changeDraft = (
   });
 
 export const listDraftIds = async (): Promise<string[]> =>
-  (
-    await readdir(draftsFolder()).catch((error) => {
-      if (isMissing(error)) return [];
-      throw error;
-    })
-  ).filter(isUserSkillId);
+  ((await ifPresent(readdir(draftsFolder()))) ?? []).filter(isUserSkillId);

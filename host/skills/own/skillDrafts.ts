@@ -8,7 +8,7 @@ import type { SkillCreationResult } from '../../../shared/records/run';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { SKILL_DRAFTS_FOLDER } from '../../../shared/wordCounts';
 import { note } from '../../devLog';
-import { isMissing } from '../../disk/jsonFiles';
+import { ifPresent, isMissing } from '../../disk/jsonFiles';
 import { reachFolder } from '../../disk/reachFolder';
 import {
   changeDraft,
@@ -64,9 +64,7 @@ async function findDraft(
 
 /** A link in the work would lead the agent's files, and what is read of them, to another place. */
 async function makePlainFolder(folder: string): Promise<void> {
-  const stats = await lstat(folder).catch((error) => {
-    if (!isMissing(error)) throw error;
-  });
+  const stats = await ifPresent(lstat(folder));
   if (!stats) await mkdir(folder);
   else if (!stats.isDirectory()) throw new Error('技能草稿目录不能是链接或普通文件。');
 }

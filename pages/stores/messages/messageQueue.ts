@@ -5,7 +5,7 @@ import type {
   ConversationQueueSnapshot,
   QueuedMessage,
 } from '../../../shared/records/messageQueue';
-import type { AgentRunInput } from '../../../shared/records/run';
+import type { AgentRunInput, RunModels } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import { signedInUserId } from '../authStore';
 import { expertInForce, isDeletedExpert } from '../conversationModes';
@@ -61,7 +61,7 @@ export const startingMessage = (
       directRunIds.has(message.input.clientRunId ?? ''),
   );
 
-const selectedModels = (): Pick<AgentRunInput, 'model' | 'writingModel' | 'imageModel'> => {
+const selectedModels = (): RunModels => {
   const { selectedModel, selectedWritingModel, selectedImageModel } = useSettingsStore.getState();
   return {
     ...(selectedModel && { model: selectedModel }),

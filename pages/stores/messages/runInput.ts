@@ -1,6 +1,11 @@
 import { fileReferencesFromInstruction, skillNamesFromInstruction } from '../../../shared/mentions';
 import type { ExpertRecord } from '../../../shared/records/expert';
-import type { AgentRunInput, RunExpert, RunReference } from '../../../shared/records/run';
+import type {
+  AgentRunInput,
+  RunExpert,
+  RunModels,
+  RunReference,
+} from '../../../shared/records/run';
 import {
   DEFAULT_CONVERSATION_MODE,
   expertDisplayName,
@@ -10,16 +15,13 @@ import {
   isLocalExpert,
 } from '../conversationModes';
 
-export interface RunInputParts {
+export interface RunInputParts extends RunModels {
   readonly projectId: string;
   readonly conversationId: string;
   readonly clientRunId: string;
   readonly instruction: string;
   readonly conversationMode?: string;
   readonly experts?: readonly ExpertRecord[];
-  readonly model?: string;
-  readonly writingModel?: string;
-  readonly imageModel?: string;
   readonly imageGenerationEnabled?: boolean;
   readonly externalReferences?: readonly RunReference[];
   /** The paths of the project: they decide where a file's name in the text ends. */
