@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import type { DeconstructionArtifact } from '../../shared/records/deconstruction';
 import { desktop } from '../desktop/port';
+import { isFolder } from '../disk/jsonFiles';
 import { LEDGER_FILE_NAME } from './ledgerFile';
 import {
   BATCH_PLAN_FILE,
@@ -9,7 +10,6 @@ import {
   CLEAN_OUT_DIR,
   CONFIG_FILE,
   INDEX_FILE,
-  isFolder,
   isFolderName,
   RENUMBERINGS_FILE,
   RUNS_DIR,

@@ -1,4 +1,4 @@
-import { readdir, stat } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { isAbsolute, join, win32 } from 'node:path';
 import { inTurn } from '../../shared/inTurn';
 import { bookDeconRoot } from '../projects/stateRoots';
@@ -46,12 +46,6 @@ export function resolveBookPaths(bookName: string) {
     configPath: join(bookRoot, CONFIG_FILE),
   };
 }
-
-export const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
 
 /** The names of the folders in a folder; one that cannot be listed has none. */
 export async function foldersIn(folder: string): Promise<string[]> {

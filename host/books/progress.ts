@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import type { BatchGate, DeconstructionStatus } from '../../shared/records/deconstruction';
 import { activeAgentRuns } from '../agent/activeRuns';
+import { isFolder } from '../disk/jsonFiles';
 import { type BatchCompletionFlag, readBatchFlags } from './batchFlags';
-import { isFolder } from './library';
 import { detectStage } from './outputStage';
 import { readRun } from './runFiles';
 import { heldStatus, updateDeconstructionStatus } from './runStatus';

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
 import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProgress';
 import type { DeconstructionStatus } from '../../shared/records/deconstruction';
-import { writeJsonFileAtomically } from '../disk/jsonFiles';
+import { isFolder, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { rebuildLedger } from './ledger';
-import { bookNames, bookRootPath, inBookTurn, isFolder, isFolderName } from './library';
+import { bookNames, bookRootPath, inBookTurn, isFolderName } from './library';
 import { readStatus, runDirOf, statusPath } from './runFiles';
 
 /** The runs that this host has started, or found without their agents when it began. */

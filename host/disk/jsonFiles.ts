@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, open, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, open, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createBreather } from '../../shared/breathe';
 import { inTurn } from '../../shared/inTurn';
@@ -23,6 +23,12 @@ export async function fileExists(path: string): Promise<boolean> {
     () => false,
   );
 }
+
+export const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
 
 /** Writes over the file in place: a crash can leave it half-written. */
 export async function writeJsonFile(path: string, value: unknown): Promise<void> {

@@ -14,7 +14,7 @@ import type {
 } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, isText } from '../disk/documents';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists, isFolder } from '../disk/jsonFiles';
 import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
 import { explainRefusal } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
@@ -46,12 +46,6 @@ async function clearEmptyFolder(path: string): Promise<void> {
   // The inner ones first. One in which somebody puts a file meanwhile stays.
   for (const folder of folders.sort((a, b) => b.length - a.length)) await rmdir(folder);
 }
-
-const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (details) => details.isDirectory(),
-    () => false,
-  );
 
 async function hashOf(path: string): Promise<string | undefined> {
   if (!(await fileExists(path))) return undefined;

@@ -1,4 +1,3 @@
-import { access } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { conversationQueueChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
@@ -13,7 +12,7 @@ import type { AgentRunInput, RunCancellation, RunReference } from '../../../shar
 import { getDesktopAuthState } from '../../auth/authService';
 import { everyPage, type Page, pushToAll } from '../../channels';
 import { desktop } from '../../desktop/port';
-import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { fileExists, readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { reachFolder } from '../../disk/reachFolder';
 import { draftHandlers } from '../../projects/drafts';
 import { readProject } from '../../projects/projectStore';
@@ -113,10 +112,7 @@ async function presentReferences(
     const isMissing =
       path !== undefined &&
       ON_DISK.includes(kind) &&
-      (await access(resolve(folderPath, path)).then(
-        () => false,
-        () => true,
-      ));
+      !(await fileExists(resolve(folderPath, path)));
     if (!isMissing) present.push(reference);
     else if (!isGuess) throw new Error(`引用文件已不存在：${label}`);
   }

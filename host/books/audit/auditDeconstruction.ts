@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import type { AuditReport } from '../../../shared/records/deconstructionAudit';
+import { isFolder } from '../../disk/jsonFiles';
 import { resolveSkillRootById } from '../../skills/resolveSkills';
-import { bookRootPath, isFolder, isFolderName, isSafeBookName } from '../library';
+import { bookRootPath, isFolderName, isSafeBookName } from '../library';
 import { latestVersionDir } from '../versionDirs';
 import { auditVersionDir } from './auditVersionDir';
 
