@@ -1,35 +1,12 @@
 import { isCloudId } from '../../shared/isCloudId';
 import type { DesktopAuthState, LoginMethod } from '../../shared/records/account';
 import { cloudRunCharges } from '../cloud/cloudRunState';
-import { operations, subscriptions } from './operations';
+import { operations } from './operations';
 import { bridgeFor, pageAccountClient } from './targets';
-
-const client = operations([
-  'getDesktopAuthState',
-  'startDesktopAuthLogin',
-  'signOutDesktopAuth',
-  'updateDesktopProfile',
-  'uploadDesktopAvatar',
-  'removeDesktopAvatar',
-  'getCreditBalance',
-  'listCreditLedger',
-  'listCreditRuns',
-  'runDetect',
-  'getDailyCheckinStatus',
-  'claimDailyCheckin',
-  'claimFirstReward',
-  'getInvitationStatus',
-  'getRewardTasks',
-  'redeemInvitationCode',
-  'recordInvitationMessage',
-  'recordInvitationPrompt',
-  'getUserPreference',
-  'saveUserPreference',
-]);
 
 /** The host knows no WeChat sign-in: it would take it for one by phone. */
 async function startDesktopAuthLogin(method: LoginMethod = 'phone'): Promise<DesktopAuthState> {
-  if (method !== 'wechat') return client.startDesktopAuthLogin(method);
+  if (method !== 'wechat') return operations.startDesktopAuthLogin(method);
   const answer = pageAccountClient()?.startDesktopAuthLogin('wechat');
   return answer ?? { status: 'error', error: '当前客户端不支持微信登录，请更新客户端。' };
 }
@@ -42,8 +19,6 @@ async function getRunUsage(runIds: readonly string[]): Promise<Readonly<Record<s
 }
 
 export const accountOperations = {
-  ...client,
-  ...subscriptions('onDesktopAuthStateChange'),
   startDesktopAuthLogin,
   getRunUsage,
   /** The models on offer; null when they cannot be had. */

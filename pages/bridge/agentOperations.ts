@@ -1,7 +1,5 @@
 import { refuseLargeImage } from '../../shared/imageLimit';
-import type { AgentRunInput } from '../../shared/records/run';
 import { onCloudRunEvent } from '../cloud/cloudRunState';
-import { byFirstId, operations, subscriptions } from './operations';
 import { bridgeFor } from './targets';
 
 /** Reads an image of the author's whole and hands it to the project. */
@@ -18,42 +16,7 @@ async function stageImageAttachment(projectId: string, file: File) {
   return target.stageImageAttachment(projectId, image);
 }
 
-/** The agent: its runs, their queue, goals and automations, and what it runs on. */
 export const agentOperations = {
-  ...operations(['startAgentRun'], (input) => (input as AgentRunInput).projectId),
-  ...operations(
-    [
-      'cancelAgentRun',
-      'answerAskUserQuestion',
-      'getActiveGoal',
-      'cancelGoal',
-      'completeGoal',
-      'prepareRunFeedback',
-    ],
-    byFirstId,
-  ),
-  ...operations([
-    'submitRunFeedback',
-    'conversationQueueCommand',
-    'runQueuedMessage',
-    'listAutomationSchedules',
-    'createAutomationSchedule',
-    'updateAutomationSchedule',
-    'deleteAutomationSchedule',
-    'getOpenClawRuntimeStatus',
-    'ensureOpenClawRuntime',
-    'updateOpenClawRuntime',
-    'getOpenClawSetupStatus',
-    'checkOpenClawUpdate',
-    'getOpenClawAgentsConfigOverride',
-    'resetOpenClawAgentsConfigOverride',
-    'saveOpenClawAgentsConfigOverride',
-    'getModelGatewayConfig',
-    'clearModelGatewayConfig',
-    'saveModelGatewayConfig',
-    'testCustomModelGateway',
-  ]),
-  ...subscriptions('onConversationQueueChange', 'onOpenClawRuntimeEvent'),
   stageImageAttachment,
   /** Runs here and in the cloud; the one function ends both subscriptions. */
   onAgentRunEvent: (listener: Parameters<typeof onCloudRunEvent>[0]) => {

@@ -1,42 +1,59 @@
+import { quendaTable } from '../../bridge/channels';
+import * as agent from '../../bridge/channels/agent';
+import { fileChannels } from '../../bridge/channels/files';
+import * as projects from '../../bridge/channels/projects';
+import { skillChannels, skillRegistryChannels } from '../../bridge/channels/skills';
 import type { Quenda } from '../../bridge/objects';
+import { isRecord, textOf } from '../../shared/jsonValues';
 import type { previewAnswers } from './preview/answers';
 import { bridgeFor } from './targets';
 
 type Call = keyof typeof previewAnswers;
 type Subscription = Extract<keyof Quenda, `on${string}`>;
 type AnyOperation = (...args: readonly unknown[]) => unknown;
+type Answers = Readonly<Record<string, AnyOperation | undefined>>;
 
-/** Only a page without a host needs these, or one whose host is older than the operation. */
-const previewAnswer = async (name: Call) =>
-  (await import('./preview/answers')).previewAnswers[name] as AnyOperation;
+/** What is asked about works and runs: those with a cloud id are asked for in the cloud. */
+const aboutWorks: Readonly<Record<string, unknown>> = {
+  ...projects.projectChannels,
+  ...projects.projectSiteChannels,
+  ...projects.projectFactsChannels,
+  ...projects.projectTransferChannels,
+  ...fileChannels,
+  ...agent.runChannels,
+  ...agent.runFeedbackChannels,
+  ...agent.goalChannels,
+  ...skillChannels,
+  ...skillRegistryChannels,
+};
+
+const idIn = (argument: unknown): string | undefined =>
+  textOf(isRecord(argument) ? argument.projectId : argument);
 
 /**
- * Makes one function for each name: it finds who serves the call, anew each time, and passes the
- * arguments, the answer and the failure on as they are.
- * @param idOf the id that decides about it; without one the desktop serves the call
+ * Finds who serves the call, anew each time. Only a page without a host needs a preview's answer, or
+ * one whose host is older than the operation.
  */
-export function operations<M extends Call>(
-  names: readonly M[],
-  idOf: (...args: readonly unknown[]) => string | undefined = () => undefined,
-): Pick<Quenda, M> {
-  const bind =
-    (name: M) =>
-    async (...args: readonly unknown[]) => {
-      const target = bridgeFor(idOf(...args)) as Record<string, AnyOperation> | undefined;
-      return (target?.[name] ?? (await previewAnswer(name)))(...args);
-    };
-  return Object.fromEntries(names.map((name) => [name, bind(name)])) as unknown as Pick<Quenda, M>;
-}
-
-/** The same for what the host pushes; in a plain browser nothing ever comes. */
-export function subscriptions<M extends Subscription>(...names: readonly M[]): Pick<Quenda, M> {
-  const bind = (name: M) => (callback: (payload: never) => void) => {
-    const subscribe = bridgeFor()?.[name] as ((callback: unknown) => () => void) | undefined;
-    return subscribe?.(callback) ?? (() => {});
+const call =
+  (name: string): AnyOperation =>
+  async (...args) => {
+    const target = bridgeFor(name in aboutWorks ? idIn(args[0]) : undefined) as Answers | undefined;
+    const answers = target?.[name] ? target : (await import('./preview/answers')).previewAnswers;
+    return (answers as Answers)[name]?.(...args);
   };
-  return Object.fromEntries(names.map((name) => [name, bind(name)])) as unknown as Pick<Quenda, M>;
-}
 
-/** Routes by the first argument: the id of a project or a run. */
-export const byFirstId = (id: unknown): string | undefined =>
-  typeof id === 'string' ? id : undefined;
+/** In a plain browser nothing ever comes. */
+const subscription =
+  (name: string): AnyOperation =>
+  (listener) => {
+    const target = bridgeFor() as Answers | undefined;
+    return target?.[name]?.(listener) ?? (() => {});
+  };
+
+/** Each row of the channel table as a function that passes arguments, answer and failure on as they are. */
+export const operations = Object.fromEntries(
+  Object.entries(quendaTable).map(([name, { kind }]) => [
+    name,
+    kind === 'push' ? subscription(name) : call(name),
+  ]),
+) as unknown as Pick<Quenda, Call | Subscription>;

@@ -2,7 +2,7 @@ import { isCloudId } from '../../shared/isCloudId';
 import type { FileNews, FolderListing } from '../../shared/records/file';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { cloudProjectBridge, cloudProjects } from '../cloud/cloudProjects';
-import { byFirstId, operations, subscriptions } from './operations';
+import { operations } from './operations';
 import { bridgeFor, pageAccountClient, resolveDesktopBridge } from './targets';
 
 export type ProjectLocation = 'local' | 'cloud';
@@ -68,7 +68,7 @@ async function awaitFolderNews(
   return Promise.all(
     folders.map(async (folder) => ({
       stamp: '',
-      entries: await projectOperations.listFiles(projectId, folder, includeHidden),
+      entries: await operations.listFiles(projectId, folder, includeHidden),
     })),
   );
 }
@@ -84,10 +84,9 @@ async function awaitFileNews(
 ): Promise<FileNews | null> {
   const target = bridgeFor(projectId);
   if (target?.awaitFileNews) return target.awaitFileNews(projectId, path, knownStamp);
-  return { stamp: '', file: await projectOperations.readFile(projectId, path) };
+  return { stamp: '', file: await operations.readFile(projectId, path) };
 }
 
-/** Works, their conversations, their files and what is known about them. */
 export const projectOperations = {
   listProjects,
   listCloudProjects,
@@ -96,50 +95,4 @@ export const projectOperations = {
   awaitFolderNews,
   awaitFileNews,
   getDroppedFilePath: (file: File): string => bridgeFor()?.getDroppedFilePath?.(file) ?? '',
-  ...operations([
-    'openProjectFolder',
-    'readFolderQuestion',
-    'answerFolderQuestion',
-    'syncCloudProjects',
-    // What was not sent yet lies on this machine, wherever the work does.
-    'readDrafts',
-    'keepDraft',
-    'forgetDraft',
-  ]),
-  ...operations(
-    [
-      'openProjectDirectory',
-      'exportProjectLog',
-      'renameProject',
-      'deleteProject',
-      'takesFolderAlong',
-      'listProjectArtifacts',
-      'listConversations',
-      'createConversation',
-      'readConversation',
-      'readRunEvents',
-      'renameConversation',
-      'toggleConversationPin',
-      'deleteConversation',
-      'listFiles',
-      'copyExternalFiles',
-      'deleteProjectFile',
-      'chooseExternalFiles',
-      'readFile',
-      'readImageDataUrl',
-      'listRevertedFiles',
-      'applyFileChanges',
-      'revertFileChanges',
-      'writeFile',
-      'searchFiles',
-      'getProjectFacts',
-      'getProjectScene',
-      'getProjectDomain',
-      'refreshProjectDomain',
-      'rescanProjectDomain',
-      'recountProject',
-    ],
-    byFirstId,
-  ),
-  ...subscriptions('onProjectDomainUpdated', 'onProjectDomainRefreshing'),
 };
