@@ -13,10 +13,16 @@ import { changeProjectDomain, readProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
-import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
+import {
+  arrangeAsDocuments,
+  extendFromSkeleton,
+  leaveMovedToAgent,
+  lookAtDocuments,
+  settleReports,
+} from './looks';
 import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
-import { buildProjectSiteBase, type Skeleton } from './skeleton';
+import { buildProjectSiteBase, readNoteHeadings, type Skeleton } from './skeleton';
 
 export const notifyDomainUpdated = (projectId: string): void =>
   pushToAll(projectSiteChannels.onProjectDomainUpdated, { projectId });
@@ -91,11 +97,18 @@ export async function applyProjectSiteUpdateFromRun(
   return { content, updated: updated ?? false };
 }
 
+const arrange = async (
+  { folderPath }: ProjectRecord,
+  looked: ProjectDomain,
+  skeleton: Skeleton,
+): Promise<ProjectDomain> =>
+  arrangeAsDocuments(leaveMovedToAgent(looked, await readNoteHeadings(folderPath)), skeleton);
+
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
     const skeleton = await buildSkeleton(project);
-    return arrangeAsDocuments(lookAtDocuments(stored, skeleton), skeleton);
+    return arrange(project, lookAtDocuments(stored, skeleton), skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
 }
@@ -114,7 +127,7 @@ async function buildOrFollow(project: ProjectRecord) {
     const looked = lookAtDocuments(stored, skeleton);
     // Whatever a drama's documents say of people and rules holds at once.
     const isDrama = project.scene === 'short-drama';
-    const domain = isDrama ? arrangeAsDocuments(looked, skeleton) : looked;
+    const domain = isDrama ? await arrange(project, looked, skeleton) : looked;
     const isSame = isDeepStrictEqual({ ...domain, updatedAt: stored?.updatedAt }, stored);
     current = isSame ? stored : domain;
     return isSame ? null : domain;

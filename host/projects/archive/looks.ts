@@ -1,6 +1,6 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers } from '../../../lib/archive/plotVolumes';
-import { placeKey, rememberGone } from '../../../lib/archive/told';
+import { placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
   PlotAct,
@@ -178,6 +178,26 @@ function withToldRows<T extends Row>(
     (row) => known.has(keyOf(row)) || !placesOf(row).some((place) => taken.has(place)),
   );
   return [...present, ...own];
+}
+
+/**
+ * Whoever has only moved into a note that feeds no page, such as 配角.md beside 人物.md, is not gone: from now on
+ * the agent alone tells of them.
+ */
+export function leaveMovedToAgent(
+  domain: ProjectDomain,
+  headings: ReadonlySet<string>,
+): ProjectDomain {
+  const { archive, told } = domain;
+  if (!told) return domain;
+  const rows = thingsIn(archive);
+  const leave = (list: 'roles' | 'rules' | 'volumes') => {
+    const moved = rows[list].filter(({ source }) => source && headings.has(source.heading));
+    const keys = new Set(moved.map(({ key }) => key));
+    return told[list].filter(({ key, source }) => source || !keys.has(key));
+  };
+  const left = { roles: leave('roles'), rules: leave('rules'), volumes: leave('volumes') };
+  return { ...domain, told: { ...told, ...left } };
 }
 
 /**

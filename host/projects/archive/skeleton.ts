@@ -2,8 +2,10 @@ import { type HeadingNode, parseByHeading } from '../../../lib/archive/headings'
 import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
 import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
 import { placeKey } from '../../../lib/archive/told';
+import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../../shared/wordCounts';
 import { decodeDocument } from '../../disk/documents';
 import { isMissing } from '../../disk/jsonFiles';
 import { readWorkFile } from '../../disk/workFiles';
@@ -22,6 +24,22 @@ export async function documentsOf(
       return '';
     });
   return { paths, read, areComplete: () => areComplete };
+}
+
+/** What stands above anything in the notes, also in those that feed no page. */
+export async function readNoteHeadings(root: string): Promise<ReadonlySet<string>> {
+  const { paths, read } = await documentsOf(root);
+  const notes = paths.filter(
+    (path) =>
+      /\.(?:md|markdown|txt)$/i.test(path) &&
+      !isOldDraft(path) &&
+      !path.startsWith(`${REFERENCE_FOLDER}/`) &&
+      classifyProjectFile(path) !== 'manuscript',
+  );
+  const nodes = await mapWithConcurrency(notes, 8, async (path) =>
+    parseByHeading(await read(path), path).flatMap(withAllBelow),
+  );
+  return new Set(nodes.flat().map(({ title }) => title));
 }
 
 export interface ChapterScan {

@@ -1,0 +1,51 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { writeDocuments } from '../../../e2e/sampleWorks';
+import { createProject } from '../newProject';
+import { applyProjectSiteUpdateFromRun, rescanProjectDomain } from './archive';
+import { readProjectDomain } from './archiveFile';
+
+const lead = '## 林小满（女主）\n- 动机：还债\n\n';
+const minor = '## 林小川（小满的哥哥）\n嘴硬心软。\n';
+const [first, second] = ['## 第一卷 重逢\n1-10章 重逢\n\n', '## 第二卷 半糖\n11-30章 半糖\n'];
+
+test.each([
+  [
+    'a document that feeds no page',
+    {
+      '人物.md': `# 人物\n${lead}`,
+      '配角.md': `# 配角\n${minor}`,
+      '大纲.md': `# 大纲\n${first}`,
+      '第二卷大纲.md': `# 大纲\n${second}`,
+    },
+  ],
+  [
+    'the settings',
+    {
+      '设定.md': `# 设定\n## 人物\n#${lead}#${minor}${first}${second}`,
+      '人物/陈蔓.md': '# 陈蔓\n- 身份：律师\n',
+      '大纲.md': '# 大纲\n## 第三卷 新城\n31章 新城\n',
+    },
+  ],
+])('keeps whomever the author has moved into %s', async (_, documents) => {
+  const project = await createProject({ name: '半糖' });
+  const write = (texts: Record<string, string>) => writeDocuments(project.folderPath, texts);
+  const archive = async () => (await readProjectDomain(project.id)).domain?.archive;
+  await write({ '人物.md': `# 人物\n${lead}${minor}`, '大纲.md': `# 大纲\n${first}${second}` });
+  await rescanProjectDomain(project.id);
+  await applyProjectSiteUpdateFromRun(project.id, '', [
+    {
+      edits: [
+        { path: '/archive/characters/roles[林小川]', value: { arc: '学会道歉' } },
+        { path: '/archive/plot/volumes[vol2]', value: { goal: '说清' } },
+      ],
+    },
+  ]);
+  await rm(join(project.folderPath, '人物.md'));
+  await write(documents);
+  await rescanProjectDomain(project.id);
+  const { characters, plot } = (await archive()) ?? {};
+  expect.soft(characters?.roles?.find(({ name }) => name === '林小川')?.arc).toBe('学会道歉');
+  expect.soft(plot?.volumes?.map(({ goal }) => goal)).toContain('说清');
+});
