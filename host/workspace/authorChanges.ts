@@ -41,8 +41,6 @@ interface Listener {
   readonly runId: string | undefined;
   onAuthor(path: string, step: AuthorStep): void;
   onRun(path: string, left: FileDigest | undefined, by: Writer): void;
-  /** Another program has put a file where there was none. */
-  onNew(path: string, left: FileDigest): void;
   /** Whether its run has said that it wrote this text. */
   hasWritten(path: string, text: FileDigest | undefined): boolean;
 }
@@ -95,9 +93,6 @@ export function watchAuthor(
       } else if (isNew && isKept(found) && isKept(left)) {
         addStep(path, { found, left, isRun: true });
       }
-    },
-    onNew(path, left) {
-      if (!first.has(path) && !texts.has(path) && isKept(left)) addStep(path, { left });
     },
     hasWritten: (path, text) => own.has(path) && texts.get(path)?.hash === text?.hash,
   };
@@ -154,23 +149,6 @@ export async function noteRunTexts(
     else for (const { onRun } of told) onRun(path, left, by);
   }
   return paths.filter((path) => !ofOthers.has(path));
-}
-
-/**
- * Its author may write the next chapter in another program while a run has the same one in hand. What the run then
- * puts in its place leads back to theirs.
- */
-export async function noteNewTexts(
-  project: ProjectRecord,
-  run: string,
-  paths: readonly string[],
-): Promise<void> {
-  for (const path of paths.filter(isComparedPath)) {
-    const left = (await snapshotPath(project, path)).get(path);
-    for (const { runId, onNew } of listeners.get(project.id) ?? []) {
-      if (left && runId === run) onNew(path, left);
-    }
-  }
 }
 
 const digestOf = (content: Uint8Array | string | undefined) =>

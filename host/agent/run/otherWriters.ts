@@ -1,9 +1,10 @@
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import { noteNewTexts } from '../../workspace/authorChanges';
+import { noteRunTexts } from '../../workspace/authorChanges';
 import { listFiles } from '../../workspace/fileListing';
 import type { ActiveAgentRun } from '../activeRuns';
-import { type AgentRun, rootRunOf } from './agentRun';
+import type { AgentRun } from './agentRun';
+import { hasOverlappingRootRunWindow } from './runWindows';
 
 /** Steps in which files change; those of a helper lie within the call that it works for. */
 const WRITERS: ReadonlySet<string | undefined> = new Set([
@@ -33,14 +34,14 @@ function endOfWriting(events: readonly RunEvent[]): number {
   return Math.max(0, ...ends.values());
 }
 
-type LookedAt = Pick<AgentRun, 'id' | 'branch' | 'project' | 'events' | 'active'>;
-
 /**
  * Notes what has been written since the last look and after the run's own steps: the author may correct a chapter in
  * another program while the agent has it in hand, and the next step would hide when that was.
  */
-export async function lookForOtherWriters(run: LookedAt, isAfterStep = false): Promise<void> {
-  const { project, events, active } = run;
+export async function lookForOtherWriters(
+  { project, events, active }: Pick<AgentRun, 'project' | 'events' | 'active'>,
+  isAfterStep = false,
+): Promise<void> {
   const {
     lookedAt = 0,
     isStepTold = true,
@@ -59,19 +60,25 @@ export async function lookForOtherWriters(run: LookedAt, isAfterStep = false): P
   const note = (path: string, isOwn: boolean) =>
     changed.set(path, isOwn || changed.get(path) === true);
 
+  const ofOthers: string[] = [];
+  const writtenAgain: string[] = [];
   const now = new Map(files.map(({ path, size, updatedAt }) => [path, `${updatedAt} ${size}`]));
-  const added: string[] = [];
   for (const { path, updatedAt } of files) {
     if (!seen || seen.get(path) === now.get(path)) continue;
     const isOwn = isFromStep(Date.parse(updatedAt));
+    if (!isOwn) {
+      paths.add(path);
+      ofOthers.push(path);
+    } else if (changed.has(path)) writtenAgain.push(path);
     note(path, isOwn);
-    if (isOwn) continue;
-    paths.add(path);
-    if (!seen.has(path)) added.push(path);
   }
   for (const path of seen?.keys() ?? []) if (!now.has(path)) note(path, isFromStep(0));
+  if (!active.hasHelpers && !hasOverlappingRootRunWindow(project.id, active.runId)) {
+    // An undo goes back to what they wrote, where the run has written over it.
+    await noteRunTexts(project, { runId: 'another program' }, ofOthers);
+    await noteRunTexts(project, { runId: active.runId, isGuess: true }, writtenAgain);
+  }
   active.otherWriters = { lookedAt: present, isStepTold: !isAfterStep, seen: now, paths, changed };
-  await noteNewTexts(project, rootRunOf(run), added);
 }
 
 /** The files that others alone have changed, as far as anybody can tell: no step of the run was at work meanwhile. */
@@ -84,13 +91,11 @@ export function pathsOfOtherPrograms({
 }
 
 /** Marks the changes of files to which others have written as well, unseen by the agent. */
-export async function markOtherWriters(
-  run: LookedAt,
+export function markOtherWriters(
+  { otherWriters }: ActiveAgentRun,
   changes: readonly ProjectFileChange[],
-): Promise<readonly ProjectFileChange[]> {
-  if (changes.length === 0) return changes;
-  await lookForOtherWriters(run);
-  const others = run.active.otherWriters?.paths;
+): readonly ProjectFileChange[] {
+  const others = otherWriters?.paths;
   return changes.map((change) =>
     others?.has(change.path) ? { ...change, isPartlyUnseen: true as const } : change,
   );

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFile, mkdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -124,6 +125,28 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   const whose = changes.length > 0 ? 'its own' : found.length > 0 ? 'unconfirmed' : 'nothing';
   expect(whose + (found.at(-1)?.hasOtherWriter ? ', and another’s' : '')).toBe(told);
   await revertProjectFileChanges(project.id, found);
+  expect(await read()).toBe(left);
+});
+
+test.each<[steps: Writer[], left: string]>([
+  [['another program', '甲'], '雾外'],
+  [['another program', '甲 by a command'], '雾外'],
+  [['甲', 'another program'], '雾甲外'],
+])('an undo after %j keeps what the other program wrote', async (steps, left) => {
+  await writeFile(chapter(), '雾');
+  const own = begin();
+  const files = await follow(own);
+  for (const writer of steps) {
+    await setTimeout(20);
+    await writers[writer]({ own, other: () => own });
+    await setTimeout(20);
+    await lookForOtherWriters(own, writer !== 'another program');
+  }
+
+  const { changes } = await findChanges(own, files);
+  await files.end();
+  endRootRunWindow(own.id);
+  await revertProjectFileChanges(project.id, changes);
   expect(await read()).toBe(left);
 });
 

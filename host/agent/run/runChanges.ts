@@ -7,7 +7,7 @@ import { changesSinceKilled, type FollowedFiles } from '../../workspace/fileChan
 import { generatedImageFiles } from '../../workspace/generatedImages';
 import type { AgentRun } from './agentRun';
 import { attributeProjectFileChanges, type RunChanges } from './changeAttribution';
-import { markOtherWriters, pathsOfOtherPrograms } from './otherWriters';
+import { lookForOtherWriters, markOtherWriters, pathsOfOtherPrograms } from './otherWriters';
 import { recallRunWindows } from './recallRunWindows';
 import { markRun } from './runLatency';
 import { hasOverlappingRootRunWindow, pathsWrittenBeside, pathsWrittenBy } from './runWindows';
@@ -61,7 +61,8 @@ export async function changesOfKilledRun(
 /** What the run did to the author's files, as far as it can be told from what others did. */
 export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<RunChanges> {
   markRun(run, 'project.change_detection.start');
-  const detected = await markOtherWriters(run, await files.changes());
+  await lookForOtherWriters(run);
+  const detected = markOtherWriters(run.active, await files.changes());
   const own = attribute(run.project, run.id, detected, pathsOfOtherPrograms(run.active));
   markRun(run, 'project.change_detection.done', {
     kept: own.changes.length,
