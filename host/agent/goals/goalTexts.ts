@@ -95,7 +95,7 @@ export const buildWishNote = ({
   verifier_path,
 }: GoalRecord): string => `## 用户这条消息改了目标本身时
 
-章数、字数或范围变了，就先写进 \`${spec_path}\`，再把 \`${verifier_path}\` 改到和它一致。只有这一轮可以改它，宿主会重新冻结。`;
+章数、字数或范围变了，就先写进 \`${spec_path}\`，再把 \`${verifier_path}\` 改到和它一致。用户只说要改脚本时也一样：把他要的补进规格书，只改脚本会被宿主恢复。只有这一轮可以改它，宿主会重新冻结。`;
 
 /** Beside a message that was sent while the goal was at work: its author may be in bed by now. */
 export const INTERJECTION = `## 用户在目标执行中发来了这条消息
@@ -106,6 +106,13 @@ export const INTERJECTION = `## 用户在目标执行中发来了这条消息
 /** For the round after an answer without a mark, which may have been the answer to a stop. */
 export const UNMARKED =
   '\n上一轮的回复没有带轮末标记：用户要是让你停下，就不要动笔，只回轮末标记 `respond`。';
+
+/** A new goal that its author wants beside one at work: that goes on. */
+export const buildNoSecondGoalNote = (reason: string): string => `## 用户的新目标没有建立
+
+${reason}
+
+把原因告诉用户，同一轮里接着推进现在的目标。`;
 
 /** Why the author's word has not moved the goal. */
 export const buildRefusalNote = (

@@ -153,13 +153,17 @@ test('a paused goal goes on with the message that it was at work on, sent again'
   expect(await hear('那你写吧，明早看')).toBe('executing');
 });
 
-test.each<[string, GoalStatus]>([
-  ['确认完成', 'completed'],
-  ['继续', 'executing'],
-])('a goal that is done hears %s and is %s', async (text, status) => {
+test.each<[string, Sent, GoalStatus, boolean]>([
+  ['确认完成', 'since', 'completed', false],
+  ['继续', 'since', 'executing', true],
+  // Said while the last chapter was written.
+  ['还是写满五章吧', 'before', 'executing', false],
+  ['可以', 'before', 'awaiting_confirmation', true],
+  ['写今天的一章', 'by a rule', 'awaiting_confirmation', true],
+])('a goal that is done hears %s, sent %s, and is %s', async (text, sent, status, isPending) => {
   await goalThatIs('awaiting_confirmation', { completion_pending: true });
-  const { goal } = await resolveGoalTurn(project, conversationId, text, later());
-  expect(goal?.status).toBe(status);
+  const { goal } = await resolveGoalTurn(project, conversationId, text, times[sent]());
+  expect(goal).toMatchObject({ status, completion_pending: isPending });
 });
 
 test('a goal hears its author though the clock has been set back', async () => {

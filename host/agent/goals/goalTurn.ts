@@ -22,6 +22,7 @@ import {
 import {
   ACCEPTANCE,
   buildExecutingDirective,
+  buildNoSecondGoalNote,
   buildPlanningDirective,
   buildRefusalNote,
   buildRewrittenNote,
@@ -92,8 +93,9 @@ export async function goOn(project: ProjectRecord, goal: GoalRecord): Promise<St
   return { ...(await workOn(project, goal)), notices: info('继续推进当前目标。') };
 }
 
-const heed: Move = async (project, goal) => ({
-  ...(await workOn(project, goal, 'change')),
+/** Whoever has not seen yet that it is reached can't have agreed to that. */
+const heed: Move = async (project, goal, isNews) => ({
+  ...(await workOn(project, isNews ? goal : { ...goal, completion_pending: false }, 'change')),
   notices: [],
 });
 
@@ -135,8 +137,11 @@ const hearObjective = (goal: GoalRecord, objective: string): Step => {
 };
 
 interface Hearing {
-  /** Also a rule of its author's, or only themselves; and once it has stopped for them, what they have sent since. */
-  readonly hears: 'all' | 'author' | 'news';
+  /**
+   * Also a rule of its author's, or only themselves; and once it has stopped for them, what they have sent since. One
+   * that is reached hears their earlier wishes as well, which may go further.
+   */
+  readonly hears: 'all' | 'author' | 'news' | 'news and wishes';
   readonly yes: Move;
   readonly other: Move;
 }
@@ -147,7 +152,7 @@ const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
   awaiting_spec_confirmation: { hears: 'news', yes: startGoal, other: planAnew },
   executing: { hears: 'all', yes: goOn, other: heed },
   awaiting_confirmation: { hears: 'news', yes: goOn, other: heed },
-  reached: { hears: 'news', yes: end, other: heed },
+  reached: { hears: 'news and wishes', yes: end, other: heed },
   paused: { hears: 'all', yes: goOn, other: rest },
   blocked: { hears: 'news', yes: startGoal, other: rest },
 };
@@ -177,7 +182,11 @@ function textsFor({ goal, agentMay }: Step): readonly string[] {
 function turnOf(step: Step, texts = textsFor(step)): GoalTurn {
   const refusals = step.notices
     .filter(({ level }) => level === 'warning')
-    .map(({ message }) => buildRefusalNote(message, step.agentMay === 'agree'));
+    .map(({ message }) =>
+      step.goal?.status === 'executing'
+        ? buildNoSecondGoalNote(message)
+        : buildRefusalNote(message, step.agentMay === 'agree'),
+    );
   return { ...step, directive: [...texts, ...refusals].join('\n\n') || undefined };
 }
 
@@ -264,13 +273,16 @@ export async function resolveGoalTurn(
     return turnOf({ goal: begun, notices: info('已建立目标，进入规划阶段。') });
   }
   const { hears, yes, other } = hearing;
-  const isHeard = hears === 'all' || (hears === 'author' ? sentAt !== null : isSaidSince);
+  const saysYes = objective === '' || (await meansButton(goal, wasAtWork, instruction));
+  const isHeard =
+    isSaidSince ||
+    hears === 'all' ||
+    (sentAt !== null && (hears === 'author' || (hears === 'news and wishes' && !saysYes)));
   if (!isHeard) {
     const label = goalStatusLabel(goal.status);
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
     return turnOf({ goal, notices: objective === undefined ? [] : ignored }, []);
   }
-  const saysYes = objective === '' || (await meansButton(goal, wasAtWork, instruction));
   const step = await (objective
     ? hearObjective(goal, objective)
     : (saysYes ? yes : other)(project, goal, isSaidSince));

@@ -347,9 +347,13 @@ async function findOpenedGoal({ branch, project, conversationId }: AgentRun, tur
   return updateGoal(goal, { status: 'cancelled' });
 }
 
-/** Some models write all that a goal takes, send its author to the button, and forget the mark that brings it. */
+/**
+ * Some models write all that a goal takes, send its author to the button, and forget the mark that brings it. Once it
+ * has been there, it comes again after each wish.
+ */
 async function isOffered({ project }: AgentRun, goal: GoalRecord, content: string) {
-  return /开始.*$/.test(content.trimEnd()) && (await hasWrittenFiles(project, goal));
+  const isMeant = goal.spec_hash !== '' || /开始.*$/.test(content.trimEnd());
+  return isMeant && (await hasWrittenFiles(project, goal));
 }
 
 /** What follows from a turn for the goal of its conversation, further rounds included. */
@@ -382,10 +386,23 @@ export async function followGoal(
   return { ...turn, content: notice ? withNotice(content, notice) : content };
 }
 
-/** After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. */
-export async function pauseGoal(run: AgentRun, goal: GoalRecord | null): Promise<void> {
+/**
+ * After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. A script that its
+ * agent has changed alone would count as its author's as soon as they let it go on.
+ */
+export async function pauseGoal(
+  run: AgentRun,
+  { goal, agentMay }: GoalTurn,
+  files?: FollowedFiles,
+): Promise<void> {
   const stored = goal && (await readGoal(goal.project_id, goal.id));
   if (stored?.status !== 'executing') return;
+  const isWished =
+    (agentMay === 'change' || agentMay === 'adapt') && stored.round_count === goal?.round_count;
+  if (files && !isWished) {
+    const changes = await findOwnChanges(run, files).catch(() => []);
+    await bringBackScript(run, stored, changes).catch(() => '');
+  }
   await updateGoal(stored, { status: 'paused', completion_pending: false });
   await run.record({
     type: 'tool',

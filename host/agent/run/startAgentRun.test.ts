@@ -716,6 +716,8 @@ describe('a run that ends well', () => {
       round += 1;
       if (round === 2) {
         await write('停笔1.md', '雾。');
+        // Nobody asked for that: it would be done with the next yes.
+        await write('验收/verify.mjs', 'console.log(JSON.stringify({ done: true }))');
         void cancelAgentRun(runId);
         return untilStopped(turn);
       }
@@ -797,18 +799,23 @@ describe('a run that ends well', () => {
   });
 
   test('a goal can begin though its agent has forgotten the mark that brings the button', async () => {
-    const replies = ['开始之前还有一个问题：\n主角叫什么？', '都写好了，可以开始了吗？'];
+    const said = [
+      ['/goal 写完三章', '开始之前还有一个问题：\n主角叫什么？'],
+      ['/goal 写完三章', '都写好了，可以开始了吗？'],
+      ['第三章要有一只猫', '加好了。'],
+    ] as const;
     const statuses: unknown[] = [];
-    for (const reply of replies) {
+    for (const [message, reply] of said) {
       work = async () => {
         await write('目标/spec.md', '验收标准');
         await write('验收/verify.mjs', 'console.log("{}")');
         return reply;
       };
-      await start('/goal 写完三章');
+      await start(message);
       statuses.push((await findActiveGoal(project.id, conversationId))?.status);
     }
-    expect(statuses).toEqual(['planning', 'awaiting_spec_confirmation']);
+    const offered = 'awaiting_spec_confirmation';
+    expect(statuses).toEqual(['planning', offered, offered]);
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 

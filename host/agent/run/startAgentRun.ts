@@ -190,7 +190,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     });
     return artifact;
   } catch (error) {
-    await pauseGoal(run, goalTurn.goal).catch(() => {});
+    await pauseGoal(run, goalTurn, files).catch(() => {});
     await recordBadEnd(run, error, files);
     if (run.skillDraft) await leaveSkillUnfinished(run.skillDraft).catch(() => {});
     throw error;

@@ -21,8 +21,9 @@ export async function showStoredMessages(
     if (threads.runTokenOf(key) !== runId) return false;
     threads.updateMessages(key, (messages) => {
       const known = new Set(messages.map(({ id }) => id));
-      const isNew = ({ id, role }: ThreadMessage) =>
-        !known.has(id) && (role === 'assistant' || !isAsked(messages, runId));
+      // The last reply alone has the run's steps: the one in progress is about to become it.
+      const isNew = ({ id, role, events }: ThreadMessage) =>
+        !known.has(id) && (role === 'assistant' ? !events : !isAsked(messages, runId));
       const found = stored.filter((message) => message.runId === runId && isNew(message));
       return messages.flatMap((message) =>
         isPlaceholder(message) ? [...found, message] : message,

@@ -26,6 +26,7 @@ const host = vi.hoisted(() => ({
   reading: Promise.resolve(),
   /** What the library answers, once it does. */
   library: Promise.resolve([]) as Promise<readonly object[]>,
+  tell: (_event: object) => {},
   isDiskFull: false,
 }));
 
@@ -86,6 +87,9 @@ vi.mock('../../bridge/bridge', () => {
       const message = host.messages.find(({ input }) => input.clientRunId === runId);
       // The agent's commands take a moment to end.
       setTimeout(() => host.agents.get(message?.input.instruction ?? '')?.stop(), 150);
+    },
+    onAgentRunEvent(listen: (event: object) => void) {
+      host.tell = listen;
     },
     createConversation: async (projectId: string) => ({ id: crypto.randomUUID(), projectId }),
     searchLibraryBooks: () => host.library,
@@ -530,4 +534,19 @@ test('what a killed run has written is told also where its conversation was read
   host.messages = [{ id: 'killed', status: 'interrupted', input } as never];
   await store().updateMessageQueue({ type: 'list' });
   await vi.waitFor(() => expect(store().messages).toMatchObject([asked, told]));
+});
+
+test('the reply that ends a goal stands there once, however early it is stored', async () => {
+  store().initialize();
+  await say('写完两章');
+  const agent = await agentFor('写完两章');
+  const runId = store().runningRunTokens[`w:c${round}`];
+  const replies = [{ content: '一写好了。' }, { content: '二写好了。', events: [] }];
+  host.log = replies.map((reply) => ({ role: 'assistant', runId, ...reply }));
+  host.tell({ runId, event: { type: 'tool', name: 'goal.round', at: '' } });
+  const contents = () => store().messages.map(({ content }) => content);
+  await vi.waitFor(() => expect(contents()).toContain('一写好了。'));
+  agent.reply('二写好了。');
+  await shown('二写好了。');
+  expect(contents()).toEqual(['写完两章', '一写好了。', '二写好了。']);
 });
