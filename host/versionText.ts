@@ -2,7 +2,7 @@ type Version = readonly [major: number, minor: number, patch: number];
 
 /** The first "1.2.3" in a text; what stands around it does not count. */
 export function parseVersionNumber(text: string): Version | undefined {
-  const found = /(\d+)\.(\d+)\.(\d+)/.exec(text);
+  const found = /(?<!\d)(\d+)\.(\d+)\.(\d+)/.exec(text);
   return found ? [Number(found[1]), Number(found[2]), Number(found[3])] : undefined;
 }
 

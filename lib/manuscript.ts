@@ -56,7 +56,7 @@ export function parseChapterName(fileName: string): ParsedChapterName {
 }
 
 /** Numbers that are only compared: such a name shows as its author wrote it. */
-const OTHER_NUMERAL = new RegExp(`(?<=第\\s*)${NUMERAL}(?=\\s*[章回节])`);
+const OTHER_NUMERAL = new RegExp(`(?<=第\\s{0,9})${NUMERAL}(?=\\s*[章回节])`);
 
 /** In a name that is spelled alike. */
 export const VOLUME = new RegExp(`卷\\s*(${NUMERAL})`);

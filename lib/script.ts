@@ -86,12 +86,12 @@ export function countShotRows(text: string): number {
 
 /** What stands first is the verdict; behind it may be told what was sent back before. */
 const VERDICT =
-  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?(?<!无)条件|改[后完]|[才就]能)[的地再才可能]*通过)|(?<PASS>pass|通过)/i;
+  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?(?<!无)条件|改[后完]|[才就]能)[的地再才可能]{0,9}通过)|(?<PASS>pass|通过)/i;
 /** One that ends its clause: 「这一集可以通过。」, but not 「林晚通过了考核」. */
 const SAID = `(?:${VERDICT.source})(?:ed|ly|了|修改|重写)?(?!\\p{L})`;
 
 const CONCLUSION = /(?:结论|verdict)\s*[:：]?\s*.*/gi;
-const BEGINNING = new RegExp(`^[^\\p{L}\\n\\r]*${SAID}`, 'gimu');
+const BEGINNING = new RegExp(`^[^\\p{L}\\p{Zl}\\p{Zp}\\n\\r]*${SAID}`, 'gimu');
 /** People of the story refuse as well, and a scene may be 不合格 in an episode that passes. */
 const ANYWHERE = new RegExp(`(?!不合格|(?<=[^\\P{L}集稿议])拒绝)${SAID}`, 'giu');
 
@@ -114,7 +114,7 @@ function verdictOf(review: string): ReviewVerdict | undefined {
  * number in "# EP03 审稿" to its episode.
  */
 const ROUND =
-  /^(?:#.*?|[^\p{L}\n\r]*)(?:(?:第\s*)?([一二三四五]|(?<![A-Za-z0-9])[1-5])(?:\s*[次轮]\s*)?|([初复再重终]))审[稿核]?(?:结[论果]|意见|报告|记录)?(?!\p{L})/gmu;
+  /^(?:#.*?|[^\p{L}\p{Zl}\p{Zp}\n\r]*)(?:(?:第\s*)?([一二三四五]|(?<![A-Za-z0-9])[1-5])(?:\s*[次轮]\s*)?|([初复再重终]))审[稿核]?(?:结[论果]|意见|报告|记录)?(?!\p{L})/gmu;
 const ROUNDS = ['初一1', '复再重二2', '三3', '四4', '五5', '终'];
 
 const roundOf = ([, numeral, word]: RegExpExecArray): number =>
@@ -200,7 +200,7 @@ export function parseCharacterSections(text: string): CharacterSection[] {
   const characters: NonNullable<OpenHeading['character']>[] = [];
   let open: OpenHeading[] = [];
   for (const line of text.split(/\r?\n/)) {
-    const heading = /^(#{1,6})\s+(.*)$/.exec(line.trim());
+    const heading = /^(#{1,6})\s+(\S.*)$/.exec(line.trim());
     const level = heading?.[1]?.length ?? 0;
     if (heading) open = open.filter((outer) => outer.level < level);
     const owner = open.findLast((outer) => outer.character)?.character;

@@ -24,7 +24,8 @@ export function parseAddress(address: string): URL | undefined {
 }
 
 /** Ready for a path to follow. */
-export const withoutTrailingSlashes = (address: string): string => address.replace(/\/+$/, '');
+export const withoutTrailingSlashes = (address: string): string =>
+  address.replace(/(?<!\/)\/+$/, '');
 
 /** A part of an address as people read it; "50%.md" was never encoded, and stays. */
 export function decoded(text: string): string {

@@ -46,14 +46,14 @@ const NUMERAL = '[0-9零〇一二两三四五六七八九十百]{1,7}';
 /** Before the number of an episode: EP01, "Episode 1", E01 or S01E01, but not "Step 1". */
 const EP = '(?<![a-z])(?:EP(?:ISODE)?[\\s._-]*|(?:^|(?<=S[0-9]{1,3}))E(?=[0-9]))';
 /** Between the first and the last of several numbers. */
-const TO = '\\s*[-–—~至到]+\\s*';
+const TO = '\\s{0,9}[-–—~至到]+\\s{0,9}';
 /** Behind the last of them: "1-10合订" and "1-10审稿" are for ten episodes, "05-30天之约" is one with its title. */
 const NO_TITLE = `(?=合|${KIND}|(?![\\p{L}\\p{N}]))`;
 const EPISODES = new RegExp(
   [
     `${EP}([0-9]+)(?:${TO}(?:${EP})?([0-9]+)${NO_TITLE})?`,
-    `(?:第\\s*)?(${NUMERAL})\\s*集?${TO}第?\\s*(${NUMERAL})\\s*集(?!团)`,
-    `第\\s*(${NUMERAL})\\s*集(?!团)`,
+    `(?:第\\s{0,9})?(${NUMERAL})\\s{0,9}集?${TO}第?\\s{0,9}(${NUMERAL})\\s{0,9}集(?!团)`,
+    `第\\s{0,9}(${NUMERAL})\\s{0,9}集(?!团)`,
   ].join('|'),
   'iu',
 );

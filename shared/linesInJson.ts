@@ -1,6 +1,6 @@
 import { parseJson } from './jsonValues';
 
-const TEXT_IN_JSON = /"(?:[^"\\]|\\[\s\S])*"/g;
+const TEXT_IN_JSON = /"(?:[^"\\]|\\[\s\S])*(?:"|\\?$)/g;
 
 /** Some models write the lines of a chapter into their JSON as they stand, which then is none. */
 export function withLinesEscaped(json: string): string {

@@ -103,7 +103,10 @@ const STREAM_INTERRUPTED =
  * What an error says itself, without the documents that it names: those may be called 第402章 or 算力不足.
  */
 export const withoutFileNames = (text: string): string =>
-  text.replace(/[^\s：:「“"'][^：:「“"'\n]*\.(?:md|markdown|txt|json|csv|docx?)(?![\w.])/gi, '');
+  text.replace(
+    /[^\s：:「“"'][^：:「“"'\n]{0,255}\.(?:md|markdown|txt|json|csv|docx?)(?![\w.])/gi,
+    '',
+  );
 
 /** Order decides: a cut stream, for example, often speaks of a network error as well. */
 const FAILURE_CODES: readonly (readonly [RegExp, string])[] = [
@@ -161,7 +164,7 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** The agent program puts its own words around the answer of a service that refuses. */
-const REFUSED_REQUEST = /^unexpected status \d+[^:]*: (.+?)(?:, url: .*)?$/;
+const REFUSED_REQUEST = /^unexpected status \d[^:]*: (.+?)(?:, url: |$)/;
 
 /** Failures that the author can act on are told as advice. */
 export function normalizeRuntimeFailureReason(reason: string): string {

@@ -37,7 +37,7 @@ function splitTitle(title: string): { readonly name: string; readonly subtitle?:
   const [marker = ''] = VOLUME_MARKER.exec(title) ?? [];
   const behind = /^\s+([^\s·•|｜：:\-—–].*)$/.exec(title.slice(marker.length))?.[1];
   if (marker && behind) return { name: marker, subtitle: behind.trim() };
-  const [, name, subtitle] = /^(.+?)[·•|｜:：\-—–](.+)$/.exec(title) ?? [];
+  const [, name, subtitle] = /^(.+?)[·•|｜:：\-—–](.+)/.exec(title) ?? [];
   return { name: (name ?? title).trim(), ...(subtitle?.trim() && { subtitle: subtitle.trim() }) };
 }
 

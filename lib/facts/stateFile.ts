@@ -56,7 +56,7 @@ function linesUnder(text: string, opens: (heading: string) => boolean): string[]
   let isOpen = false;
   return text.split(/\r?\n/).flatMap((raw) => {
     const line = raw.trim();
-    const heading = /^#{1,6}\s+(.*)$/.exec(line)?.[1];
+    const heading = /^#{1,6}\s+(\S.*)$/.exec(line)?.[1];
     if (heading !== undefined || /^#{1,6}$/.test(line)) {
       isOpen = opens(heading ?? '');
       return [];

@@ -15,7 +15,7 @@ const decode = (text: string): string | undefined => {
   }
 };
 
-const trimTrailingSlashes = (path: string) => withSlashes(path).replace(/\/+$/, '');
+const trimTrailingSlashes = (path: string) => withSlashes(path).replace(/(?<!\/)\/+$/, '');
 
 const DRIVE_PATH = /^[a-z]:(?:[\\/]|%5c|%2f)/i;
 const URL_SCHEME = /^[a-z][a-z\d+.-]*:/i;

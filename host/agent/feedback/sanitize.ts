@@ -13,7 +13,7 @@ const RULES: readonly (readonly [RegExp, string])[] = [
     '$1[redacted]',
   ],
   [
-    /\b(?:sk-[\w-]{16,}|gh[pousr]_\w{16,}|eyJ[\w-]{9,}\.[\w-]{12,}\.[\w-]{12,})/g,
+    /\b(?:sk-[\w-]{16,}|gh[pousr]_\w{16,}|eyJ[\w-]{9,999}\.[\w-]{12,}\.[\w-]{12,})/g,
     '[redacted credential]',
   ],
   // Names of people stand in paths, and many are Chinese.

@@ -352,7 +352,8 @@ async function findOpenedGoal({ branch, project, conversationId }: AgentRun, tur
  * has been there, it comes again after each wish.
  */
 async function isOffered({ project }: AgentRun, goal: GoalRecord, content: string) {
-  const isMeant = goal.spec_hash !== '' || /开始.*$/.test(content.trimEnd());
+  const lastLine = content.trimEnd().split('\n').at(-1);
+  const isMeant = goal.spec_hash !== '' || lastLine?.includes('开始');
   return isMeant && (await hasWrittenFiles(project, goal));
 }
 

@@ -13,7 +13,7 @@ const isName = (text: string): boolean =>
 const namesIn = (cell: string): string[] =>
   cell
     .split(/[/、,，;；]/)
-    .map((piece) => withoutMarks(piece.replace(/[（(].*$/, '')).trim())
+    .map((piece) => withoutMarks(piece.replace(/[（(].*/, '')).trim())
     .filter(isName);
 
 /** Who takes part, by the tables in which the agent has noted the batches. */

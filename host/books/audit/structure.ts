@@ -7,7 +7,7 @@ const LONGEST_LABEL = 24;
 /** The sections of a text; a long bold line or a bold sentence is emphasis. */
 function labelsIn(text: string): string[] {
   return text.split('\n').flatMap((line) => {
-    const heading = /^##(?!#)\s+(.+)$/.exec(line)?.[1];
+    const heading = /^##(?!#)\s+(\S.*)$/.exec(line)?.[1];
     if (heading !== undefined) return [labelOf(heading)];
     const bold = boldLineOf(line);
     return bold && bold.length <= LONGEST_LABEL && !/[。！？；，]/.test(bold)

@@ -44,7 +44,7 @@ function readLabels(text: string): string[] {
   const [, ...body] = text.split(/^## *模板正文.*$/m);
   return fencedBlocks(body.join('\n')).flatMap((block) =>
     block.body.split('\n').flatMap((line) => {
-      const label = /^#{1,6}\s+(.+)$/.exec(line)?.[1] ?? boldLineOf(line);
+      const label = /^#{1,6}\s+(\S.*)$/.exec(line)?.[1] ?? boldLineOf(line);
       return label ? [labelOf(label)] : [];
     }),
   );

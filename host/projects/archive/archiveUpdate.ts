@@ -68,7 +68,7 @@ export function withoutDoneEdits(domain: ProjectDomain, update: ArchiveUpdate): 
 /** Where an edit writes, in the form by which the allowed words are known; none outside the pages. */
 export function wordPathOf({ path, op, value, fields }: JsonRecord): string | undefined {
   const [root, ...members] = String(path)
-    .replace(/\[[^\]]*\]/g, '[]/')
+    .replace(/\[[^\]]{0,299}\]/g, '[]/')
     .split('/')
     .filter(Boolean);
   const isRow = op === 'append' && !Array.isArray(value ?? fields);

@@ -44,7 +44,7 @@ function callRows(page: JsonRecord, list: string, member: string, names: NewName
 function callInPath(edit: unknown, page: RegExp, member: string, names: NewNames): unknown {
   if (!isRecord(edit) || !page.test(String(edit.path))) return edit;
   const value = edit.value ?? edit.fields;
-  const path = String(edit.path).replace(/(?<=\[)[^\]]*(?=\])/g, (name) => {
+  const path = String(edit.path).replace(/(?<=\[)[^\]]{0,299}(?=\])/g, (name) => {
     // Whoever is given the name expressly is somebody new.
     const isNew = isRecord(value) && value[member] === name;
     return (!isNew && names.get(name)) || name;

@@ -85,7 +85,7 @@ function takeUnclosedBlock(reply: string): Found | undefined {
   };
 }
 
-const TEXTS_AND_BRACES = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[{}]/gs;
+const TEXTS_AND_BRACES = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|\\?$)|[{}]/gs;
 
 /** The outermost objects of a text. An unbalanced brace or quote hides those behind it. */
 function outerObjects(text: string): { readonly start: number; readonly end?: number }[] {

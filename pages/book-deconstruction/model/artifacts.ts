@@ -152,10 +152,10 @@ export function resolveFile(
 }
 
 const FRONT_MATTER = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
-const FRONT_PAIR = /^([A-Za-z0-9_-]+) *[:：] *(.*)$/;
+const FRONT_PAIR = /^([A-Za-z0-9_-]+) *[:：] *(?! )(.*)$/;
 const QUOTE_LINE = /^>[ \t]*(?=\S)/;
 /** What ends like a sentence is one: mostly somebody in the story says it. */
-const QUOTE_PAIR = /^([^:：]{1,12}) *[:：] *(.*[^。！？!?…”」』])$/;
+const QUOTE_PAIR = /^([^:：]{1,12}) *[:：] *(?! )(.*[^。！？!?…”」』])$/;
 const HEADER_LINES = 8;
 
 type ArtifactPair = readonly [key: string, value: string];

@@ -23,7 +23,7 @@ const isDelivered = (path: string): boolean => {
 const safeTitle = (title: string): string =>
   title
     .replace(FORBIDDEN, '_')
-    .replace(/[. ]+$/, '')
+    .replace(/(?<![. ])[. ]+$/, '')
     .slice(0, TITLE_LENGTH) || '未命名书籍';
 
 export function buildImportRecord(

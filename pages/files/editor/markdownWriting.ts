@@ -16,8 +16,8 @@ const withBlanksOutside =
     const written = write(...place);
     const mark = written.slice(0, length);
     const inner = written.slice(length, -length);
-    const [, before = '', words = '', after = ''] = /^(\s*)(.*?)(\s*)$/s.exec(inner) ?? [];
-    return words ? [before, words, after].join(mark) : inner;
+    const words = inner.trim();
+    return words ? inner.replace(words, () => mark + words + mark) : inner;
   };
 
 /** Within a word underscores are no marks: `who_o_nly` would show them. */

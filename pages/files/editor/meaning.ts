@@ -38,7 +38,7 @@ function withoutEdges(children: readonly Words[]): readonly Words[] {
       if (text === undefined) return child;
       const [before, after] = [children[i - 1], children[i + 1]];
       if (!before || before.type === 'hardbreak') text = text.replace(/^[ \t]+/, '');
-      if (!after || after.type === 'hardbreak') text = text.replace(/[ \t]+$/, '');
+      if (!after || after.type === 'hardbreak') text = text.replace(/(?<![ \t])[ \t]+$/, '');
       return { ...child, text };
     })
     .filter(({ text }) => text !== '');

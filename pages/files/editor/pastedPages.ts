@@ -3,7 +3,7 @@ import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
 
 /** Breaks around the text of a page, which say nothing. */
 const OUTER_BREAKS =
-  /^((?:\s|<(?!br\b|img\b)[^>]*>)*)(?:<br\b[^>]*>\s*)+|(?:<br\b[^>]*>\s*)+((?:<\/[^>]*>|<!--[^>]*>|\s)*)$/gi;
+  /^((?:\s|<(?!br\b|img\b)[^>]*>)*)(?:<br\b[^<>]*>\s*)+|(?:<br\b[^<>]*>\s*)+((?:<\/[^>]*>|<!--[^>]*>|\s)*)$/gi;
 
 /**
  * Where the editor's own text ends with a line break, that was selected too. At the end of a paragraph a

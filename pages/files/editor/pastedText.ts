@@ -74,7 +74,7 @@ function withLastEnd(blocks: readonly Node[], parent: Node): Slice {
 /** Plain text goes in block by block, so that each is known again; answers whether it did. */
 export function pastePlainText(view: EditorView, data: DataTransfer | null, kit: MarkdownKit) {
   const copied = editableText(data?.getData('text/plain') ?? '');
-  const text = copied.replace(/\n+$/, '');
+  const text = copied.replace(/(?<!\n)\n+$/, '');
   const { selection, tr } = view.state;
   const { $from } = selection;
   const isBeforeLine =

@@ -7,7 +7,7 @@ interface DiffPart {
   readonly newOffset: number;
 }
 
-const PART = /^@@ (?:-([0-9]+).* \+([0-9]+))?.* @@/;
+const PART = /^@@ (?:-([0-9]{1,9})[^+]{0,20} \+([0-9]{1,9}))?.* @@/;
 
 /**
  * The lines of a change behind its two header lines. Only these are headers: a removed line that

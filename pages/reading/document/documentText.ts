@@ -5,8 +5,8 @@ const withoutLinks = (markdown: string): string =>
   markdown
     .replace(/```[\s\S]*?```/g, ' ')
     .replace(/`([^`]*)`/g, '$1')
-    .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1');
+    .replace(/!\[[^[\]]*\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, ' ')
+    .replace(/\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, '$1');
 
 const plainText = (markdown: string): string => withoutLinks(markdown).replace(/[*_>#|~-]/g, ' ');
 
@@ -18,7 +18,10 @@ const EMPHASIS = [
 
 /** Words that stand in a line of their own, without the marks of Markdown. */
 export const plainTitle = (heading: string): string =>
-  EMPHASIS.reduce((text, marks) => text.replace(marks, '$2'), withoutTags(withoutLinks(heading)))
+  EMPHASIS.reduce(
+    (text, marks) => text.replace(marks, '$2'),
+    withoutTags(withoutLinks(heading.slice(0, 999))),
+  )
     .replace(/\s#+\s*$/, '')
     .replace(/\\([!-/:-@[-`{-~])/g, '$1')
     .trim();
@@ -68,8 +71,11 @@ export function scrollProgressPercent({
   return Math.min(100, Math.max(0, Math.round((visible / scrollHeight) * 100)));
 }
 
-/** A note in brackets, however long. A colon in it ends no name: 【特写：合同】 is nobody. */
-export const NOTE = '(?:（[^）]*）|\\([^)]*\\)|【[^】]*】|\\[[^\\]]*\\])';
+/**
+ * A note in brackets, which has an end: many that have none would each be read with all behind them. A colon in it
+ * ends no name: 【特写：合同】 is nobody.
+ */
+export const NOTE = '(?:（[^）]{0,299}）|\\([^)]{0,299}\\)|【[^】]{0,299}】|\\[[^\\]]{0,299}\\])';
 
 /**
  * A line of a script that tells what is said, or that begins a Markdown block. A speaker's name may have

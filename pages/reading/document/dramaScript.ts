@@ -10,7 +10,7 @@ const PLAIN_SCENE_HEADING =
 const ACTION = /^\s*△/;
 /** Novels have ▲ too, before what somebody has gained. */
 const ACTION_BESIDE_SCENES = /^\s*[△▲]/;
-const QUOTE = '“[^”]*”|「[^」]*」|『[^』]*』|"[^"]*"';
+const QUOTE = '“[^”]{0,999}”|「[^」]{0,999}」|『[^』]{0,999}』|"[^"]{0,999}"';
 /**
  * The place where a new speaker begins in the middle of a line: behind the end of a sentence or a blank. A
  * colon between digits is a time.

@@ -11,7 +11,7 @@ function leaveOutTags(parent: Parents): void {
     if (child.type !== 'html') return [child];
     // Only a block of tags has words in it: those in a line stand beside its tags.
     const value = withoutTags(child.value)
-      .replace(/\s*\n\s*/g, '\n')
+      .replace(/(?<!\s)\s*\n\s*/g, '\n')
       .trim();
     const { data } = child;
     return value ? [{ type: 'paragraph', data, children: [{ type: 'text', value }] }] : [];

@@ -1,7 +1,7 @@
 const SECTION_LENGTH = 8000;
 const FENCE = /^\s*```/;
 /** What these name may stand anywhere in the document. */
-const HAS_DEFINITIONS = /^ {0,3}\[[^\]]+\]:/m;
+const HAS_DEFINITIONS = /^ {0,3}\[[^\]]{1,999}\]:/m;
 
 /**
  * Cuts a long text between two of its blocks, so that its beginning stands on the screen before the

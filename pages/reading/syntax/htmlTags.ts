@@ -9,7 +9,7 @@ export const BLOCK_START = new RegExp(`^<(?:!--|/?(?:${NAMES})[\\s/>])`);
 export const TAG_START = new RegExp(`^<(?:!--|/?(?:${NAMES}|br|BR)[\\s/>])`);
 
 const HIDDEN = new RegExp(
-  `<!--.*?-->|<(script|style)[\\s>].*?</\\1>|</?(?:${NAMES})(?:[\\s/][^>]*)?>`,
+  `<!--.*?-->|<(script|style)[\\s>].*?</\\1>|</?(?:${NAMES})(?:[\\s/][^<>]*)?>`,
   'gs',
 );
 

@@ -17,20 +17,20 @@ const ENDING = String.raw`\.(?:png|jpe?g|webp|gif|svg|bmp|avif|ico)(?!\w)`;
  * each be read with all behind them.
  */
 const CANDIDATE = new RegExp(
-  String.raw`[a-z][a-z\d+.-]*:\/\/\S+|(?<!${PART})${PART}{0,999}\/${PART}{0,255}?${ENDING}`,
+  String.raw`[a-z][a-z\d+.-]{0,30}:\/\/\S+|(?<!${PART})${PART}{0,999}\/${PART}{0,255}?${ENDING}`,
   'giu',
 );
 /** A second download of a file is called "封面(1).png". */
-export const MARKDOWN_IMAGE = /!\[[^\]]*\]\(((?:[^()]|\([^()]*\))*)\)/g;
+export const MARKDOWN_IMAGE = /!\[[^[\]]*\]\(((?:[^()]|\([^()]*\))*)\)/g;
 /** What a picture is called stands behind its path. */
-const IMAGE_TITLE = /\s+(?:"[^"]*"|'[^']*')\s*$/;
+const IMAGE_TITLE = /(?<!\s)\s+(?:"[^"]*"|'[^']*')\s*$/;
 
 /** A path as written in a text, without what belongs to the sentence around it. */
 export function cleanPathToken(text: string): string {
   const bare = text
     .trim()
-    .replace(/^`+|`+$/g, '')
-    .replace(/[),，。；;:：]+$/, '');
+    .replace(/^`+|(?<!`)`+$/g, '')
+    .replace(/(?<![),，。；;:：])[),，。；;:：]+$/, '');
   return /^<.*>$/.test(bare) ? bare.slice(1, -1).trim() : bare;
 }
 
