@@ -262,7 +262,8 @@ test('a text from outside takes the place of all, and undo brings back the words
   expect(await text()).toBe(edited);
   await page.keyboard.press('Control+z');
   expect(await text()).toBe(own);
-  for (const _ of '12') await page.keyboard.press('Control+Shift+z');
+  // As with Caps Lock on, and once more than there is to redo.
+  for (const _ of '123') await page.keyboard.press('Control+Shift+z');
   expect(await text()).toBe('另一章。\n\n- 甲\n');
 });
 

@@ -1,6 +1,7 @@
 import { commandsCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import { addRowAfterCommand } from '@milkdown/kit/preset/gfm';
+import { redo } from '@milkdown/kit/prose/history';
 import type { Transaction } from '@milkdown/kit/prose/state';
 import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
@@ -41,6 +42,11 @@ export const pressKey =
     if (keyCode === INPUT_METHOD && !view.composing) {
       stepBehindSelected(view);
       readFormula(view, view.state.selection.from, /\d$/.exec(code)?.[0] ?? '');
+    }
+    // With Caps Lock on, Shift gives the small letter: with nothing left to redo it would undo.
+    if (key === 'z' && shiftKey && (event.ctrlKey || event.metaKey)) {
+      redo(view.state, view.dispatch);
+      return true;
     }
     const broken = key === 'Enter' && shiftKey ? breakLine(view.state) : undefined;
     if (broken) view.dispatch(broken);
