@@ -1,4 +1,4 @@
-import { episodesIn, episodesOfPath } from '../shared/dramaNames';
+import { episodesIn, episodesOfPath } from '../shared/dramaPaths';
 
 export interface MarkdownTable {
   readonly headers: readonly string[];

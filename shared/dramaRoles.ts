@@ -4,12 +4,12 @@ import {
   type DramaRole,
   mayHaveRole,
   readDramaPath,
-} from './dramaNames';
+} from './dramaPaths';
 import { baseName, normalizeRelativePath } from './paths';
 import { simplified } from './simplified';
 import { inNameOrder } from './sorting';
 
-export { DRAMA_ROLE_ORDER, type DramaRole, isDramaTextPath, roleNamed } from './dramaNames';
+export { DRAMA_ROLE_ORDER, type DramaRole, isDramaTextPath, roleNamed } from './dramaPaths';
 
 /** Glob patterns by which the author pins files to a role. */
 export type DramaRoleConfig = Readonly<Partial<Record<DramaRole, readonly string[]>>>;

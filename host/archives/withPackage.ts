@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
 import { download } from './download';
 import { MOST_PER_FILE, unpackPackage } from './unpackPackage';
 

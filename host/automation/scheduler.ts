@@ -20,12 +20,8 @@ import { firstDesktopAuthState } from '../auth/authService';
 import { everyPage, type Page } from '../channels';
 import { DEFAULT_OUTPUT_LANGUAGE } from '../constants';
 import { note } from '../devLog';
-import {
-  fileExists,
-  readJsonFile,
-  readJsonToChange,
-  writeJsonFileAtomically,
-} from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
+import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { listConversations } from '../projects/conversations';
 import { resolveDataRoot } from '../projects/dataRoots';
 import { readProject } from '../projects/projectStore';

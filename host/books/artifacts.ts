@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname, join, resolve, sep } from 'node:path';
 import type { DeconstructionArtifact } from '../../shared/records/deconstruction';
 import { desktop } from '../desktop/port';
-import { isFolder } from '../disk/jsonFiles';
+import { isFolder } from '../disk/existence';
 import { LEDGER_FILE_NAME } from './ledgerFile';
 import {
   BATCH_PLAN_FILE,

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ReferenceBookSummary, SourceInspection } from '../../shared/records/book';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
 import { listBooks } from './bookList';
 import { finiteOr0, qualityReasonsOf, readCleaningSummary } from './cleaningSummary';
 import { currentLedger, rebuildLedger } from './ledger';

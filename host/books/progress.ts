@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { BatchGate, DeconstructionStatus } from '../../shared/records/deconstruction';
 import { activeAgentRuns } from '../agent/activeRuns';
-import { isFolder } from '../disk/jsonFiles';
+import { isFolder } from '../disk/existence';
 import { type BatchCompletionFlag, readBatchFlags } from './batchFlags';
 import { detectStage } from './outputStage';
 import { readRun } from './runFiles';

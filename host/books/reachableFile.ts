@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { fileExists, isMissing } from '../disk/jsonFiles';
+import { fileExists, isMissing } from '../disk/existence';
 import { reachFolder } from '../disk/reachFolder';
 
 /** Fails for a file that is not there, and in time for one on a disk that does not answer. */

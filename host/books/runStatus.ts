@@ -1,7 +1,8 @@
 import { basename } from 'node:path';
 import { isActiveDeconstructionPhase } from '../../shared/bookDeconstructionProgress';
 import type { DeconstructionStatus } from '../../shared/records/deconstruction';
-import { isFolder, writeJsonFileAtomically } from '../disk/jsonFiles';
+import { isFolder } from '../disk/existence';
+import { writeJsonFileAtomically } from '../disk/jsonFiles';
 import { rebuildLedger } from './ledger';
 import { bookNames, bookRootPath, inBookTurn, isFolderName } from './library';
 import { readStatus, runDirOf, statusPath } from './runFiles';

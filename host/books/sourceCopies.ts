@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { copyFile, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, parse, relative, resolve } from 'node:path';
 import { isFilledText, isRecord, listOf } from '../../shared/jsonValues';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
 import { readManifest } from './sourcePackage';
 import { librarySourceDir, withSourcePaths } from './sourcePaths';
 import {

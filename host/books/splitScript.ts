@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isRecord, type JsonRecord } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
 import { runScript } from '../agent/codex/runScript';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
 import { resolveSkillRootById } from '../skills/resolveSkills';
 import { bookLibraryRoot } from './library';
 import { ensureLibraryDirectory } from './writeFailures';

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, open, readFile, stat, writeFile } from 'node:fs/promises';
+import { mkdir, open, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { createBreather } from '../../shared/breathe';
 import { inTurn } from '../../shared/inTurn';
 import { isFilledText, isRecord, parseJson } from '../../shared/jsonValues';
 import { keepAside } from './damagedFiles';
+import { readIfPresent } from './existence';
 import { replaceFile } from './replaceFile';
 
 const toDocument = (value: unknown) => {
@@ -16,19 +17,6 @@ const toDocument = (value: unknown) => {
 /** What a document says; undefined for one that is damaged. */
 export const parseDocument = (bytes: Buffer): unknown =>
   parseJson(String(bytes).replace(/^\uFEFF/, ''));
-
-export async function fileExists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
-}
-
-export const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
 
 /** Writes over the file in place: a crash can leave it half-written. */
 export async function writeJsonFile(path: string, value: unknown): Promise<void> {
@@ -52,18 +40,6 @@ export async function readJsonFile<T = unknown>(path: string): Promise<T | null>
     return null;
   }
 }
-
-export const isMissing = (error: NodeJS.ErrnoException): boolean => error.code === 'ENOENT';
-
-/** None only when there is nothing: a disk that fails for a moment must not look like that. */
-export const ifPresent = <T>(found: Promise<T>): Promise<T | undefined> =>
-  found.catch((error) => {
-    if (isMissing(error)) return undefined;
-    throw error;
-  });
-
-export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
-  ifPresent(readFile(path));
 
 interface Entry {
   readonly id: string;

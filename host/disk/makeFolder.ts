@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { isMissing } from './jsonFiles';
+import { isMissing } from './existence';
 
 /**
  * Makes a folder and those above it that are missing, for places that the author names: where none can

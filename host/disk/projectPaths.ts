@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { normalizeRelativePath, withSlashes } from '../../shared/paths';
 import type { ProjectRecord } from '../../shared/records/project';
-import { isMissing } from './jsonFiles';
+import { isMissing } from './existence';
 import { reachFolder } from './reachFolder';
 
 export function isInside(folder: string, path: string): boolean {

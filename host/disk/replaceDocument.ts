@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { access, constants, type FileHandle, mkdir, open, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { ifPresent } from './jsonFiles';
+import { ifPresent } from './existence';
 import { explainRefusal } from './refusals';
 import { replaceFile } from './replaceFile';
 

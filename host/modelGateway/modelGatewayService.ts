@@ -6,7 +6,7 @@ import type {
   ModelGatewayStatus,
 } from '../../shared/records/modelGateway';
 import { desktop } from '../desktop/port';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
 import { readSecureFile, removeSecureFile, writeSecureFile } from '../disk/secureFile';
 import { isDev } from '../paths';
 import { normalizeApiKey, normalizeBaseUrl, normalizeModel } from './gatewayRules';

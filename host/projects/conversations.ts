@@ -9,7 +9,8 @@ import type {
 } from '../../shared/records/conversation';
 import type { ProjectRecord } from '../../shared/records/project';
 import { note } from '../devLog';
-import { appendJsonLine, fileExists, readIntactJsonLines, readJsonFile } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
+import { appendJsonLine, readIntactJsonLines, readJsonFile } from '../disk/jsonFiles';
 import { changeConversation, changeConversations, readConversations } from './conversationIndex';
 import { isPlaceholderTitle, NEW_CONVERSATION_TITLE, titleOfExchange } from './conversationTitle';
 import { requirePathSegment } from './projectId';

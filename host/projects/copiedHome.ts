@@ -2,7 +2,8 @@ import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isRecord, rawTextOf } from '../../shared/jsonValues';
 import { pathParts } from '../../shared/paths';
-import { fileExists, readJsonFile } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
+import { readJsonFile } from '../disk/jsonFiles';
 import { isReachable } from '../disk/reachFolder';
 
 /** Where a work and its records lie. */

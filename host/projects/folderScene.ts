@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { episodesIn, isDramaTextPath, readDramaPath } from '../../shared/dramaNames';
+import { episodesIn, isDramaTextPath, readDramaPath } from '../../shared/dramaPaths';
 import { baseName } from '../../shared/paths';
 import type { ProjectScene } from '../../shared/records/project';
 import { classifyProjectFile } from '../../shared/wordCounts';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
 import { listWorkFiles } from '../disk/workFiles';
 import { DRAMA_SHEET, SCRIPT_FOLDER } from './dramaSkeleton';
 

@@ -2,7 +2,7 @@ import { rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { writeMissingDocument } from '../disk/documents';
-import { fileExists, ifPresent } from '../disk/jsonFiles';
+import { fileExists, ifPresent } from '../disk/existence';
 import { makeFolder } from '../disk/makeFolder';
 import { reachFolder } from '../disk/reachFolder';
 import { isReadOnly } from '../disk/refusals';

@@ -3,12 +3,8 @@ import { isDeepStrictEqual } from 'node:util';
 import { inTurn } from '../../shared/inTurn';
 import { isFilledText } from '../../shared/jsonValues';
 import { desktop } from '../desktop/port';
-import {
-  fileExists,
-  readJsonList,
-  readListToChange,
-  writeJsonFileAtomically,
-} from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
+import { readJsonList, readListToChange, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { createSettler } from './copiedHome';
 import { ensureUserWorkspace, workspaceFolder } from './dataRoots';
 import type { FolderMarks } from './folderMark';

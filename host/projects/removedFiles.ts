@@ -1,6 +1,6 @@
 import { copyFile, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { readIfPresent } from '../disk/jsonFiles';
+import { readIfPresent } from '../disk/existence';
 import { requirePathSegment } from './projectId';
 import { projectStateRoot } from './stateRoots';
 

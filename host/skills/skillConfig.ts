@@ -5,13 +5,8 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { SkillHubConfig } from '../../shared/records/skill';
 import { DEFAULT_SKILL_HUB_URL, formerSkillHubUrls } from '../constants';
 import { desktop } from '../desktop/port';
-import {
-  isMissing,
-  readIfPresent,
-  readJsonFile,
-  readJsonToChange,
-  writeJsonFileAtomically,
-} from '../disk/jsonFiles';
+import { isMissing, readIfPresent } from '../disk/existence';
+import { readJsonFile, readJsonToChange, writeJsonFileAtomically } from '../disk/jsonFiles';
 import { makeFolder } from '../disk/makeFolder';
 import { isInside } from '../disk/projectPaths';
 import { reachFolder } from '../disk/reachFolder';

@@ -1,7 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { basename, join, win32 } from 'node:path';
 import { isRecord, uniqueTextsOf } from '../../shared/jsonValues';
-import { fileExists, readJsonFile } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
+import { readJsonFile } from '../disk/jsonFiles';
 
 /** `remote`: from the maker's registry, for one project; `user`: brought along or drafted by the author. */
 export type SkillSource = 'builtin' | 'remote' | 'local' | 'community' | 'user';

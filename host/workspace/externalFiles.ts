@@ -7,7 +7,7 @@ import type { CopyExternalFilesResult } from '../../shared/records/file';
 import type { RunReference } from '../../shared/records/run';
 import { desktop } from '../desktop/port';
 import { copyingFiles } from '../disk/documents';
-import { fileExists, isMissing } from '../disk/jsonFiles';
+import { fileExists, isMissing } from '../disk/existence';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from '../disk/projectPaths';
 import { explained } from '../disk/refusals';
 import { requireProject, touchProject } from '../projects/projectStore';

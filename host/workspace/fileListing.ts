@@ -1,6 +1,6 @@
 import { normalizeRelativePath } from '../../shared/paths';
 import type { FolderListing, ProjectFileEntry } from '../../shared/records/file';
-import { ifPresent } from '../disk/jsonFiles';
+import { ifPresent } from '../disk/existence';
 import { folderPrefix, resolveProjectPath } from '../disk/projectPaths';
 import { inThread } from '../disk/threads/inThread';
 import { untilNew } from '../disk/untilNew';

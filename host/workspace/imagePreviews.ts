@@ -3,7 +3,7 @@ import { isAbsolute, join, resolve } from 'node:path';
 import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
 import { imageMimeType } from '../../shared/imageTypes';
 import { normalizeRelativePath } from '../../shared/paths';
-import { fileExists } from '../disk/jsonFiles';
+import { fileExists } from '../disk/existence';
 import { isInside, resolveProjectPath } from '../disk/projectPaths';
 import { appRootPath } from '../paths';
 import { requireProject } from '../projects/projectStore';

@@ -4,7 +4,7 @@ import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { decodeDocument, isReadable, isText } from '../disk/documents';
-import { readIfPresent } from '../disk/jsonFiles';
+import { readIfPresent } from '../disk/existence';
 import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes } from '../disk/threads/digests';
 import { placeOfRemoved, readRemoved } from '../projects/removedFiles';

@@ -8,7 +8,7 @@ import { normalizeRelativePath } from '../../shared/paths';
 import type { FileNews, ProjectFileContent } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, decodeDocument } from '../disk/documents';
-import { isMissing, readIfPresent } from '../disk/jsonFiles';
+import { isMissing, readIfPresent } from '../disk/existence';
 import {
   leadsOutside,
   resolveProjectPath,

@@ -4,7 +4,6 @@ import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { messageOf } from '../../shared/messageOf';
-import { isMostlyIn } from '../../shared/movedText';
 import { normalizeRelativePath } from '../../shared/paths';
 import type {
   FileChangeApplyResult,
@@ -13,8 +12,9 @@ import type {
   SkippedFileChange,
 } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
+import { isMostlyIn } from '../../shared/textLikeness';
 import { changingDocuments, isText } from '../disk/documents';
-import { fileExists, isFolder } from '../disk/jsonFiles';
+import { fileExists, isFolder } from '../disk/existence';
 import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
 import { explainRefusal } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
@@ -22,7 +22,7 @@ import { requireProject, touchProject } from '../projects/projectStore';
 import { keepRemoved, readRemoved } from '../projects/removedFiles';
 import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
-import { groupMoves } from './movedTexts';
+import { groupMoves } from './groupMoves';
 import { snapshotProjectFiles } from './snapshots';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;

@@ -7,7 +7,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import type { ModelTraceItem, RunEvent, RunEventOf } from '../../shared/records/runEvent';
 import { REFERENCE_FOLDER, SKILL_DRAFTS_FOLDER } from '../../shared/wordCounts';
 import { listFiles } from './fileListing';
-import { groupMoves } from './movedTexts';
+import { groupMoves } from './groupMoves';
 import { textBefore } from './revertChanges';
 import { snapshotFiles } from './snapshots';
 

@@ -9,9 +9,9 @@ import {
   withReferences,
 } from './cloudMessages';
 import { cloudProjectBridge } from './cloudProjects';
+import type { CloudProjectSnapshot, CloudRun, CloudRunEvent } from './cloudRecords';
 import { provideRequestForAuthor } from './cloudRequests';
 import { type CloudRunError, cloudRunCharges, onCloudRunEvent } from './cloudRunState';
-import type { CloudProjectSnapshot, CloudRun, CloudRunEvent } from './snapshot';
 
 const PROJECT = 'cloud:u1:p1';
 const CONVERSATION = 'cloud:u1:c1';

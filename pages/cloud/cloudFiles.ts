@@ -1,9 +1,9 @@
 import { baseName } from '../../shared/paths';
 import type { ProjectDomain } from '../../shared/records/archive';
 import type { ProjectFileEntry } from '../../shared/records/file';
+import { type CloudRevision, currentRevision } from './cloudRecords';
 import { cloudFileRequest, cloudRequest } from './cloudRequests';
 import { readSnapshot, resolveCloudId } from './cloudSnapshots';
-import { type CloudRevision, currentRevision } from './snapshot';
 
 /** Records about the work: they are read, and never listed. */
 const isHidden = (path: string) => path.startsWith('.inkloom/');

@@ -7,7 +7,7 @@ import {
   type CloudRun,
   type CloudRunEvent,
   isTerminalCloudRunStatus,
-} from './snapshot';
+} from './cloudRecords';
 
 /** A message with what only the pages of a conversation show. */
 export interface CloudMessage extends ConversationMessage {

@@ -14,10 +14,10 @@ import {
 import { cloudId } from './cloudIds';
 import { cloudConversationMessages } from './cloudMessages';
 import type { CloudOperations } from './cloudProjects';
+import { currentRevision } from './cloudRecords';
 import { cloudRequest, requireCloudOwner } from './cloudRequests';
 import { answerAskUserQuestion, cancelAgentRun, startAgentRun } from './cloudRuns';
 import { projectPath, readSnapshot, resolveCloudId } from './cloudSnapshots';
-import { currentRevision } from './snapshot';
 
 const now = () => new Date().toISOString();
 

@@ -10,6 +10,7 @@ import type {
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { cloudId, parseCloudId } from './cloudIds';
 import { cloudRunContent, cloudRunEvents, repliedAt, withReferences } from './cloudMessages';
+import { currentRevision, isTerminalCloudRunStatus } from './cloudRecords';
 import { cloudRequest, isRefusal, statusOf } from './cloudRequests';
 import { CloudRunError, publishCloudRunEvent } from './cloudRunState';
 import { readSnapshot, resolveCloudId } from './cloudSnapshots';
@@ -20,7 +21,6 @@ import {
   prepareSubmission,
   whileUnderWay,
 } from './pendingSubmission';
-import { currentRevision, isTerminalCloudRunStatus } from './snapshot';
 
 const POLL_MS = 2000;
 const TITLE_LENGTH = 40;

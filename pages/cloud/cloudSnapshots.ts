@@ -1,8 +1,8 @@
 import { cloudId, parseCloudId } from './cloudIds';
+import type { CloudProjectSnapshot } from './cloudRecords';
 import { cloudRequest, requireCloudOwner } from './cloudRequests';
 import { recordCloudRunCharges } from './cloudRunState';
 import { isAnswerLost, pendingKey, settleLostAnswer } from './pendingSubmission';
-import type { CloudProjectSnapshot } from './snapshot';
 
 /** The service's own id for what a cloud id names, and whose it is. */
 export async function resolveCloudId(id: string) {

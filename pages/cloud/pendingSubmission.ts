@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '../../shared/jsonValues';
-import type { CloudProjectSnapshot } from './snapshot';
+import type { CloudProjectSnapshot } from './cloudRecords';
 
 /** A run as it is handed to the service. */
 export interface CloudRunSubmission {

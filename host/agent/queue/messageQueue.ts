@@ -12,7 +12,8 @@ import type { AgentRunInput, RunCancellation, RunReference } from '../../../shar
 import { getDesktopAuthState } from '../../auth/authService';
 import { everyPage, type Page, pushToAll } from '../../channels';
 import { desktop } from '../../desktop/port';
-import { fileExists, readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { fileExists } from '../../disk/existence';
+import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { reachFolder } from '../../disk/reachFolder';
 import { draftHandlers } from '../../projects/drafts';
 import { readProject } from '../../projects/projectStore';

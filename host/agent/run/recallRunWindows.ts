@@ -1,7 +1,7 @@
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import { fileExists } from '../../disk/jsonFiles';
+import { fileExists } from '../../disk/existence';
 import { readConversations } from '../../projects/conversationIndex';
 import { listStateEntries } from '../../projects/facts/runLedger';
 import { filesBefore, readRunEvents } from '../../projects/runRecords';

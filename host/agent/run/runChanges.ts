@@ -1,7 +1,7 @@
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunEventOf, Untimed } from '../../../shared/records/runEvent';
-import { fileExists } from '../../disk/jsonFiles';
+import { fileExists } from '../../disk/existence';
 import { appendRunEvent, filesBefore, readRunEvents } from '../../projects/runRecords';
 import { changesSinceKilled, type FollowedFiles } from '../../workspace/fileChanges';
 import { generatedImageFiles } from '../../workspace/generatedImages';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { AuditReport } from '../../../shared/records/deconstructionAudit';
-import { isFolder } from '../../disk/jsonFiles';
+import { isFolder } from '../../disk/existence';
 import { resolveSkillRootById } from '../../skills/resolveSkills';
 import { bookRootPath, isFolderName, isSafeBookName } from '../library';
 import { latestVersionDir } from '../versionDirs';

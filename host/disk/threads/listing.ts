@@ -5,8 +5,8 @@ import type { FolderListing, ProjectFileEntry } from '../../../shared/records/fi
 import { byCodeUnits, inNameOrder } from '../../../shared/sorting';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isUnfinishedDocument } from '../documents';
+import { isMissing } from '../existence';
 import { type FolderEntry, readEntriesSync } from '../folderEntries';
-import { isMissing } from '../jsonFiles';
 
 type Entries = ProjectFileEntry[];
 

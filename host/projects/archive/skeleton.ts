@@ -7,7 +7,7 @@ import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/
 import type { ProjectRecord } from '../../../shared/records/project';
 import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../../shared/wordCounts';
 import { decodeDocument } from '../../disk/documents';
-import { isMissing } from '../../disk/jsonFiles';
+import { isMissing } from '../../disk/existence';
 import { readWorkFile } from '../../disk/workFiles';
 import { writtenStory } from '../placeholders';
 import { listProjectPaths } from './projectScan';

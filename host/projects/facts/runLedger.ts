@@ -14,7 +14,8 @@ import { beijingDateOf } from '../../../shared/calendar';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { RecentRun } from '../../../shared/records/facts';
 import type { RunSummary } from '../../../shared/records/run';
-import { fileExists, readIntactJsonLines, readJsonFile } from '../../disk/jsonFiles';
+import { fileExists } from '../../disk/existence';
+import { readIntactJsonLines, readJsonFile } from '../../disk/jsonFiles';
 import { readConversations } from '../conversationIndex';
 import { projectStateRoot } from '../stateRoots';
 

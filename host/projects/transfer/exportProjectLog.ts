@@ -7,7 +7,7 @@ import { inTurn } from '../../../shared/inTurn';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { ProjectLogExportResult } from '../../../shared/records/projectTransfer';
 import { isLogArchive } from '../../disk/documents';
-import { ifPresent, isMissing } from '../../disk/jsonFiles';
+import { ifPresent, isMissing } from '../../disk/existence';
 import { makeFolder } from '../../disk/makeFolder';
 import { reachFolder, unlessSilent } from '../../disk/reachFolder';
 import { replaceFile } from '../../disk/replaceFile';

@@ -2,7 +2,8 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
 import type { SkillRecord } from '../../../shared/records/skill';
-import { readIfPresent, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { readIfPresent } from '../../disk/existence';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { communityFolder } from './communityCatalogue';
 
 interface InstalledCommunitySkill {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isRecord, parseJson, rawTextOf, uniqueTextsOf } from '../../../shared/jsonValues';
 import { download } from '../../archives/download';
 import { MOST_PER_FILE, unpackPackage } from '../../archives/unpackPackage';
-import { readIfPresent } from '../../disk/jsonFiles';
+import { readIfPresent } from '../../disk/existence';
 import { makeFolder } from '../../disk/makeFolder';
 import { isInsideSkill } from '../skillFolder';
 import { type CommunityOffer, communityFolder } from './communityCatalogue';

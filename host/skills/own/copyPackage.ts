@@ -2,7 +2,7 @@ import { constants, type Stats } from 'node:fs';
 import { type FileHandle, lstat, mkdir, open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UnsafeArchiveError, unpackZip } from '../../archives/unpackZip';
-import { fileExists } from '../../disk/jsonFiles';
+import { fileExists } from '../../disk/existence';
 import {
   budget,
   excluded,

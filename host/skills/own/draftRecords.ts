@@ -2,7 +2,8 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
-import { ifPresent, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { ifPresent } from '../../disk/existence';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { checkedId, isUserSkillId, userSkillsRoot } from './userSkillIndex';
 
 /** A skill that the agent writes in a conversation. */

@@ -8,7 +8,7 @@ import type { SkillCreationResult } from '../../../shared/records/run';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { SKILL_DRAFTS_FOLDER } from '../../../shared/wordCounts';
 import { note } from '../../devLog';
-import { ifPresent, isMissing } from '../../disk/jsonFiles';
+import { ifPresent, isMissing } from '../../disk/existence';
 import { reachFolder } from '../../disk/reachFolder';
 import {
   changeDraft,

@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
-import { tellingLines } from '../../../shared/movedText';
 import type { UserSkillOrigin } from '../../../shared/records/skill';
 import type {
   SkillPackageInspection,
   UserSkillMatch,
   UserSkillPreview,
 } from '../../../shared/records/userSkill';
+import { tellingLines } from '../../../shared/textLikeness';
 import { note } from '../../devLog';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { copySkillDirectory, extractSkillZip, findSkillRoot, isPlainFile } from './copyPackage';

@@ -3,7 +3,8 @@ import { isRecord, parseJson } from '../../../shared/jsonValues';
 import type { SkillRecord, UserSkillOrigin } from '../../../shared/records/skill';
 import type { SkillPackageInspection, UserSkillPreview } from '../../../shared/records/userSkill';
 import { desktop } from '../../desktop/port';
-import { readIfPresent, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { readIfPresent } from '../../disk/existence';
+import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 
 /** One of the author's own skills. A removed one stays listed, so that it can come back. */
 export interface UserSkillInstallation {

@@ -1,5 +1,5 @@
-import { isMostlyIn } from '../../../shared/movedText';
 import type { ProjectFileChange, ProjectFileEntry } from '../../../shared/records/file';
+import { isMostlyIn } from '../../../shared/textLikeness';
 import {
   type Draft,
   hasUnsavedDraft,

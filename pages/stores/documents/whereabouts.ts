@@ -1,6 +1,6 @@
-import { isMostlyIn } from '../../../shared/movedText';
 import { baseName } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import { isMostlyIn } from '../../../shared/textLikeness';
 import { bridge } from '../../bridge/bridge';
 import type { OpenFile } from '../rightPanelTabs';
 

@@ -3,7 +3,7 @@ import { isCloudId } from '../../../shared/isCloudId';
 import { cloudId, parseCloudId } from '../../cloud/cloudIds';
 import { cloudConversationMessages } from '../../cloud/cloudMessages';
 import { cloudProjects } from '../../cloud/cloudProjects';
-import { type CloudProjectSnapshot, currentRevision } from '../../cloud/snapshot';
+import { type CloudProjectSnapshot, currentRevision } from '../../cloud/cloudRecords';
 import { followDisk } from '../documents/openDocument';
 import { useProjectSiteStore } from '../projectSiteStore';
 import { useWorkspaceStore } from '../workspaceStore';

@@ -1,6 +1,6 @@
 import type { AgentRunInput } from '../../../shared/records/run';
 import { parseCloudId } from '../../cloud/cloudIds';
-import type { CloudRun } from '../../cloud/snapshot';
+import type { CloudRun } from '../../cloud/cloudRecords';
 import { useWorkspaceStore } from '../workspaceStore';
 
 interface LostMessage {

@@ -1,6 +1,6 @@
-import { tellingLines } from '../../shared/movedText';
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
+import { tellingLines } from '../../shared/textLikeness';
 
 type Changes = readonly ProjectFileChange[];
 
