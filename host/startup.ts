@@ -64,7 +64,7 @@ import { cleanupUserSkillStorage } from './skills/own/skillUsage';
 import { skillRegistryHandlers } from './skills/registry/handlers';
 import { appUpdates, updateHandlers } from './updates/handlers';
 import { fileHandlers } from './workspace/handlers';
-import { imageAttachmentHandlers } from './workspace/images';
+import { imageAttachmentHandlers } from './workspace/imageAttachments';
 import { feedHandlers } from './zeroState/handlers';
 
 const handlers = {

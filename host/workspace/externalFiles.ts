@@ -12,7 +12,7 @@ import { resolveProjectPath, resolveWritablePath, toProjectRelative } from '../d
 import { explained } from '../disk/refusals';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { asAuthor } from './authorChanges';
-import { stageImageAttachment } from './images';
+import { stageImageAttachment } from './imageAttachments';
 
 /** A picture is copied, so that the message still has it when the author moves the original. */
 async function referenceTo(path: string, projectId?: string): Promise<RunReference> {

@@ -9,7 +9,7 @@ import { leaveDocument } from './documents/leaveDocument';
 import { OLDER_COMPOSERS } from './documents/olderDrafts';
 import { externalReferenceKey, namedFrom, withReferences } from './externalReferences';
 import { readJsonEntry, writeEntry } from './pageStorage';
-import { initialTabs, type TabActions, type TabState, tabActions } from './workspaceTabs';
+import { initialTabs, type TabActions, type TabState, tabActions } from './tabActions';
 
 export type ActivePage =
   | 'workspace'

@@ -5,7 +5,7 @@ import { buildProjectSiteUpdateGuidance } from '../../projects/archive/updateGui
 import { isBookContainer } from '../../projects/stateRoots';
 import type { SkillInstruction, SkillMetadata } from '../../skills/resolveSkills';
 import { isHiddenBranch } from '../run/runInput';
-import { libraryRules } from './library';
+import { libraryRules } from './libraryRules';
 import { describeOtherEncodings, describeTraditional } from './missedDocuments';
 import {
   defaultAgentPromptModules,

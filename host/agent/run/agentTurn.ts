@@ -18,7 +18,7 @@ import {
 } from '../../modelGateway/modelGatewayService';
 import { runDir } from '../../projects/runRecords';
 import { localAiBridge } from '../../relay/localAiBridge';
-import { imagePathsFromReferences } from '../../workspace/images';
+import { imagePathsFromReferences } from '../../workspace/imageAttachments';
 import { throwIfCancelled } from '../activeRuns';
 import { awakeTime } from '../awakeTime';
 import { codexBinaryPath } from '../codex/binaryPath';

@@ -14,7 +14,7 @@ import {
   type SkillDraftPlace,
 } from '../../skills/own/skillDrafts';
 import { withSkillKey } from '../../skills/resolveSkills';
-import { prepareImageReferences } from '../../workspace/images';
+import { prepareImageReferences } from '../../workspace/imageAttachments';
 import type { ActiveAgentRun } from '../activeRuns';
 import { type AgentRun, type BranchOptions, createAgentRun } from './agentRun';
 import { chooseConversation } from './chosenConversation';

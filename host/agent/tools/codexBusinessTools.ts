@@ -2,7 +2,7 @@ import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { GeneratedImageFile } from '../../../shared/records/runEvent';
-import { imagePathsFromReferences } from '../../workspace/images';
+import { imagePathsFromReferences } from '../../workspace/imageAttachments';
 import { imageTool } from './imageTool';
 import { type RunToolHandlers, runTools } from './runTools';
 import { type AskService, createServiceClient, type ServiceAccess } from './serviceRequest';

@@ -1,5 +1,5 @@
-import { splitUnifiedDiff } from './diffText';
 import { type DiffLine, diffLines } from './lineDiff';
+import { splitUnifiedDiff } from './unifiedDiff';
 
 export interface ComparedRow {
   readonly kind: 'equal' | 'replace' | 'delete' | 'insert';

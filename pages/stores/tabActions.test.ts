@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { PROJECT_SITE_TAB_ID } from './rightPanelTabs';
 import { useSettingsStore } from './settingsStore';
+import { initialTabs } from './tabActions';
 import { useWorkspaceStore } from './workspaceStore';
-import { initialTabs } from './workspaceTabs';
 
 const workspace = () => useWorkspaceStore.getState();
 const kinds = () => workspace().rightPanelTabs.map(({ kind }) => kind);

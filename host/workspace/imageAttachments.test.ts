@@ -20,7 +20,11 @@ import { draftHandlers } from '../projects/drafts';
 import { createProject } from '../projects/newProject';
 import { projectStateRoot } from '../projects/stateRoots';
 import { generatedImageFiles } from './generatedImages';
-import { imagePathsFromReferences, prepareImageReferences, stageImageAttachment } from './images';
+import {
+  imagePathsFromReferences,
+  prepareImageReferences,
+  stageImageAttachment,
+} from './imageAttachments';
 
 let folder: string;
 let project: ProjectRecord;
