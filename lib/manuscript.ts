@@ -1,6 +1,7 @@
 import { NUMERAL, numberOf } from '../shared/numerals';
 import { withSlashes } from '../shared/paths';
 import type { SceneDefinition } from '../shared/scenes';
+import { simplified } from '../shared/simplified';
 import {
   byCodeUnits,
   comparableChapter,
@@ -76,8 +77,8 @@ export interface ChapterPlace {
 
 /** A chapter without a number opens the work or its volume, unless it ends it. */
 export function chapterPlaceOf(fileName: string): ChapterPlace {
-  // １２ is 12.
-  const base = stripFileExtension(fileName).normalize('NFKC');
+  // １２ is 12, and 第三節 is 第三节.
+  const base = simplified(stripFileExtension(fileName).normalize('NFKC'));
   const found = findNumber(base) ?? OTHER_NUMERAL.exec(base);
   const numeral = found?.[1] ?? found?.[0];
   const number = numeral === undefined ? placeWithoutNumber(base) : numberOf(numeral);

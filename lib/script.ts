@@ -1,4 +1,5 @@
 import { episodesIn, episodesOfPath } from '../shared/dramaPaths';
+import { simplified } from '../shared/simplified';
 
 export interface MarkdownTable {
   readonly headers: readonly string[];
@@ -77,7 +78,7 @@ const tableRows = (text: string): string[] =>
  * its first table, where they are numbered in words.
  */
 export function countShotRows(text: string): number {
-  const shots = tableRows(text).filter((row) =>
+  const shots = tableRows(simplified(text)).filter((row) =>
     /^(?:SH?|镜头?)?\s*\d/i.test(row.split('|')[1]?.replace(/^[\s*_`]+/, '') ?? ''),
   );
   const named = text.match(/SH\d+/g) ?? [];
@@ -122,10 +123,11 @@ const roundOf = ([, numeral, word]: RegExpExecArray): number =>
 
 /** Which look at its script the name of a review tells of: 1 for "EP03 二审.md", 0 for the first. */
 export const reviewRound = (name: string): number =>
-  Math.max(0, ...[...`# ${name}`.matchAll(ROUND)].map(roundOf));
+  Math.max(0, ...[...`# ${simplified(name)}`.matchAll(ROUND)].map(roundOf));
 
 /** The reviews of one file, the last round first, whether it stands at the end or on top. */
-function reviewsIn(text: string): readonly string[] {
+function reviewsIn(written: string): readonly string[] {
+  const text = simplified(written);
   const starts = [...text.matchAll(ROUND)];
   const reviews = starts.map((start, at) => ({
     round: roundOf(start),

@@ -1,16 +1,39 @@
-/** The letters of the folders and documents that the program knows by name, as traditional writing has them. */
-const LETTERS = new Map(
-  `綱纲 細细 設设 觀观 計计 庫库 劇剧 節节 線线 結结 構构 風风 體体 項项 緒绪 黃黄 開开 寫写 規规 則则 審审 鏡镜 頭头
- 對对 標标 資资 場场 調调 脈脉 絡络 發发 視视 覺觉 競竞 點点 終终 聲声 後后 記记 見见 議议 饋馈 簡简 說说 統统
- 錄录 筆笔 報报 劃划 單单 圖图 關关 係系 傳传 詞词 臺台`
-    .split(/\s+/)
-    .map(([traditional = '', simplified = '']) => [traditional, simplified]),
+import { groupBy } from './groupBy';
+
+/** Letters of the words that the program looks for, each behind the one that Taiwan or Hong Kong writes for it. */
+const LETTERS: ReadonlyMap<string, string> = new Map(
+  Array.from(
+    `設设觀观庫库劇剧綱纲細细節节與与闆板認认項项兩两稱称頭头職职業业動动機机標标訴诉麼么線线長长員员單单錄录傳传歸归類类構构雙双終终極极號号龍龙對对勁劲
+     敵敌陣阵營营勢势階阶團团隊队檔档組组織织譜谱係系關关備备註注礎础個个箇个詳详資资況况簡简話话簽签氣气質质為为環环經经歷历過过隨随懼惧點点軟软祕秘臺台
+     詞词禪禅語语說说習习慣惯愛爱場场麵面際际優优時时別别齡龄齣出結结運运轉转執执條条間间鍵键覽览總总閤合寵宠們们戰战車车樂乐艦舰衛卫軍军參参靈灵筆笔記记
+     門门書书紹绍規规則则範范圖图網网視视選选導导統统計计順顺議议幾几補补暫暂無无媽妈親亲爺爷兒儿現现嬸婶閨闺發发髮发黨党馬马衕同學学鄰邻師师歲岁狀状態态
+     題题調调風风鏡镜覺觉脈脉絡络聯联衝冲預预開开審审論论紅红裏里裡里創创寫写給给來来還还徑径夾夹沒没緒绪產产絕绝獲获穫获難难輪轮復复複复見见報报舊旧廢废
+     冊册體体黃黄軸轴聲声競竞饋馈劃划畫划腳脚攝摄辦办變变萬万請请問问確确這这樣样謝谢進进繼继續续誤误誌志應应齊齐並并煩烦幫帮實实處处隱隐務务會会獨独檢检
+     驗验證证証证評评許许準准啟启須须戶户遺遗錯错險险數数讓让凍冻銜衔佔占採采沖冲後后著着麽么綫线録录羣群爲为説说衞卫産产啓启敎教`.matchAll(
+      /(\S)(\S)/g,
+    ),
+    ([, traditional = '', plain = '']) => [traditional, plain],
+  ),
 );
 const TRADITIONAL = new RegExp(`[${[...LETTERS.keys()].join('')}]`, 'g');
 
-/** 大綱 and 世界觀 are what 大纲 and 世界观 are. */
-export const simplified = (name: string): string =>
-  name.replace(TRADITIONAL, (letter) => LETTERS.get(letter) ?? letter);
+/** For what is only compared: 大綱 and 世界觀 are what 大纲 and 世界观 are. Each letter keeps its place. */
+export const simplified = (text: string): string =>
+  text.replace(TRADITIONAL, (letter) => LETTERS.get(letter) ?? letter);
+
+const OTHER_WRITINGS = groupBy([...LETTERS.keys()], simplified);
+const allWritingsOf = (text: string): string =>
+  text.replace(/./gsu, (letter) => [letter, ...(OTHER_WRITINGS.get(letter) ?? [])].join(''));
+
+/** For what is cut, and goes on as its author writes it: the pattern finds its words in both writings. */
+export function inBothWritings(pattern: string | RegExp, flags?: string): RegExp {
+  const written = new RegExp(pattern, flags);
+  const source = written.source.replace(/\\.|\[(?:\\.|[^\]\\])*\]|\p{Script=Han}/gsu, (part) => {
+    const all = allWritingsOf(part);
+    return part.length > 1 || all === part ? all : `[${all}]`;
+  });
+  return new RegExp(source, written.flags);
+}
 
 /** 02-人物设定 and 设定集 are what 人物设定 and 设定 are: authors number their folders, and collect in them. */
 export const plainName = (name: string): string =>
@@ -19,8 +42,9 @@ export const plainName = (name: string): string =>
     .replace(/集$/, '');
 
 /** Letters that stand in every text, each in one of the two writings alone. */
-const IN_TRADITIONAL = /[們個這來說過時會對為還沒開門見頭]/g;
-const IN_SIMPLIFIED = /[们个这来说过时会对为还没开门见头]/g;
+const COMMON = '們個這來說過時會對為還沒開門見頭';
+const IN_TRADITIONAL = new RegExp(`[${COMMON}]`, 'g');
+const IN_SIMPLIFIED = new RegExp(`[${simplified(COMMON)}]`, 'g');
 
 /** A name or two may be written otherwise than the rest. */
 const ENOUGH_LETTERS = 5;

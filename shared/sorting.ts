@@ -12,7 +12,7 @@ const VOLUME = new RegExp(`第\\s*(${NUMERAL})\\s*卷(?!轴)`, 'g');
 
 /** One way to write what authors write in several: 上卷 is 卷一, as 第一卷 is, and 决战（中） is 决战（二）. */
 export const spelledAlike = (name: string): string =>
-  name
+  simplified(name)
     .replace(PART, (_, part, unit) => (unit ? '第' : '') + '一二三'.charAt('上中下'.indexOf(part)))
     .replace(VOLUME, '卷$1');
 

@@ -67,7 +67,7 @@ const ABOUT_A_CHAPTER = /(?:[章细大]纲|(?:审稿|修改)意见|审稿报告)
 const OPENED_MARK = /^~\$/;
 /** What cloud folders keep of a document that was written in two places: an older text, and no chapter. */
 const CONFLICT_COPY =
-  /[冲衝]突(?:副本|文件|複本|檔案).*[0-9]|[(（][^()（）]*[冲衝]突(?:副本|複本)[)）]|[Cc]onflicted copy|\.sync-conflict-|-(?:DESKTOP|LAPTOP)-[0-9A-Z]+\.[^.]+$/;
+  /冲突(?:副本|文件|复本|档案).*[0-9]|[(（][^()（）]*冲突(?:副本|复本)[)）]|[Cc]onflicted copy|\.sync-conflict-|-(?:DESKTOP|LAPTOP)-[0-9A-Z]+\.[^.]+$/;
 const SETTINGS_NAME =
   /大纲|细纲|章纲|卷纲|设定|世界观|人物|角色|文风|文体|情绪曲线|黄金开篇|写作规则|立项/;
 /** 07 小人物 is a chapter, and 01 人物设定 is none. */

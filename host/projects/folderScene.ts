@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { episodesIn, isDramaTextPath, readDramaPath } from '../../shared/dramaPaths';
 import { baseName } from '../../shared/paths';
 import type { ProjectScene } from '../../shared/records/project';
+import { simplified } from '../../shared/simplified';
 import { classifyProjectFile } from '../../shared/wordCounts';
 import { fileExists } from '../disk/existence';
 import { listWorkFiles } from '../disk/workFiles';
@@ -22,7 +23,7 @@ const isChapter = (path: string) =>
 /** "第5集大纲.md" and "剧本/雨夜.md", but not what a novel says of 剧本杀. */
 const isOfDrama = (path: string) =>
   readDramaPath(path).role !== 'source' &&
-  (episodesIn(path).length > 0 || /(?:[剧劇][本集]|[脚腳]本)(?!\p{L})/u.test(path));
+  (episodesIn(path).length > 0 || /(?:剧[本集]|脚本)(?!\p{L})/u.test(simplified(path)));
 
 /** What kind of work lies in a folder, as far as its documents tell. */
 export async function detectFolderScene(folder: string): Promise<ProjectScene> {

@@ -76,6 +76,41 @@ test('a page finds its folder in traditional writing too', () => {
   ]);
 });
 
+test('a work in traditional writing is read like any other, and keeps its own', async () => {
+  const card = lines(
+    '## 基本資料',
+    '- 職業：工程師',
+    '- 動機：還清父親的債',
+    '## 經歷',
+    '在港區長大。',
+  );
+  const texts = new Map([
+    ['設定/世界觀.md', '# 潮汐\n每天只退一次。'],
+    ['設定/世界地圖.md', '# 北港\n三面環海。'],
+    ['設定/世界歷史.md', '# 大退潮\n百年前的事。'],
+    ['人物/周鐵山.md', lines('# 周鐵山人物設定', '定位：反派', card)],
+    ['人物/配角.md', lines('# 配角', '| 姓名 | 身份 |', '|---|---|', '| 葉後山 | 燈塔看守 |')],
+    ['大綱/卷一.md', lines('# 卷一 · 卷綱', '## 伏筆', '- 裂開的鐘')],
+    ['第一冊/第2節 夜雨.md', '雨。'],
+    ['第一冊/第十節 退潮.md', '潮。'],
+  ]);
+  const read = async (path: string) => texts.get(path) ?? '';
+  const { archive } = await buildDomain(
+    { name: '退潮', scene: 'novel' },
+    { paths: [...texts.keys()], read },
+  );
+  expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['潮汐']);
+  expect(archive.characters?.roles).toMatchObject([
+    { name: '周鐵山', kind: 'villain', title: '工程師', motivation: '還清父親的債' },
+    { name: '葉後山', kind: 'support', title: '燈塔看守' },
+  ]);
+  expect(archive.plot?.volumes).toMatchObject([{ title: '卷一', foreshadows: ['裂開的鐘'] }]);
+  expect(archive.manuscript?.chapterIndex?.map(({ title }) => title)).toEqual([
+    '第2節 夜雨',
+    '第十節 退潮',
+  ]);
+});
+
 test('a small or numbered work fills its pages too', async () => {
   const texts = new Map([
     ['02-世界观设定/河.md', '# 河'],

@@ -1,3 +1,4 @@
+import { simplified } from '../../shared/simplified';
 import { stripFieldScaffolding } from '../stateFields';
 
 export interface KeyValueRow {
@@ -23,4 +24,4 @@ export function parseKeyValues(text: string): KeyValueRow[] {
 export const firstValue = (
   rows: readonly KeyValueRow[],
   names: readonly string[],
-): string | undefined => rows.find(({ key }) => names.includes(key))?.value;
+): string | undefined => rows.find(({ key }) => names.includes(simplified(key)))?.value;

@@ -1,6 +1,7 @@
 import { groupBy } from '../../shared/groupBy';
 import { baseName } from '../../shared/paths';
 import type { ArchiveRole, RoleKind } from '../../shared/records/archive';
+import { simplified } from '../../shared/simplified';
 import { stripFrontMatter } from '../frontMatter';
 import { stripFileExtension } from '../manuscript';
 import { parseMarkdownTables } from '../script';
@@ -104,7 +105,9 @@ const retitled = (node: HeadingNode, read: ReadTitle): HeadingNode => ({
 /** A table with a name in each row, where people have no headings of their own. */
 function readTables(text: string, file: string, read: ReadTitle): Card[] {
   return parseMarkdownTables(text).flatMap(({ headers, rows }) => {
-    const column = headers.findIndex((header) => NAME_HEADERS.includes(plainTitle(header)));
+    const column = headers.findIndex((header) =>
+      NAME_HEADERS.includes(simplified(plainTitle(header))),
+    );
     const cards = rows.flatMap((cells) => {
       const told = headers.map((header, at) => `${plainTitle(header)}：${cells[at] ?? ''}`);
       const fields = fieldsOf(parseKeyValues(told.join('\n')));
@@ -136,7 +139,7 @@ function readTables(text: string, file: string, read: ReadTitle): Card[] {
 /** What only a person has: a position, an age, a character, or a section about such things. */
 const isDescribed = ({ body = '', children }: HeadingNode): boolean =>
   children.some(isSection) ||
-  parseKeyValues(body).some(({ key }) => key !== '目标' && isPersonSection(key));
+  parseKeyValues(body).some(({ key }) => simplified(key) !== '目标' && isPersonSection(key));
 
 /** "核心主角" is no person when others stand below, and neither is "青云门" when these are described. */
 const isOfOthers = (node: HeadingNode): boolean =>
@@ -196,7 +199,8 @@ function topOf(nodes: readonly HeadingNode[], file: string): HeadingNode {
 }
 
 const isLabelled = ({ title }: HeadingNode) => readPersonHeading(title).isLabelled;
-const isMemberList = ({ title }: HeadingNode) => /(?:成员|名单|名录)$/.test(plainTitle(title));
+const isMemberList = ({ title }: HeadingNode) =>
+  /(?:成员|名单|名录)$/.test(simplified(plainTitle(title)));
 
 /** "剧档案 · 卡恩" names a kind of document before the person. */
 const nameIn = ({ names }: PersonHeading): string | undefined => names[1] ?? names[0];
@@ -240,7 +244,7 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
   const owner = findOwner(top, ofTitle, ofFile);
   if (owner) return playing(part, [cardOf(owner)]);
   // "人物关系与人物卡" and "势力与人物" have both.
-  const hasBoth = /[卡传表]$|[与和及](?:人物|角色)/.test(top.title);
+  const hasBoth = /[卡传表]$|[与和及](?:人物|角色)/.test(simplified(top.title));
   if (holdsNobody(plainTitle(top.title)) && !hasBoth) return [];
   const underHeadings = top.children.flatMap(collectCards);
   const cards = underHeadings.length > 0 ? underHeadings : readTables(text, file, read);
@@ -292,9 +296,9 @@ const DRAMA_KIND_BY_LABEL: ReadonlyMap<string, RoleKind> = new Map([
 /** How a card says what part its person plays. */
 function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
   const label = firstValue(parseKeyValues(card), DRAMA_KIND_KEYS) ?? '';
-  const kind = DRAMA_KIND_BY_LABEL.get(label);
+  const kind = DRAMA_KIND_BY_LABEL.get(simplified(label));
   if (kind) return { kind };
-  return card.includes('构思') ? { status: 'idea' } : {};
+  return simplified(card).includes('构思') ? { status: 'idea' } : {};
 }
 
 /** The people of a short drama's document, whose cards say what part each plays. */

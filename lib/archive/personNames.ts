@@ -1,4 +1,5 @@
 import type { RoleKind } from '../../shared/records/archive';
+import { inBothWritings, simplified } from '../../shared/simplified';
 
 const anyOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
 const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';
@@ -8,19 +9,19 @@ const PART =
 
 /** Mostly ranks of powers that the heroes meet. */
 const OPPONENTS = anyOf('对手 劲敌 反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)');
-const OF_OPPONENTS = new RegExp(`^${OPPONENTS}`);
+const OF_OPPONENTS = inBothWritings(`^${OPPONENTS}`);
 export const isOfOpponents = (title: string): boolean => OF_OPPONENTS.test(title);
 
 /** 其他人物, 其他重要角色 and 其他配角 are people, 其他 alone is the rest of a document. */
 const OTHER_PEOPLE = `(?:人$|.{0,2}(?:人物|角色|成员|${PART}))`;
 
 /** Sections that hold no people, whatever stands under them. */
-const WITHOUT_PEOPLE = new RegExp(
+const WITHOUT_PEOPLE = inBothWritings(
   `^(?:${OPPONENTS}|${anyOf('势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 目录')}|其他(?!${OTHER_PEOPLE})|第${NUMERAL}档)`,
 );
 
 /** Parts of the description of one person. The last ones may also begin a name. */
-const PERSON_SECTION = new RegExp(
+const PERSON_SECTION = inBothWritings(
   `^(?:${anyOf(`(?:基本|基础|个人|核心|详细)(?:信息|资料|情况|简介|设定|档案) 一句话 标签 身份 定位
     外貌 外形 外表 形象 长相 性格 个性 气质 能力 技能 修为 武功 金手指 光环 经历 身世 生平 过往 往事
     动机 想要 要什么 怕什么 小动作 随身物 欲望 恐惧 害怕 弱点 软肋 秘密 (?:人物|角色|成长)?弧[光线] 成长 台词 对白 口头禅 金句
@@ -30,13 +31,13 @@ const PERSON_SECTION = new RegExp(
 );
 
 /** A group or a list of people; 陈队 leads one. */
-const GROUP = new RegExp(
+const GROUP = inBothWritings(
   `(?:${anyOf(`角色 人物 成员 名录 名单 档案 索引 一览 总览 总表 列表 清单 合集 群像 宠物
     们 团 组 (?:..|^[战小大车乐舰卫球军商船探支])队`)}|(?:^|人物|角色|资料|设定|素材|人设|身份)[卡库表])$`,
 );
 
 /** What a document says of itself, and what is told of people in general. */
-const DOCUMENT = new RegExp(
+const DOCUMENT = inBothWritings(
   `^(?:${anyOf(`人物 角色 人设 说明 模板 模版 草稿 未命名 新建 参考
     素材 灵感 笔记 备忘 起名 取名 readme`)}|第\\s*${NUMERAL}\\s*[章卷幕集回节部次个阶])|` +
     `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 主要 次要 全部 全书 本书
@@ -48,7 +49,7 @@ const DOCUMENT = new RegExp(
 );
 
 /** Neither two names, nor a count, nor a sentence or the rest of one, is a name. */
-const NO_NAME = new RegExp(
+const NO_NAME = inBothWritings(
   `^(?:的|与|及|[0-9\\s]*$|(?:${NUMERAL}|两|几|多|若干)[人位名个])|[，。！？；、…]|.{2}[与及&对].{2}|` +
     `^${anyOf('待定 未定 待补充? 暂定 暂无 无 空')}$`,
 );
@@ -58,27 +59,27 @@ const NEAR_ONE = anyOf(`妈妈 母亲 爸爸 父亲 父母 老爹 老娘 爷爷 
     哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
     [前现]任 前[夫妻] 前?[男女]友 未婚[夫妻] 叔叔 伯父 舅舅 舅妈 姑姑 姑妈 [小阿]姨 姨妈 婶婶
     闺蜜 朋友 好友 发小 死党 青梅 竹马 同学 室友 同事 邻居 老师 [大二三四小]?师[父傅尊祖叔伯兄姐弟妹娘] 徒弟`);
-const NEAR_ONE_ALONE = new RegExp(`^${NEAR_ONE}$`);
+const NEAR_ONE_ALONE = inBothWritings(`^${NEAR_ONE}$`);
 
 /** "女主妈妈" is somebody else than the lead. */
 const RELATION = `${PART}\\s*的?(?:${NEAR_ONE}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;
-const OF_SOMEBODY = new RegExp(RELATION);
+const OF_SOMEBODY = inBothWritings(RELATION);
 
 /** "核心主角：" and "恶毒女配·" are labels too, where a name follows. */
 const WHICH_PART = `[\\u4e00-\\u9fff]{1,2}(?=${PART}[\\s:：·]+\\S)`;
 
 /** "配角A：" before a name. A letter alone tells people of one part from each other. */
-const ROLE_LABEL = new RegExp(
+const ROLE_LABEL = inBothWritings(
   `^(?!${RELATION})(?:${WHICH_PART})?(${PART})([A-Za-z0-9](?![A-Za-z0-9])|[甲乙丙丁一二三四五六七八九十](?=\\s*(?:[:：（(]|$)))?\\s*(?:[:：,，]|[·•|｜\\-—–_/／]+)?\\s*`,
 );
-const PART_ALONE = new RegExp(`^${PART}$`);
+const PART_ALONE = inBothWritings(`^${PART}$`);
 
 /** What kind of document 人物小传 and 角色表 are. */
 const KIND_OF_DOCUMENT = anyOf('档案 设定 资料 简介 介绍 小传 名单 一览 [卡库表]');
-const AS_DOCUMENT = new RegExp(`(?<=..)${KIND_OF_DOCUMENT}$`);
+const AS_DOCUMENT = inBothWritings(`(?<=..)${KIND_OF_DOCUMENT}$`);
 export const subjectOf = (name: string): string => name.replace(AS_DOCUMENT, '');
 
-const PART_OF_MANY = new RegExp(
+const PART_OF_MANY = inBothWritings(
   `^[\\u4e00-\\u9fff]{0,2}${PART}(?:们|人物|角色|阵营|团队)?${KIND_OF_DOCUMENT}?$`,
 );
 
@@ -113,15 +114,12 @@ export const plainTitle = (title: string): string =>
     .trim();
 
 /** 陈默小传 and "陈默 人物小传" are about 陈默. */
-const withoutDocumentWord = (text: string): string =>
-  text
-    .replace(
-      /(?<=..)的?(?:(?:人物|角色)?(?:小传|档案|设定|资料|简介|介绍)|(?:人物|角色)卡片?)$/,
-      '',
-    )
-    .trim();
+const DOCUMENT_WORD = inBothWritings(
+  /(?<=..)的?(?:(?:人物|角色)?(?:小传|档案|设定|资料|简介|介绍)|(?:人物|角色)卡片?)$/,
+);
+const withoutDocumentWord = (text: string): string => text.replace(DOCUMENT_WORD, '').trim();
 
-const PART_BEHIND = new RegExp(`[\\s/／]+${PART}$`);
+const PART_BEHIND = inBothWritings(`[\\s/／]+${PART}$`);
 const CODE_NAME = /^[A-Za-z]+-[0-9]+$/;
 
 /** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" and "R-17" are one name. */
@@ -149,7 +147,7 @@ const BRACKETS = /[（(]([^）)]*)[）)]/g;
 
 function kindOf(text: string): RoleKind | undefined {
   if (/主角|主人[公翁]|[男女]主|[男女]一/.test(text)) return 'lead';
-  if (/反派|宿敌/.test(text)) return 'villain';
+  if (/反派|宿敌/.test(simplified(text))) return 'villain';
   return /配|[男女][二三四]/.test(text) ? 'support' : undefined;
 }
 
@@ -170,7 +168,7 @@ export function partIn(text: string): RoleKind | undefined {
   return PART_ALONE.test(first) ? kindOf(first) : undefined;
 }
 
-const PART_OF_SOMEBODY = new RegExp(`${PART}\\s*的|${RELATION}`);
+const PART_OF_SOMEBODY = inBothWritings(`${PART}\\s*的|${RELATION}`);
 
 /** The part that a note behind a name tells: "28 岁，女主" does, "男主、女主的师父" is somebody else. */
 const partInNote = (note: string): RoleKind | undefined =>
@@ -189,9 +187,9 @@ export function partOfMany(title: string): RoleKind | undefined {
 }
 
 /** What ends a name: a comma, or an age as in "沈知意 26岁". */
-const BEHIND_NAME = new RegExp(`[,，]|\\s+(?=(?:[男女]\\s*)?${NUMERAL}\\s*岁)`);
+const BEHIND_NAME = inBothWritings(`[,，]|\\s+(?=(?:[男女]\\s*)?${NUMERAL}\\s*岁)`);
 
-const SEX_OR_AGE = new RegExp(`^(?:[男女]|[0-9]+|${NUMERAL}\\s*岁)$`);
+const SEX_OR_AGE = inBothWritings(`^(?:[男女]|[0-9]+|${NUMERAL}\\s*岁)$`);
 const isTold = (note: string) => note !== '' && !SEX_OR_AGE.test(note);
 
 /** What a heading, or the name of a document, says of a person. */

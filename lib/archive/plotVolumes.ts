@@ -2,6 +2,7 @@ import { textOf } from '../../shared/jsonValues';
 import { numberOf } from '../../shared/numerals';
 import { pathParts } from '../../shared/paths';
 import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
+import { simplified } from '../../shared/simplified';
 import { stripFileExtension } from '../manuscript';
 import { type HeadingNode, listItems } from './headings';
 
@@ -128,7 +129,7 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
       ? (volumes.find(isSame) ?? openVolume(`卷${marker}`, isEither, marker))
       : (volumes.at(-1) ?? openVolume(name, false));
     for (const { title, body } of node.children) {
-      if (title.includes('伏笔') && body) volume.foreshadows.push(...listItems(body));
+      if (simplified(title).includes('伏笔') && body) volume.foreshadows.push(...listItems(body));
     }
     const isFirst = !volume.hasDocument;
     volume.hasDocument ||= tops.has(node);
@@ -163,7 +164,7 @@ export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume)
     ?.trimEnd();
   const number = volumeNumber(name) ?? volumeNumber(title);
   // 卷纲 says only what kind of document it is.
-  const isNamed = own && docs.length > 0 && !/(?:纲|brief)$/i.test(own);
+  const isNamed = own && docs.length > 0 && !/(?:纲|brief)$/i.test(simplified(own));
   return number === undefined ? title : isNamed ? own : `卷${number}`;
 }
 

@@ -1,11 +1,12 @@
 import type { WorldRule, WorldSubrule } from '../../shared/records/archive';
+import { simplified } from '../../shared/simplified';
 import { type HeadingNode, withoutBold } from './headings';
 
 /** Documents of the world's map and history, which have pages of their own. */
 const MAP_HISTORY_DOC_NAME = /地图|地理格局|世界格局|世界历史|历史与时代/;
 
 export const isMapOrHistoryRule = (rule: Pick<WorldRule, 'source'>): boolean =>
-  MAP_HISTORY_DOC_NAME.test(rule.source?.file ?? '');
+  MAP_HISTORY_DOC_NAME.test(simplified(rule.source?.file ?? ''));
 
 const toRule = ({ title, source, note, body }: HeadingNode, withDetail: boolean): WorldSubrule => ({
   title,

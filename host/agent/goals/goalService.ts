@@ -8,6 +8,7 @@ import { messageOf } from '../../../shared/messageOf';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { GoalSummary } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { simplified } from '../../../shared/simplified';
 import type { Page } from '../../channels';
 import { readPlainFile } from '../../disk/plainFile';
 import { reachFolder } from '../../disk/reachFolder';
@@ -125,7 +126,8 @@ export async function confirmGoalSpec(
     return refuse(`未找到目标规格书 ${goal.spec_path}，请先让 agent 产出规格书。`);
   }
   const spec = specBytes.toString();
-  if (!spec.includes('验收标准')) return refuse('规格书缺少「验收标准」一节，不能冻结。');
+  const hasStandard = simplified(spec).includes('验收标准');
+  if (!hasStandard) return refuse('规格书缺少「验收标准」一节，不能冻结。');
   const script = await stat(verifierPath).catch(() => undefined);
   if (!script?.isFile()) return refuse(`未找到验收脚本 ${goal.verifier_path}。`);
   try {
