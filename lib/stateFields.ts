@@ -1,4 +1,5 @@
 import { escapePattern } from '../shared/escapePattern';
+import { inBothWritings, simplified } from '../shared/simplified';
 
 const SCAFFOLDING = '[\\s*_`]';
 // Where a run of marks does not end the text, none of its parts does.
@@ -6,6 +7,9 @@ const ENDS = new RegExp(`^${SCAFFOLDING}+|(?<!${SCAFFOLDING})${SCAFFOLDING}+$`, 
 
 /** One pair of quotation marks around it all. Those of single words are part of the value. */
 const QUOTED = /^(?:“[^“”]*”|‘[^‘’]*’|"[^"]*"|'[^']*')$/;
+
+/** What the skills write down of a work. */
+export const isStateDocument = (path: string): boolean => simplified(path) === '状态.md';
 
 /** A value without the marks that dress it up. */
 export function stripFieldScaffolding(raw: string): string {
@@ -22,10 +26,13 @@ const LINE_START = '^[ \\t\\uFEFF>*-]*';
  */
 export function readStateField(text: string, key: string): string | undefined {
   const name = escapePattern(key);
-  const row = new RegExp(`^[^\\S\\r\\n\\u2028\\u2029]*\\|\\s*${name}\\s*\\|([^|]*)\\|`, 'im').exec(
+  const row = inBothWritings(
+    `^[^\\S\\r\\n\\u2028\\u2029]*\\|\\s*${name}\\s*\\|([^|]*)\\|`,
+    'im',
+  ).exec(text);
+  const line = inBothWritings(`${LINE_START}${name}[ \\t]*[:：][ \\t]*([^\\r\\n]+)`, 'im').exec(
     text,
   );
-  const line = new RegExp(`${LINE_START}${name}[ \\t]*[:：][ \\t]*([^\\r\\n]+)`, 'im').exec(text);
   return (
     stripFieldScaffolding(row?.[1] ?? '') || stripFieldScaffolding(line?.[1] ?? '') || undefined
   );

@@ -139,6 +139,7 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     ),
     ['☆、楔子', '正文 第一章 山门', '正文 尾声', '【番外】灯', '番外第一章 雾', '《雾渡》后记'],
   ],
+  ['traditional characters', chapters('第一節 山門', '尾聲'), ['第一節 山門', '尾聲']],
   ['a table of contents', `目录\n${contents.join('\n')}\n\n${chapters(...contents)}`, contents],
   [
     'a table and a summary',

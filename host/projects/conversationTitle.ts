@@ -1,3 +1,5 @@
+import { inBothWritings } from '../../shared/simplified';
+
 export const NEW_CONVERSATION_TITLE = '新对话';
 
 /** A conversation that still bears one of these gets its title from the first exchange. */
@@ -10,8 +12,12 @@ const LONGEST_CHINESE = 22;
 const LONGEST_LINE = 1000;
 
 const SLASH_COMMANDS = /^(\/((builtin|community|local|user)\/)?[^\s/]+(\s+|$))+/;
-const POLITE_BEGINNING = /^(请|麻烦|帮我|请帮我|帮忙|我想|我希望|能不能|可不可以|辛苦)\s*/;
-const REQUEST = /^[帮给为]?(我|这个项目)?(做|写|整理|生成|实现|分析|看看|处理)(一个|一下|下)?\s*/;
+const POLITE_BEGINNING = inBothWritings(
+  /^(请|麻烦|帮我|请帮我|帮忙|我想|我希望|能不能|可不可以|辛苦)\s*/,
+);
+const REQUEST = inBothWritings(
+  /^[帮给为]?(我|这个项目)?(做|写|整理|生成|实现|分析|看看|处理)(一个|一下|下)?\s*/,
+);
 
 export const isPlaceholderTitle = (title: string): boolean => PLACEHOLDERS.includes(title.trim());
 

@@ -85,6 +85,7 @@ test('a work in traditional writing is read like any other, and keeps its own', 
     '在港區長大。',
   );
   const texts = new Map([
+    ['狀態.md', 'book_name: 《退潮》'],
     ['設定/世界觀.md', '# 潮汐\n每天只退一次。'],
     ['設定/世界地圖.md', '# 北港\n三面環海。'],
     ['設定/世界歷史.md', '# 大退潮\n百年前的事。'],
@@ -99,6 +100,7 @@ test('a work in traditional writing is read like any other, and keeps its own', 
     { name: '退潮', scene: 'novel' },
     { paths: [...texts.keys()], read },
   );
+  expect(archive.profile).toMatchObject({ name: '退潮', sources: [{ file: '狀態.md' }] });
   expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['潮汐']);
   expect(archive.characters?.roles).toMatchObject([
     { name: '周鐵山', kind: 'villain', title: '工程師', motivation: '還清父親的債' },

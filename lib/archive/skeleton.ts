@@ -20,7 +20,7 @@ import { inOrderOfNumerals } from '../../shared/sorting';
 import { isOldDraft } from '../../shared/wordCounts';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
 import { manuscriptSourcePath } from '../manuscript';
-import { readStateField } from '../stateFields';
+import { isStateDocument, readStateField } from '../stateFields';
 import {
   buildProjectBinding,
   documentsInOtherFolder,
@@ -36,7 +36,6 @@ import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
 export const DOMAIN_SCHEMA_VERSION = 1;
 
-const STATE_DOCUMENT = '状态.md';
 const STATE_FIELDS = [
   ['book_name', 'name'],
   ['one_line', 'oneLine'],
@@ -70,8 +69,9 @@ async function readFilled(
 
 const isTextDocument = (path: string) => /\.(?:md|markdown|txt)$/i.test(path);
 
-async function buildProfile({ read }: WorkDocuments): Promise<DomainProfile | undefined> {
-  const text = await read(STATE_DOCUMENT);
+async function buildProfile({ paths, read }: WorkDocuments): Promise<DomainProfile | undefined> {
+  const file = paths.find(isStateDocument) ?? '';
+  const text = file && (await read(file));
   const found = STATE_FIELDS.flatMap(([key, member]) => {
     const value = readStateField(text, key);
     return value ? [{ key, member, value: withoutTitleMarks(value) }] : [];
@@ -79,7 +79,7 @@ async function buildProfile({ read }: WorkDocuments): Promise<DomainProfile | un
   if (found.length === 0) return undefined;
   return {
     ...Object.fromEntries(found.map(({ member, value }) => [member, value])),
-    sources: found.map(({ key }) => ({ file: STATE_DOCUMENT, heading: key })),
+    sources: found.map(({ key }) => ({ file, heading: key })),
   };
 }
 

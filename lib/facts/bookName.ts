@@ -1,4 +1,5 @@
 import { mapWithConcurrency } from '../../shared/concurrency';
+import { simplified } from '../../shared/simplified';
 import { MAX_PROBE_BYTES } from './categories';
 import { type CountedFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 import type { StateFileFields } from './stateFile';
@@ -34,7 +35,9 @@ export async function resolveBookName(
   read: ReadText,
   { bookName, oneLine, genre }: StateFileFields,
 ): Promise<OverviewBook> {
-  const outlines = files.filter(({ name }) => name.includes('细纲')).slice(0, MAX_OUTLINES);
+  const outlines = files
+    .filter(({ name }) => simplified(name).includes('细纲'))
+    .slice(0, MAX_OUTLINES);
   const titles = await mapWithConcurrency(
     outlines,
     MAX_READ_CONCURRENCY,

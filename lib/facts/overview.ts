@@ -19,6 +19,7 @@ import type {
 } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { SceneDefinition } from '../../shared/scenes';
+import { isStateDocument } from '../stateFields';
 import { type OverviewBook, resolveBookName } from './bookName';
 import { buildCategorySections, type CategorySection } from './categories';
 import { type CountedFile, daysByOldestFile, type ReadText } from './countedFiles';
@@ -144,7 +145,9 @@ export async function countNovel(
   now: Date,
 ): Promise<NovelCount> {
   const today = beijingDateOf(now);
-  const state = parseStateFile((await read('状态.md')) ?? '', project.createdAt, today);
+  const stateFile = files.find(({ relativePath }) => isStateDocument(relativePath));
+  const stateText = stateFile && (await read(stateFile.relativePath));
+  const state = parseStateFile(stateText ?? '', project.createdAt, today);
   const count = await countManuscriptFiles(files, read);
   const table = buildDayTable(files, count.wordsByFile, days, today);
   const [sections, book] = await Promise.all([

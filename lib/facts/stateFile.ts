@@ -1,5 +1,6 @@
 import { beijingDateOf } from '../../shared/calendar';
 import type { ReadinessItem } from '../../shared/records/facts';
+import { simplified } from '../../shared/simplified';
 import { readStateField, stripFieldScaffolding } from '../stateFields';
 
 /** What the work's state document says. */
@@ -71,7 +72,7 @@ const nameIn = (text: string): string =>
 
 /** Lines such as "- 设定：世界观[x] 地图[ ]". */
 export function readReadinessSection(text: string): ReadinessItem[] {
-  return linesUnder(text, (heading) => heading.includes('就绪态')).flatMap((line) => {
+  return linesUnder(text, (heading) => simplified(heading).includes('就绪态')).flatMap((line) => {
     const colon = line.search(/[:：]/);
     const group = colon > 0 ? nameIn(line.slice(0, colon)) : '';
     if (!group) return [];
@@ -89,7 +90,7 @@ export function readReadinessSection(text: string): ReadinessItem[] {
 }
 
 export const readRecentOutputs = (text: string): string[] =>
-  linesUnder(text, (heading) => heading.startsWith('最近产出'))
+  linesUnder(text, (heading) => simplified(heading).startsWith('最近产出'))
     .map((line) => line.replace(/^[-*]\s+/, '').trim())
     .filter(Boolean);
 

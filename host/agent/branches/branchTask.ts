@@ -1,6 +1,7 @@
 import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { RunEvent } from '../../../shared/records/runEvent';
+import { inBothWritings } from '../../../shared/simplified';
 import { fencedBlocks, withoutBlocks } from '../fencedBlocks';
 
 const PURPOSES = [
@@ -91,7 +92,7 @@ export function extractStructuredBackgroundTasks(content: string): PlannedBranch
 /** Not 支线任务, though the workbench calls its own so: in many novels that is a quest. 独立检查官 live there, too. */
 const HELPER =
   '(?:子\\s*agent|sub[\\s-]*agent|隐藏会话|独立(?:会话|检验|检查|验证|审核|评审)(?![员官组团]))';
-const TRIGGER = new RegExp(
+const TRIGGER = inBothWritings(
   `${HELPER}|background\\s+agent|independent\\s+(?:agent|session|verification|review|check)`,
   'i',
 );
@@ -102,7 +103,7 @@ const CLAUSE_ENDS = '，。；！？,;!?\\n';
  * A no in the clause that names a helper: before it, or as the last thing said. Whoever must not forget a
  * check wants it.
  */
-const NEGATION = new RegExp(
+const NEGATION = inBothWritings(
   `${NO}[^${CLAUSE_ENDS}忘漏跳省略缺少]*${HELPER}|${HELPER}[^${CLAUSE_ENDS}]*${NO}[再开用做启动创建]*[了啦吧]*(?:[${CLAUSE_ENDS}]|$)`,
   'i',
 );

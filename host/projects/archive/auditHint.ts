@@ -7,6 +7,7 @@ import {
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isFilledText } from '../../../shared/jsonValues';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
+import { simplified } from '../../../shared/simplified';
 import { meetDocuments } from './meet';
 import { describeFiles } from './projectScan';
 import { documentsOf } from './skeleton';
@@ -56,7 +57,9 @@ export function formatArchiveAuditHint(
 }
 
 const tellsOfPeople = (path: string) =>
-  isMarkdownPath(path) && CHARACTER_DOC_PATH.test(path) && !CHARACTER_DOC_EXCLUDE.test(path);
+  isMarkdownPath(path) &&
+  CHARACTER_DOC_PATH.test(path) &&
+  !CHARACTER_DOC_EXCLUDE.test(simplified(path));
 
 /** Those that the archive reads; where it has none, any that is called so. */
 function novelPaths(documents: WorkDocuments): readonly string[] {

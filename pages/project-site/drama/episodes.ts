@@ -14,6 +14,7 @@ import {
   isStoryline,
 } from '../../../shared/dramaRoles';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import { simplified } from '../../../shared/simplified';
 import { inNameOrder, newestFirst } from '../../../shared/sorting';
 import { plainTitle } from '../../reading/document/documentText';
 
@@ -114,7 +115,7 @@ const EPISODE_HEADER = /(^集|集号|集数|episode|^ep)/i;
 /** The column by which a table names its episodes, or at least the one that is headed so. */
 function episodeColumn({ headers, rows }: MarkdownTable): number {
   const headed = headers.flatMap((header, index) =>
-    EPISODE_HEADER.test(header.trim()) ? [index] : [],
+    EPISODE_HEADER.test(simplified(header.trim())) ? [index] : [],
   );
   const naming = headed.find((index) =>
     rows.some((cells) => episodeIdsFromCell(cells[index] ?? '').length > 0),
@@ -206,7 +207,7 @@ export function outlineEpisodes(
 }
 
 function beatField(beat: EpisodeBeatRow | undefined, header: RegExp): string | undefined {
-  const index = beat?.headers.findIndex((text) => header.test(text)) ?? -1;
+  const index = beat?.headers.findIndex((text) => header.test(simplified(text))) ?? -1;
   return plainTitle(beat?.cells[index] ?? '') || undefined;
 }
 

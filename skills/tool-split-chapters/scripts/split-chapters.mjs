@@ -349,7 +349,7 @@ function toNumber(text) {
 }
 
 const ORNAMENT = '[\\s☆★◎◇◆○●□■▲△※#*=＝~\\-—_、·【〖\\[<《]*';
-const VOLUME = `(?:第\\s*(${NUMERAL})\\s*[卷部册篇集]|卷(?:之)?([一二三四五六七八九十\\d]{1,3})(?=$|[\\s:：、.·]))`;
+const VOLUME = `(?:第\\s*(${NUMERAL})\\s*[卷部册冊篇集]|卷(?:之)?([一二三四五六七八九十\\d]{1,3})(?=$|[\\s:：、.·]))`;
 /** A word may stand before: "正文 第一章", the name of the book, or the volume. One text may be several chapters. */
 const CHAPTER = new RegExp(
   `^${ORNAMENT}(?:(?:[^\\s，。！？：；“”第]{1,16}[\\s》】、.．]+|正文)|(?<volume>${VOLUME}[^第。！？]{0,24}))?第\\s*(?<first>${NUMERAL})(?:\\s*[-—–~～、至到]\\s*(?<last>${NUMERAL}))*\\s*(?<unit>[章回節节話话幕折集])(?<rest>.*)$`,
@@ -359,7 +359,7 @@ const VOLUME_ALONE = new RegExp(
 );
 /** Whatever stands before the chapters of a book may stand before these, too. */
 const SPECIAL = new RegExp(
-  `^${ORNAMENT}(?:(?!${ORNAMENT}${NUMERAL}[\\s》】])[^\\s，。！？：；“”、第卷]{1,16}[\\s》】]+)?(?:序[章幕曲言]?|楔子|引子|引言|前言|尾声|最?终章|后记|大结局|(?:上架|完本|完结)感言|番外(?:篇|章)?|外传|外篇|特别篇)(?:$|[\\s:：、.·\\-—（(【《】》之第0-9一二三四五六七八九十].*)$`,
+  `^${ORNAMENT}(?:(?!${ORNAMENT}${NUMERAL}[\\s》】])[^\\s，。！？：；“”、第卷]{1,16}[\\s》】]+)?(?:序[章幕曲言]?|楔子|引子|引言|前言|尾[声聲]|最?[终終]章|[后後][记記]|大[结結]局|(?:上架|完本|完[结結])感言|番外(?:篇|章)?|外[传傳]|外篇|特[别別]篇)(?:$|[\\s:：、.·\\-—（(【《】》之第0-9一二三四五六七八九十].*)$`,
 );
 /** "12", "12、山门", "（十二）山门", "12章 山门" or "012山门". */
 const NUMBERED = new RegExp(
@@ -367,11 +367,11 @@ const NUMBERED = new RegExp(
   'i',
 );
 const MARKED = /^[☆★◎◆■●▲※]+[、\s]*(.{1,30})$/;
-const PAGE = /\s*[（(【[]?\s*(?:第?\s*\d+\s*[/／]\s*\d+\s*页?|第\s*\d+\s*页)\s*[)）】\]]?$/;
+const PAGE = /\s*[（(【[]?\s*(?:第?\s*\d+\s*[/／]\s*\d+\s*[页頁]?|第\s*\d+\s*[页頁])\s*[)）】\]]?$/;
 const SENTENCE_END = /[。，；]$/;
 /** Some say where a chapter ends as well, and call the last one 终. */
-const TOLD_END = /^[\s（(【]*(?:完|终|结束)[\s)）】。.！!]*$/;
-const SEVERAL_CHAPTERS = new RegExp(`(?:第\\s*${NUMERAL}\\s*[章回节].*){3}`);
+const TOLD_END = /^[\s（(【]*(?:完|[终終]|[结結]束)[\s)）】。.！!]*$/;
+const SEVERAL_CHAPTERS = new RegExp(`(?:第\\s*${NUMERAL}\\s*[章回节節].*){3}`);
 
 const titleOf = (rest) =>
   rest
@@ -418,7 +418,7 @@ function readHeading(text) {
     ? {
         kind: 'volume',
         number: toNumber(ordinal ?? numeral),
-        unit: /[卷部册篇集]/.exec(text)[0],
+        unit: /[卷部册冊篇集]/.exec(text)[0],
         title: titleOf(text.replace(new RegExp(`^${ORNAMENT}`), '')),
       }
     : undefined;
@@ -635,7 +635,7 @@ function findHeadings(lines, noise) {
 
 // ------------------------------------------------------------------------------ tables and pages
 
-const TABLE_TITLE = new RegExp(`^${ORNAMENT}(?:章节)?目\\s*录[\\s】〗\\]*=\\-—]*$`);
+const TABLE_TITLE = new RegExp(`^${ORNAMENT}(?:章[节節])?目\\s*[录錄][\\s】〗\\]*=\\-—]*$`);
 
 const keyOf = ({ kind, title, number }) => `${kind}|${title || number}`;
 
