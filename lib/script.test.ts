@@ -6,7 +6,6 @@ import {
   episodeIdsFromCell,
   episodeLabel,
   episodesOfFile,
-  parseCharacterSections,
   parseFirstMarkdownTable,
   parseMarkdownTables,
   parseReviewVerdict,
@@ -82,6 +81,7 @@ test.each([
   ['通过，可以拆镜头。\n\n顾霆拒绝签字的一场太长。', '通过'],
   ['退回修改（28/50）\n硬约束：时长通过', '退回'],
   ['结论：修改后可通过', '有条件通过'],
+  ['結論：退回\n\n## 複審\n\n結論：修改後可通過', '有条件通过'],
   ['**有条件通过**（41/50）\n顾霆拒绝签字的一场太长。', '有条件通过'],
   ['结论：没有通过', '退回'],
   ['结论：无条件通过', '通过'],
@@ -132,24 +132,6 @@ test('the first table is read up to its end, without empty rows', () => {
   const empty = '| a |\n|---|\n完\n| b |\n|---|\n| 1 |';
   expect(parseFirstMarkdownTable(empty)).toBeNull();
   expect(parseMarkdownTables(empty)[1]).toEqual({ headers: ['b'], rows: [['1']] });
-});
-
-test('each person of a document gets a card, with the headings below the name', () => {
-  const lines = [
-    '# 人物库',
-    '## 1. 林晚',
-    '身份：记者',
-    '### 欲望',
-    '查明真相',
-    '## 人物关系（全）',
-    '林晚与赵四是宿敌',
-    '## **角色：赵四**',
-    '反派',
-  ];
-  expect(parseCharacterSections(lines.join('\n'))).toEqual([
-    { name: '林晚', content: lines.slice(1, 5).join('\n') },
-    { name: '赵四', content: lines.slice(7).join('\n') },
-  ]);
 });
 
 test.each([

@@ -7,11 +7,6 @@ export interface MarkdownTable {
   readonly rows: readonly (readonly string[])[];
 }
 
-export interface CharacterSection {
-  readonly name: string;
-  readonly content: string;
-}
-
 export type ReviewVerdict = 'PASS' | 'CONDITIONAL' | 'REJECT';
 
 const idsOf = (episodes: readonly number[]): readonly string[] =>
@@ -180,40 +175,3 @@ const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {
 
 export const reviewLabel = (verdict: ReviewVerdict | null | undefined): string =>
   verdict ? REVIEW_LABELS[verdict] : '未审';
-
-const GENERIC_CHARACTER_HEADINGS =
-  /^(?:人物关系|人物卡|人物表|角色表|人物总览|角色总览|人物说明|人物档案|角色档案|说明|目录|索引|人物库|角色库)(?:[（(][^）)]*[）)])?$/;
-
-const cleanHeading = (title: string): string =>
-  title
-    .replaceAll('**', '')
-    .replace(/^(?:[0-9]+[.、)）]|[一二三四五六七八九十]+[、.）)])\s*/, '')
-    .replace(/^(?:角色|人物)\s*[:：]\s*/, '')
-    .trim();
-
-interface OpenHeading {
-  readonly level: number;
-  /** Only a character collects lines. */
-  readonly character?: { readonly name: string; readonly lines: string[] };
-}
-
-/** Cuts a document into one card for each character, deeper headings included in the card. */
-export function parseCharacterSections(text: string): CharacterSection[] {
-  const characters: NonNullable<OpenHeading['character']>[] = [];
-  let open: OpenHeading[] = [];
-  for (const line of text.split(/\r?\n/)) {
-    const heading = /^(#{1,6})\s+(\S.*)$/.exec(line.trim());
-    const level = heading?.[1]?.length ?? 0;
-    if (heading) open = open.filter((outer) => outer.level < level);
-    const owner = open.findLast((outer) => outer.character)?.character;
-    if (owner) owner.lines.push(line);
-    if (!heading) continue;
-    const name = cleanHeading(heading[2] ?? '');
-    const isCharacter =
-      !owner && [2, 3].includes(level) && name && !GENERIC_CHARACTER_HEADINGS.test(name);
-    const character = isCharacter ? { name, lines: [line] } : undefined;
-    if (character) characters.push(character);
-    open.push({ level, ...(character && { character }) });
-  }
-  return characters.map(({ name, lines }) => ({ name, content: lines.join('\n').trim() }));
-}
