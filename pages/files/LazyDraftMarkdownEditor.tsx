@@ -1,10 +1,11 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
+import { laterPart } from '../kit/laterPart';
 import type { DraftMarkdownEditorProps } from './editor/DraftMarkdownEditor';
 import { PanelSkeleton } from './PanelSkeleton';
 
-const load = () => import('./editor/DraftMarkdownEditor');
-
-const Editor = lazy(async () => ({ default: (await load()).DraftMarkdownEditor }));
+const Editor = laterPart(
+  async () => (await import('./editor/DraftMarkdownEditor')).DraftMarkdownEditor,
+);
 
 /** The rich editor is a large piece of code that only those who write in it need. */
 export function LazyDraftMarkdownEditor(props: DraftMarkdownEditorProps) {

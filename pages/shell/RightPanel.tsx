@@ -1,20 +1,19 @@
-import { lazy, type ReactNode, Suspense } from 'react';
+import { type ReactNode, Suspense } from 'react';
 import { FilesView } from '../files/FilesView';
 import { PanelSkeleton } from '../files/PanelSkeleton';
 import { ReviewChangesView } from '../files/review/ReviewChangesView';
 import { classes } from '../kit/classes';
+import { laterPart } from '../kit/laterPart';
 import { Net } from '../kit/Net';
 import { useConversationStore } from '../stores/conversationStore';
 import { openProjectFile } from '../stores/openProjectFile';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './RightPanel.module.css';
 
-const BrowserTab = lazy(async () => ({
-  default: (await import('./browser/BrowserTab')).BrowserTab,
-}));
-const ProjectSitePanel = lazy(async () => ({
-  default: (await import('../project-site/ProjectSitePanel')).ProjectSitePanel,
-}));
+const BrowserTab = laterPart(async () => (await import('./browser/BrowserTab')).BrowserTab);
+const ProjectSitePanel = laterPart(
+  async () => (await import('../project-site/ProjectSitePanel')).ProjectSitePanel,
+);
 
 /** One thing that the sheet can show. Hidden, it keeps its state and takes no input. */
 function Layer({

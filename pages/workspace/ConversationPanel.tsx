@@ -1,7 +1,8 @@
-import { lazy, Suspense, useEffect } from 'react';
+import { Suspense, useEffect } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
+import { laterPart } from '../kit/laterPart';
 import { Net } from '../kit/Net';
 import { useConversationStore } from '../stores/conversationStore';
 import { isPlaceholder } from '../stores/messages/threadMessage';
@@ -15,28 +16,24 @@ import { ProjectPicker } from './ProjectPicker';
 import { ConversationThread } from './thread/ConversationThread';
 
 /** It is there by the time that a question has stood long enough to be shown. */
-const AskUserCard = lazy(async () => ({
-  default: (await import('./cards/AskUserCard')).AskUserCard,
-}));
+const AskUserCard = laterPart(async () => (await import('./cards/AskUserCard')).AskUserCard);
 
 // Whoever knows what to write begins without these.
-const WritingGuide = lazy(async () => ({
-  default: (await import('./guide/WritingGuide')).WritingGuide,
-}));
-const DramaPitchTicker = lazy(async () => ({
-  default: (await import('./guide/DramaPitchTicker')).DramaPitchTicker,
-}));
-const PromptShortcutsBar = lazy(async () => ({
-  default: (await import('./guide/PromptShortcutsBar')).PromptShortcutsBar,
-}));
+const WritingGuide = laterPart(async () => (await import('./guide/WritingGuide')).WritingGuide);
+const DramaPitchTicker = laterPart(
+  async () => (await import('./guide/DramaPitchTicker')).DramaPitchTicker,
+);
+const PromptShortcutsBar = laterPart(
+  async () => (await import('./guide/PromptShortcutsBar')).PromptShortcutsBar,
+);
 
 /** Few conversations have messages that wait, or a goal. */
-const MessageQueuePanel = lazy(async () => ({
-  default: (await import('./cards/MessageQueuePanel')).MessageQueuePanel,
-}));
-const GoalStatusCard = lazy(async () => ({
-  default: (await import('./cards/GoalStatusCard')).GoalStatusCard,
-}));
+const MessageQueuePanel = laterPart(
+  async () => (await import('./cards/MessageQueuePanel')).MessageQueuePanel,
+);
+const GoalStatusCard = laterPart(
+  async () => (await import('./cards/GoalStatusCard')).GoalStatusCard,
+);
 
 export interface ConversationPanelProps {
   /** The column, in which the marks of the turns hang. */

@@ -1,5 +1,5 @@
 import { Ellipsis, FileArchive, Folder, Pencil, Plus, Trash2 } from 'lucide-react';
-import { type CSSProperties, lazy, memo, Suspense, useState } from 'react';
+import { type CSSProperties, memo, Suspense, useState } from 'react';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import { withMember } from '../../../shared/withMember';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -8,6 +8,7 @@ import { IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { LongList } from '../../kit/LongList';
+import { laterPart } from '../../kit/laterPart';
 import { ContextMenu, Menu, MenuItem, MenuSeparator } from '../../kit/Menu';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
@@ -16,9 +17,9 @@ import { ConversationRow } from './ConversationRow';
 import { useCollapsedProjects } from './collapsedProjects';
 import style from './sidebar.module.css';
 
-const SelectableConversationRow = lazy(async () => ({
-  default: (await import('./SelectableConversationRow')).SelectableConversationRow,
-}));
+const SelectableConversationRow = laterPart(
+  async () => (await import('./SelectableConversationRow')).SelectableConversationRow,
+);
 
 const SHOWN_AT_FIRST = 5;
 

@@ -1,5 +1,6 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { wasStoppedByAuthor } from '../../../shared/runFailure';
+import { laterPart } from '../../kit/laterPart';
 import { useConversationStore } from '../../stores/conversationStore';
 import { isPlaceholder, type ThreadMessage } from '../../stores/messages/threadMessage';
 import { openProjectFile } from '../../stores/openProjectFile';
@@ -10,9 +11,9 @@ import { RunFailureActions } from '../cards/RunFailureActions';
 import { GeneratedImagesStrip } from '../message/GeneratedImagesStrip';
 
 // Few conversations ever write a skill.
-const SkillCreationResultCard = lazy(async () => ({
-  default: (await import('../cards/SkillCreationResultCard')).SkillCreationResultCard,
-}));
+const SkillCreationResultCard = laterPart(
+  async () => (await import('../cards/SkillCreationResultCard')).SkillCreationResultCard,
+);
 
 const noEvents = [] as const;
 
