@@ -35,7 +35,7 @@ export interface PaletteSlot {
   readonly occupied: boolean;
 }
 
-interface Box {
+export interface Box {
   readonly x: number;
   readonly y: number;
   readonly w: number;
@@ -48,15 +48,9 @@ export interface GraphNode extends Box {
   readonly kind: RoleKind;
 }
 
-export interface GraphEdge {
-  readonly from: string;
-  readonly to: string;
+export interface GraphEdge extends GroupEdge {
   readonly type?: string;
-  readonly label?: string;
   readonly status?: CanonStatus;
-  /** The middle of the label. */
-  readonly x: number;
-  readonly y: number;
 }
 
 export interface FactionBox extends Box {
@@ -67,6 +61,7 @@ export interface GroupEdge {
   readonly from: string;
   readonly to: string;
   readonly label?: string;
+  /** The middle of the label. */
   readonly x: number;
   readonly y: number;
 }

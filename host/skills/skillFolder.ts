@@ -7,17 +7,21 @@ import { readJsonFile } from '../disk/jsonFiles';
 /** `remote`: from the maker's registry, for one project; `user`: brought along or drafted by the author. */
 export type SkillSource = 'builtin' | 'remote' | 'local' | 'community' | 'user';
 
-export interface SkillManifest {
+/** How a skill presents itself, installed or on offer. */
+export interface SkillPresentation {
   readonly id: string;
-  readonly version: string;
   readonly displayName?: string;
   readonly summary?: string;
   readonly description?: string;
-  /** The Markdown file with the instructions, relative to the skill's folder. */
-  readonly entry: string;
   readonly tags: readonly string[];
   readonly featured?: number;
   readonly hidden?: boolean;
+}
+
+export interface SkillManifest extends SkillPresentation {
+  readonly version: string;
+  /** The Markdown file with the instructions, relative to the skill's folder. */
+  readonly entry: string;
   /** Further names under which the skill answers. */
   readonly slashCommands: readonly string[];
 }

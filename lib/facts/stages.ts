@@ -2,15 +2,11 @@ import type { OverviewStage, OverviewTodo } from '../../shared/records/facts';
 import { simplified } from '../../shared/simplified';
 import type { CountedFile } from './countedFiles';
 
-interface StageDefinition {
-  readonly id: string;
-  readonly label: string;
-  readonly hint: string;
+interface StageDefinition extends Pick<OverviewStage, 'id' | 'label' | 'hint' | 'targetPage'> {
   /** A document belongs to the stage when its path holds one of these texts. */
   readonly outputs: readonly string[];
   readonly counted: string;
   readonly unit: string;
-  readonly targetPage: string;
   /** What is missing while the stage has nothing. */
   readonly artifact: string;
 }

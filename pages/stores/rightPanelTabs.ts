@@ -1,14 +1,11 @@
 import { baseName } from '../../shared/paths';
+import type { ProjectFileContent } from '../../shared/records/file';
 
 /** A document as the files view holds it. */
-export interface OpenFile {
-  readonly path: string;
+export interface OpenFile extends Omit<ProjectFileContent, 'updatedAt'> {
+  readonly updatedAt?: string;
   /** Tells its editor from others, where it is not the path: a document that was moved keeps its own. */
   readonly openedAs?: string;
-  readonly content: string;
-  readonly updatedAt?: string;
-  readonly isOutside?: boolean;
-  readonly isReadOnly?: boolean;
 }
 
 export const openedAs = (file: OpenFile | null): string => file?.openedAs ?? file?.path ?? '';

@@ -9,30 +9,25 @@ import {
   runCodexProgram,
   type ThreadEvent,
   type ThreadOptions,
-  type UserInput,
 } from './codexProgram';
 import { commandEnvironment } from './commandEnvironment';
 import { mergeLogs } from './mergeLogs';
 import { createReplyReader } from './replyReader';
 
-export interface CodexTurnInput {
+export interface CodexTurnInput
+  extends Pick<CodexProgramInput, 'binaryPath' | 'prompt' | 'threadId' | 'signal' | 'onStart'> {
   /** The agent program's own folder for this conversation. */
   readonly home: string;
-  readonly binaryPath: string;
   readonly workingDirectory: string;
   /** The relay that serves the turn, and the run's token for it. */
   readonly baseUrl: string;
   readonly token: string;
   readonly model: string;
   readonly modelConfig?: ModelConfig;
-  readonly prompt: readonly UserInput[];
-  readonly threadId?: string;
-  readonly signal: AbortSignal;
   /** Each entry takes the place of the harness's whole entry of that name. */
   readonly config?: JsonRecord;
   readonly additionalEnv?: Readonly<Record<string, string>>;
   readonly thread?: ThreadOptions;
-  readonly onStart?: CodexProgramInput['onStart'];
   /** Awaited before the next event is looked at; a failure ends the turn. */
   onEvent(event: ThreadEvent): Promise<void>;
 }

@@ -6,6 +6,7 @@ import { MOST_PER_FILE } from '../../archives/unpackPackage';
 import { DEFAULT_SKILL_HUB_URL } from '../../constants';
 import { desktop } from '../../desktop/port';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import type { SkillPresentation } from '../skillFolder';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const MOST_CATALOGUE = 2 * 1024 * 1024;
@@ -24,14 +25,7 @@ export const communityFolder = (): string =>
 const cachePath = () => join(communityFolder(), 'catalog.json');
 
 /** A skill of the catalogue with its latest version, all of it checked. */
-export interface CommunityOffer {
-  readonly id: string;
-  readonly displayName?: string;
-  readonly summary?: string;
-  readonly description?: string;
-  readonly tags: readonly string[];
-  readonly featured?: number;
-  readonly hidden?: boolean;
+export interface CommunityOffer extends SkillPresentation {
   readonly latest: string;
   readonly packageUrl: URL;
   readonly packageSize: number;

@@ -9,7 +9,7 @@ import { explained } from '../../disk/refusals';
 import { askMirrors } from '../../mirrors';
 import { projectStateRootOf } from '../../projects/stateRoots';
 import { readSkillHubConfig, requireSkillProject, updateSkillHubConfig } from '../skillConfig';
-import { positiveWhole } from '../skillFolder';
+import { positiveWhole, type SkillPresentation } from '../skillFolder';
 
 const TIMEOUT_MS = 20_000;
 
@@ -20,16 +20,9 @@ interface RegistryVersion {
 }
 
 /** A skill of the maker's, as the registry offers it. */
-export interface SkillRegistryEntry {
-  readonly id: string;
-  readonly displayName?: string;
-  readonly summary?: string;
-  readonly description?: string;
-  readonly tags: readonly string[];
+export interface SkillRegistryEntry extends SkillPresentation {
   readonly latest: string;
   readonly versions: readonly RegistryVersion[];
-  readonly featured?: number;
-  readonly hidden?: boolean;
 }
 
 const registryPath = (project: ProjectRecord) =>

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
-import { buildCharacterVisuals } from '../../../shared/characterGraph';
+import { type Box, buildCharacterVisuals } from '../../../shared/characterGraph';
 import type { ArchiveRole, RoleFaction } from '../../../shared/records/archive';
 import { type Characters, drawGraph, edgePath, type GraphMode } from './graphDrawing';
-import type { Box } from './graphLabels';
 
 const withVisuals = (roles: readonly ArchiveRole[], factions: readonly RoleFaction[] = []) =>
   ({ roles, factions, ...buildCharacterVisuals(roles, factions) }) satisfies Characters;

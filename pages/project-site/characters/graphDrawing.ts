@@ -1,4 +1,5 @@
 import {
+  type Box,
   buildCharacterVisuals,
   type CharacterVisuals,
   GRAPH_EDGE_CURVE,
@@ -22,7 +23,7 @@ import type {
   RoleKind,
 } from '../../../shared/records/archive';
 import type { Keyed } from '../pieces/withKeys';
-import { type Box, type Label, middleOf, placeTies } from './graphLabels';
+import { type Label, middleOf, placeTies } from './graphLabels';
 import { roleKindLabel, roleKindOf, rolesWithKeys } from './roles';
 
 export type Characters = NonNullable<ProjectArchive['characters']>;

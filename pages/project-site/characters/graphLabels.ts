@@ -1,9 +1,4 @@
-export interface Box {
-  readonly x: number;
-  readonly y: number;
-  readonly w: number;
-  readonly h: number;
-}
+import type { Box } from '../../../shared/characterGraph';
 
 interface Point {
   readonly x: number;

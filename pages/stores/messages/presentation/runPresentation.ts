@@ -1,5 +1,5 @@
-import type { RunFailureRecord, SkillCreationResult } from '../../../../shared/records/run';
-import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../../shared/records/runEvent';
+import type { RunArtifact } from '../../../../shared/records/run';
+import type { ModelTraceItem, RunEventOf } from '../../../../shared/records/runEvent';
 import { mergeRunEvents } from '../traceEvents';
 import { answerTyping } from './answerTyping';
 import { growingReply, type PresentationHost } from './growingReply';
@@ -8,14 +8,10 @@ import { typewriterTickMs } from './streamPacing';
 import { thoughtTyping } from './thoughtTyping';
 
 /** The finished reply, which waits until everything before it has been shown. */
-export interface FinalReply {
-  readonly content: string;
-  readonly runId: string;
-  readonly createdAt: string;
-  readonly events?: readonly RunEvent[];
-  readonly failure?: RunFailureRecord;
-  readonly skillCreation?: SkillCreationResult;
-}
+export type FinalReply = Pick<
+  RunArtifact,
+  'content' | 'createdAt' | 'events' | 'failure' | 'skillCreation'
+> & { readonly runId: string };
 
 const isThought = ({ kind, text }: ModelTraceItem) => kind === 'thinking' && Boolean(text);
 
