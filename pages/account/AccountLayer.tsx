@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { bridge } from '../bridge/bridge';
 import { DialogNet } from '../kit/DialogNet';
-import { signedInUserId, useAuthStore } from '../stores/authStore';
+import { signedInUserId, useSignedInUserId } from '../stores/authStore';
 import { useFeatureReleases } from '../stores/featureReleases';
 import { useSettingsStore } from '../stores/settingsStore';
 import { InvitationBadge } from './invitation/InvitationBadge';
@@ -34,7 +34,7 @@ function useNews(userId: string | undefined): void {
 
 /** What the author's account adds to the window, over its columns. */
 export function AccountLayer() {
-  useNews(useAuthStore(({ state }) => (state.status === 'signed-in' ? state.user.id : undefined)));
+  useNews(useSignedInUserId());
   const dialog = useSettingsStore((settings) => settings.accountDialog);
   const showAccountDialog = useSettingsStore((settings) => settings.showAccountDialog);
   const isBadgeShown = useSettingsStore((settings) => settings.isInvitationBadgeShown);

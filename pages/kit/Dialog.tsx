@@ -7,9 +7,13 @@ import { wasPointerLast } from './lastPress';
 import { Net } from './Net';
 import { useReturnedFocus } from './returnedFocus';
 
-export interface DialogProps {
+/** For a dialog that its view opens and closes. */
+export interface Opening {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
+}
+
+export interface DialogProps extends Opening {
   readonly title: ReactNode;
   readonly description?: ReactNode;
   /** What a screen reader says of it in place of the description. */

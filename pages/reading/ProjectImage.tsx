@@ -1,35 +1,17 @@
 import { ImageOff } from 'lucide-react';
-import { useEffect, useState } from 'react';
 import { Icon } from '../kit/Icon';
+import { useReading } from '../stores/useReading';
 import style from './images.module.css';
 import { readPicture } from './readPicture';
 
-type Reading = { readonly key: string; readonly url?: string; readonly hasFailed?: boolean };
-
-/**
- * The picture as a data address; an answer for an earlier path is dropped. With a new revision it is
- * read again, and stands until then.
- */
-export function useProjectImage(
-  projectId: string,
-  path: string | undefined,
-  revision?: string,
-): Reading {
-  const key = `${projectId}:${path}`;
-  const [reading, setReading] = useState<Reading>({ key });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a revision is another picture.
-  useEffect(() => {
-    if (!path) return;
-    let isWanted = true;
-    const settle = (result: Omit<Reading, 'key'>) => isWanted && setReading({ key, ...result });
-    readPicture(projectId, path)
-      .then((url) => settle({ url }))
-      .catch(() => settle({ hasFailed: true }));
-    return () => {
-      isWanted = false;
-    };
-  }, [projectId, path, key, revision]);
-  return reading.key === key ? reading : { key };
+/** The picture as a data address. With a new revision it is read again, and stands until then. */
+export function useProjectImage(projectId: string, path: string | undefined, revision?: string) {
+  const { value: url, phase } = useReading(
+    () => readPicture(projectId, path ?? ''),
+    path ? `${projectId}:${path}` : null,
+    revision,
+  );
+  return { url, hasFailed: phase === 'error' };
 }
 
 /** A picture of the project in the thread. */

@@ -6,8 +6,8 @@ import { Segmented, Select } from '../kit/Choice';
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
-import { errorText } from '../stores/errorText';
 import { type SkillLibrarySource, useSettingsStore } from '../stores/settingsStore';
+import { useOneAction } from '../stores/useOneAction';
 import { PageTitle } from './PageTitle';
 import { ShelfSearch } from './ShelfSearch';
 import { ShelfSection } from './ShelfSection';
@@ -35,22 +35,14 @@ const EVERYTHING: Narrowing = { tag: 'all', state: 'all' };
 /** Fetches the catalogue in sight anew. */
 function useRefresh(source: SkillLibrarySource) {
   const hasProject = useConversationStore((store) => store.selectedProject !== null);
-  const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState('');
-  const refresh = async () => {
-    const { refreshRemoteSkills, reloadSelectedProjectSkills } = useConversationStore.getState();
-    setIsBusy(true);
-    setError('');
-    try {
+  const { isBusy, error, act } = useOneAction();
+  const refresh = () =>
+    act(async () => {
+      const { refreshRemoteSkills, reloadSelectedProjectSkills } = useConversationStore.getState();
       if (source === 'system') await refreshRemoteSkills();
       else await bridge.refreshCommunityCatalog(true);
       await reloadSelectedProjectSkills();
-    } catch (reason) {
-      setError(errorText(reason, '目录没有刷新，请稍后重试。'));
-    } finally {
-      setIsBusy(false);
-    }
-  };
+    }, '目录没有刷新，请稍后重试。');
   return { refresh, isBusy, error, canRefresh: !isBusy && (source === 'community' || hasProject) };
 }
 

@@ -162,7 +162,8 @@ export const useAuthStore = create<AuthStore>()((set, get) => {
   };
 });
 
-export function signedInUserId(): string | undefined {
-  const { state } = useAuthStore.getState();
-  return state.status === 'signed-in' ? state.user.id : undefined;
-}
+const userIdOf = ({ state }: Pick<AuthStore, 'state'>): string | undefined =>
+  state.status === 'signed-in' ? state.user.id : undefined;
+
+export const signedInUserId = () => userIdOf(useAuthStore.getState());
+export const useSignedInUserId = () => useAuthStore(userIdOf);

@@ -5,13 +5,16 @@ import { errorText } from './errorText';
 export function useOneAction() {
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
-  const act = async (action: () => Promise<unknown>): Promise<void> => {
+  /** Answers whether it has worked. `otherwise` speaks for a failure without words. */
+  const act = async (action: () => Promise<unknown>, otherwise?: string): Promise<boolean> => {
     setIsBusy(true);
     setError('');
     try {
       await action();
+      return true;
     } catch (reason) {
-      setError(errorText(reason));
+      setError(errorText(reason, otherwise));
+      return false;
     } finally {
       setIsBusy(false);
     }

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
-import { useAuthStore } from '../../stores/authStore';
+import { useSignedInUserId } from '../../stores/authStore';
 import { type CreditCenterView, useSettingsStore } from '../../stores/settingsStore';
 import { CreditBalanceCheckin } from './CreditBalanceCheckin';
 import { CreditLedgerPanel } from './CreditLedgerPanel';
@@ -30,9 +30,7 @@ export function CreditCenterDialog() {
   // While it fades out, the dialog still shows what it showed.
   const [view, setView] = useState<CreditCenterView>('tasks');
   if (shown && shown !== view) setView(shown);
-  const userId = useAuthStore(({ state }) =>
-    state.status === 'signed-in' ? state.user.id : undefined,
-  );
+  const userId = useSignedInUserId();
   const { reload, ...account } = useCreditAccount(userId);
   const isOpen = shown !== null;
   const [attempt, setAttempt] = useState(0);

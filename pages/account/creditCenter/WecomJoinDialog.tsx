@@ -1,15 +1,13 @@
 import { grouped } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
-import { Dialog } from '../../kit/Dialog';
+import { Dialog, type Opening } from '../../kit/Dialog';
 import styles from './tasks.module.css';
 
 export function WecomJoinDialog({
   open,
   onOpenChange,
   points,
-}: {
-  readonly open: boolean;
-  readonly onOpenChange: (open: boolean) => void;
+}: Opening & {
   readonly points: number;
 }) {
   const reward = points > 0 ? ` ${grouped(points)} 算力` : '算力';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { InvitationStatus } from '../../../shared/records/credits';
 import { bridge } from '../../bridge/bridge';
-import { useAuthStore } from '../../stores/authStore';
+import { useSignedInUserId } from '../../stores/authStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 
@@ -14,9 +14,7 @@ export interface Invitation {
 
 /** The author's invitations, read anew at every opening. */
 export function useInvitation(isOpen: boolean): Invitation {
-  const userId = useAuthStore(({ state }) =>
-    state.status === 'signed-in' ? state.user.id : undefined,
-  );
+  const userId = useSignedInUserId();
   const [status, setStatus] = useState<InvitationStatus>();
   const [isLoading, setIsLoading] = useState(true);
   const lastReading = useRef(0);

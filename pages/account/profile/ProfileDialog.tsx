@@ -2,7 +2,7 @@ import { useId, useRef, useState } from 'react';
 import type { AccountUser } from '../../../shared/records/account';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
-import { Dialog } from '../../kit/Dialog';
+import { Dialog, type Opening } from '../../kit/Dialog';
 import { useAuthStore } from '../../stores/authStore';
 import { UserAvatar } from '../UserAvatar';
 import { AVATAR_TYPES } from './prepareAvatarUpload';
@@ -125,13 +125,7 @@ function ProfileForm({
 }
 
 /** The author's name and picture. */
-export function ProfileDialog({
-  open,
-  onOpenChange,
-}: {
-  readonly open: boolean;
-  readonly onOpenChange: (open: boolean) => void;
-}) {
+export function ProfileDialog({ open, onOpenChange }: Opening) {
   const { state } = useAuthStore();
   const [isSaving, setIsSaving] = useState(false);
   if (state.status !== 'signed-in') return null;

@@ -7,7 +7,7 @@ import { Button, IconButton } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { FormError } from '../../kit/FormError';
 import { Icon } from '../../kit/Icon';
-import { errorText } from '../../stores/errorText';
+import { useOneAction } from '../../stores/useOneAction';
 import { volumeNameOf } from '../model/books';
 import type { ReferenceBook } from '../model/records';
 import { addTxtFiles, type TxtFile } from '../state/volumes';
@@ -29,13 +29,10 @@ export function AddTxtDialog({
   readonly onClose: () => void;
 }) {
   const [files, setFiles] = useState<readonly TxtFile[]>([]);
-  const [isPicking, setIsPicking] = useState(false);
-  const [error, setError] = useState('');
+  const { isBusy: isPicking, error, act } = useOneAction();
 
-  const pick = async () => {
-    setIsPicking(true);
-    setError('');
-    try {
+  const pick = () =>
+    act(async () => {
       const picked = await bridge.chooseExternalFiles();
       const chosen = picked.map(({ label, path = '' }) => ({
         fileName: label || baseName(path),
@@ -43,16 +40,12 @@ export function AddTxtDialog({
       }));
       const texts = inVolumeOrder(chosen.filter(isTxt));
       const others = chosen.filter((file) => !isTxt(file)).map(({ fileName }) => fileName);
-      if (texts.length === 0) setError('未选择 .txt 文件');
-      else if (others.length > 0) setError(`只能添加 .txt 文件，没有加入：${others.join('、')}`);
       setFiles((before) => [
         ...new Map([...before, ...texts].map((file) => [file.filePath, file])).values(),
       ]);
-    } catch (reason) {
-      setError(errorText(reason, '选择文件失败'));
-    }
-    setIsPicking(false);
-  };
+      if (texts.length === 0) throw new Error('未选择 .txt 文件');
+      if (others.length > 0) throw new Error(`只能添加 .txt 文件，没有加入：${others.join('、')}`);
+    }, '选择文件失败');
 
   return (
     <Dialog

@@ -1,8 +1,8 @@
 import { CircleAlert } from 'lucide-react';
-import { useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
+import { useOneAction } from '../../stores/useOneAction';
 import type { ReferenceBook } from '../model/records';
 import { deleteBook } from '../state/books';
 import { useWorkbench } from '../state/workbench';
@@ -14,15 +14,10 @@ export function DeleteBookDialog({
   readonly book: ReferenceBook;
   readonly onClose: () => void;
 }) {
-  const [isBusy, setIsBusy] = useState(false);
+  const { isBusy, act } = useOneAction();
   const runs = useWorkbench(
     ({ records }) => records.filter(({ bookId }) => bookId === book.id).length,
   );
-  const confirm = async () => {
-    setIsBusy(true);
-    await deleteBook(book);
-    setIsBusy(false);
-  };
   return (
     <Dialog
       open
@@ -34,7 +29,12 @@ export function DeleteBookDialog({
       footer={
         <>
           <Button onClick={onClose}>取消</Button>
-          <Button tone="danger" isBusy={isBusy} disabled={isBusy} onClick={confirm}>
+          <Button
+            tone="danger"
+            isBusy={isBusy}
+            disabled={isBusy}
+            onClick={() => act(() => deleteBook(book))}
+          >
             删除
           </Button>
         </>

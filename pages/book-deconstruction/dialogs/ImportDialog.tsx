@@ -7,7 +7,7 @@ import { Dialog } from '../../kit/Dialog';
 import { FormError } from '../../kit/FormError';
 import { Checkbox } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
-import { errorText } from '../../stores/errorText';
+import { useOneAction } from '../../stores/useOneAction';
 import { filesOfVersion, recordVersionDir } from '../model/artifacts';
 import { sortedGroups } from '../model/outcome';
 import type { DeconstructionRecord } from '../model/records';
@@ -32,8 +32,7 @@ export function ImportDialog({
   const { ledger, files } = useParts('ledger', 'files');
   const [wanted, setWanted] = useState(projectId);
   const [chosen, setChosen] = useState<readonly string[]>([]);
-  const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState('');
+  const { isBusy, error, act } = useOneAction();
   const paths = filesOfVersion(files ?? [], recordVersionDir(record.id, ledger)).map(
     ({ path }) => path,
   );
@@ -43,17 +42,9 @@ export function ImportDialog({
 
   const without = (left: readonly string[]) => chosen.filter((path) => !left.includes(path));
   const withAlso = (added: readonly string[]) => [...new Set([...chosen, ...added])];
-  const confirm = async () => {
-    if (!target) return;
-    setIsBusy(true);
-    setError('');
-    try {
-      await importIntoProject(record, target.id, chosen);
-    } catch (reason) {
-      setError(errorText(reason, '导入失败，目标项目未做任何改动。'));
-    }
-    setIsBusy(false);
-  };
+  const confirm = () =>
+    target &&
+    act(() => importIntoProject(record, target.id, chosen), '导入失败，目标项目未做任何改动。');
 
   return (
     <Dialog

@@ -3,9 +3,9 @@ import { countShotRows, reviewVerdict } from '../../../lib/script';
 import { Button } from '../../kit/Button';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
+import { useReading } from '../../stores/useReading';
 import { Facts } from '../pieces/Facts';
 import { SectionHead, SectionNone } from '../pieces/SectionHead';
-import { useReading } from '../pieces/useReading';
 import { EpisodeMarks, type EpisodeProductionState } from './EpisodeMarks';
 import style from './EpisodesPage.module.css';
 import {
@@ -112,11 +112,15 @@ function Outline({
 /** The episodes of a short drama: what is planned for each, and what has been made of it. */
 export function EpisodesPage() {
   const { projectId, phase, files, episodes } = useDramaEpisodes();
-  const { value: plans } = useReading(projectId, files, () =>
-    readDramaTexts(projectId ?? '', files.beats),
+  const { value: plans } = useReading(
+    () => readDramaTexts(projectId ?? '', files.beats),
+    projectId,
+    files,
   );
-  const { value: states } = useReading(projectId, episodes, () =>
-    readProduction(projectId ?? '', episodes),
+  const { value: states } = useReading(
+    () => readProduction(projectId ?? '', episodes),
+    projectId,
+    episodes,
   );
   const beats = useMemo(
     () =>

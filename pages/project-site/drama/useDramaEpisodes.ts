@@ -4,7 +4,7 @@ import type { DramaFile } from '../../../shared/dramaRoles';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { bridge } from '../../bridge/bridge';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
-import { useReading } from '../pieces/useReading';
+import { useReading } from '../../stores/useReading';
 import { findEpisodes, groupDramaFiles } from './episodes';
 
 const READ_AT_ONCE = 8;
@@ -15,9 +15,9 @@ export function useDramaEpisodes() {
   const generatedAt = useProjectSiteStore(({ facts }) => facts?.generatedAt);
   const roles = useProjectSiteStore(({ facts }) => facts?.drama?.roles);
   const { phase, value: entries } = useReading<readonly ProjectFileEntry[]>(
+    () => bridge.listFiles(projectId ?? '', '', false, true),
     projectId,
     generatedAt,
-    () => bridge.listFiles(projectId ?? '', '', false, true),
   );
   const files = useMemo(() => groupDramaFiles(entries ?? [], roles), [entries, roles]);
   const episodes = useMemo(() => findEpisodes(files), [files]);
@@ -28,10 +28,8 @@ export function useDramaEpisodes() {
 export function useDramaText(file: DramaFile | undefined, listing: unknown) {
   const projectId = useProjectSiteStore((site) => site.projectId);
   const subject = file && projectId !== null ? `${projectId}/${file.path}` : null;
-  return useReading(subject, listing, async () => {
-    const { content } = await bridge.readFile(projectId ?? '', file?.path ?? '');
-    return content;
-  });
+  const read = async () => (await bridge.readFile(projectId ?? '', file?.path ?? '')).content;
+  return useReading(read, subject, listing);
 }
 
 /** Every text by its path, but for those that cannot be read. */

@@ -8,9 +8,9 @@ import { IconButton } from '../../kit/Button';
 import { Segmented, Select } from '../../kit/Choice';
 import { FormError } from '../../kit/FormError';
 import { useConversationStore } from '../../stores/conversationStore';
-import { errorText } from '../../stores/errorText';
 import { readEntry, writeEntry } from '../../stores/pageStorage';
 import { useSettingsStore } from '../../stores/settingsStore';
+import { useOneAction } from '../../stores/useOneAction';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { WindowsAppMenu } from '../WindowsAppMenu';
 import { EmptyProjectForm } from './EmptyProjectForm';
@@ -66,28 +66,20 @@ export function NewProjectScreen() {
   const [location, setLocation] = useState(readLocation);
   const idea = useIdea();
   const [example, setExample] = useState('');
-  const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState('');
+  const { isBusy, error, act } = useOneAction();
   const isCreating = useRef(false);
 
   /** Answers whether there is a new project now; the page stays when there is none. */
   const create = async (name: string): Promise<boolean> => {
     isCreating.current = true;
-    setIsBusy(true);
-    setError('');
-    try {
+    const isThere = await act(async () => {
       const description = NEW_WORK_DESCRIPTIONS[scene];
       await useConversationStore.getState().createProject({ name, scene, location, description });
       // Whoever has begun a work writes on in its first conversation.
       useWorkspaceStore.getState().incrementComposerFocusSignal();
-      return true;
-    } catch (failure) {
-      setError(errorText(failure, '创建项目失败'));
-      return false;
-    } finally {
-      isCreating.current = false;
-      setIsBusy(false);
-    }
+    }, '创建项目失败');
+    isCreating.current = false;
+    return isThere;
   };
 
   /** An example takes the place of the one before it, and never that of the author's own words. */

@@ -3,7 +3,7 @@ import type { AgentInstructions } from '../../../shared/records/agentRuntime';
 import { bridge } from '../../bridge/bridge';
 import { openOutside } from '../../bridge/siteAddress';
 import { Button } from '../../kit/Button';
-import { Dialog } from '../../kit/Dialog';
+import { Dialog, type Opening } from '../../kit/Dialog';
 import { toast } from '../../stores/toastStore';
 import styles from './settings.module.css';
 import { useLatestWork } from './useLatestWork';
@@ -21,13 +21,7 @@ function checkSize(text: string): WorkOutcome {
 }
 
 /** What the author tells the agent in every turn, on this machine. */
-export function AgentInstructionsEditor({
-  open,
-  onOpenChange,
-}: {
-  readonly open: boolean;
-  readonly onOpenChange: (open: boolean) => void;
-}) {
+export function AgentInstructionsEditor({ open, onOpenChange }: Opening) {
   const [record, setRecord] = useState<AgentInstructions>();
   const [text, setText] = useState('');
   const { busy, outcome, setOutcome, work, drop } = useLatestWork<'loading' | 'saving'>();

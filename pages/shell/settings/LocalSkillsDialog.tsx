@@ -1,17 +1,11 @@
 import { localSkillsDefaultPath } from '../../bridge/localSkillsPath';
 import { Button } from '../../kit/Button';
-import { Dialog } from '../../kit/Dialog';
+import { Dialog, type Opening } from '../../kit/Dialog';
 import { useConversationStore } from '../../stores/conversationStore';
 import styles from './settings.module.css';
 
 /** Where the selected project finds the author's own skills. */
-export function LocalSkillsDialog({
-  open,
-  onOpenChange,
-}: {
-  readonly open: boolean;
-  readonly onOpenChange: (open: boolean) => void;
-}) {
+export function LocalSkillsDialog({ open, onOpenChange }: Opening) {
   const hasProject = useConversationStore(({ selectedProject }) => selectedProject !== null);
   const skillConfig = useConversationStore((store) => store.skillConfig);
   const skills = useConversationStore((store) => store.skills);

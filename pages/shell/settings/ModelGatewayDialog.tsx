@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
-import { Dialog } from '../../kit/Dialog';
+import { Dialog, type Opening } from '../../kit/Dialog';
 import styles from './settings.module.css';
 import type { GatewayForm } from './useGatewayForm';
 import { WorkMessage } from './WorkMessage';
@@ -15,9 +15,7 @@ export function ModelGatewayDialog({
   open,
   onOpenChange,
   gateway,
-}: {
-  readonly open: boolean;
-  readonly onOpenChange: (open: boolean) => void;
+}: Opening & {
   readonly gateway: GatewayForm;
 }) {
   const { form, busy, change, status } = gateway;

@@ -1,6 +1,4 @@
-import { useEffect, useState } from 'react';
 import type { AgentRuntimeStatus } from '../../../shared/records/agentRuntime';
-import type { DataDirectoryInfo } from '../../../shared/records/project';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { SettingRow } from '../../kit/SettingRow';
@@ -8,6 +6,7 @@ import { Switch } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useModelGatewayStore } from '../../stores/modelGatewayStore';
 import { modelDisplayName, useSettingsStore } from '../../stores/settingsStore';
+import { useReading } from '../../stores/useReading';
 import styles from './settings.module.css';
 import { usePetSwitch } from './usePetSwitch';
 
@@ -69,17 +68,7 @@ export function WorkflowSection() {
 }
 
 export function StorageSection() {
-  const [info, setInfo] = useState<DataDirectoryInfo>();
-  useEffect(() => {
-    let isShown = true;
-    bridge.getDataDirectory().then(
-      (answer) => isShown && setInfo(answer),
-      () => {},
-    );
-    return () => {
-      isShown = false;
-    };
-  }, []);
+  const { value: info } = useReading(bridge.getDataDirectory);
   return (
     <>
       <SettingRow

@@ -9,7 +9,7 @@ import { Dialog } from '../../kit/Dialog';
 import { FormError } from '../../kit/FormError';
 import { track } from '../../stores/analytics';
 import { useConversationStore } from '../../stores/conversationStore';
-import { errorText } from '../../stores/errorText';
+import { useOneAction } from '../../stores/useOneAction';
 import style from './automation.module.css';
 import { useLocalProjects } from './useLocalProjects';
 
@@ -59,8 +59,7 @@ export function ScheduleForm({
   readonly onSaved: () => void;
 }) {
   const [given, setGiven] = useState(initial);
-  const [error, setError] = useState('');
-  const [isSaving, setIsSaving] = useState(false);
+  const { isBusy: isSaving, error, act } = useOneAction();
   const ids = useId();
   const projects = useLocalProjects();
   const conversations =
@@ -77,24 +76,14 @@ export function ScheduleForm({
   const save = async (event: FormEvent) => {
     event.preventDefault();
     if (isSaving) return;
-    const input = readDraft(draft);
-    if (typeof input === 'string') {
-      setError(input);
-      return;
-    }
-    setIsSaving(true);
-    setError('');
-    try {
-      if (draft.id) await bridge.updateAutomationSchedule(draft.id, input);
-      else {
-        await bridge.createAutomationSchedule(input);
-        track('writing_schedule_created', { platform: 'desktop' });
-      }
-      onSaved();
-    } catch (reason) {
-      setError(errorText(reason, '保存失败，请稍后重试'));
-      setIsSaving(false);
-    }
+    const isSaved = await act(async () => {
+      const input = readDraft(draft);
+      if (typeof input === 'string') throw new Error(input);
+      if (draft.id) return bridge.updateAutomationSchedule(draft.id, input);
+      await bridge.createAutomationSchedule(input);
+      track('writing_schedule_created', { platform: 'desktop' });
+    }, '保存失败，请稍后重试');
+    if (isSaved) onSaved();
   };
 
   return (

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
 import { grouped } from '../../../shared/numbers';
 import { platformLabel } from '../../../shared/platformLabel';
-import type { RankBook, RankBookPage, RankFacets } from '../../../shared/records/rankedBook';
+import type { RankBook, RankFacets } from '../../../shared/records/rankedBook';
 import { Button } from '../../kit/Button';
 import { Spinner } from '../../kit/Icon';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
 import { errorText } from '../../stores/errorText';
+import { useReading } from '../../stores/useReading';
 import { BookCover } from './BookCover';
 import { BookDrawer } from './BookDrawer';
 import { BookFilterRows } from './BookFilterRows';
@@ -16,27 +17,6 @@ import { type BookFilters, formatLibraryCount, readBooks, readFacets } from './r
 interface Choice {
   readonly filters: BookFilters;
   readonly page: number;
-}
-
-/** The books of a choice. Every new choice asks anew, also one that equals the last. */
-function useBooks(choice: Choice) {
-  const [answer, setAnswer] = useState<{
-    readonly books?: RankBookPage;
-    readonly error?: string;
-  }>();
-  useEffect(() => {
-    let isWanted = true;
-    const show = (next: typeof answer) => isWanted && setAnswer(next);
-    setAnswer(undefined);
-    readBooks(choice.filters, choice.page).then(
-      (books) => show({ books }),
-      (reason) => show({ error: errorText(reason, '读取书架失败') }),
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [choice]);
-  return { isLoading: !answer, ...answer };
 }
 
 function BookCard({ book, onOpen }: { readonly book: RankBook; readonly onOpen: () => void }) {
@@ -65,8 +45,11 @@ export function AiImitationPage() {
   const [facets, setFacets] = useState<RankFacets>();
   const [choice, setChoice] = useState<Choice>({ filters: {}, page: 1 });
   const [open, setOpen] = useState<RankBook>();
-  const { books, error, isLoading } = useBooks(choice);
   const { filters, page } = choice;
+  // Every new choice asks anew, also one that equals the last.
+  const { value: books, phase, reason } = useReading(() => readBooks(filters, page), choice);
+  const isLoading = phase === 'loading';
+  const hasFailed = phase === 'error';
   // The pager keeps its place while the next page comes.
   const [size, setSize] = useState({ total: 0, perPage: 1 });
   if (books && (books.total !== size.total || books.perPage !== size.perPage)) setSize(books);
@@ -97,9 +80,9 @@ export function AiImitationPage() {
             filters={filters}
             onChange={(change) => setChoice({ filters: { ...filters, ...change }, page: 1 })}
           />
-          {error && (
+          {hasFailed && (
             <div className="empty page-empty" role="alert">
-              <p className="is-danger">{error}</p>
+              <p className="is-danger">{errorText(reason, '读取书架失败')}</p>
               <Button onClick={() => setChoice({ ...choice })}>重试</Button>
             </div>
           )}
@@ -126,7 +109,7 @@ export function AiImitationPage() {
               ))}
             </ul>
           )}
-          {!error && size.total > size.perPage && (
+          {!hasFailed && size.total > size.perPage && (
             <nav className={style.pager} aria-label="翻页">
               <Button isSmall disabled={page <= 1 || isLoading} onClick={() => turnTo(page - 1)}>
                 上一页

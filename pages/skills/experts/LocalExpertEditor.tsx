@@ -5,7 +5,7 @@ import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { FormError } from '../../kit/FormError';
 import { useConversationStore } from '../../stores/conversationStore';
-import { errorText } from '../../stores/errorText';
+import { useOneAction } from '../../stores/useOneAction';
 import own from './experts.module.css';
 import { SkillBindings } from './SkillBindings';
 
@@ -35,22 +35,16 @@ export function LocalExpertEditor({
   readonly onSaved: () => void;
 }) {
   const [values, setValues] = useState(() => valuesOf(expert));
-  const [isSaving, setIsSaving] = useState(false);
-  const [error, setError] = useState('');
+  const { isBusy: isSaving, error, act } = useOneAction();
   const isChanged = JSON.stringify(values) !== JSON.stringify(valuesOf(expert));
   const isComplete = values.name.trim() !== '' && values.systemPrompt.trim() !== '';
 
   const save = async () => {
-    setIsSaving(true);
-    setError('');
-    try {
+    const isSaved = await act(async () => {
       const projectId = useConversationStore.getState().selectedProject?.id;
       replaceExpert(await bridge.saveLocalExpert(projectId, values, expert?.id));
-    } catch (reason) {
-      setError(errorText(reason, '专家没有保存，请稍后重试。'));
-      setIsSaving(false);
-      return;
-    }
+    }, '专家没有保存，请稍后重试。');
+    if (!isSaved) return;
     onSaved();
     onClose();
   };

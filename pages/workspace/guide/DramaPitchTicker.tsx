@@ -1,10 +1,11 @@
 import { ArrowRight, Pause, Play } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import type { DramaPitch, DramaPitchList } from '../../../shared/records/feeds';
+import { useState } from 'react';
+import type { DramaPitch } from '../../../shared/records/feeds';
 import { bridge } from '../../bridge/bridge';
 import { Button, IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import { openWebPage } from '../../stores/openWebPage';
+import { useReading } from '../../stores/useReading';
 import style from './guide.module.css';
 
 function Pitch({ pitch }: { readonly pitch: DramaPitch }) {
@@ -24,18 +25,8 @@ function Pitch({ pitch }: { readonly pitch: DramaPitch }) {
 
 /** Who is looking for scripts of short dramas just now. */
 export function DramaPitchTicker() {
-  const [list, setList] = useState<DramaPitchList>();
+  const { value: list } = useReading(bridge.listDramaPitch);
   const [isPaused, setIsPaused] = useState(false);
-  useEffect(() => {
-    let isWanted = true;
-    bridge.listDramaPitch().then(
-      (answer) => isWanted && setList(answer),
-      () => {},
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, []);
   if (!list || list.items.length === 0) return null;
   const pitches = list.items.map((pitch) => <Pitch key={pitch.id} pitch={pitch} />);
   return (

@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { ZeroStateLabels, ZeroStateTask } from '../../../shared/records/feeds';
 import type { ProjectScene } from '../../../shared/records/project';
 import { bridge } from '../../bridge/bridge';
 import { Tabs } from '../../kit/Tabs';
 import { track } from '../../stores/analytics';
 import { takeGuidePrompt } from '../../stores/guidePrompt';
+import { useReading } from '../../stores/useReading';
 import { Cases, CasesHead } from './Cases';
 import style from './guide.module.css';
 import { caseIdOf, guideTasks } from './tasks';
@@ -12,23 +13,15 @@ import { useExamples } from './useExamples';
 
 const noLabels: ZeroStateLabels = { labels: {} };
 
-function useTaskLabels(scene: ProjectScene): ZeroStateLabels {
-  const [labels, setLabels] = useState(noLabels);
-  useEffect(() => {
-    let isWanted = true;
-    const show = (answer: ZeroStateLabels) => isWanted && setLabels(answer);
-    bridge.getZeroStateLabels(scene).then(show, () => show(noLabels));
-    return () => {
-      isWanted = false;
-    };
-  }, [scene]);
-  return labels;
-}
-
 /** Beginnings for an author who faces an empty sheet, by what is to be done. */
 export function WritingGuide({ scene }: { readonly scene: ProjectScene }) {
   const [task, setTask] = useState<ZeroStateTask>('open_new');
-  const tasks = guideTasks(scene, useTaskLabels(scene));
+  const { value: labels = noLabels } = useReading(
+    () => bridge.getZeroStateLabels(scene),
+    '',
+    scene,
+  );
+  const tasks = guideTasks(scene, labels);
   const { examples, status, more } = useExamples(scene, task);
   const needsScript = scene === 'short-drama' && (task === 'outline' || task === 'continue');
   return (

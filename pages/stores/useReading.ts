@@ -3,18 +3,20 @@ import { useEffect, useRef, useState } from 'react';
 interface Reading<T> {
   readonly phase: 'idle' | 'loading' | 'ready' | 'error';
   readonly value?: T;
+  /** What went wrong. */
+  readonly reason?: unknown;
 }
 
 /**
- * Reads what a page shows, and reads it again with every new version. What was read of the same subject
+ * Reads what a view shows, and reads it again with every new version. What was read of the same subject
  * stands until then, so that nothing flickers. Null reads nothing.
  */
 export function useReading<T>(
-  subject: string | null,
-  version: unknown,
   read: () => Promise<T>,
+  subject: unknown = '',
+  version?: unknown,
 ): Reading<T> {
-  const [done, setDone] = useState<Reading<T> & { readonly subject: string }>();
+  const [done, setDone] = useState<Reading<T> & { readonly subject: unknown }>();
   const reading = useRef(read);
   reading.current = read;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version is to be read.
@@ -23,12 +25,12 @@ export function useReading<T>(
     let isLate = false;
     reading.current().then(
       (value) => isLate || setDone({ subject, phase: 'ready', value }),
-      () => isLate || setDone({ subject, phase: 'error' }),
+      (reason) => isLate || setDone({ subject, phase: 'error', reason }),
     );
     return () => {
       isLate = true;
     };
   }, [subject, version]);
   if (subject === null) return { phase: 'idle' };
-  return done?.subject === subject ? done : { phase: 'loading' };
+  return done && done.subject === subject ? done : { phase: 'loading' };
 }
