@@ -9,7 +9,7 @@ import { errorText } from '../stores/errorText';
 import { useOpening } from '../stores/quietMoment';
 import { toast } from '../stores/toastStore';
 import { useDialogAnalytics } from '../stores/useDialogAnalytics';
-import { ProjectTypeCards } from './ProjectTypeCards';
+import { ProjectTypeCards } from './newProject/ProjectTypeCards';
 
 export interface DialogRequestHostProps {
   readonly request: DialogRequest | null;

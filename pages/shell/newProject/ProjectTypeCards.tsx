@@ -1,7 +1,7 @@
 import { Book, Clapperboard, Film, type LucideIcon, PanelsTopLeft } from 'lucide-react';
 import { RadioGroup } from 'radix-ui';
-import type { ProjectScene } from '../../shared/records/project';
-import { Icon } from '../kit/Icon';
+import type { ProjectScene } from '../../../shared/records/project';
+import { Icon } from '../../kit/Icon';
 import styles from './ProjectTypeCards.module.css';
 
 interface TypeCard {
