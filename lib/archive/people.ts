@@ -53,9 +53,11 @@ function fieldsOf(rows: readonly KeyValueRow[]) {
   return { ...(title && { title }), ...(motivation && { motivation }), ...(arc && { arc }) };
 }
 
-/** "定位：反派" tells the part of a person whose heading does not; short dramas call it 功能位. */
+/** "身份：反派，当家人" tells the part of a person whose heading does not; short dramas call it 功能位. */
 function partInRows(text: string): Pick<ArchiveRole, 'kind'> {
-  const kind = partIn(firstValue(parseKeyValues(text), [...POSITION, '功能位']) ?? '');
+  const telling = [...ROLE_FIELD_ALIASES.title, '功能位'];
+  const rows = parseKeyValues(text).filter(({ key }) => telling.includes(simplified(key)));
+  const kind = rows.map(({ value }) => partIn(value)).find(Boolean);
   return kind ? { kind } : {};
 }
 
