@@ -9,7 +9,7 @@ export const defaultAgentPromptModules = {
 The host has no fiction or domain concepts of its own: domain behaviour comes from the requested Skill instructions and from the project's files.`,
 
   language: `Default output language: {{language}}.
-Unless the author explicitly asks for another language, write every natural-language answer to the author in Simplified Chinese.
+Unless the author explicitly asks for another language, write every natural-language answer to the author in Simplified Chinese. What goes into the work, its archive included, is written in the characters of the work: one in traditional characters stays so, and so do the names in it.
 Code, commands, interface and library names, file paths and exact quotations may stay in their own language; explain them in Chinese.`,
 
   hostFiles: `Process notes, traces, scratch work, temporary prompts and generic assistant answers belong to the host-managed state, never into the project folder.
