@@ -130,7 +130,7 @@ const readFactions = (factions: unknown): Faction[] =>
 const factionOf = (factions: readonly Faction[], name: string) =>
   factions.findIndex(({ members }) => members.includes(name));
 
-const middleOf = ({ x, y, w, h }: Box) => ({ x: x + w / 2, y: y + h / 2 });
+export const middleOf = ({ x, y, w, h }: Box) => ({ x: x + w / 2, y: y + h / 2 });
 
 export const isSameColumn = (
   left: { readonly x: number; readonly w: number },

@@ -11,3 +11,6 @@ export const grouped = (value: number): string =>
 /** Where the bounds cross, the lower one holds. */
 export const clamp = (value: number, least: number, most: number): number =>
   Math.max(least, Math.min(value, most));
+
+export const sumOf = <T>(entries: readonly T[], countOf: (entry: T) => number): number =>
+  entries.reduce((sum, entry) => sum + countOf(entry), 0);

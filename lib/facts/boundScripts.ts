@@ -1,5 +1,6 @@
+import { sumOf } from '../../shared/numbers';
 import { dramaEpisodeIds } from '../script';
-import { type DramaFile, sumOf, withRole } from './dramaFiles';
+import { type DramaFile, withRole } from './dramaFiles';
 
 /** Without who speaks them: a hero may have got another name since. */
 const linesOf = ({ text }: DramaFile): readonly string[] =>

@@ -7,6 +7,7 @@ import {
   resolveDramaRoles,
   toDramaRolePaths,
 } from '../../shared/dramaRoles';
+import { sumOf } from '../../shared/numbers';
 import type { DramaFacts, ProjectFacts } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
 import { REFERENCE_FOLDER } from '../../shared/wordCounts';
@@ -15,7 +16,7 @@ import { countShotRows, parseReviewVerdict, reviewVerdict } from '../script';
 import { withoutBoundTwice } from './boundScripts';
 import { daysByOldestFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 import { toHeatmap } from './dayTable';
-import { type DramaFile, readDramaFile, sumOf, withRole } from './dramaFiles';
+import { type DramaFile, readDramaFile, withRole } from './dramaFiles';
 import { buildDramaStages } from './dramaStages';
 import { FACTS_SCHEMA_VERSION } from './factsRecord';
 import type { RunLedger } from './runActivity';

@@ -38,9 +38,6 @@ export async function readDramaFile(
   };
 }
 
-export const sumOf = (files: readonly DramaFile[], count: (file: DramaFile) => number): number =>
-  files.reduce((sum, file) => sum + count(file), 0);
-
 export const withRole = (
   files: readonly DramaFile[],
   ...roles: readonly DramaRole[]

@@ -1,6 +1,7 @@
 import { isStoryline } from '../../shared/dramaRoles';
+import { sumOf } from '../../shared/numbers';
 import type { DramaFacts, OverviewStage } from '../../shared/records/facts';
-import { type DramaFile, sumOf, withRole } from './dramaFiles';
+import { type DramaFile, withRole } from './dramaFiles';
 import { countStorylineEvents } from './dramaTexts';
 
 /** How far a short drama has come, stage by stage. */

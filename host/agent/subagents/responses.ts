@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/jsonValues';
+import { isRecord, rawTextOf } from '../../../shared/jsonValues';
 import { listFiles } from '../../../shared/runFailure';
 import { readJsonFile } from '../../disk/jsonFiles';
 import type { BackgroundBranchTask } from '../branches/branchTask';
@@ -68,8 +68,6 @@ export function resultResponse(
   };
 }
 
-const textIn = (value: unknown) => (typeof value === 'string' ? value : '');
-
 /** The same for jobs that were done before; what is no longer there is still to come. */
 export async function storedResponse(
   requestId: string,
@@ -80,8 +78,8 @@ export async function storedResponse(
     entries.map(async ({ title, purpose, resultPath = '', runId }) => {
       const result = await readJsonFile(resultPath);
       if (!isRecord(result)) return [];
-      const summary = textIn(result.summary);
-      return [{ title, purpose, summary, details: textIn(result.details), resultPath, runId }];
+      const summary = rawTextOf(result.summary);
+      return [{ title, purpose, summary, details: rawTextOf(result.details), resultPath, runId }];
     }),
   );
   const results = stored.flat().map((result, index) => ({ index, ...result }));

@@ -1,6 +1,6 @@
+import { sumOf } from '../../../shared/numbers';
 import type { LedgerSourceFile } from '../../../shared/records/bookLedger';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
-import { sumOf } from './numbers';
 import type { ChapterAnchor, ReferenceBook } from './records';
 
 /** The chapters of one volume, by their numbers in the whole book. */

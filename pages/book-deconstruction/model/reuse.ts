@@ -1,10 +1,10 @@
 import { readCloselyEnough } from '../../../shared/bookBatches';
 import { mergeRanges } from '../../../shared/chapterRanges';
+import { sumOf } from '../../../shared/numbers';
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
 import { countChapters } from './chapters';
 import { rangeListText } from './ledgerView';
-import { sumOf } from './numbers';
 import type { DraftPlan } from './setup';
 
 /** The batches that earlier runs have read: a run takes over those that are the same in its own plan. */

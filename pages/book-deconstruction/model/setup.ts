@@ -5,7 +5,7 @@ import {
   readCloselyEnough,
 } from '../../../shared/bookBatches';
 import { listOf } from '../../../shared/jsonValues';
-import { clamp } from '../../../shared/numbers';
+import { clamp, sumOf } from '../../../shared/numbers';
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import {
   type ChapterRange,
@@ -21,7 +21,6 @@ import {
   chosenChapters,
   countChapters,
 } from './chapters';
-import { sumOf } from './numbers';
 import type { ChapterScope, DeconstructionDraft, ReferenceBook } from './records';
 
 /** Fewer give an empty frame and no result. */

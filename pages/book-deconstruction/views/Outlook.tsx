@@ -1,8 +1,8 @@
-import { clamp, grouped } from '../../../shared/numbers';
+import { clamp, grouped, sumOf } from '../../../shared/numbers';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
 import { classes } from '../../kit/classes';
 import { rangeListText } from '../model/ledgerView';
-import { sumOf, tenThousands } from '../model/numbers';
+import { tenThousands } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { estimateReuse } from '../model/reuse';
 import { CHOICE, estimateDraftWork } from '../model/setup';

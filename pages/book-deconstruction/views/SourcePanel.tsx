@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, Plus } from 'lucide-react';
 import { useState } from 'react';
-import { grouped } from '../../../shared/numbers';
+import { grouped, sumOf } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
@@ -8,7 +8,6 @@ import { failedVolumes, isBookAnalysing } from '../model/bookState';
 import { latestBookImportJob } from '../model/books';
 import { buildBookIssues } from '../model/issues';
 import { areAssetsDirty, buildLedgerFileRows, isDuplicate } from '../model/ledgerView';
-import { sumOf } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { reorderVolumes, retryImport } from '../state/volumes';
 import { openDialog, useWorkbench } from '../state/workbench';

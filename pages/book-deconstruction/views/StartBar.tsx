@@ -1,7 +1,6 @@
-import { grouped } from '../../../shared/numbers';
+import { grouped, sumOf } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { LANDING } from '../keptFocus';
-import { sumOf } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
 import { estimateReuse } from '../model/reuse';
 import { startGate, startRun } from '../state/runs';

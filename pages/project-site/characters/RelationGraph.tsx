@@ -1,6 +1,6 @@
 import { Minus, Plus } from 'lucide-react';
 import { type CSSProperties, memo, useRef } from 'react';
-import { GRAPH_VIEW_WIDTH, type PaletteSlot } from '../../../shared/characterGraph';
+import { GRAPH_VIEW_WIDTH, middleOf, type PaletteSlot } from '../../../shared/characterGraph';
 import type { RoleFaction } from '../../../shared/records/archive';
 import { Button, IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
@@ -8,7 +8,7 @@ import { colored } from '../pieces/colored';
 import { usePanelWidthTier } from '../pieces/widthTier';
 import { GraphLegend } from './GraphLegend';
 import type { DrawnFaction, DrawnPerson, GraphDrawing, GraphMode } from './graphDrawing';
-import { cutTo, type Label, middleOf } from './graphLabels';
+import { cutTo, type Label } from './graphLabels';
 import style from './RelationGraph.module.css';
 import { useGraphView } from './useGraphView';
 

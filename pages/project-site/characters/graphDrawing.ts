@@ -12,6 +12,7 @@ import {
   GROUP_MEMBER_WIDTH,
   type GraphNode,
   isSameColumn,
+  middleOf,
   type PaletteSlot,
   UNGROUPED_COLOR_INDEX,
   UNGROUPED_FACTION_KEY,
@@ -23,7 +24,7 @@ import type {
   RoleKind,
 } from '../../../shared/records/archive';
 import type { Keyed } from '../pieces/withKeys';
-import { type Label, middleOf, placeTies } from './graphLabels';
+import { type Label, placeTies } from './graphLabels';
 import { roleKindLabel, roleKindOf, rolesWithKeys } from './roles';
 
 export type Characters = NonNullable<ProjectArchive['characters']>;

@@ -1,4 +1,4 @@
-import type { Box } from '../../../shared/characterGraph';
+import { type Box, middleOf } from '../../../shared/characterGraph';
 
 interface Point {
   readonly x: number;
@@ -38,8 +38,6 @@ export function cutTo(text: string, characters: number): string {
   while (shown.length > 1 && widthOf(shown.join('')) > characters - 1) shown.pop();
   return `${shown.join('').trimEnd()}…`;
 }
-
-export const middleOf = ({ x, y, w, h }: Box): Point => ({ x: x + w / 2, y: y + h / 2 });
 
 const around = ({ x, y }: Point, w: number, h: number): Box => ({
   x: Math.round(x - w / 2),
