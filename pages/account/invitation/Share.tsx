@@ -7,6 +7,7 @@ import { Button, IconButton } from '../../kit/Button';
 import { copySelectedText } from '../../kit/clipboard';
 import { track } from '../../stores/analytics';
 import { toast } from '../../stores/toastStore';
+import { useReading } from '../../stores/useReading';
 import styles from './invitation.module.css';
 import { fillShareText } from './invitations';
 
@@ -35,14 +36,12 @@ function useInviteCopy(source: string) {
 }
 
 function QrBlock({ inviteLink, inviteCode }: InvitationStatus) {
-  const [image, setImage] = useState<string | null>();
-  useEffect(() => {
-    toDataURL(inviteLink, { width: 160, margin: 1 }).then(setImage, () => setImage(null));
-  }, [inviteLink]);
+  const draw = () => toDataURL(inviteLink, { width: 160, margin: 1 });
+  const { value: image, phase } = useReading(draw, inviteLink);
   return (
     <div className={styles.code}>
       {image && <img src={image} alt="邀请二维码" width={160} height={160} />}
-      {image === null && <p role="alert">二维码生成失败</p>}
+      {phase === 'error' && <p role="alert">二维码生成失败</p>}
       <div>
         <strong className="num">{inviteCode}</strong>
         <p className="faint">好友扫码注册并产生算力消耗后计入进度。</p>

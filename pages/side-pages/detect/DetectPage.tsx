@@ -8,6 +8,7 @@ import {
 } from '../../../shared/detectSegments';
 import { grouped } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
+import { FormError } from '../../kit/FormError';
 import { Icon } from '../../kit/Icon';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -139,9 +140,7 @@ export function DetectPage() {
               </p>
               <footer>
                 {error ? (
-                  <p className="form-error" role="alert">
-                    {error}
-                  </p>
+                  <FormError>{error}</FormError>
                 ) : (
                   <p className="faint">
                     {isRunning ? '正在检测，请稍候' : hintFor(submitted.length, cost, isShort)}

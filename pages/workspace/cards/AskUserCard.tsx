@@ -10,6 +10,7 @@ import type {
 import { Button, IconButton } from '../../kit/Button';
 import { caretAtEnd } from '../../kit/caretAtEnd';
 import { classes } from '../../kit/classes';
+import { FormError } from '../../kit/FormError';
 import { Icon } from '../../kit/Icon';
 import {
   type AnswerDraft,
@@ -170,11 +171,9 @@ function QuestionCard({
         />
       </fieldset>
       {draft.mode === 'skipped' && <p className={style.note}>这一题跳过了，点「下一步」继续。</p>}
-      {refused && (
-        <p className={`form-error ${style.note}`} role="alert">
-          这次回答没有被接收，可能已经超时或该次运行已结束。
-        </p>
-      )}
+      <FormError className={style.note}>
+        {refused && '这次回答没有被接收，可能已经超时或该次运行已结束。'}
+      </FormError>
       <footer>
         <Button disabled={!isActive} onClick={skipAll}>
           取消<span className="kbd">ESC</span>
