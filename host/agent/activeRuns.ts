@@ -20,18 +20,6 @@ export class RunCancelledError extends Error {
   }
 }
 
-interface OtherWriters {
-  readonly lookedAt: number;
-  /** Whether the agent program had told by then that the last step was over. */
-  readonly isStepTold: boolean;
-  /** Each file's time and size at the last look. */
-  readonly seen: ReadonlyMap<string, string>;
-  /** What others have written since the run began and it has not read as a whole. */
-  readonly paths: Set<string>;
-  /** The files that have changed since then, and whether a step of the run may have done it. */
-  readonly changed: Map<string, boolean>;
-}
-
 export interface ActiveAgentRun {
   readonly runId: string;
   readonly projectId: string;
@@ -45,10 +33,6 @@ export interface ActiveAgentRun {
   spent?: SpentLimits | undefined;
   /** What it had done to the files when the last round of its goal ended. */
   changes?: readonly ProjectFileChange[];
-  /** Who has written to the work's files beside it, as far as that shows at each look. */
-  otherWriters?: OtherWriters;
-  /** Others have worked for it, whose steps it does not tell. */
-  hasHelpers?: boolean;
   /** The work's archive as its first step is to find it. */
   archive?: Promise<ProjectDomain | null> | undefined;
   /** The documents that it was told to read again. */
@@ -75,8 +59,6 @@ export function registerRun(run: Pick<ActiveAgentRun, 'runId' | 'projectId' | 'p
     streamedAssistantText: '',
   };
   activeAgentRuns.set(run.runId, active);
-  const parent = activeAgentRuns.get(run.parentRunId ?? '');
-  if (parent) parent.hasHelpers = true;
   return active;
 }
 

@@ -9,11 +9,13 @@ import { toolDefinitions } from './toolDefinitions';
 
 /** Hears a model think, speak and call, and what it is answered; each of them is awaited. */
 export interface ReasoningHooks {
+  /** The agent program waits for the model from now on. */
+  onAsked?(): Promise<void>;
   onDelta(delta: string, itemId: string): Promise<void>;
   onDone(text: string, itemId: string): Promise<void>;
   onAnswer?(delta: string, itemId: string): Promise<void>;
   /** Its calls are known, and none of them has begun. */
-  onCalls?(): Promise<void>;
+  onCalls?(tools: readonly string[]): Promise<void>;
   onAnswered?(call: AnsweredCall): Promise<void>;
 }
 
@@ -174,7 +176,7 @@ async function* tellAnswer(
   }
   yield* tellFinishedReasoning();
   const called = calls.items();
-  if (called.length > 0) await hooks?.onCalls?.();
+  if (called.length > 0) await hooks?.onCalls?.(called.map(({ name }) => `${name}`));
   for (const call of called) yield finishItem(nextIndex++, call);
   yield toEvent('response.completed', {
     response: { ...response, status: 'completed', output, usage: toUsage(usage) },

@@ -180,6 +180,7 @@ async function forwardOnce(
   const body = isTranslated ? translate(parsed) : received;
   claimOperation(request.headers['x-inkloom-operation-id'], run.operations);
   if (isTranslated) {
+    await run.reasoning?.onAsked?.();
     for (const call of answeredCalls(parsed as JsonRecord)) await run.reasoning?.onAnswered?.(call);
   }
 

@@ -11,8 +11,8 @@ import { fileExists, isMissing } from '../disk/existence';
 import { resolveProjectPath, resolveWritablePath, toProjectRelative } from '../disk/projectPaths';
 import { explained } from '../disk/refusals';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { asAuthor } from './authorChanges';
 import { stageImageAttachment } from './imageAttachments';
+import { asAuthor } from './whoWrote';
 
 /** A picture is copied, so that the message still has it when the author moves the original. */
 async function referenceTo(path: string, projectId?: string): Promise<RunReference> {

@@ -10,11 +10,11 @@ import { isTraditional } from '../../shared/simplified';
 import { inNameOrder } from '../../shared/sorting';
 import type { FileDigest } from '../disk/threads/digests';
 import { isBookContainer } from '../projects/stateRoots';
-import { type AuthorStep, type AuthorWatch, watchAuthor } from './authorChanges';
 import { diffText } from './diffText';
 import { type KeptSnapshot, keepSnapshot, readKeptSnapshot } from './keptSnapshot';
 import { copyLongOriginals, keepChangedOriginals } from './longOriginals';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
+import { type Authorship, type OthersStep, type WritersWatch, watchWriters } from './whoWrote';
 
 const ACTIONS = ['create', 'modify', 'delete'] as const;
 
@@ -63,13 +63,13 @@ function findUnread(...snapshots: readonly ProjectFileSnapshot[]): (path: string
 }
 
 /**
- * What became of one file without its author. Each of the author's steps ends one change and begins
- * the next: an undo goes back to the author's own text, and never behind it.
+ * What became of one file without others. Each of their steps ends one change and begins the next: an
+ * undo goes back to the author's own text, and never behind it.
  */
 function describeChanges(
   path: string,
   before: FileDigest | undefined,
-  steps: readonly AuthorStep[],
+  steps: readonly OthersStep[],
   after: FileDigest | undefined,
 ): ProjectFileChange[] {
   // A file that is as it was comes without its text the second time.
@@ -86,16 +86,16 @@ function describeChanges(
 export async function detectProjectFileChanges(
   project: ProjectRecord,
   before: ProjectFileSnapshot,
-  author?: AuthorWatch,
+  writers?: WritersWatch,
 ): Promise<ProjectFileChange[]> {
-  const after = await (author?.snapshot(before) ?? snapshotProjectFiles(project, before));
+  const after = await (writers?.snapshot(before) ?? snapshotProjectFiles(project, before));
   const isUnread = findUnread(before, after);
   const breathe = createBreather();
   const files: ProjectFileChange[][] = [];
-  for (const path of new Set([...after.keys(), ...before.keys(), ...(author?.paths() ?? [])])) {
+  for (const path of new Set([...after.keys(), ...before.keys(), ...(writers?.paths() ?? [])])) {
     const [begin, end] = [before.get(path) ?? undefined, after.get(path) ?? undefined];
     if (!isUnread(path)) {
-      files.push(describeChanges(path, begin, author?.stepsOf(path) ?? [], end));
+      files.push(describeChanges(path, begin, writers?.stepsOf(path) ?? [], end));
     }
     await breathe();
   }
@@ -115,6 +115,7 @@ export interface FollowedFiles {
   /** Documents in traditional characters, where others are in simplified ones. */
   readonly traditional: readonly string[];
   changes(): Promise<ProjectFileChange[]>;
+  whoWrote(path: string): Authorship;
   end(): Promise<void>;
 }
 
@@ -154,12 +155,13 @@ export async function followProjectFiles(
       otherEncodings: [],
       traditional: [],
       changes: async () => [],
+      whoWrote: () => ({ isOwn: true, hasOtherWriter: false, isPartlyUnseen: false }),
       end: async () => {},
     };
   let kept: KeptSnapshot | undefined;
-  const author = watchAuthor(project, runId, (path, left) => kept?.note(path, left));
+  const writers = watchWriters(project, runId, (path, left) => kept?.note(path, left));
   try {
-    const before = await author.snapshot();
+    const before = await writers.snapshot();
     if (place) {
       // On a full disk the agent works without.
       await mkdir(place, { recursive: true }).catch(() => {});
@@ -175,17 +177,18 @@ export async function followProjectFiles(
       ),
       traditional: await findTraditional(before),
       async changes() {
-        const changes = await detectProjectFileChanges(project, before, author);
+        const changes = await detectProjectFileChanges(project, before, writers);
         return place ? keepChangedOriginals(project, changes, place) : changes;
       },
+      whoWrote: writers.whoWrote,
       async end() {
-        author.end();
+        writers.end();
         await kept?.end();
         if (place) await rm(place, { recursive: true, force: true });
       },
     };
   } catch (error) {
-    author.end();
+    writers.end();
     throw error;
   }
 }

@@ -19,7 +19,7 @@ import { unlessSilent } from '../disk/reachFolder';
 import { explained } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { asAuthor, noteAuthorText } from './authorChanges';
+import { asAuthor, noteAuthorText } from './whoWrote';
 
 const orSayMissing =
   (filePath: string) =>

@@ -20,10 +20,10 @@ import { explainRefusal } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { keepRemoved, readRemoved } from '../projects/removedFiles';
-import { noteAuthorText } from './authorChanges';
 import { previousContentFromDiff } from './diffText';
 import { groupMoves } from './groupMoves';
 import { snapshotProjectFiles } from './snapshots';
+import { noteAuthorText } from './whoWrote';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
 

@@ -11,13 +11,17 @@ import { groupMoves } from './groupMoves';
 import { textBefore } from './revertChanges';
 import { snapshotFiles } from './snapshots';
 
-/** What a run has changed, also by commands beside another run, as long as no other run says that it did. */
+/** Of two who wrote at the same time, neither knows whose text came last, unless it has read it. */
+const isWrittenAlone = ({ hasOtherWriter, isPartlyUnseen }: ProjectFileChange) =>
+  !hasOtherWriter && !isPartlyUnseen;
+
+/** What a run has changed, also by commands beside another run, as long as nobody else has written there. */
 export const ownChangesOf = ({
   changes,
   unattributedChanges = [],
 }: Pick<RunEventOf<'file-change'>, 'changes' | 'unattributedChanges'>): ProjectFileChange[] => [
   ...changes,
-  ...unattributedChanges.filter(({ hasOtherWriter }) => !hasOtherWriter),
+  ...unattributedChanges.filter(isWrittenAlone),
 ];
 
 function hashBefore(change: ProjectFileChange): string | undefined {
@@ -48,10 +52,6 @@ function hasWritten(events: readonly RunEvent[], content = ''): boolean {
 
 const GONE = 'gone';
 const UNSEEN = 'unseen';
-
-/** Of two who wrote at the same time, neither knows whose text came last, unless it has read it. */
-const isWrittenAlone = ({ hasOtherWriter, isPartlyUnseen }: ProjectFileChange) =>
-  !hasOtherWriter && !isPartlyUnseen;
 
 /**
  * The text of each file that an agent knows from its runs, by its digest. Where it changed or moved a file without

@@ -4,9 +4,9 @@ import type { RunEvent, RunStreamEvent, Untimed } from '../../../shared/records/
 import type { Listener } from '../../channels';
 import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { OpenSkillDraft } from '../../skills/own/skillDrafts';
+import { noteStep } from '../../workspace/runWindows';
 import type { ActiveAgentRun } from '../activeRuns';
 import { collectChangedPaths, collectParentWrittenProjectPaths } from './changeAttribution';
-import { noteStep } from './runWindows';
 
 /** A run that works for another one, in a conversation that its author never sees. */
 export interface BranchOptions {

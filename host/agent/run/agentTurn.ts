@@ -163,7 +163,7 @@ async function askAgent(
   // Its thread holds them from then on, and would grow by all of them in each round of a goal.
   const images = isFirst || !threadId ? imagePathsFromReferences(input.references) : [];
   const report = createTurnReport(run, `${randomUUID().slice(0, 8)}-`);
-  report.followModel((hooks) => model.relay.setReasoningListener(run.id, hooks));
+  await report.followModel((hooks) => model.relay.setReasoningListener(run.id, hooks));
   await run.record({ type: 'tool', name: 'Codex', outputSummary: `Codex ${CODEX_VERSION}` });
   const { content } = await executeCodex({
     home,
@@ -189,7 +189,7 @@ async function askAgent(
       if (event.type === 'thread.started') await saveThread(home, event.thread_id);
       await report.onEvent(event);
     },
-  });
+  }).finally(report.end);
   return content;
 }
 

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import { collectParentWrittenProjectPaths } from './changeAttribution';
 import {
   beginRootRunWindow,
   endRootRunWindow,
   hasOverlappingRootRunWindow,
   noteStep,
-} from './runWindows';
+} from '../../workspace/runWindows';
+import { collectParentWrittenProjectPaths } from './changeAttribution';
 
 const project = { folderPath: '/书/雾渡' };
 

@@ -4,6 +4,7 @@ import { normalizeRelativeProjectPathForComparison, withSlashes } from '../../..
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { isInside, toProjectRelative } from '../../disk/projectPaths';
+import type { Authorship } from '../../workspace/whoWrote';
 
 /** Tools that say in their input which files they write. */
 const WRITE_TOOLS: ReadonlySet<string | undefined> = new Set([
@@ -68,27 +69,19 @@ export interface RunChanges {
  * run keeps the changes that it names itself. Nobody can tell whose the others are: they are told apart.
  * So is what changed while the run did nothing, since an undo would take the author's words along.
  */
-export function attributeProjectFileChanges({
-  changes,
-  writtenPaths,
-  hasOverlappingRun,
-  pathsOfOthers,
-  pathsOfOtherPrograms,
-}: {
-  readonly changes: readonly ProjectFileChange[];
-  readonly writtenPaths: ReadonlySet<string>;
-  readonly hasOverlappingRun: boolean;
-  /** What other runs name as theirs. */
-  readonly pathsOfOthers: ReadonlySet<string>;
-  readonly pathsOfOtherPrograms: ReadonlySet<string>;
-}): RunChanges {
-  const isIn = (paths: ReadonlySet<string>, { path }: ProjectFileChange) =>
-    paths.has(normalizeRelativeProjectPathForComparison(path));
-  const isOwn = (change: ProjectFileChange) =>
-    isIn(writtenPaths, change) || !(hasOverlappingRun || pathsOfOtherPrograms.has(change.path));
-  const told = changes.map((change) =>
-    isIn(pathsOfOthers, change) ? { ...change, hasOtherWriter: true as const } : change,
-  );
+export function attributeProjectFileChanges(
+  changes: readonly ProjectFileChange[],
+  whoWrote: (path: string) => Authorship,
+): RunChanges {
+  const told = changes.map((change) => {
+    const { hasOtherWriter, isPartlyUnseen } = whoWrote(change.path);
+    return {
+      ...change,
+      ...(hasOtherWriter && { hasOtherWriter }),
+      ...(isPartlyUnseen && { isPartlyUnseen }),
+    };
+  });
+  const isOwn = ({ path }: ProjectFileChange) => whoWrote(path).isOwn;
   const unattributedChanges = told.filter((change) => !isOwn(change));
   return {
     changes: told.filter(isOwn),

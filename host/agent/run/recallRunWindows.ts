@@ -5,8 +5,8 @@ import { fileExists } from '../../disk/existence';
 import { readConversations } from '../../projects/conversationIndex';
 import { listStateEntries } from '../../projects/facts/runLedger';
 import { filesBefore, readRunEvents } from '../../projects/runRecords';
+import { type RunWindow, recallRunWindow } from '../../workspace/runWindows';
 import { collectChangedPaths, collectParentWrittenProjectPaths } from './changeAttribution';
-import { type RunWindow, recallRunWindow } from './runWindows';
 
 /** On the clock of the windows, which begins with this host. */
 const momentOf = (at: string): number => Date.parse(at) - performance.timeOrigin;
@@ -44,6 +44,7 @@ async function readWindow(
     lastStepAt,
     // However long its last command had been silent, it was at work until its host ended.
     endedAt: wasKilled ? 0 : lastStepAt,
+    steps: new Set(),
     written: noted((step) => collectParentWrittenProjectPaths([step], project)),
     changed: noted((step) => collectChangedPaths([step])),
   };

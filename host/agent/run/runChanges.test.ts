@@ -1,24 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import { appendFile, mkdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout } from 'node:timers/promises';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { appendConversationMessage, createConversation } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
-import { noteRunTexts } from '../../workspace/authorChanges';
+import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { followProjectFiles } from '../../workspace/fileChanges';
 import { readKeptSnapshot } from '../../workspace/keptSnapshot';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { revertProjectFileChanges } from '../../workspace/revertChanges';
+import { beginRootRunWindow, endRootRunWindow } from '../../workspace/runWindows';
 import { registerRun } from '../activeRuns';
-import { createAgentRun, rootRunOf } from './agentRun';
-import { changedMeanwhile } from './changedMeanwhile';
-import { lookForOtherWriters } from './otherWriters';
+import type { ThreadItem } from '../codex/codexProgram';
+import { createAgentRun } from './agentRun';
 import { changesOfKilledRun, findChanges } from './runChanges';
-import { beginRootRunWindow, endRootRunWindow } from './runWindows';
+import { createTurnReport } from './turnReport';
 
 let project: ProjectRecord;
 beforeAll(async () => {
@@ -45,30 +44,57 @@ function begin(parentRunId?: string) {
 }
 type Run = ReturnType<typeof begin>;
 
-/** By a step that says which file it writes. */
-async function patch(run: Run, text: string): Promise<void> {
-  const input = JSON.stringify({ changes: [{ path: chapter(), kind: 'update' }] });
-  const call = { id: '1', kind: 'tool-call', toolName: 'apply_patch', input } as const;
-  await run.record({ type: 'model-trace', items: [call] });
-  await appendFile(chapter(), text);
-  await noteRunTexts(project, { runId: rootRunOf(run) }, [PATH]);
+/** One turn of the agent program, with the ears that the relay has for its model. */
+async function openTurn(run: Run) {
+  const report = createTurnReport(run, randomUUID());
+  let hooks: ReasoningHooks | undefined;
+  await report.followModel((given) => {
+    hooks = given;
+    return true;
+  });
+  return { ...report, ...hooks };
 }
 
-/** What happens while a command is at work, which does not say whether it writes. */
-async function duringCommand(run: Run, happens: () => Promise<void>): Promise<void> {
-  const since = Date.now();
+type Happens = () => Promise<unknown>;
+
+/** One step, as the relay and the program tell of it. */
+async function takeStep(run: Run, item: object, happens: Happens, later?: Happens): Promise<void> {
+  const { onEvent, onAsked, onCalls, end } = await openTurn(run);
+  const tell = (type: 'item.started' | 'item.completed') =>
+    onEvent({ type, item: { id: '0', ...item } as ThreadItem });
+  await onAsked?.();
+  await onCalls?.(['exec_command']);
+  await tell('item.started');
   await happens();
-  const found = await changedMeanwhile(run, since);
-  const changedPaths = await noteRunTexts(project, { runId: run.id, isGuess: true }, found);
-  const call = { id: '1', kind: 'tool-call', toolName: 'exec', changedPaths } as const;
-  await run.record({ type: 'model-trace', items: [call] });
+  await onAsked?.();
+  await later?.();
+  // A moment late, or at the end of what went on in the background.
+  await tell('item.completed');
+  await end();
+}
+
+/** By a step that says which file it writes. */
+const patch = (run: Run, text: string) =>
+  takeStep(run, { type: 'file_change', changes: [{ path: chapter(), kind: 'update' }] }, () =>
+    appendFile(chapter(), text),
+  );
+
+/** What happens while a command is at work, which does not say whether it writes. */
+const duringCommand = (run: Run, happens: Happens, later?: Happens) =>
+  takeStep(run, { type: 'command_execution', command: 'x', aggregated_output: '' }, happens, later);
+
+/** What happens while the agent waits for somebody to whom it has turned. */
+async function duringWait(run: Run, tool: string, happens: Happens): Promise<void> {
+  const { onAsked, onCalls, end } = await openTurn(run);
+  await onAsked?.();
+  await onCalls?.([tool]);
+  await happens();
+  await onAsked?.();
+  await end();
 }
 
 /** The files from the moment on in which a run begins its work. */
-async function follow(run: Run) {
-  await lookForOtherWriters(run);
-  return followProjectFiles(project, undefined, run.id);
-}
+const follow = (run: Run) => followProjectFiles(project, undefined, run.id);
 
 /** Each adds a word to one chapter: two runs, 甲 and 乙, the author, and another program. */
 const writers = {
@@ -77,6 +103,24 @@ const writers = {
   'a helper of 甲': ({ own }: Runs) => patch(begin(own.id), '甲'),
   'a helper of 甲 by a command': ({ own }: Runs) =>
     duringCommand(begin(own.id), () => appendFile(chapter(), '甲')),
+  '甲 in the background': ({ own }: Runs) =>
+    duringCommand(
+      own,
+      async () => {},
+      () => appendFile(chapter(), '甲'),
+    ),
+  '甲 without a word of it': async ({ own }: Runs) => {
+    const { end } = await openTurn(own);
+    await appendFile(chapter(), '甲');
+    await end();
+  },
+  'another program while 甲 asks its author': ({ own }: Runs) =>
+    duringWait(own, 'inkloom_ask_user', () => appendFile(chapter(), '外')),
+  'another program once a helper of 甲 has written': ({ own }: Runs) =>
+    duringWait(own, 'quenda_subagent_run', async () => {
+      await patch(begin(own.id), '甲');
+      await appendFile(chapter(), '外');
+    }),
   乙: ({ other }: Runs) => patch(other(), '乙'),
   '乙 by a command': ({ other }: Runs) => duringCommand(other(), () => appendFile(chapter(), '乙')),
   '甲 while 乙 only looks': ({ own, other }: Runs) =>
@@ -105,6 +149,15 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   [[], ['a helper of 甲 by a command'], 'its own', '雾'],
   [[], ['another program'], 'unconfirmed', '雾'],
   [[], ['乙 by a command', 'another program'], 'unconfirmed, and another’s', '雾'],
+  [[], ['甲 in the background'], 'its own', '雾'],
+  [[], ['甲 without a word of it'], 'its own', '雾'],
+  [[], ['another program while 甲 asks its author'], 'unconfirmed', '雾'],
+  [[], ['another program once a helper of 甲 has written'], 'its own', '雾甲外'],
+  [[], ['another program', '甲'], 'its own', '雾外'],
+  [[], ['another program', '甲 by a command'], 'its own', '雾外'],
+  [[], ['甲', 'another program'], 'its own', '雾甲外'],
+  [[], ['乙', 'another program', '甲'], 'its own, and another’s', '雾乙外'],
+  [[], ['another program', 'the author', '甲'], 'its own', '雾外我'],
   [[], ['the author', '甲'], 'its own', '雾我'],
   [[], ['甲', 'the author'], 'its own', '雾甲我'],
   [[], ['the author'], 'nothing', '雾我'],
@@ -128,28 +181,6 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   expect(await read()).toBe(left);
 });
 
-test.each<[steps: Writer[], left: string]>([
-  [['another program', '甲'], '雾外'],
-  [['another program', '甲 by a command'], '雾外'],
-  [['甲', 'another program'], '雾甲外'],
-])('an undo after %j keeps what the other program wrote', async (steps, left) => {
-  await writeFile(chapter(), '雾');
-  const own = begin();
-  const files = await follow(own);
-  for (const writer of steps) {
-    await setTimeout(20);
-    await writers[writer]({ own, other: () => own });
-    await setTimeout(20);
-    await lookForOtherWriters(own, writer !== 'another program');
-  }
-
-  const { changes } = await findChanges(own, files);
-  await files.end();
-  endRootRunWindow(own.id);
-  await revertProjectFileChanges(project.id, changes);
-  expect(await read()).toBe(left);
-});
-
 test.each([
   ['between two steps', 'stays', '雾外'],
   ['beside a command, which may have written it,', 'goes', '雾'],
@@ -164,7 +195,6 @@ test.each([
   };
 
   if (when === 'between two steps') await synchronise();
-  await lookForOtherWriters(run);
   await duringCommand(run, async () => {
     if (when !== 'between two steps') await synchronise();
   });

@@ -1,31 +1,14 @@
-import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunEventOf, Untimed } from '../../../shared/records/runEvent';
 import { fileExists } from '../../disk/existence';
 import { appendRunEvent, filesBefore, readRunEvents } from '../../projects/runRecords';
 import { changesSinceKilled, type FollowedFiles } from '../../workspace/fileChanges';
 import { generatedImageFiles } from '../../workspace/generatedImages';
+import { whoWrote } from '../../workspace/whoWrote';
 import type { AgentRun } from './agentRun';
 import { attributeProjectFileChanges, type RunChanges } from './changeAttribution';
-import { lookForOtherWriters, markOtherWriters, pathsOfOtherPrograms } from './otherWriters';
 import { recallRunWindows } from './recallRunWindows';
 import { markRun } from './runLatency';
-import { hasOverlappingRootRunWindow, pathsWrittenBeside, pathsWrittenBy } from './runWindows';
-
-/** Tells a run's work from what others did in the same folder, as far as that is known. */
-const attribute = (
-  { id: projectId }: ProjectRecord,
-  runId: string,
-  changes: readonly ProjectFileChange[],
-  ofOtherPrograms: ReadonlySet<string> = new Set(),
-): RunChanges =>
-  attributeProjectFileChanges({
-    changes,
-    writtenPaths: pathsWrittenBy(runId),
-    hasOverlappingRun: hasOverlappingRootRunWindow(projectId, runId),
-    pathsOfOthers: pathsWrittenBeside(projectId, runId),
-    pathsOfOtherPrograms: ofOtherPrograms,
-  });
 
 /** None when nothing has changed. */
 function eventOf({
@@ -50,7 +33,10 @@ export async function changesOfKilledRun(
   const place = filesBefore(project, runId);
   if (!(await fileExists(place))) return told;
   await recallRunWindows(project);
-  const found = eventOf(attribute(project, runId, await changesSinceKilled(project, place)));
+  const changes = await changesSinceKilled(project, place);
+  const found = eventOf(
+    attributeProjectFileChanges(changes, (path) => whoWrote(project, runId, path)),
+  );
   if (told.length > 0 || !found) return told;
   const event = { ...found, at: new Date().toISOString() };
   // On a full disk there may be room for it in the conversation alone.
@@ -61,9 +47,8 @@ export async function changesOfKilledRun(
 /** What the run did to the author's files, as far as it can be told from what others did. */
 export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<RunChanges> {
   markRun(run, 'project.change_detection.start');
-  await lookForOtherWriters(run);
-  const detected = markOtherWriters(run.active, await files.changes());
-  const own = attribute(run.project, run.id, detected, pathsOfOtherPrograms(run.active));
+  const detected = await files.changes();
+  const own = attributeProjectFileChanges(detected, files.whoWrote);
   markRun(run, 'project.change_detection.done', {
     kept: own.changes.length,
     detected: detected.length,

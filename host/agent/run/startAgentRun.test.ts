@@ -340,6 +340,7 @@ describe('a run that ends well', () => {
     const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
     const show = async (answer: string, cmd = `cat ${path}`) => {
       const call = { name: 'exec_command', input: JSON.stringify({ cmd }), isRefused: false };
+      await listen.mock.lastCall?.[1].onAsked?.();
       await listen.mock.lastCall?.[1].onAnswered?.({ ...call, answer });
     };
     const read = async () => show(await readFile(join(project.folderPath, path), 'utf8'));
@@ -368,7 +369,7 @@ describe('a run that ends well', () => {
     step = async (turn) => {
       await read();
       await correct();
-      await listen.mock.lastCall?.[1].onCalls?.();
+      await listen.mock.lastCall?.[1].onCalls?.(['exec_command']);
       await writeByCommand(turn, path, '周燕没说话。雨。');
     };
     await start('短一点');
@@ -393,9 +394,10 @@ describe('a run that ends well', () => {
     const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
     const path = '正文/第9章.md';
     work = async (turn) => {
+      await listen.mock.lastCall?.[1].onAsked?.();
       // While the model still writes.
       await write(path, '我自己写的第九章。');
-      await listen.mock.lastCall?.[1].onCalls?.();
+      await listen.mock.lastCall?.[1].onCalls?.(['exec_command']);
       await writeByCommand(turn, path, '第九章，雾。');
       return '写好了。';
     };

@@ -15,6 +15,7 @@ import { withCommunitySkillsUsage } from '../../skills/community/communityUse';
 import { leaveSkillUnfinished } from '../../skills/own/skillDrafts';
 import { withUserSkillsUsage } from '../../skills/own/skillUsage';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
+import { beginRootRunWindow, endRootRunWindow } from '../../workspace/runWindows';
 import {
   activeAgentRuns,
   cancelAgentRun,
@@ -33,11 +34,9 @@ import { recordBadEnd } from './badEnd';
 import { enterConversation } from './conversationTurns';
 import { endLeftoverAgents, forgetRun } from './leftoverAgents';
 import { openRun, storeMessage } from './openRun';
-import { lookForOtherWriters } from './otherWriters';
 import { findChanges } from './runChanges';
 import { normalizeAgentRunInput } from './runInput';
 import { markActiveRun, markRun } from './runLatency';
-import { beginRootRunWindow, endRootRunWindow } from './runWindows';
 import { nameConversation, storeReply } from './storeReply';
 
 export interface RunStartOptions {
@@ -165,16 +164,15 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     if (!run.branch) goalTurn = await beginGoalTurn(run);
     if (!run.branch) beginRootRunWindow(project.id, run.id);
     // It takes its time in a long work, as does all that comes before the first prompt.
-    const isForAuthor = !run.branch && !isBookContainer(project);
-    if (isForAuthor) run.active.archive = readFollowedDomain(project).catch(() => null);
+    if (!run.branch && !isBookContainer(project)) {
+      run.active.archive = readFollowedDomain(project).catch(() => null);
+    }
     markRun(run, 'project.snapshot.before.start');
-    const looked = isForAuthor && lookForOtherWriters(run);
     files = await followProjectFiles(
       project,
       run.branch ? undefined : filesBefore(project, run.id),
       rootRunOf(run),
     );
-    await looked;
     run.active.otherEncodings = files.otherEncodings;
     run.active.traditional = files.traditional;
     markRun(run, 'project.snapshot.before.done', { files: files.count });

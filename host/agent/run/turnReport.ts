@@ -2,14 +2,13 @@ import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
 import { isBookContainer } from '../../projects/stateRoots';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
-import { noteRunTexts } from '../../workspace/authorChanges';
+import { hasOverlappingRootRunWindow, stepsAtWork } from '../../workspace/runWindows';
 import { snapshotFiles } from '../../workspace/snapshots';
+import { changeSteps, noteRead, noteRunTexts, writtenSince } from '../../workspace/whoWrote';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
 import { type AgentRun, rootRunOf } from './agentRun';
 import { toProjectPath } from './changeAttribution';
-import { changedMeanwhile } from './changedMeanwhile';
-import { lookForOtherWriters } from './otherWriters';
 import { existingProjectReadPaths, readCommandPaths } from './readPaths';
 import { unwrapShellCommand } from './shellCommand';
 
@@ -22,6 +21,11 @@ const MAX_OUTPUT = 4000;
 
 /** The agent program also speaks of these in runs that go well. */
 const MERE_NOTICE = /^(?:Heads up: Long threads|This session was recorded with model)/;
+
+/** Whoever waits for the author or for a helper writes nothing, and helpers tell of their own steps. */
+const WAITING = ['inkloom_ask_user', 'quenda_subagent_run'];
+/** What a command begins so goes on writing once it is over itself. */
+const GOES_ON = /\b(?:setsid|start-process|popen)\b/i;
 
 const tail = (text: string) => text.slice(-MAX_OUTPUT);
 
@@ -82,8 +86,22 @@ export function createTurnReport(run: AgentRun, mark: string) {
       items: [{ id, at: new Date().toISOString(), ...fields }],
     });
 
-  const noteTexts = (paths: readonly string[], isGuess = false) =>
-    noteRunTexts(run.project, { runId: rootRunOf(run), isGuess }, paths).catch(() => paths);
+  const { project } = run;
+  const root = rootRunOf(run);
+  /** The agent program writes whenever it does not wait: for the model, the author or a helper. */
+  const changeWork = (isAtWork: boolean, step = mark) =>
+    changeSteps(project, root, (steps) => (isAtWork ? steps.add(step) : steps.delete(step)));
+
+  /**
+   * Answers the files that changed while a command was at work. It need not name them: it may be a script, or say
+   * "*.md". Nobody asks for them but other runs in the same folder.
+   */
+  async function endCommand(id: string): Promise<readonly string[]> {
+    await changeWork(false, mark + id);
+    const since = begun.get(id);
+    const isAlone = !hasOverlappingRootRunWindow(project.id, root);
+    return isAlone || since === undefined ? [] : writtenSince(project.id, root, since);
+  }
 
   const thought = { title: '思考', reasoningSource: 'summary' } as const;
 
@@ -103,18 +121,16 @@ export function createTurnReport(run: AgentRun, mark: string) {
     if (!isRecord(call)) return;
     const command = rawTextOf(call.cmd ?? call.command);
     if (!command) return;
-    // What others wrote until now stands in what it was shown, if that is the whole text.
-    await lookForOtherWriters(run, true);
-    const { otherWriters, toldUnseen = [] } = run.active;
-    const named = await existingProjectReadPaths(readCommandPaths(command), run.project.folderPath);
-    const found = await snapshotFiles(run.project, [...new Set([...named, ...toldUnseen])]);
+    const { toldUnseen = [] } = run.active;
+    const named = await existingProjectReadPaths(readCommandPaths(command), project.folderPath);
+    const found = await snapshotFiles(project, [...new Set([...named, ...toldUnseen])]);
     const whole = [...found].flatMap(([path, digest]) => {
       const text = digest?.text && Buffer.from(digest.text).toString().trim();
       return text && answer.includes(text) ? { path, hash: digest.hash } : [];
     });
     if (whole.length === 0) return;
-    for (const { path } of whole) otherWriters?.paths.delete(path);
     const paths = whole.map(({ path }) => path);
+    noteRead(project.id, root, paths);
     await run.record({ type: 'read', paths, hashes: whole.map(({ hash }) => hash) });
   }
 
@@ -154,7 +170,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
 
   async function reportFileChange(item: ItemOf<'file_change'>, phase: Phase) {
     if (phase === 'completed' && item.status !== 'failed') {
-      await noteTexts(item.changes.map(({ path }) => toProjectPath(path, run.project.folderPath)));
+      const paths = item.changes.map(({ path }) => toProjectPath(path, project.folderPath));
+      await noteRunTexts(project, root, paths).catch(() => {});
     }
     await trace(mark + item.id, {
       kind: 'tool-call',
@@ -171,12 +188,12 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const isDone = phase === 'completed';
     const { name, summary } = describeTool(item);
     const isCommand = item.type === 'command_execution';
-    if (!isDone) begun.set(item.id, Date.now());
-    const since = begun.get(item.id);
-    const changedPaths =
-      isDone && isCommand && since !== undefined
-        ? await noteTexts(await changedMeanwhile(run, since), true)
-        : [];
+    if (isCommand && !isDone) {
+      begun.set(item.id, performance.now());
+      // It may go on in the background while the model is asked again.
+      stepsAtWork(root)?.add(GOES_ON.test(summary) ? summary : mark + item.id);
+    }
+    const changedPaths = isCommand && isDone ? await endCommand(item.id) : [];
     await run.record({
       type: 'tool',
       name,
@@ -184,8 +201,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       outputSummary: isDone ? (isCommand && tail(item.aggregated_output)) || '已完成' : '执行中',
     });
     if (isDone && isCommand && !hasFailed(item)) {
-      const { folderPath } = run.project;
-      const paths = await existingProjectReadPaths(readCommandPaths(summary), folderPath);
+      const paths = await existingProjectReadPaths(readCommandPaths(summary), project.folderPath);
       if (paths.length > 0) await run.record({ type: 'read', paths });
     }
     await trace(mark + item.id, {
@@ -241,8 +257,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
       const gain = gainOf(id, text);
       if (gain) sayMore(id, gain);
     },
-    onCalls: async () => {
-      if (isForAuthor) await lookForOtherWriters(run);
+    onAsked: () => changeWork(false),
+    onCalls: async (tools) => {
+      if (tools.some((name) => !WAITING.includes(name))) await changeWork(true);
     },
     onAnswered: async ({ name, input, answer, isRefused }) => {
       if (!isRefused) {
@@ -265,9 +282,15 @@ export function createTurnReport(run: AgentRun, mark: string) {
   };
 
   return {
+    /** Once the agent program has ended, none of its steps is at work. */
+    end: () =>
+      changeSteps(project, root, (steps) => {
+        for (const step of steps) if (step.startsWith(mark)) steps.delete(step);
+      }),
     /** `listen` answers whether the relay will call the hooks; the agent then tells thoughts twice. */
-    followModel(listen: (hooks: ReasoningHooks) => boolean): void {
+    async followModel(listen: (hooks: ReasoningHooks) => boolean): Promise<void> {
       isThinkingLive = listen(hooks);
+      await changeWork(true);
     },
     async onEvent(event: ThreadEvent): Promise<void> {
       switch (event.type) {

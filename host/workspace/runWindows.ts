@@ -1,12 +1,16 @@
+import { normalizeRelativeProjectPathForComparison } from '../../shared/paths';
+
 /** A run that has been silent for so long is over, whoever may have failed to say so. */
 const FORGOTTEN_AFTER_MS = 6 * 60 * 60 * 1000;
 
-/** When a run was at work, and what it wrote to meanwhile. */
+/** When a run was at work, and what it says it wrote. */
 export interface RunWindow {
   readonly projectId: string;
   readonly startedAt: number;
-  readonly endedAt?: number;
-  readonly lastStepAt: number;
+  endedAt?: number;
+  lastStepAt: number;
+  /** Those of its steps that may write now, and of its helpers'. */
+  readonly steps: Set<string>;
   /** When its own steps last named each file that they write, by the path in comparison form. */
   readonly written: Map<string, number>;
   /** The same for what changed while its commands were at work. */
@@ -30,13 +34,13 @@ export function beginRootRunWindow(projectId: string, runId: string): void {
   for (const [id, { endedAt = now }] of windows) {
     if (endedAt < since) windows.delete(id);
   }
-  const nothing = { written: new Map(), changed: new Map() };
+  const nothing = { steps: new Set<string>(), written: new Map(), changed: new Map() };
   windows.set(runId, { projectId, startedAt: now, lastStepAt: now, ...nothing });
 }
 
 export function endRootRunWindow(runId: string): void {
   const window = windows.get(runId);
-  if (window) windows.set(runId, { ...window, endedAt: performance.now() });
+  if (window) window.endedAt = performance.now();
 }
 
 /** Puts back the window of a run that an earlier host had begun. */
@@ -52,24 +56,38 @@ export function noteStep(
 ): void {
   const window = windows.get(runId);
   if (!window) return;
-  const now = performance.now();
-  for (const path of writtenPaths) window.written.set(path, now);
-  for (const path of changedPaths) window.changed.set(path, now);
-  windows.set(runId, { ...window, lastStepAt: now });
+  window.lastStepAt = performance.now();
+  for (const path of writtenPaths) window.written.set(path, window.lastStepAt);
+  for (const path of changedPaths) window.changed.set(path, window.lastStepAt);
 }
 
-/** What the run has said it wrote, in comparison form. */
-export const pathsWrittenBy = (runId: string): ReadonlySet<string> =>
-  new Set(windows.get(runId)?.written.keys());
+/** The steps of a run that may write now. */
+export const stepsAtWork = (runId: string): Set<string> | undefined => windows.get(runId)?.steps;
+
+const hasNamed = ({ written }: RunWindow, path: string): boolean =>
+  written.has(normalizeRelativeProjectPathForComparison(path));
+
+/** Whether a step of the run has said that it writes there. */
+export function isNamedBy(runId: string, path: string): boolean {
+  const window = windows.get(runId);
+  return window !== undefined && hasNamed(window, path);
+}
+
+/** The runs that may be writing to a file now: that which has it in hand, or all whose steps are at work. */
+export function runsWriting(projectId: string, path: string): readonly string[] {
+  const writing = [...windows].filter(
+    ([, window]) => window.projectId === projectId && window.steps.size > 0 && isAtWork(window),
+  );
+  const holders = writing.filter(([, window]) => hasNamed(window, path));
+  return (holders.length === 1 ? holders : writing).map(([runId]) => runId);
+}
 
 /** Those of the other runs of a project that were at work at the same time. */
 function windowsBeside(projectId: string, runId: string): RunWindow[] {
   const own = windows.get(runId);
-  if (!own) return [];
-  return [...windows].flatMap(([id, other]) => {
-    if (id === runId || other.projectId !== projectId) return [];
-    const isBeside = other.endedAt === undefined ? isAtWork(other) : other.endedAt > own.startedAt;
-    return isBeside ? [other] : [];
+  return [...windows.values()].filter((other) => {
+    if (!own || other === own || other.projectId !== projectId) return false;
+    return other.endedAt === undefined ? isAtWork(other) : other.endedAt > own.startedAt;
   });
 }
 
@@ -77,12 +95,11 @@ function windowsBeside(projectId: string, runId: string): RunWindow[] {
 export const hasOverlappingRootRunWindow = (projectId: string, runId: string): boolean =>
   windowsBeside(projectId, runId).length > 0;
 
-/** What other runs have written since this one began, as far as anybody can tell, in comparison form. */
-export function pathsWrittenBeside(projectId: string, runId: string): ReadonlySet<string> {
+/** Whether another run has written to a file since this one began, as far as anybody can tell. */
+export function isWrittenBeside(projectId: string, runId: string, path: string): boolean {
   const { startedAt = 0 } = windows.get(runId) ?? {};
-  const written = windowsBeside(projectId, runId).flatMap((other) => [
-    ...other.written,
-    ...other.changed,
-  ]);
-  return new Set(written.flatMap(([path, at]) => (at >= startedAt ? [path] : [])));
+  const name = normalizeRelativeProjectPathForComparison(path);
+  return windowsBeside(projectId, runId).some(({ written, changed }) =>
+    [written, changed].some((times) => (times.get(name) ?? -Infinity) >= startedAt),
+  );
 }

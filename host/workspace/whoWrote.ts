@@ -1,0 +1,303 @@
+import type { ProjectRecord } from '../../shared/records/project';
+import { changingDocuments, copyingFiles } from '../disk/documents';
+import { resolveProjectPath, toProjectRelative } from '../disk/projectPaths';
+import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
+import { listFiles } from './fileListing';
+import {
+  hasOverlappingRootRunWindow,
+  isNamedBy,
+  isWrittenBeside,
+  runsWriting,
+  stepsAtWork,
+} from './runWindows';
+import {
+  type ProjectFileSnapshot,
+  snapshotFiles,
+  snapshotPath,
+  snapshotProjectFiles,
+} from './snapshots';
+
+/*
+ * Who wrote a file, and when. The author, the agent's runs and other programs share a work's folder, and an undo takes
+ * back what one run wrote, and nothing else. Say a chapter reads 「雾」 when the run 甲 begins:
+ *
+ *   then it reads   while                                          so the last word is that of
+ *   雾外            the model thinks, and no step is at work       another program
+ *   雾外甲          a command of 甲 is at work                     甲
+ *   雾外甲我        the workbench saves what the author typed      the author
+ *   雾外甲我乙      a step of the run 乙 says that it writes here  乙
+ *
+ * 甲 then answers for one change, from 雾外 to 雾外甲. This is known because the files are looked at before a run's steps
+ * begin and when they are over. Whose command it was where those of two runs were at work, nobody can tell.
+ */
+
+const AUTHOR = 'the author';
+
+/** A text that was put in the place of another; none stands for no file. */
+interface Writing {
+  readonly left: FileDigest | undefined;
+  /** The author, or the runs of which one did it; nobody for another program. */
+  readonly by: readonly string[];
+  readonly at: number;
+  /** The run that asks has read it as a whole. */
+  readonly isRead?: true;
+}
+
+/** What somebody else did to a file: what stood there, and what stood there afterwards. */
+export interface OthersStep {
+  readonly found: FileDigest | undefined;
+  readonly left: FileDigest | undefined;
+}
+
+/** Whose a change is that has come about since a run began. */
+export interface Authorship {
+  /** It is the run's, as far as anybody can tell. */
+  readonly isOwn: boolean;
+  /** Another run has written there as well. */
+  readonly hasOtherWriter: boolean;
+  /** Somebody has, and the agent has not read that. */
+  readonly isPartlyUnseen: boolean;
+}
+
+/** Tells whose a change is by what has been written there since; of a run whose host was killed, the steps alone tell. */
+export function whoWrote(
+  { id: projectId }: Pick<ProjectRecord, 'id'>,
+  runId: string,
+  path: string,
+  writings: readonly Writing[] = [],
+): Authorship {
+  const isOfOthers = ({ by }: Writing) => !by.includes(runId);
+  const isOthersAlone = writings.length > 0 && writings.every(isOfOthers);
+  const unread = writings.slice(writings.findLastIndex(({ isRead }) => isRead) + 1);
+  return {
+    isOwn:
+      isNamedBy(runId, path) || !(isOthersAlone || hasOverlappingRootRunWindow(projectId, runId)),
+    hasOtherWriter: isWrittenBeside(projectId, runId, path),
+    isPartlyUnseen: unread.some(isOfOthers),
+  };
+}
+
+export interface WritersWatch {
+  whoWrote(path: string): Authorship;
+  /**
+   * What the author has done to a file since the first snapshot and not taken back, and others as well where the change
+   * is this run's own: each then answers for its own text, and an undo finds that of the other.
+   */
+  stepsOf(path: string): readonly OthersStep[];
+  /** Also those that neither of two snapshots knows: written by the author, and gone before the second. */
+  paths(): Iterable<string>;
+  /** The first one is what the agent's work is compared with, and later ones are the comparison. */
+  snapshot(earlier?: ProjectFileSnapshot): Promise<ProjectFileSnapshot>;
+  end(): void;
+}
+
+interface Watcher {
+  readonly runId: string;
+  readonly writings: Map<string, readonly Writing[]>;
+  note(path: string, by: readonly string[], left: FileDigest | undefined): void;
+  onAuthor(path: string, left: FileDigest | undefined): void;
+}
+
+/** A work's folder, for as long as somebody compares its files. */
+interface Folder {
+  readonly watchers: Set<Watcher>;
+  /** Each file's time and size at the last look. */
+  seen?: ReadonlyMap<string, string>;
+}
+
+const folders = new Map<string, Folder>();
+
+const watchersOf = (projectId: string): readonly Watcher[] => [
+  ...(folders.get(projectId)?.watchers ?? []),
+];
+
+/** Finds what has been written since the last look. Whose steps may write has not changed in between. */
+async function look(project: ProjectRecord): Promise<void> {
+  const folder = folders.get(project.id);
+  const files = folder && (await listFiles(project.id, '', false, true).catch(() => undefined));
+  if (!files) return;
+  const now = new Map(files.map(({ path, size, updatedAt }) => [path, `${updatedAt} ${size}`]));
+  const { seen = now } = folder;
+  folder.seen = now;
+  const changed = [...new Set([...seen.keys(), ...now.keys()])].filter(
+    (path) => seen.get(path) !== now.get(path) && isComparedPath(path),
+  );
+  const texts = await snapshotFiles(project, changed);
+  for (const path of changed) {
+    const left = texts.get(path);
+    // What cannot be read is nobody's news.
+    if (now.has(path) && !left) continue;
+    const by = runsWriting(project.id, path);
+    for (const { note } of folder.watchers) note(path, by, left ?? undefined);
+  }
+}
+
+/** Before a run's steps begin or end: what was written until now, others than these have written. */
+export const changeSteps = (
+  project: ProjectRecord,
+  runId: string,
+  change: (steps: Set<string>) => void = () => {},
+): Promise<void> =>
+  // No save comes between what is read and what is noted of it.
+  changingDocuments(project.id, async () => {
+    await look(project).catch(() => {});
+    const steps = stepsAtWork(runId);
+    if (steps) change(steps);
+  });
+
+/** The files that a run may have written since a moment. */
+export const writtenSince = (projectId: string, runId: string, since: number): readonly string[] =>
+  watchersOf(projectId)
+    .flatMap(({ writings }) => [...writings])
+    .flatMap(([path, known]) =>
+      known.some(({ by, at }) => at >= since && by.includes(runId)) ? path : [],
+    );
+
+/** A long text is kept nowhere but with the run that began before it. */
+const isKept = (digest: FileDigest | undefined): boolean => !digest || digest.text !== undefined;
+
+/** Follows who writes to a work's files, so that nothing of it is taken for the work of this run. */
+export function watchWriters(
+  project: ProjectRecord,
+  runId = '',
+  onAuthor: (path: string, left: FileDigest | undefined) => void = () => {},
+): WritersWatch {
+  let first: ProjectFileSnapshot | undefined;
+  /** How the author left the files that a snapshot may have read before. */
+  let recent = new Map<string, FileDigest | undefined>();
+  const writings = new Map<string, readonly Writing[]>();
+  const firstText = (path: string) => first?.get(path) ?? undefined;
+
+  const watcher: Watcher = {
+    runId,
+    writings,
+    note(path, by, left) {
+      if (!first) return;
+      const known = writings.get(path) ?? [];
+      const last = known.at(-1);
+      const found = last ? last.left : firstText(path);
+      // One of several runs has said since that it was the one.
+      const isSettled =
+        last && last.by.length > by.length && by.some((one) => last.by.includes(one));
+      if (found?.hash === left?.hash && !isSettled) return;
+      // Save upon save is one step: of an hour's writing only the two ends are kept.
+      const isNext = last && !last.isRead && `${last.by}` === `${by}`;
+      const before = isNext || found?.hash === left?.hash ? known.slice(0, -1) : known;
+      writings.set(path, [...before, { left, by, at: performance.now() }]);
+    },
+    onAuthor(path, left) {
+      recent.set(path, left);
+      onAuthor(path, left);
+    },
+  };
+  const folder = folders.get(project.id) ?? { watchers: new Set() };
+  folders.set(project.id, folder);
+  folder.watchers.add(watcher);
+
+  const ask = (path: string) => whoWrote(project, runId, path, writings.get(path));
+  return {
+    whoWrote: ask,
+    stepsOf(path) {
+      const known = writings.get(path) ?? [];
+      const { isOwn } = ask(path);
+      return known.flatMap(({ by, left }, index) => {
+        const found = index > 0 ? known[index - 1]?.left : firstText(path);
+        const isOthers = isOwn && `${by}` !== runId && isKept(found) && isKept(left);
+        const counts = by.includes(AUTHOR) || isOthers;
+        return counts && found?.hash !== left?.hash ? { found, left } : [];
+      });
+    },
+    paths: () => writings.keys(),
+    async snapshot(earlier) {
+      // What is just being written is there then, and has told of itself.
+      await changeSteps(project, runId);
+      await copyingFiles(project.id, async () => {});
+      recent = new Map();
+      const snapshot = new Map(await snapshotProjectFiles(project, earlier));
+      await changingDocuments(project.id, async () => {});
+      await copyingFiles(project.id, async () => {});
+      for (const [path, left] of recent) {
+        if (left) snapshot.set(path, left);
+        else snapshot.delete(path);
+      }
+      first ??= snapshot;
+      return snapshot;
+    },
+    end() {
+      folder.watchers.delete(watcher);
+      if (folder.watchers.size === 0) folders.delete(project.id);
+    },
+  };
+}
+
+/** A step of a run has written these files: what stands there now is its text, and no other run's. */
+export const noteRunTexts = (
+  project: ProjectRecord,
+  runId: string,
+  paths: readonly string[],
+): Promise<void> =>
+  changingDocuments(project.id, async () => {
+    for (const path of paths.filter(isComparedPath)) {
+      const left = (await snapshotPath(project, path)).get(path);
+      if (left === null) continue;
+      for (const { note } of watchersOf(project.id)) note(path, [runId], left);
+    }
+  });
+
+/** The agent was shown these files as a whole. */
+export function noteRead(projectId: string, runId: string, paths: readonly string[]): void {
+  for (const { writings } of watchersOf(projectId).filter((one) => one.runId === runId)) {
+    for (const path of paths) {
+      const known = writings.get(path)?.map((writing) => ({ ...writing, isRead: true as const }));
+      if (known) writings.set(path, known);
+    }
+  }
+}
+
+function noteAuthor(projectId: string, path: string, { found, left }: OthersStep): void {
+  if (!isComparedPath(path)) return;
+  // What stood there last may have been written since the last look.
+  const by = runsWriting(projectId, path);
+  for (const watcher of watchersOf(projectId)) {
+    watcher.note(path, by, found);
+    watcher.note(path, [AUTHOR], left);
+    watcher.onAuthor(path, left);
+  }
+}
+
+const digestOf = (content: Uint8Array | string | undefined) =>
+  content === undefined ? undefined : digestBytes(Buffer.from(content));
+
+/** The author has put one text in the place of another; none stands for no file. */
+export async function noteAuthorText(
+  project: ProjectRecord,
+  file: string,
+  found: Uint8Array | string | undefined,
+  left: Uint8Array | string | undefined,
+): Promise<void> {
+  if (!folders.has(project.id)) return;
+  const path = toProjectRelative(await resolveProjectPath(project), file);
+  noteAuthor(project.id, path, { found: digestOf(found), left: digestOf(left) });
+}
+
+/** Lets the author delete a file or folder, or put one where there was nothing. */
+export async function asAuthor<T>(
+  project: ProjectRecord,
+  path: string,
+  change: () => Promise<T>,
+): Promise<T> {
+  if (!folders.has(project.id)) return change();
+  const found = await snapshotPath(project, path);
+  try {
+    return await change();
+  } finally {
+    // Also what was done before it failed.
+    const left = await snapshotPath(project, path);
+    for (const file of new Set([...found.keys(), ...left.keys()])) {
+      noteAuthor(project.id, file, {
+        found: found.get(file) ?? undefined,
+        left: left.get(file) ?? undefined,
+      });
+    }
+  }
+}
