@@ -13,8 +13,6 @@ export interface RunWindow {
   readonly steps: Set<string>;
   /** When its own steps last named each file that they write, by the path in comparison form. */
   readonly written: Map<string, number>;
-  /** The same for what changed while its commands were at work. */
-  readonly changed: Map<string, number>;
 }
 
 /**
@@ -34,7 +32,7 @@ export function beginRootRunWindow(projectId: string, runId: string): void {
   for (const [id, { endedAt = now }] of windows) {
     if (endedAt < since) windows.delete(id);
   }
-  const nothing = { steps: new Set<string>(), written: new Map(), changed: new Map() };
+  const nothing = { steps: new Set<string>(), written: new Map() };
   windows.set(runId, { projectId, startedAt: now, lastStepAt: now, ...nothing });
 }
 
@@ -48,17 +46,12 @@ export function recallRunWindow(runId: string, window: RunWindow): void {
   if (!windows.has(runId)) windows.set(runId, window);
 }
 
-/** Notes that a run has got on, what that step has written, and what has changed meanwhile. */
-export function noteStep(
-  runId: string,
-  writtenPaths: Iterable<string>,
-  changedPaths: Iterable<string> = [],
-): void {
+/** Notes that a run has got on, and what that step has written. */
+export function noteStep(runId: string, writtenPaths: Iterable<string>): void {
   const window = windows.get(runId);
   if (!window) return;
   window.lastStepAt = performance.now();
   for (const path of writtenPaths) window.written.set(path, window.lastStepAt);
-  for (const path of changedPaths) window.changed.set(path, window.lastStepAt);
 }
 
 /** The steps of a run that may write now. */
@@ -95,11 +88,11 @@ function windowsBeside(projectId: string, runId: string): RunWindow[] {
 export const hasOverlappingRootRunWindow = (projectId: string, runId: string): boolean =>
   windowsBeside(projectId, runId).length > 0;
 
-/** Whether another run has written to a file since this one began, as far as anybody can tell. */
-export function isWrittenBeside(projectId: string, runId: string, path: string): boolean {
+/** Whether another run says that it has written to a file since this one began. */
+export function isNamedBeside(projectId: string, runId: string, path: string): boolean {
   const { startedAt = 0 } = windows.get(runId) ?? {};
   const name = normalizeRelativeProjectPathForComparison(path);
-  return windowsBeside(projectId, runId).some(({ written, changed }) =>
-    [written, changed].some((times) => (times.get(name) ?? -Infinity) >= startedAt),
+  return windowsBeside(projectId, runId).some(
+    ({ written }) => (written.get(name) ?? -Infinity) >= startedAt,
   );
 }

@@ -5,8 +5,8 @@ import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/di
 import { listFiles } from './fileListing';
 import {
   hasOverlappingRootRunWindow,
+  isNamedBeside,
   isNamedBy,
-  isWrittenBeside,
   runsWriting,
   stepsAtWork,
 } from './runWindows';
@@ -38,7 +38,6 @@ interface Writing {
   readonly left: FileDigest | undefined;
   /** The author, or the runs of which one did it; nobody for another program. */
   readonly by: readonly string[];
-  readonly at: number;
   /** The run that asks has read it as a whole. */
   readonly isRead?: true;
 }
@@ -72,7 +71,9 @@ export function whoWrote(
   return {
     isOwn:
       isNamedBy(runId, path) || !(isOthersAlone || hasOverlappingRootRunWindow(projectId, runId)),
-    hasOtherWriter: isWrittenBeside(projectId, runId, path),
+    hasOtherWriter:
+      isNamedBeside(projectId, runId, path) ||
+      writings.some(({ by }) => by.some((one) => one !== runId && one !== AUTHOR)),
     isPartlyUnseen: unread.some(isOfOthers),
   };
 }
@@ -145,14 +146,6 @@ export const changeSteps = (
     if (steps) change(steps);
   });
 
-/** The files that a run may have written since a moment. */
-export const writtenSince = (projectId: string, runId: string, since: number): readonly string[] =>
-  watchersOf(projectId)
-    .flatMap(({ writings }) => [...writings])
-    .flatMap(([path, known]) =>
-      known.some(({ by, at }) => at >= since && by.includes(runId)) ? path : [],
-    );
-
 /** A long text is kept nowhere but with the run that began before it. */
 const isKept = (digest: FileDigest | undefined): boolean => !digest || digest.text !== undefined;
 
@@ -183,7 +176,7 @@ export function watchWriters(
       // Save upon save is one step: of an hour's writing only the two ends are kept.
       const isNext = last && !last.isRead && `${last.by}` === `${by}`;
       const before = isNext || found?.hash === left?.hash ? known.slice(0, -1) : known;
-      writings.set(path, [...before, { left, by, at: performance.now() }]);
+      writings.set(path, [...before, { left, by }]);
     },
     onAuthor(path, left) {
       recent.set(path, left);

@@ -12,8 +12,6 @@ export interface ModelTraceItem {
   readonly status?: 'pending' | 'success' | 'error';
   readonly input?: string;
   readonly output?: string;
-  /** The files that changed meanwhile, where another run was at work beside it. */
-  readonly changedPaths?: readonly string[];
   /** The agent program never began with this call. */
   readonly isRefused?: true;
   /** "summary" marks thoughts that are meant for the author's eyes. */

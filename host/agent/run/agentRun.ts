@@ -6,7 +6,7 @@ import { publishRunEvent, sendAgentRunEvent } from '../../projects/runRecords';
 import type { OpenSkillDraft } from '../../skills/own/skillDrafts';
 import { noteStep } from '../../workspace/runWindows';
 import type { ActiveAgentRun } from '../activeRuns';
-import { collectChangedPaths, collectParentWrittenProjectPaths } from './changeAttribution';
+import { collectParentWrittenProjectPaths } from './changeAttribution';
 
 /** A run that works for another one, in a conversation that its author never sees. */
 export interface BranchOptions {
@@ -63,11 +63,7 @@ export function createAgentRun(
     events,
     record: (untimed) => {
       const event = { ...untimed, at: now() } as RunEvent;
-      noteStep(
-        rootRunOf({ id, branch }),
-        collectParentWrittenProjectPaths([event], project),
-        collectChangedPaths([event]),
-      );
+      noteStep(rootRunOf({ id, branch }), collectParentWrittenProjectPaths([event], project));
       return publishRunEvent(project, id, events, page, event);
     },
     push: (event) => sendAgentRunEvent(page, id, { ...event, at: now() } as RunStreamEvent),

@@ -48,15 +48,6 @@ export function collectParentWrittenProjectPaths(
   return new Set(paths.map(normalizeRelativeProjectPathForComparison));
 }
 
-/** The files that changed while commands of a run were at work, in comparison form. */
-export const collectChangedPaths = (events: readonly RunEvent[]): ReadonlySet<string> =>
-  new Set(
-    events
-      .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
-      .flatMap(({ changedPaths = [] }) => changedPaths)
-      .map(normalizeRelativeProjectPathForComparison),
-  );
-
 export interface RunChanges {
   readonly changes: readonly ProjectFileChange[];
   /** Files that changed at the same time, but may be another run's. */

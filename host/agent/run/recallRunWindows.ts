@@ -6,7 +6,7 @@ import { readConversations } from '../../projects/conversationIndex';
 import { listStateEntries } from '../../projects/facts/runLedger';
 import { filesBefore, readRunEvents } from '../../projects/runRecords';
 import { type RunWindow, recallRunWindow } from '../../workspace/runWindows';
-import { collectChangedPaths, collectParentWrittenProjectPaths } from './changeAttribution';
+import { collectParentWrittenProjectPaths } from './changeAttribution';
 
 /** On the clock of the windows, which begins with this host. */
 const momentOf = (at: string): number => Date.parse(at) - performance.timeOrigin;
@@ -33,10 +33,11 @@ async function readWindow(
   const steps = await readSteps(project, runId, conversations);
   const begin = steps.find(({ type }) => type === 'accepted');
   if (!begin) return undefined;
-  const noted = (pathsOf: (step: RunEvent) => Iterable<string>) =>
-    new Map(
-      steps.flatMap((step) => [...pathsOf(step)].map((path) => [path, momentOf(step.at)] as const)),
-    );
+  const written = steps.flatMap((step) =>
+    [...collectParentWrittenProjectPaths([step], project)].map(
+      (path) => [path, momentOf(step.at)] as const,
+    ),
+  );
   const lastStepAt = momentOf(steps.at(-1)?.at ?? begin.at);
   return {
     projectId: project.id,
@@ -45,8 +46,7 @@ async function readWindow(
     // However long its last command had been silent, it was at work until its host ended.
     endedAt: wasKilled ? 0 : lastStepAt,
     steps: new Set(),
-    written: noted((step) => collectParentWrittenProjectPaths([step], project)),
-    changed: noted((step) => collectChangedPaths([step])),
+    written: new Map(written),
   };
 }
 

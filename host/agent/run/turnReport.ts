@@ -2,9 +2,9 @@ import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
 import { isBookContainer } from '../../projects/stateRoots';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
-import { hasOverlappingRootRunWindow, stepsAtWork } from '../../workspace/runWindows';
+import { stepsAtWork } from '../../workspace/runWindows';
 import { snapshotFiles } from '../../workspace/snapshots';
-import { changeSteps, noteRead, noteRunTexts, writtenSince } from '../../workspace/whoWrote';
+import { changeSteps, noteRead, noteRunTexts } from '../../workspace/whoWrote';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
 import { type AgentRun, rootRunOf } from './agentRun';
@@ -72,8 +72,6 @@ export function createTurnReport(run: AgentRun, mark: string) {
   const told = new Map<string, string>();
   /** The answers that the relay has heard, before the agent program tells them whole. */
   const heard = new Set<string>();
-  /** When each command began. */
-  const begun = new Map<string, number>();
   /** Nobody asks what a helper knows of the files, nor an agent that takes a book apart. */
   const isForAuthor = !run.branch && !isBookContainer(run.project);
   let sequence = 0;
@@ -91,17 +89,6 @@ export function createTurnReport(run: AgentRun, mark: string) {
   /** The agent program writes whenever it does not wait: for the model, the author or a helper. */
   const changeWork = (isAtWork: boolean, step = mark) =>
     changeSteps(project, root, (steps) => (isAtWork ? steps.add(step) : steps.delete(step)));
-
-  /**
-   * Answers the files that changed while a command was at work. It need not name them: it may be a script, or say
-   * "*.md". Nobody asks for them but other runs in the same folder.
-   */
-  async function endCommand(id: string): Promise<readonly string[]> {
-    await changeWork(false, mark + id);
-    const since = begun.get(id);
-    const isAlone = !hasOverlappingRootRunWindow(project.id, root);
-    return isAlone || since === undefined ? [] : writtenSince(project.id, root, since);
-  }
 
   const thought = { title: '思考', reasoningSource: 'summary' } as const;
 
@@ -188,12 +175,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const isDone = phase === 'completed';
     const { name, summary } = describeTool(item);
     const isCommand = item.type === 'command_execution';
-    if (isCommand && !isDone) {
-      begun.set(item.id, performance.now());
-      // It may go on in the background while the model is asked again.
-      stepsAtWork(root)?.add(GOES_ON.test(summary) ? summary : mark + item.id);
-    }
-    const changedPaths = isCommand && isDone ? await endCommand(item.id) : [];
+    // It may go on in the background while the model is asked again.
+    if (isCommand && isDone) await changeWork(false, mark + item.id);
+    else if (isCommand) stepsAtWork(root)?.add(GOES_ON.test(summary) ? summary : mark + item.id);
     await run.record({
       type: 'tool',
       name,
@@ -212,7 +196,6 @@ export function createTurnReport(run: AgentRun, mark: string) {
       status: !isDone ? 'pending' : hasFailed(item) ? 'error' : 'success',
       input: summary,
       ...(isDone && { output: outputOf(item) }),
-      ...(changedPaths.length > 0 && { changedPaths }),
     });
   }
 
