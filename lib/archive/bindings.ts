@@ -1,16 +1,21 @@
+import { groupBy } from '../../shared/groupBy';
 import type { ProjectBinding, SceneDefinition, ScenePage } from '../../shared/scenes';
 import { plainName } from '../../shared/simplified';
 import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../shared/wordCounts';
 import { stripFileExtension } from '../manuscript';
 import { subjectOf } from './personNames';
 
-/** Other names that authors give to what feeds a page, the likelier first. */
-const FALLBACK_PAGE_DIRECTORIES: ReadonlyMap<string, readonly string[]> = new Map([
-  ['settings', ['设定', '世界观', '设定库', '世界观设定', '世界']],
-  ['characters', ['人物', '角色', '人物设定']],
-  ['plot', ['剧情', '大纲', '细纲', '卷纲']],
-  ['manuscript', ['章节', '稿件']],
-]);
+/** What authors call the folders and documents that feed a page, the likelier names first. */
+const PAGE_NAMES: readonly (readonly [page: string, names: readonly string[]])[] = [
+  ['characters', ['人物库', '人物', '角色', '人物设定', '主角', '配角', '反派']],
+  ['plot', ['剧情库', '剧情', '大纲', '细纲', '卷纲']],
+  // 人物设定 tells of the people, though it ends as 力量设定 does: so what tells of the world comes last.
+  ['settings', ['设计库', '设定', '世界观', '设定库', '世界观设定', '世界']],
+  ['manuscript', ['正文', '章节', '稿件']],
+];
+
+const pageCalled = (isCalled: (name: string) => boolean): string | undefined =>
+  PAGE_NAMES.find(([, names]) => names.some(isCalled))?.[0];
 
 /** The folder that feeds a page by the built-in table, without its last "/". */
 export const pageFolder = ({ source, sourcePath }: ScenePage): string =>
@@ -18,66 +23,59 @@ export const pageFolder = ({ source, sourcePath }: ScenePage): string =>
 
 const topFolder = (path: string): string => path.slice(0, Math.max(0, path.indexOf('/')));
 
-const usualNames = (page: ScenePage): readonly string[] => [
-  pageFolder(page),
-  ...(FALLBACK_PAGE_DIRECTORIES.get(page.id) ?? []),
-];
+/** The page for which something is named: 人物 and 人物小传 tell of the people, and so does 主要人物 by its ending. */
+export function pageNamed(title: string, byEnding = true): string | undefined {
+  const name = plainName(title);
+  const subject = subjectOf(name);
+  const called = pageCalled((usual) => usual === name || usual === subject);
+  // 势力与人物 tells of the world too.
+  if (called || !byEnding || /[与和及、]/.test(subject)) return called;
+  return pageCalled((usual) => subject.endsWith(usual) || name.endsWith(usual));
+}
+
+/** The page for which a document among others is named, or its folder among notes, with a file for each person. */
+function pageNamedBy(path: string, byEnding = true): string | undefined {
+  const kind = classifyProjectFile(path);
+  if (kind === 'manuscript') return undefined;
+  const folder = topFolder(path);
+  const [first = '', ...below] = path.slice(folder ? folder.length + 1 : 0).split('/');
+  if (below.length > 0) return pageCalled((usual) => usual === plainName(first));
+  // At the top, 新世界 may be a chapter.
+  return pageNamed(stripFileExtension(first), byEnding && (folder !== '' || kind === 'settings'));
+}
 
 /**
- * The documents in this folder that bear the name of a page's folder, in place of one or beside it: 人物小传
- * as well as 人物. Among notes, 主要人物 and 剧情大纲 do so too; beside the folders may lie chapters of any title.
+ * The documents that feed a page: those in its folder, and those that are named for it, be it among the notes on the
+ * world or at the top. What somebody's own document says comes before what one long list says of everybody.
  */
-export const documentsNamedFor = (
-  page: ScenePage,
-  paths: readonly string[],
-  folder = '',
-): string[] => {
-  const prefix = folder && `${folder}/`;
-  const usual = usualNames(page);
-  const isNamedFor = (file: string) => {
-    const name = plainName(stripFileExtension(file));
-    const subject = subjectOf(name);
-    if (usual.includes(name) || usual.includes(subject)) return true;
-    // 势力与人物 tells of the world too.
-    return (
-      folder !== '' &&
-      !/[与和及、]/.test(subject) &&
-      usual.some((end) => subject.endsWith(end) || name.endsWith(end))
-    );
-  };
-  return paths.filter((path) => {
-    const place = path.startsWith(prefix) ? path.slice(prefix.length) : '/';
-    const end = place.indexOf('/');
-    // Notes may have a folder for each page, with a file for each person. At the top, the chapters lie deeper.
-    const isNamed =
-      end < 0 ? isNamedFor(place) : folder !== '' && usual.includes(plainName(place.slice(0, end)));
-    return isNamed && classifyProjectFile(path) !== 'manuscript';
-  });
-};
-
-/**
- * Notes may as well lie in a folder of any name: 资料/人物. Where several hold some for this page, one may tell of
- * another work.
- */
-export function documentsInOtherFolder(
+export function documentsOfPage(
   page: ScenePage,
   { pages }: SceneDefinition,
   paths: readonly string[],
-): string[] {
-  const known = ['', REFERENCE_FOLDER, ...pages.map(pageFolder)];
-  // 人物设定 tells of the people, though it ends as 力量设定 does.
-  const others = pages.filter(
-    (other) => page.id === 'settings' && other !== page && pageFolder(other),
+): readonly string[] {
+  const current = paths.filter((path) => !isOldDraft(path));
+  const inFolder = current.filter(
+    (path) =>
+      topFolder(path) === pageFolder(page) &&
+      (page.id !== 'settings' || !['characters', 'plot'].includes(pageNamedBy(path) ?? '')),
   );
-  const found = [...new Set(paths.map(topFolder))]
-    .filter((folder) => !known.includes(folder))
-    .map((folder) => {
-      const ofOthers = others.flatMap((other) => documentsNamedFor(other, paths, folder));
-      const named = documentsNamedFor(page, paths, folder);
-      return named.filter((path) => !ofOthers.includes(path) && !isOldDraft(path));
-    })
-    .filter(({ length }) => length > 0);
-  return found.length === 1 ? found.flat() : [];
+  const named = groupBy(
+    current.filter((path) => pageNamedBy(path) === page.id),
+    topFolder,
+  );
+  const atTop = named.get('') ?? [];
+  const isOfWorld = (folder: unknown) =>
+    pageCalled((usual) => usual === plainName(String(folder))) === 'settings';
+  const own = [
+    ...inFolder,
+    ...[...named].flatMap(([folder, notes]) => (isOfWorld(folder) ? notes : [])),
+  ];
+  // Notes may as well lie in a folder of any name: 资料/人物. Where several hold some, one may tell of another work.
+  const isFound = own.length > 0 || atTop.some((path) => pageNamedBy(path, false) === page.id);
+  const known = ['', REFERENCE_FOLDER, ...pages.map(pageFolder)];
+  const others = isFound ? [] : [...named].filter(([folder]) => !known.includes(String(folder)));
+  const elsewhere = others.length === 1 ? others.flatMap(([, notes]) => notes) : [];
+  return [...new Set([...own, ...elsewhere, ...atTop])];
 }
 
 /** Finds the folder of each page. One without files in it counts as missing. */
@@ -90,7 +88,8 @@ export function buildProjectBinding(
   const bound = scene.pages.flatMap((page) => {
     const usual = pageFolder(page);
     if (!usual) return [];
-    const other = folders.has(usual) ? undefined : usualNames(page).map(find).find(Boolean);
+    const names = PAGE_NAMES.find(([id]) => id === page.id)?.[1] ?? [];
+    const other = folders.has(usual) ? undefined : names.map(find).find(Boolean);
     const note = other && `模板默认 ${usual}/，本项目用 ${other}/`;
     return [[page.id, { dirs: [`${other ?? usual}/`], ...(note && { note }) }] as const];
   });

@@ -176,6 +176,37 @@ test('each person may have a file among the notes', async () => {
   expect(archive.characters?.roles?.map(({ name }) => name)).toEqual(['洛恩']);
 });
 
+const [cast, minor] = ['## 洛恩（船员）\n', '## 薇拉（领队）\n'];
+const [first, second] = ['## 第一卷 纸伞\n', '## 第二卷 灯\n'];
+
+test.each<[string, Record<string, string>]>([
+  [
+    'documents that are named alike',
+    {
+      '世界观.md': '# 河',
+      '人物设定.md': cast,
+      '配角.md': minor,
+      '剧情大纲.md': first,
+      '第二卷大纲.md': second,
+    },
+  ],
+  [
+    'one document',
+    { '设定.md': `# 河\n# 一、主要人物\n${cast}${minor}# 大纲\n${first}${second}# 剧情\n待定` },
+  ],
+])('all notes may stand in %s at the top', async (_, texts) => {
+  const { archive } = await buildDomain(
+    { name: '雾', scene: 'novel' },
+    { paths: Object.keys(texts), read: async (path) => texts[path] ?? '' },
+  );
+  expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(
+    expect.arrayContaining(['河']),
+  );
+  expect(archive.settings?.rules?.map(({ title }) => title)).not.toContain('人物设定');
+  expect(archive.characters?.roles?.map(({ name }) => name)).toEqual(['洛恩', '薇拉']);
+  expect(archive.plot?.volumes?.map(({ title }) => title)).toEqual(['卷一', '卷二']);
+});
+
 test('notes in a folder of any name fill the pages that have nothing else, unless it may be of another work', async () => {
   const texts = new Map([
     ['卷一 潮下城/第1章 大人物.md', '潮。'],

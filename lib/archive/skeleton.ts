@@ -17,21 +17,17 @@ import {
   type SceneDefinition,
 } from '../../shared/scenes';
 import { inOrderOfNumerals } from '../../shared/sorting';
-import { isOldDraft } from '../../shared/wordCounts';
 import { chapterFiles, chapterOrder, readChapterName } from '../chapterFiles';
 import { manuscriptSourcePath } from '../manuscript';
 import { isStateDocument, readStateField } from '../stateFields';
-import {
-  buildProjectBinding,
-  documentsInOtherFolder,
-  documentsNamedFor,
-  pageFolder,
-} from './bindings';
+import { buildProjectBinding, documentsOfPage, pageNamed } from './bindings';
 import { withoutTitleMarks } from './bookTitle';
 import { parseByFile } from './chapters';
-import { parseByHeading } from './headings';
+import { type HeadingNode, parseByHeading } from './headings';
 import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
-import { toPlotVolumes } from './plotVolumes';
+import { plainTitle } from './personNames';
+import { toPlotVolumes, volumeNumber } from './plotVolumes';
+import { placeKey } from './told';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
 
 export const DOMAIN_SCHEMA_VERSION = 1;
@@ -89,29 +85,9 @@ function boundScene({ paths }: WorkDocuments): SceneDefinition {
   return applySceneBinding(scene, buildProjectBinding(scene, paths));
 }
 
-/** Many authors keep all their notes in one folder: 设定/人物 tells of the people, and 设定/大纲 of the plot. */
-function amongSettings({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
-  const [page, settings] = [findScenePage(scene, pageId), findScenePage(scene, 'settings')];
-  return page && settings ? documentsNamedFor(page, paths, pageFolder(settings)) : [];
-}
-
-function pathsOfPage(documents: WorkDocuments, scene: SceneDefinition, pageId: string): string[] {
-  const { paths } = documents;
+function pathsOfPage({ paths }: WorkDocuments, scene: SceneDefinition, pageId: string) {
   const page = findScenePage(scene, pageId);
-  if (!page) return [];
-  const others = ['characters', 'plot'].flatMap((id) => amongSettings(documents, scene, id));
-  const isSettings = pageId === 'settings';
-  // What somebody's own document says comes before what one long list says of everybody.
-  const inFolder = paths.filter(
-    (path) => path.startsWith(`${pageFolder(page)}/`) && !(isSettings && others.includes(path)),
-  );
-  const lists = isSettings ? [] : amongSettings(documents, scene, pageId);
-  const found = [...inFolder, ...lists, ...documentsNamedFor(page, paths)].filter(
-    (path) => isTextDocument(path) && !isOldDraft(path),
-  );
-  return found.length > 0
-    ? found
-    : documentsInOtherFolder(page, scene, paths.filter(isTextDocument));
+  return page ? documentsOfPage(page, scene, paths.filter(isTextDocument)) : [];
 }
 
 /** The documents that tell of the people of a novel. */
@@ -136,19 +112,53 @@ export async function buildManuscript(
   return parseByFile(chapters, text);
 }
 
+/** All notes may stand in one document: its section 人物 then tells of the people as 人物.md would. */
+function sectionsIn({ path, text }: Document) {
+  const sections: { readonly page?: string; readonly lines: string[] }[] = [];
+  let level = 2;
+  for (const line of text.split(/\r?\n/)) {
+    const [, marks = '', title = ''] = /^(#{1,2})\s+(\S.*)$/.exec(line) ?? [];
+    if (marks && marks.length <= level) {
+      const page = pageNamed(plainTitle(title));
+      level = page === 'characters' || page === 'plot' ? marks.length : 2;
+      sections.push({ ...(page && { page }), lines: [] });
+    }
+    sections.at(-1)?.lines.push(line);
+  }
+  return sections.flatMap(({ page, lines }) => {
+    const section = { page, path, text: lines.join('\n') };
+    const nodes = parseByHeading(section.text, path);
+    const isTold =
+      page === 'characters'
+        ? parseCharacters(section.text, path).length > 0
+        : page === 'plot' && toPlotVolumes(nodes).some(({ title }) => volumeNumber(title));
+    return isTold ? [{ ...section, place: placeKey(nodes[0]?.source) }] : [];
+  });
+}
+
 async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchive> {
   const scene = boundScene(documents);
   const readPage = (page: string) => readFilled(documents, pathsOfPage(documents, scene, page));
   const headingsOf = ({ text, path }: Document) => parseByHeading(text, path);
 
   const profile = await buildProfile(documents);
-  const rules = (await readPage('settings'))
-    .flatMap((document) => toWorldRules(headingsOf(document)))
-    .filter((rule) => !isMapOrHistoryRule(rule));
-  const people = await readPage('characters');
+  const notes = await readPage('settings');
+  const sections = notes.flatMap(sectionsIn);
+  const sectionsOf = (id: string) => sections.filter(({ page }) => page === id);
+  const places = new Set(sections.map(({ place }) => place));
+  const ofWorld = (nodes: readonly HeadingNode[]) =>
+    nodes.filter(({ source }) => !places.has(placeKey(source)));
+  const rules = toWorldRules(
+    ofWorld(notes.flatMap(headingsOf)).map((node) => ({
+      ...node,
+      children: ofWorld(node.children),
+    })),
+  ).filter((rule) => !isMapOrHistoryRule(rule));
+  const people = [...(await readPage('characters')), ...sectionsOf('characters')];
   const roles = uniteRoles(people.flatMap(({ text, path }) => parseCharacters(text, path)));
   const outlines = inOrderOfNumerals(pathsOfPage(documents, scene, 'plot'));
-  const volumes = toPlotVolumes((await readFilled(documents, outlines)).flatMap(headingsOf));
+  const plot = [...(await readFilled(documents, outlines)), ...sectionsOf('plot')];
+  const volumes = toPlotVolumes(plot.flatMap(headingsOf));
   const manuscript = await buildManuscript(documents, scene);
   return {
     ...(profile && { profile }),

@@ -13,13 +13,7 @@ import { changeProjectDomain, readProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
-import {
-  arrangeAsDocuments,
-  extendFromSkeleton,
-  leaveMovedToAgent,
-  lookAtDocuments,
-  settleReports,
-} from './looks';
+import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
 import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
 import { buildProjectSiteBase, readNoteHeadings, type Skeleton } from './skeleton';
@@ -102,7 +96,7 @@ const arrange = async (
   looked: ProjectDomain,
   skeleton: Skeleton,
 ): Promise<ProjectDomain> =>
-  arrangeAsDocuments(leaveMovedToAgent(looked, await readNoteHeadings(folderPath)), skeleton);
+  arrangeAsDocuments(looked, skeleton, await readNoteHeadings(folderPath));
 
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);

@@ -1,13 +1,13 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers } from '../../../lib/archive/plotVolumes';
-import { placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
+import { placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
   PlotAct,
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
-  Told,
+  ToldThings,
   WorldRule,
 } from '../../../shared/records/archive';
 import { followNamesAndPlaces } from './follow';
@@ -159,52 +159,36 @@ type Row = Partial<PlotVolume & PlotAct & ArchiveRole & WorldRule>;
 /** By what the archive finds a row. */
 const keyOf = ({ id, name, title }: Row) => id ?? name ?? title;
 
-const placesOf = ({ source, docs = [] }: Row) =>
-  [source, ...docs.map((doc) => doc.source)].flatMap((place) => placeKey(place) ?? []);
+const sourcesOf = ({ source, docs = [] }: Row) =>
+  [source, ...docs.map((doc) => doc.source)].filter((place) => place !== undefined);
 
-/** The documents' rows, and behind them those that only the agent has told: no document can say that they are gone. */
+/** The documents' rows, and behind them those that are not gone: no document can say so of what only the agent tells. */
 function withToldRows<T extends Row>(
   read: readonly T[],
   stored: readonly T[] = [],
-  told: readonly Told[] = [],
+  isGone: (row: Row) => boolean,
 ): readonly T[] {
-  const gone = told.filter(({ source }) => !source).map(({ key }) => key);
-  const others = new Set([...read.map(keyOf), ...gone]);
-  const own = stored.filter((row) => !others.has(keyOf(row)));
+  const documented = new Set(read.map(keyOf));
+  const own = stored.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
   const known = new Set(stored.map(keyOf));
-  const taken = new Set(own.flatMap(placesOf));
+  const taken = new Set(own.flatMap(sourcesOf).map(placeKey));
   // What the agent has put others in place of, such as the terms of a list, is there already.
   const present = read.filter(
-    (row) => known.has(keyOf(row)) || !placesOf(row).some((place) => taken.has(place)),
+    (row) => known.has(keyOf(row)) || !sourcesOf(row).some((place) => taken.has(placeKey(place))),
   );
   return [...present, ...own];
 }
 
 /**
- * Whoever has only moved into a note that feeds no page, such as 配角.md beside 人物.md, is not gone: from now on
- * the agent alone tells of them.
+ * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
+ * they no longer name goes, unless that may only be because they could not all be read. Nor is anybody gone who has
+ * moved into a note that feeds no page: the headings are those of all notes.
  */
-export function leaveMovedToAgent(
-  domain: ProjectDomain,
+export function arrangeAsDocuments(
+  stored: ProjectDomain,
+  skeleton: Skeleton,
   headings: ReadonlySet<string>,
 ): ProjectDomain {
-  const { archive, told } = domain;
-  if (!told) return domain;
-  const rows = thingsIn(archive);
-  const leave = (list: 'roles' | 'rules' | 'volumes') => {
-    const moved = rows[list].filter(({ source }) => source && headings.has(source.heading));
-    const keys = new Set(moved.map(({ key }) => key));
-    return told[list].filter(({ key, source }) => source || !keys.has(key));
-  };
-  const left = { roles: leave('roles'), rules: leave('rules'), volumes: leave('volumes') };
-  return { ...domain, told: { ...told, ...left } };
-}
-
-/**
- * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
- * they no longer name goes, unless that may only be because they could not all be read.
- */
-export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   if (!skeleton.isComplete) return stored;
   const { told } = stored;
   const { settings, characters, plot } = stored.archive;
@@ -217,21 +201,28 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
     rules?.flatMap((rule) => rule.subrules?.map(({ title }) => title) ?? []),
   );
   const isMain = ({ title }: WorldRule) => !subrules.has(title);
+  const goneFrom = (list: keyof ToldThings) => {
+    const gone = new Set(told?.[list].flatMap(({ key, source }) => (source ? [] : key)));
+    return (row: Row) =>
+      gone.has(keyOf(row) ?? '') && !sourcesOf(row).some(({ heading }) => headings.has(heading));
+  };
   const rows = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
   const withToldActs = (volume: PlotVolume): PlotVolume => {
-    const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, told?.acts);
+    const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, goneFrom('acts'));
     return { ...volume, ...(acts.length > 0 && { acts }) };
   };
   const arranged: ProjectArchive = {
     ...read,
     ...(rules && {
-      settings: { rules: withToldRows(rules, settings?.rules?.filter(isMain), told?.rules) },
+      settings: { rules: withToldRows(rules, settings?.rules?.filter(isMain), goneFrom('rules')) },
     }),
-    ...(roles && { characters: { roles: withToldRows(roles, characters?.roles, told?.roles) } }),
+    ...(roles && {
+      characters: { roles: withToldRows(roles, characters?.roles, goneFrom('roles')) },
+    }),
     ...(volumes && {
       plot: {
         volumes: inOrderOfNumbers(
-          withToldRows(volumes.map(withToldActs), plot?.volumes, told?.volumes),
+          withToldRows(volumes.map(withToldActs), plot?.volumes, goneFrom('volumes')),
         ),
       },
     }),
