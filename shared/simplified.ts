@@ -9,7 +9,7 @@ const LETTERS: ReadonlyMap<string, string> = new Map(
      門门書书紹绍規规則则範范圖图網网視视選选導导統统計计順顺議议幾几補补暫暂無无媽妈親亲爺爷兒儿現现嬸婶閨闺發发髮发黨党馬马衕同學学鄰邻師师歲岁狀状態态
      題题調调風风鏡镜覺觉脈脉絡络聯联衝冲預预開开審审論论紅红裏里裡里創创寫写給给來来還还徑径夾夹沒没緒绪產产絕绝獲获穫获難难輪轮復复複复見见報报舊旧廢废
      冊册體体黃黄軸轴聲声競竞饋馈劃划畫划腳脚攝摄辦办變变萬万請请問问確确這这樣样謝谢進进繼继續续誤误誌志應应齊齐並并煩烦幫帮實实處处隱隐務务會会獨独檢检
-     驗验證证証证評评許许準准啟启須须戶户遺遗錯错險险數数讓让凍冻銜衔佔占採采沖冲後后著着麽么綫线録录羣群爲为説说衞卫産产啓启敎教`.matchAll(
+     驗验證证証证評评許许準准啟启須须戶户遺遗錯错險险數数讓让凍冻內内專专潤润銜衔佔占採采沖冲後后著着麽么綫线録录羣群爲为説说衞卫産产啓启敎教`.matchAll(
       /(\S)(\S)/g,
     ),
     ([, traditional = '', plain = '']) => [traditional, plain],
@@ -20,6 +20,9 @@ const TRADITIONAL = new RegExp(`[${[...LETTERS.keys()].join('')}]`, 'g');
 /** For what is only compared: 大綱 and 世界觀 are what 大纲 and 世界观 are. Each letter keeps its place. */
 export const simplified = (text: string): string =>
   text.replace(TRADITIONAL, (letter) => LETTERS.get(letter) ?? letter);
+
+/** What a search compares: neither case nor writing matters. */
+export const searched = (text: string): string => simplified(text.trim().toLowerCase());
 
 const OTHER_WRITINGS = groupBy([...LETTERS.keys()], simplified);
 const allWritingsOf = (text: string): string =>

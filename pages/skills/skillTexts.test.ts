@@ -54,7 +54,7 @@ test.each([
 
 test('the shelf shows one catalogue, with updates first, then the featured, then by name', () => {
   const shelf = [
-    skill({ id: 'b', name: '乙', tags: ['改稿'] }),
+    skill({ id: 'b', name: '乙', tags: ['改稿', '短剧'] }),
     skill({ id: 'a', name: '甲', featured: 2 }),
     skill({ id: 'c', name: '丙', updateAvailable: true }),
     skill({ id: 'h', name: '隐', hidden: true }),
@@ -66,6 +66,7 @@ test('the shelf shows one catalogue, with updates first, then the featured, then
     );
   expect(ids({})).toEqual(['c', 'a', 'b']);
   expect(ids({ search: ' 甲 ' })).toEqual(['a']);
+  expect(ids({ search: '短劇' })).toEqual(['b']);
   expect(ids({ tag: '改稿' })).toEqual(['b']);
   expect(ids({ state: 'updates' })).toHaveLength(3);
   expect(ids({ source: 'community' })).toEqual(['m']);

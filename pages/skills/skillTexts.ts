@@ -1,4 +1,5 @@
 import type { SkillRecord } from '../../shared/records/skill';
+import { searched, simplified } from '../../shared/simplified';
 
 type Named = Pick<SkillRecord, 'name' | 'tags'>;
 
@@ -59,20 +60,19 @@ export const skillFooterTags = (skill: SkillRecord): readonly string[] =>
   displayTags(skill).slice(1, 3);
 
 export const skillSearchText = (skill: SkillRecord): string =>
-  [
-    skill.id,
-    skill.name,
-    skill.summary,
-    skill.description,
-    skill.path,
-    skill.version,
-    skill.latestVersion,
-    skill.source,
-    ...(skill.tags ?? []),
-  ]
-    .filter(Boolean)
-    .join(' ')
-    .toLowerCase();
+  searched(
+    [
+      skill.id,
+      skill.name,
+      skill.summary,
+      skill.description,
+      skill.path,
+      skill.version,
+      skill.latestVersion,
+      skill.source,
+      ...(skill.tags ?? []),
+    ].join(' '),
+  );
 
 /** What an author could say to have the skill used, as its description quotes it. */
 export function skillExamplePhrases({ description = '' }: SkillRecord): string[] {
@@ -92,7 +92,8 @@ export function skillStatusLabel(skill: SkillRecord): string | undefined {
   return isOffered && !installed ? '可安装' : undefined;
 }
 
-export const wordsOf = ({ name, tags = [] }: Named): string => [name, ...tags].join(' ');
+export const wordsOf = ({ name, tags = [] }: Named): string =>
+  simplified([name, ...tags].join(' '));
 
 /** Each kind of skill has a weave of its own. */
 export function skillHeaderTone(skill: Named): number {
@@ -125,7 +126,7 @@ export function listSkills(
   skills: readonly SkillRecord[],
   { source, search, tag, state }: ShelfFilter,
 ): SkillRecord[] {
-  const words = search.trim().toLowerCase();
+  const words = searched(search);
   const isInState = ({ installed, updateAvailable }: SkillRecord) =>
     source === 'system' ||
     state === 'all' ||

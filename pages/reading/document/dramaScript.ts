@@ -1,4 +1,5 @@
 import { stripFrontMatter } from '../../../lib/frontMatter';
+import { simplified } from '../../../shared/simplified';
 import { dramaDialogueLinePattern, markdownBlockPattern, NOTE } from './documentText';
 
 /** A diary begins with a date. */
@@ -35,7 +36,7 @@ const readingForm = (line: string, action: RegExp): readonly [Manner, string] =>
   const trimmed = line.trim();
   // The page hides the sign, and whoever copies the script gets it back.
   if (action.test(trimmed)) return ['action', `> ${trimmed}`];
-  if (PLAIN_SCENE_HEADING.test(trimmed)) return ['plain', `### ${trimmed}`];
+  if (PLAIN_SCENE_HEADING.test(simplified(trimmed))) return ['plain', `### ${trimmed}`];
   const speech = trimmed.replace(GAP_IN_NAME, '');
   if (markdownBlockPattern.test(trimmed) || !dramaDialogueLinePattern.test(speech)) {
     return ['plain', line];

@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
+import { searched } from '../../../shared/simplified';
 import { Button } from '../../kit/Button';
 import { useConversationStore } from '../../stores/conversationStore';
 import { PageTitle } from '../PageTitle';
@@ -26,9 +27,9 @@ export const NewExpertButton = ({ onCreate }: Pick<ExpertTabProps, 'onCreate'>) 
 export function ExpertShelf({ onCreate, onOpen }: ExpertTabProps) {
   const experts = officialExperts(useConversationStore((store) => store.experts));
   const [search, setSearch] = useState('');
-  const words = search.trim().toLowerCase();
+  const words = searched(search);
   const found = experts.filter(({ name, description = '' }) =>
-    `${name} ${description}`.toLowerCase().includes(words),
+    searched(`${name} ${description}`).includes(words),
   );
   const featured = words ? [] : found.slice(0, FEATURED);
   const others = found.slice(featured.length);

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { MAX_EXPERT_SKILLS, type SkillBinding } from '../../../shared/records/expert';
 import type { SkillRecord } from '../../../shared/records/skill';
+import { searched } from '../../../shared/simplified';
 import { Checkbox } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { ShelfSearch } from '../ShelfSearch';
@@ -28,9 +29,9 @@ export function SkillBindings({
 }) {
   const [search, setSearch] = useState('');
   const usable = useConversationStore((store) => store.skills).filter(isUsable);
-  const words = search.trim().toLowerCase();
+  const words = searched(search);
   const found = usable.filter(({ name, description }) =>
-    [name, description].filter(Boolean).join(' ').toLowerCase().includes(words),
+    searched(`${name} ${description}`).includes(words),
   );
   const gone = bindings.filter(
     ({ skillKey }) => !usable.some((skill) => skill.skillKey === skillKey),

@@ -39,6 +39,7 @@ test.each([
   ['看 ', '@a.md ', '看 @a.md '],
   ['看', '@a.md ', '看 @a.md '],
   ['参考', '参考 @图书馆/渡口 的拆书资料，', '参考 @图书馆/渡口 的拆书资料，'],
+  ['參考', '参考 @图书馆/渡口 的拆书资料，', '參考 @图书馆/渡口 的拆书资料，'],
   ['', '/goal ', '/goal '],
 ])('behind "%s", the choice %s', (before, choice, expected) => {
   expect(before + insertionBehind(before, choice)).toBe(expected);

@@ -1,4 +1,5 @@
 import { findMentions } from '../../../shared/mentions';
+import { simplified } from '../../../shared/simplified';
 
 /** The word before the caret that begins with "@" or "/", for which the popups have offers. */
 export interface MentionTrigger {
@@ -40,7 +41,7 @@ export function isWrittenOn(query: string, files: readonly { readonly path: stri
 /** What a choice of the popup puts behind the text before its word. */
 export function insertionBehind(before: string, choice: string): string {
   // A book comes with the word "参考", which may stand there already.
-  const text = /参考\s*$/.test(before) ? choice.replace(/^参考\s*/, '') : choice;
+  const text = /参考\s*$/.test(simplified(before)) ? choice.replace(/^参考\s*/, '') : choice;
   // Chinese has no blanks between words, but a token needs one before it.
   return text.startsWith('@') && /\S$/.test(before) ? ` ${text}` : text;
 }

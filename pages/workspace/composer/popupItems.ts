@@ -2,6 +2,7 @@ import { Book, Folder, Goal, type LucideIcon, Package, PawPrint, Search } from '
 import { libraryMention } from '../../../shared/libraryMentions';
 import type { LibraryBook } from '../../../shared/records/feeds';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import { searched } from '../../../shared/simplified';
 import { bridge } from '../../bridge/bridge';
 import { track } from '../../stores/analytics';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -169,10 +170,10 @@ export function slashItems(
   skills: readonly ComposerSkill[] | undefined,
   query: string,
 ): readonly ComposerMenuItem[] {
-  const words = query.toLowerCase();
+  const words = searched(query);
   const offered = skills ? commands : commands.filter((command) => command !== showSkills);
   return [...offered, ...(skills ?? []).map(skillItem)].filter(({ label, description = '' }) =>
-    `${label} ${description}`.toLowerCase().includes(words),
+    searched(`${label} ${description}`).includes(words),
   );
 }
 
