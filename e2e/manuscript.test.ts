@@ -58,6 +58,7 @@ beforeAll(async () => {
     const project = await quenda.createProject({ name: '雾渡' });
     await quenda.writeFile(project.id, '正文/第一章.md', '雾。');
     await quenda.writeFile(project.id, '正文/第二章.md', '船。');
+    await quenda.writeFile(project.id, '正文/第三章 失火.md', '火。');
     await quenda.createConversation(project.id, { title: '第一次谈' });
     await quenda.createConversation(project.id, { title: '第二次谈' });
     return [project.folderPath, project.id] as const;
@@ -149,6 +150,23 @@ test('a link in a document leads to its heading or note, and one to a missing fi
   await expect.poll(() => footnote.isVisible()).toBe(true);
   await page.getByRole('link', { name: '往下' }).click();
   await expect.poll(() => isInView('第二节')).toBe(true);
+});
+
+test('a link to a chapter with a blank in its name opens it, from the page that is read and the one that is written on', async () => {
+  const { page } = workbench;
+  // Agents name files from the top of the work on.
+  agentWrites('见[失火](正文/第三章 失火.md)。\n', OTHER);
+  const isOpen = () => page.locator('.crumbs b', { hasText: '正文/第三章 失火.md' }).waitFor();
+  await open(OTHER);
+  const link = page.getByRole('link', { name: '失火' });
+  await link.click();
+  await isOpen();
+  await open(OTHER);
+  await button('退出阅读视图').click();
+  await link.click();
+  await link.hover();
+  await page.getByRole('link', { name: '正文/第三章 失火.md' }).click();
+  await isOpen();
 });
 
 test('a chapter that was emptied and saved comes back by undo, also after another one was open', async () => {

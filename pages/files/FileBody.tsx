@@ -1,5 +1,5 @@
 import { File, FileQuestionMark } from 'lucide-react';
-import { type RefObject, useCallback, useEffect } from 'react';
+import { type MouseEvent, type RefObject, useCallback, useEffect } from 'react';
 import { isEditableTextPath, isImagePath, isMarkdownPath } from '../../shared/fileKinds';
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
@@ -7,6 +7,7 @@ import { Net } from '../kit/Net';
 import { isHtmlPath } from '../reading/document/addresses';
 import { DocumentReader } from '../reading/document/DocumentReader';
 import { proseClass } from '../reading/document/proseClass';
+import { resolveProjectFileLink } from '../reading/fileLinks';
 import { isShown } from '../stores/documents/openDocument';
 import { openLinkedFile } from '../stores/openProjectFile';
 import { type OpenFile, openedAs } from '../stores/rightPanelTabs';
@@ -92,6 +93,14 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
     (reference: string) => documentImageUrl(projectId, path, reference),
     [projectId, path],
   );
+  /** The editor shows the address of a link beside it. A file opens here, not in a window of its own. */
+  const openLink = (event: MouseEvent) => {
+    const address = event.target instanceof Element && event.target.closest('.link-display');
+    const linked = address && resolveProjectFileLink(path, address.textContent);
+    if (!linked) return;
+    event.preventDefault();
+    openLinkedFile(linked);
+  };
 
   if (mode === 'preview' && isHtmlPath(path)) {
     return <HtmlPreview projectId={projectId} path={path} html={draft} />;
@@ -102,7 +111,8 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
   return (
     <>
       {isRich ? (
-        <div className="file-scroll">
+        // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: the link in it hears keys.
+        <div className="file-scroll" onClick={openLink}>
           <LazyDraftMarkdownEditor
             className={proseClass(path, draft)}
             content={draft}

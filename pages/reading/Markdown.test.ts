@@ -29,6 +29,11 @@ test.each([
     '<a href="https://a.com/%EF%BC%8Cb">雾</a>',
   ],
   [
+    'links to chapters whose names hold a blank',
+    '[**9** 章](../9 火(上).md#a)，[注](见 上文)，[c](a "b.md")',
+    '<a href="../9%20%E7%81%AB(%E4%B8%8A).md#a"><strong>9</strong> 章</a>，[注](见 上文)，<a href="a" title="b.md">c</a>',
+  ],
+  [
     'lines that are drawn between scenes',
     '雾起。\n船来。\n---\n第二天。\n====\n~~~~\n第三天。',
     '雾起。\n船来。</p>\n<hr/>\n<p>第二天。\n====\n~~~~\n第三天。',
@@ -52,9 +57,12 @@ describe('what a model writes that is caught in a loop is read at once', () => {
     return html;
   };
 
-  test.each(['*a_', '**好**，', '~~a', ']', '[a]', '<!--', '……', 'a@b.com，'])('%s', (sign) => {
-    expect(draw(`好${sign.repeat(100_000 / sign.length)}`)).toMatch(/^<p>好/);
-  });
+  test.each(['*a_', '**好**，', '~~a', ']', '[a]', '[a](b c', '<!--', '……', 'a@b.com，'])(
+    '%s',
+    (sign) => {
+      expect(draw(`好${sign.repeat(100_000 / sign.length)}`)).toMatch(/^<p>好/);
+    },
+  );
   test('thousands of addresses', () => {
     const text = 'https://a.com/b，'.repeat(6000);
     expect(draw(text).split(link('https://a.com/b'))).toHaveLength(6001);

@@ -16,8 +16,16 @@ export async function openProjectFile(path: string, isLinked = false): Promise<b
   }
 }
 
+/** Agents name files from the top of the work on, also in a report that lies in a folder. */
+function placeOf(linked: string): string {
+  const files = new Set(useConversationStore.getState().referenceFiles.map(({ path }) => path));
+  const places = linked.split('/').map((_, i, names) => names.slice(i).join('/'));
+  return places.find((place) => files.has(place)) ?? linked;
+}
+
 /** The same for a file that a text names: what the author has open stays in its own tab. */
-export async function openLinkedFile(path: string): Promise<void> {
+export async function openLinkedFile(linked: string): Promise<void> {
+  const path = placeOf(linked);
   const workspace = useWorkspaceStore.getState;
   const before = workspace().activeRightPanelTabId;
   const tab = workspace().addRightPanelFileTab({ revealFileTree: false });

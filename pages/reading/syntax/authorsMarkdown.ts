@@ -2,6 +2,7 @@ import { bareAddresses } from './bareAddresses';
 import { bracketedWords } from './bracketedWords';
 import { countedSigns } from './countedSigns';
 import { drawnLines } from './drawnLines';
+import { fileAddresses } from './fileAddresses';
 import { readBy } from './readBy';
 import { spokenLines } from './spokenLines';
 
@@ -10,6 +11,7 @@ export const authorsMarkdown = readBy(
   bareAddresses,
   bracketedWords,
   drawnLines,
+  fileAddresses,
   spokenLines,
   countedSigns,
 );

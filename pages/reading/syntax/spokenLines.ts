@@ -2,8 +2,8 @@ import { definition } from 'micromark-core-commonmark';
 import type { Construct, Extension } from 'micromark-util-types';
 
 /** What begins like an address and holds no sentence, or ends like the name of a file. */
-const ADDRESS =
-  /^(?:$|#[^#]*$|\.{1,2}\/|www\.|mailto:|[a-z][a-z\d+.-]*:\/\/)[^，。！？；：…“”]*$|[^.]\.[a-z]\w*(?:#.*)?$/i;
+export const ADDRESS =
+  /^(?:$|#[^#]*$|\.{1,2}\/|www\.|mailto:|[a-z][a-z\d+.-]*:\/\/)[^，。！？；：…“”]*$|[^.]\.[a-z]\w*(?:#.*|:\d[\d:-]*)?$/i;
 
 const linkAddress: Construct = {
   name: 'linkAddress',

@@ -21,7 +21,7 @@ const CANDIDATE = new RegExp(
   'giu',
 );
 /** A second download of a file is called "封面(1).png". */
-export const MARKDOWN_IMAGE = /!\[[^[\]]*\]\(((?:[^()]|\([^()]*\))*)\)/g;
+const MARKDOWN_IMAGE = /!\[[^[\]]*\]\(((?:[^()]|\([^()]*\))*)\)/g;
 /** What a picture is called stands behind its path. */
 const IMAGE_TITLE = /(?<!\s)\s+(?:"[^"]*"|'[^']*')\s*$/;
 

@@ -1,6 +1,5 @@
 import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
-import Markdown, { type Options } from 'react-markdown';
 import { describe, expect, test } from 'vitest';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
@@ -9,6 +8,8 @@ import {
   resolveProjectFileLink,
   resolveProjectLink,
 } from '../../reading/fileLinks';
+import { Markdown } from '../../reading/Markdown';
+import type { Plugins } from '../../reading/MarkdownText';
 import { cleanPathToken, extractImagePaths, formatByteSize, imagePathKey } from './imagePaths';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
 import { collectImages } from './replyImages';
@@ -29,10 +30,8 @@ const files = [
 ].map(file);
 const aliases = buildProjectFileAliases(files, 'D:\\books\\novel\\');
 
-const render = (text: string, plugin: NonNullable<Options['remarkPlugins']>[number]) =>
-  renderToStaticMarkup(
-    createElement(Markdown, { remarkPlugins: [plugin], urlTransform: (url) => url }, text),
-  );
+const render = (text: string, ...plugins: Plugins) =>
+  renderToStaticMarkup(createElement(Markdown, { text, plugins }));
 
 describe('names of files in a reply', () => {
   const linked = (text: string) =>
@@ -51,8 +50,6 @@ describe('names of files in a reply', () => {
       '写进 `设定/人物.md:12` 和 `npm`',
       '写进 [<code>设定/人物.md:12</code>→设定/人物.md] 和 <code>npm</code>',
     ],
-    ['看[第二章](章节/第二章 夜渡.md)。', '看[第二章→章节/第二章 夜渡.md]。'],
-    ['看[旧章](章节/第二章 旧名.md)，[注](见 上文)', '看[旧章→undefined]，[注](见 上文)'],
   ])('%s', (text, expected) => {
     expect(linked(text)).toBe(`<p>${expected}</p>`);
   });
