@@ -82,9 +82,11 @@ export function countShotRows(text: string): number {
 
 /** What stands first is the verdict; behind it may be told what was sent back before. */
 const VERDICT =
-  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|(?:有?(?<!无)条件|改[后完]|[才就]能)[的地再才可能]{0,9}通过)|(?<PASS>pass|通过)/i;
-/** One that ends its clause: 「这一集可以通过。」, but not 「林晚通过了考核」. */
-const SAID = `(?:${VERDICT.source})(?:ed|ly|了|修改|重写)?(?!\\p{L})`;
+  /(?<REJECT>reject|拒绝|退回|打回|不合格|(?:[不未没][予能可宜获]?|不建议|没有|无法|难以)通过)|(?<CONDITIONAL>conditional|有?(?<!无)条件[的地]?通过|(?:改[后完]|[才就]能)[^\s\p{P}不没未]{0,9}通过)|(?<PASS>pass|通过)/iu;
+/** One that ends its clause: 「这一集可以通过。」, but not 「林晚通过了考核」 or a word that is quoted. */
+const SAID = `(?:${VERDICT.source})(?:ed|ly|了|修改|重写)?(?![\\p{L}」”])`;
+/** Of a form: boxes that nobody ticked, and all verdicts side by side. */
+const OFFERED = new RegExp(`\\[ \\].*|(?:[^\\p{L}\\n]{0,9}(?:${VERDICT.source})){3}`, 'giu');
 
 const CONCLUSION = /(?:结论|verdict)\s*[:：]?\s*.*/gi;
 const BEGINNING = new RegExp(`^[^\\p{L}\\p{Zl}\\p{Zp}\\n\\r]*${SAID}`, 'gimu');
@@ -98,8 +100,9 @@ function verdictIn(text: string): ReviewVerdict | undefined {
 
 /** A verdict stands behind the word 结论, or begins its line. Without one, the strictest that is said counts. */
 function verdictOf(review: string): ReviewVerdict | undefined {
+  const text = review.replace(OFFERED, '');
   const [concluded, begun, said] = [CONCLUSION, BEGINNING, ANYWHERE].map((place) =>
-    (review.match(place) ?? []).map(verdictIn).filter(Boolean),
+    (text.match(place) ?? []).map(verdictIn).filter(Boolean),
   );
   const strictest = (['REJECT', 'CONDITIONAL', 'PASS'] as const).find((one) => said?.includes(one));
   return concluded?.[0] ?? begun?.[0] ?? strictest;
@@ -138,10 +141,12 @@ function reviewsIn(written: string): readonly string[] {
 export const parseReviewVerdict = (text: string): ReviewVerdict | null =>
   reviewsIn(text).map(verdictOf).find(Boolean) ?? null;
 
-/** The episodes that a line begins with: "## EP03 两本账", "第 3 集：退回", "| 3 | 退回 |". */
+const BEGINS_WITH_EPISODE = new RegExp(`^[^\\p{L}]*(?:${SAID}[^\\p{L}]*)?(?:EP|第)`, 'iu');
+
+/** The episodes that a line begins with: "## EP03 两本账", "退回：第 3 集、第 4 集", "| 3 | 退回 |". */
 function episodesOfLine(line: string): readonly string[] {
   if (isRow(line)) return episodeIdsFromCell(splitRow(line)[0] ?? '');
-  return /^[^\p{L}\p{N}]*(?:EP|第)/iu.test(line) ? dramaEpisodeIds(line) : [];
+  return BEGINS_WITH_EPISODE.test(line) ? line.split('、').flatMap(dramaEpisodeIds) : [];
 }
 
 /** What is said of the episode alone, below its heading or in a line of its own, counts before what is said of all. */
@@ -149,7 +154,7 @@ function verdictOn(id: string, review: string): ReviewVerdict | undefined {
   let section: readonly string[] = [];
   let depth = 0;
   const [own, shared]: [string[], string[]] = [[], []];
-  for (const line of review.split(/\n|(?<=[，,；;。])(?=\s*(?:EP|第))/i)) {
+  for (const line of review.split(/\n|(?<=[，,；;。])(?:其中|但)?(?=\s*(?:EP|第))/i)) {
     const named = episodesOfLine(line);
     const level = /^#*/.exec(line)?.[0].length ?? 0;
     if (level > 0 && (level <= depth || named.length > 0)) [section, depth] = [named, level];
