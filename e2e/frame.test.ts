@@ -180,7 +180,11 @@ test('a question keeps what was typed until it is answered', async () => {
   expect(projectId).toBeTruthy();
   await page.reload();
   await page.getByRole('button', { name: /开篇/ }).first().click();
-  // Who picks a conversation by mouse writes on there.
+  // Who picks a conversation by mouse writes on there, and so does who has searched for it.
+  await expect.poll(focusedName).toBe('任务指令');
+  await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await page.keyboard.type('开篇');
+  await page.keyboard.press('Enter');
   await expect.poll(focusedName).toBe('任务指令');
   await page.getByRole('button', { name: '对话菜单' }).focus();
   await page.keyboard.press('Enter');

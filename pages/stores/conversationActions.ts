@@ -12,7 +12,12 @@ import { toast } from './toastStore';
 import { useWorkspaceStore } from './workspaceStore';
 
 export interface ConversationActions extends Pick<SharedActions, 'createConversationForProject'> {
-  selectConversation(project: ListedProject, conversationId: string | null): void;
+  /** @param writesOn whether its author goes on there at once */
+  selectConversation(
+    project: ListedProject,
+    conversationId: string | null,
+    writesOn?: boolean,
+  ): void;
   /** A new sheet in the selected project. Its record is made with the first message. */
   createConversation(): void;
   toggleConversationPin(project: ListedProject, conversation: ConversationRecord): Promise<void>;
@@ -106,11 +111,14 @@ export function conversationActions(
   };
 
   return {
-    selectConversation(project, conversationId) {
+    selectConversation(project, conversationId, writesOn) {
       useSettingsStore.getState().setRightPanelCollapsed(true);
       workspace().setActivePage('workspace');
       select(project, conversationId);
       takePendingDraft();
+      // A question may stand in the composer's place.
+      const isAsking = get().askUserPendingRunKeys.has(conversationKey(project.id, conversationId));
+      if (writesOn && !isAsking) workspace().incrementComposerFocusSignal();
     },
 
     createConversation() {

@@ -8,7 +8,7 @@ import type {
   UserSkillMatch,
   UserSkillPreview,
 } from '../../../shared/records/userSkill';
-import { tellingLines } from '../../../shared/textLikeness';
+import { isMostlyIn } from '../../../shared/textLikeness';
 import { note } from '../../devLog';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { copySkillDirectory, extractSkillZip, findSkillRoot, isPlainFile } from './copyPackage';
@@ -151,15 +151,10 @@ function isInContents(root: unknown): root is string {
   return root === CONTENTS || root.startsWith(CONTENTS + sep);
 }
 
-/** Whether a draft holds any line of a skill with its name. As an update, one that does not would only delete it. */
-function isMadeFrom({ name, text }: UserSkillPreview, skill: UserSkillInstallation): boolean {
-  const lines = [...tellingLines(skill.package.text)].filter((line) => !line.includes(name));
-  return lines.length === 0 || lines.some((line) => text.includes(line));
-}
-
 /**
  * What a draft has become before is offered by name; under that name it goes on. So does any skill that the
- * author had changed in a conversation: two of one name could not be told apart.
+ * author had changed in a conversation: two of one name could not be told apart. Another one that only has its
+ * name would be lost.
  */
 function withEarlier(
   preview: UserSkillPreview,
@@ -169,7 +164,7 @@ function withEarlier(
   const { name } = preview;
   const own = skills.filter(isOfDraft);
   const namesake = skills.findLast(
-    (skill) => isLive(skill) && skill.name === name && isMadeFrom(preview, skill),
+    (skill) => isLive(skill) && skill.name === name && isMostlyIn(skill.package.text, preview.text),
   );
   const updated = own.find((skill) => [skill.name, skill.package.name].includes(name)) ?? namesake;
   const offered = [...new Set([...own, ...(updated ? [updated] : [])])];

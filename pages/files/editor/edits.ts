@@ -34,15 +34,20 @@ interface Difference {
   readonly isEach: boolean;
 }
 
-/** Enter, undo and moving text make new blocks of old ones. Those that say the same are the same. */
+/** Enter, undo and moving text make new blocks of old ones. Those that say the same are the same, each once. */
 function asOpened(opened: readonly Node[], blocks: readonly Node[]): Node[] {
   const kept = new Set(blocks);
-  const gone = opened.filter((block) => !kept.has(block));
-  const byWords = new Map(gone.map((block) => [block.textContent, block]));
+  const gone = new Map<string, Node[]>();
+  for (const block of opened) {
+    if (kept.has(block)) continue;
+    const alike = gone.get(block.textContent);
+    if (alike) alike.push(block);
+    else gone.set(block.textContent, [block]);
+  }
   const own = new Set(opened);
   return blocks.map((block) => {
-    const old = own.has(block) ? undefined : byWords.get(block.textContent);
-    return old?.eq(block) ? old : block;
+    const alike = own.has(block) ? undefined : gone.get(block.textContent);
+    return (alike?.[0]?.eq(block) && alike.shift()) || block;
   });
 }
 

@@ -209,10 +209,12 @@ export function ComposerField({
     // The page that called for it is gone: letters that come before the next frame would be lost.
     const isFree = document.activeElement === document.body;
     if (isFree) follow();
-    // A menu or dialog that called for it first gives the focus back to where it was.
-    requestAnimationFrame(() => {
-      if (!isFree || document.activeElement !== element.current) follow();
-    });
+    // A menu or dialog that called for it first gives the focus back to where it was, by a timer of its own.
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        if (!isFree || document.activeElement !== element.current) follow();
+      }),
+    );
   }, [focusSignal, placeCaret]);
 
   const takeBackSign = (start: number) => {

@@ -77,13 +77,8 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
             className={style.target}
             aria-current={isActive ? 'page' : undefined}
             tabIndex={-1}
-            onClick={({ detail }) => {
-              selectConversation(project, conversation.id);
-              // Who walks the list by its keys stays in it, and a question may stand in the composer's place.
-              if (detail > 0 && !isAsking) {
-                useWorkspaceStore.getState().incrementComposerFocusSignal();
-              }
-            }}
+            // Who walks the list by its keys stays in it.
+            onClick={({ detail }) => selectConversation(project, conversation.id, detail > 0)}
           >
             <MarqueeTitle title={conversation.title} />
           </button>

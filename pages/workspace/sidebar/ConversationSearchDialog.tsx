@@ -58,7 +58,7 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
 
   const open = (entry: Entry | undefined) => {
     if (!entry) return;
-    selectConversation(entry.project, entry.conversation.id);
+    selectConversation(entry.project, entry.conversation.id, true);
     onClose();
   };
   const onKeyDown = (event: KeyboardEvent) => {
