@@ -5,11 +5,11 @@ import { Button } from '../kit/Button';
 import { Segmented, Select } from '../kit/Choice';
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
+import { SearchField } from '../kit/SearchField';
 import { useConversationStore } from '../stores/conversationStore';
 import { type SkillLibrarySource, useSettingsStore } from '../stores/settingsStore';
 import { useOneAction } from '../stores/useOneAction';
 import { PageTitle } from './PageTitle';
-import { ShelfSearch } from './ShelfSearch';
 import { ShelfSection } from './ShelfSection';
 import { SkillCard } from './SkillCard';
 import { SkillMakers } from './SkillMakers';
@@ -110,11 +110,12 @@ export function SkillShelf({
             ),
           }))}
         />
-        <ShelfSearch
+        <SearchField
           label="搜索技能"
           placeholder="搜索名称、描述或标签"
           value={search}
           onChange={setSearch}
+          clearTitle="清空搜索"
         />
         <Select
           label="技能标签"

@@ -47,7 +47,12 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
           if (best) choose(best);
         }}
       >
-        <SearchField label="搜索项目" className="field field-plain" onSearch={setQuery} />
+        <SearchField
+          label="搜索项目"
+          className="field field-plain"
+          value={query}
+          onChange={setQuery}
+        />
       </form>
       <div className={style.projectList}>
         {found.length === 0 && <p className="menu-label">未找到匹配的项目</p>}

@@ -1,16 +1,10 @@
-import { Search, X } from 'lucide-react';
 import type { ReactNode, Ref } from 'react';
-import { IconButton } from '../../kit/Button';
-import { Icon } from '../../kit/Icon';
-import { useWholeWords } from '../../kit/wholeWords';
+import { SearchField } from '../../kit/SearchField';
 
 /** Leaves of the tree what holds these letters. */
 export function TreeFilter({
-  value,
-  onChange,
-  clearTitle,
-  field,
   children,
+  ...search
 }: {
   readonly value: string;
   readonly onChange: (value: string) => void;
@@ -20,16 +14,12 @@ export function TreeFilter({
 }) {
   return (
     <div className="tree-filter">
-      <label className="field field-plain">
-        <Icon of={Search} size={14} />
-        <input
-          ref={field}
-          placeholder="筛选文件..."
-          aria-label="筛选文件"
-          {...useWholeWords(value, onChange)}
-        />
-        {value && <IconButton icon={X} title={clearTitle} isSmall onClick={() => onChange('')} />}
-      </label>
+      <SearchField
+        label="筛选文件"
+        placeholder="筛选文件..."
+        className="field field-plain"
+        {...search}
+      />
       {children}
     </div>
   );

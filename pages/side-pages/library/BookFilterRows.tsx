@@ -1,9 +1,8 @@
-import { Search } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { platformLabel } from '../../../shared/platformLabel';
 import type { RankFacets } from '../../../shared/records/rankedBook';
 import { Button } from '../../kit/Button';
-import { Icon } from '../../kit/Icon';
+import { SearchField } from '../../kit/SearchField';
 import style from './library.module.css';
 import type { BookFilters } from './rankedBooks';
 
@@ -102,15 +101,7 @@ export function BookFilterRows({
           onChange({ q: words.trim() || undefined });
         }}
       >
-        <label className="field">
-          <Icon of={Search} />
-          <input
-            aria-label="搜索书名或作者"
-            placeholder="搜索书名或作者"
-            value={words}
-            onChange={(event) => setWords(event.target.value)}
-          />
-        </label>
+        <SearchField label="搜索书名或作者" value={words} onChange={setWords} />
         <Button type="submit">搜索</Button>
       </form>
     </div>

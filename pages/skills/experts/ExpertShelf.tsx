@@ -2,9 +2,9 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { searched } from '../../../shared/simplified';
 import { Button } from '../../kit/Button';
+import { SearchField } from '../../kit/SearchField';
 import { useConversationStore } from '../../stores/conversationStore';
 import { PageTitle } from '../PageTitle';
-import { ShelfSearch } from '../ShelfSearch';
 import { ShelfSection } from '../ShelfSection';
 import style from '../skills.module.css';
 import { ExpertCard } from './ExpertCard';
@@ -39,11 +39,12 @@ export function ExpertShelf({ onCreate, onOpen }: ExpertTabProps) {
         <NewExpertButton onCreate={onCreate} />
       </PageTitle>
       <div className={style.bar}>
-        <ShelfSearch
+        <SearchField
           label="搜索专家"
           placeholder="搜索专家名称或描述"
           value={search}
           onChange={setSearch}
+          clearTitle="清空搜索"
         />
         <span className="grow" />
         <span className="faint" role="status">

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { MAX_EXPERT_SKILLS, type SkillBinding } from '../../../shared/records/expert';
 import type { SkillRecord } from '../../../shared/records/skill';
 import { searched } from '../../../shared/simplified';
+import { SearchField } from '../../kit/SearchField';
 import { Checkbox } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
-import { ShelfSearch } from '../ShelfSearch';
 import own from './experts.module.css';
 
 const SOURCES: Readonly<Record<SkillRecord['source'], string>> = {
@@ -45,11 +45,12 @@ export function SkillBindings({
         关联技能 · {bindings.length}/{MAX_EXPERT_SKILLS}
       </h3>
       <p>可选，最多关联 {MAX_EXPERT_SKILLS} 个已安装的技能。</p>
-      <ShelfSearch
+      <SearchField
         label="搜索可关联技能"
         placeholder="搜索技能名称或用途"
         value={search}
         onChange={setSearch}
+        clearTitle="清空搜索"
       />
       <ul>
         {found.map(({ skillKey, name, description, source }) => {

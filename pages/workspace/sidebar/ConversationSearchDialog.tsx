@@ -96,7 +96,8 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
       <SearchField
         label="搜索对话"
         className={style.searchField}
-        onSearch={(words) => {
+        value={query}
+        onChange={(words) => {
           setQuery(words);
           setIndex(0);
           results.current?.scrollTo(0, 0);
