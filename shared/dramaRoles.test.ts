@@ -82,6 +82,16 @@ test.each([
   expect(pathsOf(groups).script).toEqual(inside);
 });
 
+test('the people of the novel that a drama is made from are none of the drama', () => {
+  const novel = ['盐都旧账/人物.md', '盐都旧账/正文/第一卷/第001章 码头.md'];
+  const drama = ['人物/林晚.md', '剧本/第1集 第二章婚书.md', '剧本/人物.md'];
+  expect(pathsOf(resolveDramaRoles(entries(...novel, ...drama)))).toEqual({
+    script: ['剧本/第1集 第二章婚书.md'],
+    characters: ['剧本/人物.md', '人物/林晚.md'],
+    source: novel,
+  });
+});
+
 test('pages group files as the host does', () => {
   const files = entries(
     '剧本/EP10.md',

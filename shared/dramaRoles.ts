@@ -8,6 +8,7 @@ import {
 import { baseName, normalizeRelativePath } from './paths';
 import { simplified } from './simplified';
 import { inNameOrder } from './sorting';
+import { isNamedChapter } from './wordCounts';
 
 export { DRAMA_ROLE_ORDER, type DramaRole, isDramaTextPath, roleNamed } from './dramaPaths';
 
@@ -35,6 +36,8 @@ export const isStoryline = (fileName: string): boolean => simplified(fileName).i
 /** The role that a path shows by its own words, folder names included. */
 export const detectDramaRole = (path: string): DramaRole | undefined => readDramaPath(path).role;
 
+const topFolder = (path: string): string => path.slice(0, path.indexOf('/') + 1);
+
 /**
  * The role of each path among the others. What only has the number of an episode may as well be made from
  * its script, and is none where another text is called so.
@@ -45,9 +48,15 @@ function detectRoles(entries: readonly FileEntry[]): (path: string) => DramaRole
   );
   const keysOf = ({ role, episodes }: DramaPath) => episodes.map((episode) => `${role} ${episode}`);
   const told = new Set([...readings.values()].filter(({ isTold }) => isTold).flatMap(keysOf));
+  // The novel that a drama is made from has other people.
+  const chapters = [...readings.keys()].filter(
+    (path) => !readings.get(path)?.role && isNamedChapter(path),
+  );
+  const novels = new Set(chapters.map(topFolder).filter(Boolean));
   return (path) => {
     const reading = readings.get(path);
     if (!reading) return undefined;
+    if (novels.has(topFolder(path))) return 'source';
     const givesWay = !reading.isTold && keysOf(reading).some((key) => told.has(key));
     return givesWay ? undefined : reading.role;
   };

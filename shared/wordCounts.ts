@@ -1,5 +1,5 @@
 import { NUMERAL } from './numerals';
-import { pathParts } from './paths';
+import { baseName, pathParts } from './paths';
 import { plainName, simplified } from './simplified';
 import { spelledAlike } from './sorting';
 
@@ -112,6 +112,10 @@ export function classifyProjectFile(path: string): ProjectFileKind {
   // Beside its chapters lies their 楔子.
   return isInVolume && !isAbout ? 'manuscript' : 'other';
 }
+
+/** By its name alone: 第1章, but not 001, which an episode may have as well. */
+export const isNamedChapter = (path: string): boolean =>
+  classifyProjectFile(`草稿/${baseName(path)}`) === 'manuscript';
 
 export const countsAsManuscriptWords = (kind: ProjectFileKind): boolean =>
   kind === 'manuscript' || kind === 'state';

@@ -1,9 +1,8 @@
 import { join } from 'node:path';
 import { episodesIn, isDramaTextPath, readDramaPath } from '../../shared/dramaPaths';
-import { baseName } from '../../shared/paths';
 import type { ProjectScene } from '../../shared/records/project';
 import { simplified } from '../../shared/simplified';
-import { classifyProjectFile } from '../../shared/wordCounts';
+import { classifyProjectFile, isNamedChapter } from '../../shared/wordCounts';
 import { fileExists } from '../disk/existence';
 import { listWorkFiles } from '../disk/workFiles';
 import { DRAMA_SHEET, SCRIPT_FOLDER } from './dramaSkeleton';
@@ -12,8 +11,6 @@ import { DRAMA_SHEET, SCRIPT_FOLDER } from './dramaSkeleton';
 const ENOUGH_FILES = 2000;
 
 const isManuscript = (path: string) => classifyProjectFile(path) === 'manuscript';
-/** By its name alone: 第1章, but not 001, which an episode may have as well. */
-const isNamedChapter = (path: string) => isManuscript(`草稿/${baseName(path)}`);
 
 /** Some dramas keep their episodes in 正文, and the novel that they were made of in 资料. */
 const isChapter = (path: string) =>
