@@ -110,7 +110,7 @@ test('thinking, text and a call arrive as they come and end in the order of thei
       },
     },
   });
-  expect(heard).toEqual(['rs-live- 想', 'rs-live- 先', 'msg_ 好', 'msg_ 的', 'done 想先']);
+  expect(heard).toEqual(['rs-live- 想', 'rs-live- 先', 'msg_ 好', 'msg_ 好的', 'done 想先']);
 });
 
 test.each([

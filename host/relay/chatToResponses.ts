@@ -13,7 +13,8 @@ export interface ReasoningHooks {
   onAsked?(): Promise<void>;
   onDelta(delta: string, itemId: string): Promise<void>;
   onDone(text: string, itemId: string): Promise<void>;
-  onAnswer?(delta: string, itemId: string): Promise<void>;
+  /** All that it has said until now. */
+  onAnswer?(text: string, itemId: string): Promise<void>;
   /** Its calls are known, and none of them has begun. */
   onCalls?(tools: readonly string[]): Promise<void>;
   onAnswered?(call: AnsweredCall): Promise<void>;
@@ -98,7 +99,15 @@ async function* tellAnswer(
       content_index: 0,
       delta,
     });
-    await onAnswer?.(delta, messageId);
+    await onAnswer?.(text, messageId);
+  }
+
+  /** An endpoint that leaves out the mark before its model's thinking: what was told as its answer was none. */
+  async function* takeBackText() {
+    const thought = text;
+    text = '';
+    await onAnswer?.(text, messageId);
+    yield* tellReasoning(thought, '');
   }
 
   async function* tellReasoning(raw: string, summarised: string) {
@@ -127,6 +136,7 @@ async function* tellAnswer(
       if (choice.finish_reason) isFinished = true;
       if (!isRecord(choice.delta)) continue;
       const { content, reasoning_content, reasoning_summary, tool_calls } = choice.delta;
+      if (choice.delta.was_thinking) yield* takeBackText();
       yield* tellText(rawTextOf(content));
       yield* tellReasoning(rawTextOf(reasoning_content), rawTextOf(reasoning_summary));
       listOf(tool_calls).filter(isRecord).forEach(calls.add);
@@ -165,7 +175,7 @@ async function* tellAnswer(
   }
   if (!isFinished || !usage) throw new Error('模型流未完整结束或缺少用量，禁止自动重试');
 
-  if (messageIndex !== undefined) {
+  if (messageIndex !== undefined && text) {
     yield finishItem(messageIndex, {
       type: 'message',
       id: messageId,
@@ -179,7 +189,12 @@ async function* tellAnswer(
   if (called.length > 0) await hooks?.onCalls?.(called.map(({ name }) => `${name}`));
   for (const call of called) yield finishItem(nextIndex++, call);
   yield toEvent('response.completed', {
-    response: { ...response, status: 'completed', output, usage: toUsage(usage) },
+    response: {
+      ...response,
+      status: 'completed',
+      output: output.filter(Boolean),
+      usage: toUsage(usage),
+    },
   });
 }
 

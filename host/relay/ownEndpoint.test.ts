@@ -201,6 +201,30 @@ test.each<[string, string, boolean]>([
   expect(answered.usage.total_tokens === usage.total_tokens).toBe(!isCut);
 });
 
+test('a model whose thinking has only its last mark is known by its first answer', async () => {
+  const say = (...pieces: string[]) => pieces.map((content) => piece({ content })).join('');
+  const LONE = say('他想', '要雾。</th', 'ink>\n', '\n雾<b');
+  const told = async (body: string) => {
+    answer = (response) => response.end(body);
+    return (await ask()).told;
+  };
+  expect(await told(LONE + END)).toEqual(['雾<b', '他想要雾。']);
+  expect(await told(LONE + call(0, 'a', 'exec', '{}') + END)).toEqual([
+    '他想要雾。',
+    '雾<b',
+    'exec {}',
+  ]);
+  const cut = await told(say('他想') + piece({}, 'length') + DONE);
+  expect(cut).toEqual(['他想', expect.stringContaining('长度上限')]);
+  // Without any mark it was the answer, and so is the next from its first word.
+  expect(await told(say('雾', '散了') + call(0, 'a', 'exec', '{}') + END)).toEqual([
+    '雾散了',
+    '雾散了',
+    'exec {}',
+  ]);
+  expect(await told(say('雾', '散了') + END)).toEqual(['雾散了']);
+});
+
 test('a call without end behind one that never becomes whole is given up', async () => {
   answer = (response) =>
     response.end(call(0, 'a', 'exec', '{"a"') + call(1, 'b', 'exec', 'x'.repeat(300_000)) + END);

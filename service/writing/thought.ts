@@ -24,8 +24,8 @@ export async function readThought(
   for await (const { error, choices } of events) {
     if (isRecord(error)) throw new Error(rawTextOf(error.message));
     for (const { delta, finish_reason } of listOf(choices).filter(isRecord)) {
-      const { content, tool_calls } = isRecord(delta) ? delta : {};
-      text += rawTextOf(content);
+      const { content, tool_calls, was_thinking } = isRecord(delta) ? delta : {};
+      text = (was_thinking ? '' : text) + rawTextOf(content);
       // Many models begin a call of a tool with an empty line: that is nothing said.
       const said = text.trim();
       if (content && said) tell(said);

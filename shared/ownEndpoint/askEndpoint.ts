@@ -92,7 +92,7 @@ export async function* streamFromEndpoint(
     yield refuse(error);
     return;
   }
-  for await (const event of toUsualAnswer(body, request)) {
+  for await (const event of toUsualAnswer(body, request, endpoint.url)) {
     yield event.error ? refuse(event.error) : event;
   }
 }

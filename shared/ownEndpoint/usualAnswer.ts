@@ -71,11 +71,13 @@ async function* readEvents(body: AsyncIterable<Uint8Array>): AsyncGenerator<unkn
 export async function* toUsualAnswer(
   body: AsyncIterable<Uint8Array>,
   request: JsonRecord,
+  address = '',
 ): AsyncGenerator<JsonRecord> {
   const firstCall = createFirstCall();
-  const readThinking = createThinkingReader();
+  const thinking = createThinkingReader(`${address} ${request.model}`);
   let answer = '';
   let written = '';
+  let isThinkingApart = false;
   let hasCall = false;
   let finish = '';
   let usage: JsonRecord = {};
@@ -83,14 +85,18 @@ export async function* toUsualAnswer(
   const mend = (choice: JsonRecord): JsonRecord => {
     // Some endpoints end with the whole answer once more.
     const delta = [choice.delta, !written && choice.message].find(isRecord) ?? {};
-    const { content, reasoning: marked } = readThinking(contentOf(delta.content));
-    const reasoning = rawTextOf(delta.reasoning_content) || rawTextOf(delta.reasoning) || marked;
+    const apart = rawTextOf(delta.reasoning_content) || rawTextOf(delta.reasoning);
+    isThinkingApart ||= apart !== '';
+    const read = thinking.read(contentOf(delta.content), isThinkingApart);
+    const reasoning = apart || read.reasoning;
     const calls = listOf(delta.tool_calls).filter(isRecord).flatMap(firstCall.pass);
-    answer += content;
+    const content = read.content + (calls.length > 0 ? thinking.finish(false) : '');
+    answer = (read.was_thinking ? '' : answer) + content;
     written += content + reasoning + calls.map((call) => JSON.stringify(call.function)).join('');
     hasCall ||= calls.length > 0;
     finish = rawTextOf(choice.finish_reason) || finish;
     return {
+      ...(read.was_thinking && { was_thinking: true }),
       ...(content && { content }),
       ...(reasoning && { reasoning_content: reasoning }),
       ...(calls.length > 0 && { tool_calls: calls }),
@@ -116,7 +122,9 @@ export async function* toUsualAnswer(
     }
   }
   if (!finish) return;
-  const isSilent = !answer.trim() && !hasCall;
+  const rest = thinking.finish(isCutShort(finish));
+  if (rest) yield say({ content: rest });
+  const isSilent = !(answer + rest).trim() && !hasCall;
   const isFiltered = FILTERS.includes(finish);
   if (isSilent && isFiltered) return yield { error: FILTERED };
   // Behind finished work there may be nothing more to say.

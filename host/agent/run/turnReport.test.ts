@@ -138,7 +138,7 @@ test('an answer that the relay hears is told as it comes, and recorded under the
     return true;
   });
   await hooks?.onAnswer?.('灯灭', 'm');
-  await hooks?.onAnswer?.('了。', 'm');
+  await hooks?.onAnswer?.('灯灭了。', 'm');
   await tell('completed', { type: 'agent_message', text: '灯灭了。' });
   await tell('completed', { type: 'agent_message', text: '没听见的' });
   expect(pushed).toMatchObject([

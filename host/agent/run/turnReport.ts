@@ -130,15 +130,20 @@ export function createTurnReport(run: AgentRun, mark: string) {
     return now.startsWith(before) ? now.slice(before.length) : undefined;
   }
 
+  function tellAnswer(id: string, text: string) {
+    const gain = gainOf(id, text);
+    run.active.streamedAssistantText = text;
+    const content = told.get(id) ?? '';
+    if (gain === undefined) run.push({ type: 'assistant-snapshot', messageId: id, content });
+    else if (gain) sayMore(id, gain);
+    return content;
+  }
+
   async function reportAnswer(item: ItemOf<'agent_message'>, phase: Phase) {
     const { text } = item;
     // An answer that was heard already keeps the id under which the page knows it.
     const id = [...heard].findLast((answer) => texts.get(answer) === text) ?? mark + item.id;
-    const gain = gainOf(id, text);
-    run.active.streamedAssistantText = text;
-    const content = textForAuthor(text);
-    if (gain === undefined) run.push({ type: 'assistant-snapshot', messageId: id, content });
-    else if (gain) sayMore(id, gain);
+    const content = tellAnswer(id, text);
     if (phase === 'completed' && content.trim()) {
       await trace(id, { kind: 'text', title: '回复', text: content });
     }
@@ -232,13 +237,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
       thinkAnew(mark + id, text);
       await trace(mark + id, { kind: 'thinking', text, ...thought });
     },
-    onAnswer: async (delta, answerId) => {
-      const id = mark + answerId;
-      const text = (texts.get(id) ?? '') + delta;
-      heard.add(id);
-      run.active.streamedAssistantText = text;
-      const gain = gainOf(id, text);
-      if (gain) sayMore(id, gain);
+    onAnswer: async (text, answerId) => {
+      heard.add(mark + answerId);
+      tellAnswer(mark + answerId, text);
     },
     onAsked: () => changeWork(false),
     onCalls: async (tools) => {
