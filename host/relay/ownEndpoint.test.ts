@@ -227,7 +227,7 @@ test('a model whose thinking has only its last mark is known by its first answer
 
 test('a call without end behind one that never becomes whole is given up', async () => {
   answer = (response) =>
-    response.end(call(0, 'a', 'exec', '{"a"') + call(1, 'b', 'exec', 'x'.repeat(300_000)) + END);
+    response.end(call(0, 'a', 'exec', '{"a"') + call(1, 'b', 'exec', 'x'.repeat(500_000)) + END);
   expect((await ask()).told).toContain('没有尽头');
 });
 

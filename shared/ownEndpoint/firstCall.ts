@@ -1,16 +1,27 @@
-import { isRecord, type JsonRecord, parseJson, rawTextOf } from '../jsonValues';
+import { isRecord, type JsonRecord, rawTextOf } from '../jsonValues';
 
-interface Call {
-  readonly place: unknown;
-  readonly id: string;
-  name: string;
-  arguments: string;
+/** Far more than a model writes at once. */
+const MOST_PASSED_OVER = 400_000;
+
+/** Follows arguments that come in pieces, and tells whether they have come to their end. */
+function createArguments() {
+  let depth = 0;
+  let isWhole = false;
+  let isText = false;
+  let isEscaped = false;
+  return {
+    add: (piece: string): void => {
+      for (const sign of piece) {
+        if (isEscaped) isEscaped = false;
+        else if (sign === '\\') isEscaped = true;
+        else if (sign === '"') isText = !isText;
+        else if (!isText && '{}'.includes(sign)) depth += sign === '{' ? 1 : -1;
+        isWhole ||= sign === '}' && depth === 0;
+      }
+    },
+    isWhole: () => isWhole,
+  };
 }
-
-/** Far more than a model writes in one call. */
-const MOST_PASSED_OVER = 200_000;
-
-const isWhole = (args: string) => args.trimEnd().endsWith('}') && isRecord(parseJson(args));
 
 /**
  * Lets the first call of an answer pass, and nothing of the others: the agent runs the calls of one
@@ -18,16 +29,21 @@ const isWhole = (args: string) => args.trimEnd().endsWith('}') && isRecord(parse
  * it has read what became of the first. Answers what each piece adds to that call.
  */
 export function createFirstCall() {
-  let call: Call | undefined;
+  let call: { readonly place: unknown; readonly id: string; name: string } | undefined;
+  const given = createArguments();
   let isOver = false;
   /** What has come of the last call behind it, which nobody runs. */
-  let other: string | undefined;
+  let other: ReturnType<typeof createArguments> | undefined;
+  let passedOver = 0;
   const passOver = (id: string, args: string): readonly JsonRecord[] => {
     // Some endpoints end the first call with an empty piece of its own.
     const isNew = id !== '' && id !== call?.id;
-    if (isNew || args) other = (isNew ? '' : (other ?? '')) + args;
-    // Nobody else counts it: where the first call never becomes whole, it might have no end.
-    if (other && other.length > MOST_PASSED_OVER) throw new Error('模型的回答没有尽头');
+    if (isNew) other = createArguments();
+    else if (args) other ??= createArguments();
+    other?.add(args);
+    passedOver += args.length;
+    // Where the first call never becomes whole, nobody else would see that this one has no end.
+    if (passedOver > MOST_PASSED_OVER) throw new Error('模型的回答没有尽头');
     return [];
   };
   const pass = (piece: JsonRecord, position: number): readonly JsonRecord[] => {
@@ -39,26 +55,25 @@ export function createFirstCall() {
       : rawTextOf(called.arguments);
     const place = piece.index ?? position;
     if (!call) {
-      call = { place, id: id || `call_${crypto.randomUUID()}`, name, arguments: args };
-      const { id: callId } = call;
-      return [{ index: 0, id: callId, type: 'function', function: { name, arguments: args } }];
+      call = { place, id: id || `call_${crypto.randomUUID()}`, name };
+      given.add(args);
+      return [{ index: 0, id: call.id, type: 'function', function: { name, arguments: args } }];
     }
     if (place !== call.place) return passOver(id, args);
     // Some endpoints give every call the place 0, others name the tool anew in every piece.
     const isOther = Boolean(id) && id !== call.id && name !== call.name;
-    isOver ||= Boolean(name) && (isOther || isWhole(call.arguments));
+    isOver ||= Boolean(name) && (isOther || given.isWhole());
     if (isOver) return passOver(id, args);
     const more = name === call.name ? '' : name;
     call.name += more;
-    call.arguments += args;
+    given.add(args);
     return [{ index: 0, function: { name: more, arguments: args } }];
   };
-  /** Whether there is a call that can be run: it may break off with its answer. */
-  const isUsable = () => call !== undefined && isWhole(call.arguments);
   /**
    * Whether the model is only writing what nobody runs. Where the other calls come whole, they are paid
    * for already, and the end of the answer still tells what it has cost.
    */
-  const isDone = () => isUsable() && other !== undefined && !isWhole(other);
-  return { pass, isUsable, isDone };
+  const isDone = () => given.isWhole() && other !== undefined && !other.isWhole();
+  /** Whether there is a call that can be run: it may break off with its answer. */
+  return { pass, isUsable: given.isWhole, isDone };
 }
