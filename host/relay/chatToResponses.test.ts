@@ -1,8 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../shared/jsonValues';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
-
-afterEach(() => vi.useRealTimers());
 
 const usage = {
   prompt_tokens: 7,
@@ -159,25 +157,4 @@ test.each<[string, (JsonRecord | string)[]]>([
   }
   await expect(translate(body())).rejects.toThrow(message);
   expect(isOpen).toBe(false);
-});
-
-test('a model that thinks in silence keeps the agent program waiting', async () => {
-  vi.useFakeTimers();
-  let speak = () => {};
-  const thinking = new Promise<void>((done) => {
-    speak = done;
-  });
-  async function* body() {
-    await thinking;
-    yield* arriving(...END);
-  }
-  const events = translate(body());
-  await vi.advanceTimersByTimeAsync(31_000);
-  speak();
-  expect((await events).map(({ type }) => type)).toEqual([
-    'response.created',
-    'response.in_progress',
-    'response.in_progress',
-    'response.completed',
-  ]);
 });

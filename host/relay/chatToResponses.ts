@@ -3,7 +3,6 @@ import { createFrameReader } from '../../shared/eventFrames';
 import { isRecord, type JsonRecord, listOf, rawTextOf } from '../../shared/jsonValues';
 import type { AnsweredCall } from './answeredCalls';
 import { collectCalls } from './calledTools';
-import { withSignsOfLife } from './signsOfLife';
 import { toEvent } from './toEvent';
 import { toolDefinitions } from './toolDefinitions';
 
@@ -23,9 +22,6 @@ export interface ReasoningHooks {
 /** Far more than a model writes at once. What has no end would fill the memory of all that runs here. */
 const MAX_ANSWER_LENGTH = 4_000_000;
 
-/** The agent program gives up a stream that says nothing for five minutes. */
-const LONGEST_SILENCE_MS = 15_000;
-
 const toUsage = (usage: JsonRecord) => {
   const { prompt_tokens_details: input, completion_tokens_details: output } = usage;
   return {
@@ -37,12 +33,16 @@ const toUsage = (usage: JsonRecord) => {
   };
 };
 
-async function* tellAnswer(
+/**
+ * Retells the answer of a chat-completions service as the events that the agent program expects,
+ * while it arrives. Fails when the answer fails or does not come to its proper end.
+ */
+export async function* chatToResponses(
   body: AsyncIterable<Uint8Array>,
   request: JsonRecord,
-  response: JsonRecord,
   hooks?: ReasoningHooks,
 ): AsyncGenerator<string, void> {
+  const response = { id: `resp_${randomUUID()}`, object: 'response' };
   const tools = toolDefinitions(request);
   const messageId = `msg_${randomUUID()}`;
   const reasoningId = `rs_${randomUUID()}`;
@@ -196,20 +196,4 @@ async function* tellAnswer(
       usage: toUsage(usage),
     },
   });
-}
-
-/**
- * Retells the answer of a chat-completions service as the events that the agent program expects,
- * while it arrives. Fails when the answer fails or does not come to its proper end.
- */
-export function chatToResponses(
-  body: AsyncIterable<Uint8Array>,
-  request: JsonRecord,
-  hooks?: ReasoningHooks,
-): AsyncGenerator<string, void> {
-  const response = { id: `resp_${randomUUID()}`, object: 'response' };
-  const sign = toEvent('response.in_progress', {
-    response: { ...response, status: 'in_progress', output: [] },
-  });
-  return withSignsOfLife(tellAnswer(body, request, response, hooks), sign, LONGEST_SILENCE_MS);
 }

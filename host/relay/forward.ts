@@ -5,6 +5,7 @@ import { text } from 'node:stream/consumers';
 import { withoutTrailingSlashes } from '../../shared/addresses';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
+import { afterAwake } from '../afterAwake';
 import { answeredCalls } from './answeredCalls';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
 import { readBody } from './loopbackServer';
@@ -223,7 +224,7 @@ export async function forward(
   const abort = new AbortController();
   const giveUp = () => abort.abort();
   let run: BridgeRunContext | undefined;
-  let timeLimit: NodeJS.Timeout | undefined;
+  let forgetLimit = () => {};
   try {
     if (request.method !== 'POST' || !ROUTES.has(request.url ?? '')) {
       throw new Refusal(404, 'unsupported_ai_route');
@@ -232,7 +233,7 @@ export async function forward(
     run = runOf(request, contexts);
     run.requests.add(abort);
     response.once('close', giveUp);
-    timeLimit = setTimeout(giveUp, MAX_UPSTREAM_MS);
+    forgetLimit = afterAwake(MAX_UPSTREAM_MS, giveUp);
     await forwardOnce(request, response, run, abort, fetchUpstream);
   } catch (error) {
     if (run && response.headersSent) {
@@ -241,7 +242,7 @@ export async function forward(
       refuse(response, error instanceof Refusal ? error : new Refusal(502, 'ai_forward_failed'));
     }
   } finally {
-    clearTimeout(timeLimit);
+    forgetLimit();
     response.off('close', giveUp);
     run?.requests.delete(abort);
   }

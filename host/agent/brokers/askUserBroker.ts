@@ -8,9 +8,9 @@ import type {
   RunEventOf,
   Untimed,
 } from '../../../shared/records/runEvent';
+import { afterAwake } from '../../afterAwake';
 import { note } from '../../devLog';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
-import { awakeTime } from '../awakeTime';
 import {
   cleanAnswers,
   cleanQuestions,
@@ -103,7 +103,7 @@ export function startAskUserToolBroker(input: AskUserBrokerInput): AskUserBroker
     const outcome = new Promise<Outcome>((end) => {
       waiting = { requestId, end };
     });
-    let patience: NodeJS.Timeout | undefined;
+    let forgetWait = () => {};
     try {
       await recordParentEvent({
         type: 'ask-user',
@@ -113,15 +113,12 @@ export function startAskUserToolBroker(input: AskUserBrokerInput): AskUserBroker
       });
       const optionCounts = questions.map(({ options }) => options.length);
       log('question.published', { requestId, questions: questions.length, optionCounts });
-      let left = resolveQuestionTimeoutMs(timeoutMs);
-      const sinceLastLook = awakeTime();
-      patience = setInterval(() => {
-        left -= sinceLastLook();
-        if (left <= 0) endWait(requestId, TIMEOUT);
-      }, POLL_INTERVAL_MS);
+      forgetWait = afterAwake(resolveQuestionTimeoutMs(timeoutMs), () =>
+        endWait(requestId, TIMEOUT),
+      );
       return await outcome;
     } finally {
-      clearInterval(patience);
+      forgetWait();
       endWait(requestId, CANCELLED);
     }
   }

@@ -19,6 +19,12 @@ const instructionsFor = (platform: string): string =>
 
 const DEFAULT_CONTEXT = 128_000;
 
+/**
+ * How long the agent program waits for a model or a tool. The host ends what takes too long: on Windows the clock
+ * of this program goes on while the machine sleeps, over a question for a weekend.
+ */
+export const PATIENCE_S = 7 * 24 * 3600;
+
 function usableContextPercent({ contextWindow, contextTokens }: ModelConfig): number {
   const window = contextWindow ?? DEFAULT_CONTEXT;
   const percent = Math.floor((100 * (contextTokens ?? window)) / window);
@@ -86,7 +92,7 @@ export const codexConfig = ({ baseUrl, modelCatalogPath, commandEnv }: ConfigInp
       requires_openai_auth: false,
       request_max_retries: 0,
       stream_max_retries: 0,
-      stream_idle_timeout_ms: 300_000,
+      stream_idle_timeout_ms: PATIENCE_S * 1000,
       supports_websockets: false,
     },
   },

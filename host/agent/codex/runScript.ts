@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { afterAwake } from '../../afterAwake';
 import { commandEnvironment } from './commandEnvironment';
 import { endProcessTree } from './processes';
 import { scriptProgram } from './scriptProgram';
@@ -52,9 +53,11 @@ export async function runScript(script: Script): Promise<ScriptEnd> {
       reject(reason);
     };
     const stop = () => end(signal?.reason);
-    const timer = timeoutMs && setTimeout(() => end(new ScriptTimeoutError()), timeoutMs);
+    const forgetLimit = timeoutMs
+      ? afterAwake(timeoutMs, () => end(new ScriptTimeoutError()))
+      : () => {};
     const settle = () => {
-      clearTimeout(timer);
+      forgetLimit();
       signal?.removeEventListener('abort', stop);
     };
     signal?.addEventListener('abort', stop, { once: true });

@@ -20,7 +20,6 @@ import { runDir } from '../../projects/runRecords';
 import { localAiBridge } from '../../relay/localAiBridge';
 import { imagePathsFromReferences } from '../../workspace/imageAttachments';
 import { throwIfCancelled } from '../activeRuns';
-import { awakeTime } from '../awakeTime';
 import { codexBinaryPath } from '../codex/binaryPath';
 import type { ModelConfig } from '../codex/codexConfig';
 import {
@@ -52,7 +51,8 @@ const modelAlias = (name: string | undefined) =>
   name?.trim().replace(/^inkloom\//, '') || undefined;
 
 const ASK_AGAIN_MS = 15_000;
-const PATIENCE_MS = 10 * 60_000;
+/** At least ten minutes, of which none passes while the machine sleeps. */
+const MOST_TRIES = 40;
 const JUST_NOW_MS = 60_000;
 
 /** Whether the author has just sent the message, and waits for what comes of it. */
@@ -71,15 +71,14 @@ export async function askPatiently<T>(
   ask: () => Promise<T>,
   isPassing = (error: unknown) => !isInsufficientCreditsMessage(error),
 ): Promise<T> {
-  let patience = isWatched(run) ? 0 : PATIENCE_MS;
-  const sinceLastLook = awakeTime();
+  let triesLeft = isWatched(run) ? 0 : MOST_TRIES;
   const { signal } = run.active.stop;
   while (true) {
     try {
       return await ask();
     } catch (error) {
-      patience -= sinceLastLook();
-      if (patience <= 0 || !isPassing(error)) throw error;
+      if (triesLeft <= 0 || !isPassing(error)) throw error;
+      triesLeft -= 1;
       await pause(ASK_AGAIN_MS, undefined, { signal }).catch(() => {});
       throwIfCancelled(run.active);
     }

@@ -1,6 +1,5 @@
 import { isAsking } from '../../../shared/isAsking';
 import type { AppConfig } from '../../../shared/records/shell';
-import { awakeTime } from '../awakeTime';
 import type { AgentRun } from './agentRun';
 import {
   describeRunStopLossBreach,
@@ -10,6 +9,7 @@ import {
   resolveRunStopLossLimits,
 } from './stopLoss';
 
+/** Each look counts for so long, however late it comes: then the machine has slept. */
 const CHECK_MS = 1000;
 
 /** These tell a run that is lost, however much it has done before. */
@@ -21,7 +21,6 @@ export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () =>
   const limits = resolveRunStopLossLimits(values);
   const nothing = () => ({ from: run.events.length, workedMs: 0, waitedMs: 0 });
   active.spent = { ...(active.spent ?? nothing()), workedMs: 0 };
-  const sinceLastLook = awakeTime();
   let isJudged = false;
   let isOver = false;
   const stop = (breach: RunStopLossBreach) => {
@@ -43,7 +42,7 @@ export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () =>
     const spent = active.spent ?? nothing();
     const counted = run.events.slice(spent.from);
     const part = isAsking(counted) ? 'waitedMs' : 'workedMs';
-    active.spent = { ...spent, [part]: spent[part] + sinceLastLook() };
+    active.spent = { ...spent, [part]: spent[part] + CHECK_MS };
     const breach = detectRunStopLoss(counted, active.spent, limits);
     if (!breach || isJudged) return;
     if (active.hasGotOn && !ALWAYS_LOST.includes(breach.rule)) void judge(breach, active.hasGotOn);

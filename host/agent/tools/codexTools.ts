@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
 import { openLoopbackServer, readBody } from '../../relay/loopbackServer';
+import { PATIENCE_S } from '../codex/codexConfig';
 import { type BusinessTool, createCallDesk } from './toolCalls';
 
 export interface McpToolEndpoint {
@@ -12,17 +13,14 @@ export interface McpToolEndpoint {
   stop(): Promise<void>;
 }
 
-/**
- * How the agent program is told of the endpoint. An author may take an hour over a question, and on Windows
- * its clock goes on while the machine sleeps over one for a weekend: the host ends what waits too long.
- */
+/** How the agent program is told of the endpoint. */
 export const toolServer = ({ url }: McpToolEndpoint) => ({
   inkloom: {
     url,
     bearer_token_env_var: 'INKLOOM_MCP_TOKEN',
     default_tools_approval_mode: 'approve',
     required: true,
-    tool_timeout_sec: 7 * 24 * 3600,
+    tool_timeout_sec: PATIENCE_S,
   },
 });
 
