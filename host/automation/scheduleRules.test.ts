@@ -49,7 +49,13 @@ describe('a rule for nine o’clock', () => {
       '09:00',
       'fire',
     ],
-    ['gives up after a day in vain', { lastAttemptOn: yesterday }, '00:00', 'give up'],
+    [
+      'gives up after a day in vain',
+      { lastAttemptOn: yesterday, updatedAt: new Date(`${yesterday}T23:59:00`).toISOString() },
+      '00:00',
+      'give up',
+    ],
+    ['goes on after a night asleep', { lastAttemptOn: yesterday }, '09:00', 'fire'],
   ])('%s', (_what, change, time, step) => {
     expect(dueStep({ ...madeAt('08:00'), ...change }, at(time))).toBe(step);
   });

@@ -8,6 +8,8 @@ import type {
 
 const MAX_SCHEDULES = 20;
 const LONGEST_REASON = 200;
+/** A rule that waits for its turn tries once a minute. */
+const JUST_NOW_MS = 5 * 60_000;
 
 /** A moment as the author's own clock shows it. */
 export interface LocalTime {
@@ -125,11 +127,13 @@ export const skipsAtLaunch = (
 
 /** What a rule is to do now: run, nothing, or give up after a day on which it never got its turn. */
 export function dueStep(schedule: AutomationSchedule, now: LocalTime): 'fire' | 'give up' | 'wait' {
-  const { enabled, lastAttemptOn, lastFiredOn, lastSkippedOn } = schedule;
+  const { enabled, lastAttemptOn, lastFiredOn, lastSkippedOn, updatedAt } = schedule;
   if (!enabled) return 'wait';
   const hasMissedDay =
     lastAttemptOn !== null &&
     lastAttemptOn < now.day &&
+    // Else the machine slept at the end of that day, or the workbench was closed.
+    Date.parse(now.at) - Date.parse(updatedAt) < JUST_NOW_MS &&
     (lastFiredOn === null || lastFiredOn < lastAttemptOn);
   if (hasMissedDay) return 'give up';
   const isDone = lastSkippedOn === now.day || lastFiredOn === now.day;

@@ -104,8 +104,8 @@ test('a rule that waits all day for another one says so', async () => {
   await make();
   await goTo('2026-03-05T09:00:00');
   const { id } = await make({ hour: 10 });
-  await goTo('2026-03-05T10:00:00');
-  await goTo('2026-03-06T00:05:00');
+  await goTo('2026-03-05T23:58:00');
+  await goTo('2026-03-06T00:00:00');
   expect(startAgentRun).toHaveBeenCalledTimes(1);
   const late = (await listAutomationSchedules()).find((schedule) => schedule.id === id);
   expect(late).toMatchObject({ enabled: false, disabledReason: '当天未排上' });
@@ -120,9 +120,12 @@ test('a rule whose run fails or whose conversation is gone is switched off with 
   await expect(make({ conversationId: 'gone' })).rejects.toThrow('对话不存在');
 });
 
-test('a service that has too much to do leaves the rule on', async () => {
-  const busy = 'exceeded retry limit, last status: 429 Too Many Requests';
-  vi.mocked(startAgentRun).mockRejectedValueOnce(new Error(busy));
+test.each([
+  'exceeded retry limit, last status: 429 Too Many Requests',
+  'stream disconnected before completion: error decoding response body',
+  '无法连接账号服务（account.example），请检查网络或确认服务端已支持当前客户端。',
+])('a run that fails with %j leaves its rule on', async (reason) => {
+  vi.mocked(startAgentRun).mockRejectedValueOnce(new Error(reason));
   await make();
   await goTo('2026-03-05T09:00:00');
   await goTo('2026-03-06T09:00:00');

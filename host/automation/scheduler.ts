@@ -8,7 +8,7 @@ import { skillNamesFromInstruction } from '../../shared/mentions';
 import { messageOf } from '../../shared/messageOf';
 import type { AutomationSchedule } from '../../shared/records/automation';
 import type { RunFailureRecord } from '../../shared/records/run';
-import { withoutFileNames } from '../../shared/runFailure';
+import { classifyFailure, withoutFileNames } from '../../shared/runFailure';
 import { activeAgentRuns, RunCancelledError, STOPPED_FOR_UPDATE } from '../agent/activeRuns';
 import { isBusy } from '../agent/codex/codexHome';
 import { keepKilled } from '../agent/queue/keptMessages';
@@ -38,6 +38,7 @@ import {
 
 const TICK_MS = 60_000;
 const ACCOUNT_PATIENCE_MS = 15_000;
+const CONNECTION_LOST = ['MODEL_STREAM_INTERRUPTED', 'network_failed'];
 
 type Schedules = readonly AutomationSchedule[];
 
@@ -159,12 +160,13 @@ async function tellKilledRuns(schedules: Schedules): Promise<void> {
 }
 
 /**
- * Whether the rule may do better tomorrow. The workbench stops its runs when it is closed or replaced, and a
- * service has too much to do now and then.
+ * Whether the rule may do better tomorrow. The workbench stops its runs when it is closed or replaced, a service
+ * has too much to do now and then, and a machine that is put to sleep loses its connections.
  */
 const isPassing = (error: unknown): boolean =>
   isQuitting ||
   isBusy(error) ||
+  CONNECTION_LOST.includes(classifyFailure(messageOf(error), 'unknown')) ||
   (error instanceof RunCancelledError && error.because === STOPPED_FOR_UPDATE);
 
 async function carryOut(schedule: AutomationSchedule, runId: string): Promise<void> {
