@@ -1,3 +1,4 @@
+import { inOneLine } from '../../shared/paths';
 import type { DeconstructionConfig } from './runFiles';
 
 /** The author goes on although it is unsure where chapters begin: else the agent would stop there. */
@@ -14,7 +15,7 @@ export function buildDeconstructionInstruction(
 ): string {
   const range = scope.type === 'full' ? '全书' : `第 ${scope.from} 到 ${scope.to} 章`;
   return [
-    `根据拆书配置，对《${bookName}》进行深度拆解。`,
+    `根据拆书配置，对《${inOneLine(bookName)}》进行深度拆解。`,
     `拆解重点：${focusDimensions.join('、') || '完整维度'}`,
     `覆盖章节范围：${range}`,
     `处理档位：${processingProfile}（预计 ${totalBatches} 批）`,

@@ -1,4 +1,5 @@
 import { type JsonRecord, textsOf } from '../../shared/jsonValues';
+import { inOneLine } from '../../shared/paths';
 import { experts } from '../feeds/experts';
 import { pursuedGoalOf } from './goals';
 import { requestOf } from './questions';
@@ -22,7 +23,9 @@ const writtenFor = ({ events }: StoredRun): string =>
           : [],
       ),
     ),
-  ].join('、');
+  ]
+    .map(inOneLine)
+    .join('、');
 
 /** A message, and what became of it: whoever is to write ten more chapters has to know which are written. */
 function requestWith(stored: StoredRun, advice = ''): string {
@@ -64,7 +67,7 @@ export function briefing(
     ...(expert ? [expert.systemPrompt] : []),
     ...(goal ? [`${GOAL_RULES}\n目标：${goal.objective}`] : []),
     ...(paused ? [`${PAUSED_GOAL}\n目标：${paused.objective}`] : []),
-    `作品里的文件：\n${Object.keys(revision.files).join('\n')}`,
+    `作品里的文件：\n${Object.keys(revision.files).map(inOneLine).join('\n')}`,
   ];
   const request = requestWith(stored, '先看看需要的，再接着做完，不要重复。');
   return [

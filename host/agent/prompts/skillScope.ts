@@ -1,4 +1,5 @@
 import { DEFAULT_EXPERT_ID } from '../../../shared/builtInExperts';
+import { inOneLine } from '../../../shared/paths';
 import type { ProjectScene } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { SkillInstruction, SkillMetadata } from '../../skills/resolveSkills';
@@ -51,7 +52,11 @@ export function skillInstructionsBlock(skills: readonly SkillInstruction[]): str
   return [
     'Explicitly requested local Skill instructions:',
     '',
-    ...skills.flatMap(({ name, path, text }) => [`--- skill: /${name} (${path}) ---`, text, '']),
+    ...skills.flatMap(({ name, path, text }) => [
+      inOneLine(`--- skill: /${name} (${path}) ---`),
+      text,
+      '',
+    ]),
   ].join('\n');
 }
 
@@ -79,10 +84,10 @@ export function availableSkillMetadataBlock(
   return [
     ...opening,
     '',
-    ...skills.flatMap(({ name, path, description }) => [
-      `--- available skill: /${name} (${path}) ---`,
-      `Description: ${description}`,
-      '',
-    ]),
+    ...skills.flatMap(({ name, path, description }) =>
+      [`--- available skill: /${name} (${path}) ---`, `Description: ${description}`, ''].map(
+        inOneLine,
+      ),
+    ),
   ].join('\n');
 }

@@ -1,3 +1,4 @@
+import { inOneLine } from '../../../shared/paths';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunReference } from '../../../shared/records/run';
 import { DEFAULT_OUTPUT_LANGUAGE } from '../../constants';
@@ -24,7 +25,7 @@ export function formatPrompt(
 ): string {
   const scope = input.allowedSkillNames;
   const references = input.references.map(describeReference);
-  return [
+  const lines = [
     `Project: ${project.name}`,
     `Project folder: ${project.folderPath}`,
     `Language: ${input.language || DEFAULT_OUTPUT_LANGUAGE}`,
@@ -36,12 +37,20 @@ export function formatPrompt(
     '',
     'References:',
     ...(references.length > 0 ? references : ['none']),
+  ];
+  let { instruction } = input;
+  // The author has picked these names, and not written them.
+  for (const { path } of input.references) {
+    if (path) instruction = instruction.replaceAll(path, () => inOneLine(path));
+  }
+  return [
+    ...lines.map(inOneLine),
     '',
     'Referenced content:',
     referenceDetails || 'none',
     '',
     conversationHistoryBlock,
     'User instruction:',
-    input.instruction,
+    instruction,
   ].join('\n');
 }

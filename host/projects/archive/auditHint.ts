@@ -6,6 +6,7 @@ import {
 } from '../../../lib/archive/skeleton';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isFilledText } from '../../../shared/jsonValues';
+import { inOneLine } from '../../../shared/paths';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
 import { simplified } from '../../../shared/simplified';
 import { meetDocuments } from './meet';
@@ -53,7 +54,9 @@ export function formatArchiveAuditHint(
     .filter(({ entries }) => entries.length > 0)
     .map(({ label, entries }) => `${label}：${entries.slice(0, MAX_HINT_ROLES).join('、')}`);
   if (parts.length === 0) return '';
-  return `档案对账（宿主自动生成）：${parts.join('；')}。本轮结束前请核对 characters.roles，按人物文档补齐缺失人物并修正归类；没有变化则保持现状。`;
+  return inOneLine(
+    `档案对账（宿主自动生成）：${parts.join('；')}。本轮结束前请核对 characters.roles，按人物文档补齐缺失人物并修正归类；没有变化则保持现状。`,
+  );
 }
 
 const tellsOfPeople = (path: string) =>

@@ -3,6 +3,7 @@ import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import { messageOf } from '../../../shared/messageOf';
+import { inOneLine } from '../../../shared/paths';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { SkillCreationResult } from '../../../shared/records/run';
 import type { UserSkillPreview } from '../../../shared/records/userSkill';
@@ -124,7 +125,7 @@ export const skillDraftContext = ({
       '目录里的技能还没有安装。作者要的若是另一个技能，先请作者安装现有的，不要覆盖它。',
     others.length > 0 &&
       '作者还装着这些技能，内容以这里为准。要修改其中一个时，先把它的文件复制到草稿目录再改，名字照这里写，安装时就会更新它；新技能不要和它们重名。',
-    ...others.map((skill) => `- ${skill.name}：${revisionFolder(skill)}`),
+    ...others.map((skill) => inOneLine(`- ${skill.name}：${revisionFolder(skill)}`)),
     '作者这次要的若不是创建或修改技能，就照常完成，写进作品，不改动此目录。',
   ]
     .filter(Boolean)
