@@ -34,16 +34,20 @@ function timeOf(read: (text: string) => unknown, text: string): number {
   } catch {
     // It takes something else than a text.
   }
-  return process.cpuUsage(start).user / 1000;
+  const { user, system } = process.cpuUsage(start);
+  return (user + system) / 1000;
 }
 
-/** Where each sign is read with all behind it, a text four times as long takes sixteen times as long. */
+/**
+ * Where each sign is read with all behind it, a text eight times as long takes 64 times as long, and not eight. A
+ * busy machine makes one time three times longer than it should be, but not each of five.
+ */
 function isSlow(read: (text: string) => unknown, begin: string, sign: string): boolean {
   const time = (length: number) => timeOf(read, `${begin}${sign.repeat(length / sign.length)}x\n!`);
   const fastest = (length: number) => Math.min(...[1, 2, 3, 4, 5].map(() => time(length)));
   const takes = (length: number, ms: number) => time(length) > ms && fastest(length) > ms;
   if (takes(500, 200) || takes(5000, 200)) return true;
-  return time(5000) > 3 && takes(20_000, 40) && fastest(20_000) > 8 * fastest(5000);
+  return time(5000) > 2 && takes(20_000, 40) && fastest(20_000) > 24 * fastest(2500);
 }
 
 test.each(ROOMS)('%s reads long texts in a time that grows with their length', async (room) => {
