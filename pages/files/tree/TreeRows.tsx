@@ -6,9 +6,9 @@ import { useVisibleRows } from '../../kit/useVisibleRows';
 import { useConversationStore } from '../../stores/conversationStore';
 import { EntryButton } from './EntryButton';
 import style from './FileTree.module.css';
+import { type TreeRow, treeRows, withUnopened } from './folderListings';
 import { FIRST_ROW } from './moveByKey';
 import { openEntry } from './openEntry';
-import { type TreeRow, treeRows, withUnopened } from './treeRows';
 import type { FileTree } from './useFileTree';
 
 /** What the filter leaves of a tree. It also finds what lies in folders that were never opened. */

@@ -9,7 +9,7 @@ import { errorText } from '../../stores/errorText';
 import { keepAsking } from '../../stores/keepAsking';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-import { isSameListing, type Listings, type Tree } from './treeRows';
+import { isSameListing, type Listings, type Tree } from './folderListings';
 
 const POLL_MS = 2000;
 const CLOUD_POLL_MS = 15_000;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ProjectFileEntry } from '../../../shared/records/file';
-import { type Tree, treeRows, withUnopened } from './treeRows';
+import { type Tree, treeRows, withUnopened } from './folderListings';
 
 const file = (path: string): ProjectFileEntry => ({
   path,
