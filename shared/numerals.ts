@@ -9,8 +9,6 @@ const UNITS: ReadonlyMap<string, number> = new Map([
 const OTHER_FORMS: ReadonlyMap<string, string> = new Map([
   ['〇', '零'],
   ['两', '二'],
-  ['兩', '二'],
-  ['萬', '万'],
   ['廿', '二十'],
   ['卅', '三十'],
 ]);
@@ -21,7 +19,7 @@ export const CHINESE_NUMERAL = `[${CHARACTERS}]+`;
 /** The same for a number of any kind. */
 export const NUMERAL = `(?:[0-9０-９]+|${CHINESE_NUMERAL})`;
 
-/** 二十三, 二三, 廿三, ２３ and 23 are one number. */
+/** 二十三, 二三, 廿三, ２３ and 23 are one number. 兩萬 goes through `simplified` before. */
 export function numberOf(numeral: string): number {
   const plain = numeral.normalize('NFKC');
   if (/^[0-9]/.test(plain)) return Number(plain);

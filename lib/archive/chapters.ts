@@ -1,11 +1,13 @@
 import { groupBy } from '../../shared/groupBy';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
+import { NUMERAL } from '../../shared/numerals';
 import { parentPath } from '../../shared/paths';
 import type {
   ChapterIndexEntry,
   CurrentChapter,
   ProjectArchive,
 } from '../../shared/records/archive';
+import { inBothWritings } from '../../shared/simplified';
 import { spelledAlike } from '../../shared/sorting';
 import { indexEntries, type NamedChapter, shortName } from '../chapterFiles';
 import { chapterPlaceOf, countChapterWords, VOLUME } from '../manuscript';
@@ -33,12 +35,12 @@ const isSameChapter = (one: ChapterIndexEntry, other: ChapterIndexEntry): boolea
   (shortName(one) === shortName(other) ||
     (one.number !== other.number && numberIn(one) === numberIn(other)));
 
+const ORDINAL = inBothWritings(`^第\\s*${NUMERAL}\\s*[章回节][\\s._\\-–—:：·]*`);
 /**
  * 第三章 is part of the title where a file name is numbered so, and changes with every chapter before it. An agent
  * may have told of a chapter that is not there, and not of its title.
  */
-const titleOf = ({ title = '' }: Partial<ChapterIndexEntry>) =>
-  title.replace(/^第\s*[零〇一二两三四五六七八九十百千０-９]+\s*[章回节][\s._\-–—:：·]*/, '');
+const titleOf = ({ title = '' }: Partial<ChapterIndexEntry>) => title.replace(ORDINAL, '');
 
 /** What stays the same when a chapter gets a title: 124 also where that is part of the title. */
 const markOf = (entry: ChapterIndexEntry) =>
