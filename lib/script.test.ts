@@ -1,12 +1,10 @@
 import { expect, test } from 'vitest';
 import {
   countShotRows,
-  dramaEpisodeId,
   dramaEpisodeIds,
   episodeIdsFromCell,
   episodeLabel,
   episodesOfFile,
-  parseFirstMarkdownTable,
   parseMarkdownTables,
   parseReviewVerdict,
   reviewLabel,
@@ -14,10 +12,10 @@ import {
 } from './script';
 
 test.each([
-  [dramaEpisodeId, 'ep12-终.md', 'EP012'],
-  [dramaEpisodeId, '第1集.md', 'EP001'],
-  [dramaEpisodeId, '第十二集 夜班.md', 'EP012'],
-  [dramaEpisodeId, '分集大纲.md', null],
+  [dramaEpisodeIds, 'ep12-终.md', ['EP012']],
+  [dramaEpisodeIds, '第1集.md', ['EP001']],
+  [dramaEpisodeIds, '第十二集 夜班.md', ['EP012']],
+  [dramaEpisodeIds, '分集大纲.md', []],
   [episodeIdsFromCell, '第 3 集', ['EP003']],
   [episodeIdsFromCell, '07', ['EP007']],
   [episodeIdsFromCell, '9-11', ['EP009', 'EP010', 'EP011']],
@@ -129,16 +127,17 @@ test.each([
   expect(verdicts.map(reviewLabel).join(' ')).toBe(labels);
 });
 
-test('the first table is read up to its end, without empty rows', () => {
+test('each table is read up to its end, without empty rows', () => {
   const text =
     '集纲\r\n| 集 | 事件 |\r\n|---|:-:|\r\n| 1 | a\\|b |\r\n| | |\r\n| 2 |\r\n完\r\n| 3 | c |';
-  expect(parseFirstMarkdownTable(text)).toEqual({
-    headers: ['集', '事件'],
-    rows: [['1', 'a|b'], ['2']],
-  });
+  expect(parseMarkdownTables(text)).toEqual([
+    { headers: ['集', '事件'], rows: [['1', 'a|b'], ['2']] },
+  ]);
   const empty = '| a |\n|---|\n完\n| b |\n|---|\n| 1 |';
-  expect(parseFirstMarkdownTable(empty)).toBeNull();
-  expect(parseMarkdownTables(empty)[1]).toEqual({ headers: ['b'], rows: [['1']] });
+  expect(parseMarkdownTables(empty)).toEqual([
+    { headers: ['a'], rows: [] },
+    { headers: ['b'], rows: [['1']] },
+  ]);
 });
 
 test.each([

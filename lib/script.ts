@@ -14,7 +14,6 @@ const idsOf = (episodes: readonly number[]): readonly string[] =>
 
 /** All episodes that the name of a file or another text stands for: EP01, 第一集 or 第41-45集. */
 export const dramaEpisodeIds = (text: string): readonly string[] => idsOf(episodesIn(text));
-export const dramaEpisodeId = (text: string): string | null => dramaEpisodeIds(text)[0] ?? null;
 
 /** Those of a script, a review or a list of shots. */
 export const episodesOfFile = (path: string): readonly string[] => idsOf(episodesOfPath(path));
@@ -55,12 +54,6 @@ export function parseMarkdownTables(text: string): MarkdownTable[] {
   return tables;
 }
 
-/** Only the first table counts, and only when it has a row of data. */
-export function parseFirstMarkdownTable(text: string): MarkdownTable | null {
-  const [table] = parseMarkdownTables(text);
-  return table && table.rows.length > 0 ? table : null;
-}
-
 const tableRows = (text: string): string[] =>
   text
     .split(/\r?\n/)
@@ -77,7 +70,7 @@ export function countShotRows(text: string): number {
     /^(?:SH?|镜头?)?\s*\d/i.test(row.split('|')[1]?.replace(/^[\s*_`]+/, '') ?? ''),
   );
   const named = text.match(/SH\d+/g) ?? [];
-  return shots.length || named.length || (parseFirstMarkdownTable(text)?.rows.length ?? 0);
+  return shots.length || named.length || (parseMarkdownTables(text)[0]?.rows.length ?? 0);
 }
 
 /** What stands first is the verdict; behind it may be told what was sent back before. */

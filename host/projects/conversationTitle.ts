@@ -11,13 +11,12 @@ const LONGEST_CHINESE = 22;
 /** Of what stands further behind in a line, no title tells. */
 const LONGEST_LINE = 1000;
 
-const SLASH_COMMANDS = /^(\/((builtin|community|local|user)\/)?[^\s/]+(\s+|$))+/;
-const POLITE_BEGINNING = inBothWritings(
+/** Slash commands, a polite beginning and a request say nothing of what it is about. */
+const LEAD_IN = [
+  /^(\/((builtin|community|local|user)\/)?[^\s/]+(\s+|$))+/,
   /^(请|麻烦|帮我|请帮我|帮忙|我想|我希望|能不能|可不可以|辛苦)\s*/,
-);
-const REQUEST = inBothWritings(
   /^[帮给为]?(我|这个项目)?(做|写|整理|生成|实现|分析|看看|处理)(一个|一下|下)?\s*/,
-);
+].map((pattern) => inBothWritings(pattern));
 
 export const isPlaceholderTitle = (title: string): boolean => PLACEHOLDERS.includes(title.trim());
 
@@ -34,7 +33,7 @@ const cleanUp = (line: string): string =>
     .trim();
 
 const withoutLeadIn = (line: string): string =>
-  line.replace(SLASH_COMMANDS, '').replace(POLITE_BEGINNING, '').replace(REQUEST, '').trim();
+  LEAD_IN.reduce((left, pattern) => left.replace(pattern, ''), line).trim();
 
 function cut(line: string): string {
   const characters = [...line.replace(/[，。！？、；：,.!?;:]+$/, '').trim()];
