@@ -27,7 +27,7 @@ import {
 const POSITION = ['定位', '角色定位', '人物定位'];
 const ROLE_FIELD_ALIASES = {
   name: ['名字', '姓名', '名称', 'name'],
-  title: ['身份', ...POSITION, '头衔', '职业', 'title'],
+  title: ['身份', '身分', ...POSITION, '头衔', '职业', 'title'],
   motivation: ['动机', '目标', '诉求', '欲望', '要什么', 'motivation'],
   arc: ['弧光', '弧线', '成长', 'arc'],
 };
@@ -91,7 +91,10 @@ function cardsOf(node: HeadingNode): Card[] {
   });
 }
 
-const NAME_HEADERS = [...ROLE_FIELD_ALIASES.name, '人物', '角色', '人物名', '角色名'];
+/** 角色名称 is the 名称 of a person, and 角色 alone says as much. */
+const NAME_HEADER = new RegExp(
+  `^(?:人物|角色|(?:人物|角色)?(?:${ROLE_FIELD_ALIASES.name.join('|')}|名))$`,
+);
 
 /** How titles and names are read: as they stand, or without the ids that scripts give their people. */
 type ReadTitle = (title: string) => string;
@@ -107,9 +110,7 @@ const retitled = (node: HeadingNode, read: ReadTitle): HeadingNode => ({
 /** A table with a name in each row, where people have no headings of their own. */
 function readTables(text: string, file: string, read: ReadTitle): Card[] {
   return parseMarkdownTables(text).flatMap(({ headers, rows }) => {
-    const column = headers.findIndex((header) =>
-      NAME_HEADERS.includes(simplified(plainTitle(header))),
-    );
+    const column = headers.findIndex((header) => NAME_HEADER.test(simplified(plainTitle(header))));
     const cards = rows.flatMap((cells) => {
       const told = headers.map((header, at) => `${plainTitle(header)}：${cells[at] ?? ''}`);
       const fields = fieldsOf(parseKeyValues(told.join('\n')));

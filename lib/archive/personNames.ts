@@ -22,7 +22,7 @@ const WITHOUT_PEOPLE = inBothWritings(
 
 /** Parts of the description of one person. The last ones may also begin a name. */
 const PERSON_SECTION = inBothWritings(
-  `^(?:${anyOf(`(?:基本|基础|个人|核心|详细)(?:信息|资讯|资料|情况|简介|设定|档案) 一句话 标签 身份 定位
+  `^(?:${anyOf(`(?:基本|基础|个人|核心|详细)(?:信息|资讯|资料|情况|简介|设定|档案) 一句话 标签 身[份分] 定位
     外貌 外形 外表 形象 长相 性格 个性 气质 能力 技能 修为 武功 金手指 光环 经历 身世 生平 过往 往事
     动机 想要 要什么 怕什么 小动作 随身物 欲望 恐惧 害怕 弱点 软肋 秘密 (?:人物|角色|成长)?弧[光线] 成长 台词 对白 口头禅 金句
     语言 说话 习惯 爱好 高光 名场面 人际 感情线 情感线 优缺点 优点 缺点 童年 少年时 青年时 中年时
