@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { agreesTo, endsInGoOn, isGoOn } from './goalCommand';
+import { agreesTo, isGoOn } from './goalCommand';
 
 const NOTHING = { goOn: false, begin: false, end: false };
 
@@ -13,9 +13,9 @@ test.each([
   ['确认完成', { end: true }],
   ['好的，没问题。', { begin: true, end: true }],
   ['OK', { begin: true, end: true }],
-  ['很好，就这样，辛苦了', { begin: true, end: true }],
-  ['可以，开始吧，我去睡了', { begin: true }],
-  ['继续写，晚安', { goOn: true }],
+  // Authors have more words for it than any list: the agent understands them.
+  ['可以，开始吧，我去睡了', {}],
+  ['充好了，继续写', {}],
   ['谢谢，我先睡了', {}],
   ['可以，我先看看', {}],
   ['可以，但第三章改一下', {}],
@@ -35,16 +35,4 @@ test.each([
     end: agreesTo.end(message),
   };
   expect(heard).toEqual({ ...NOTHING, ...meant });
-});
-
-test.each([
-  ['继续', true],
-  ['充好了，继续写', true],
-  ['算力买了 接着写吧。', true],
-  ['继续，但第三章改一下', false],
-  ['充好了，先别继续', false],
-  ['改完第三章再继续', false],
-  ['', false],
-])('%j lets go on what has stopped: %j', (message, expected) => {
-  expect(endsInGoOn(message)).toBe(expected);
 });

@@ -1,22 +1,21 @@
+import { simplified } from './simplified';
+
 /** Said beside a word that tells, these change nothing; a question mark or a 「不」 would. */
-const BESIDE = '那|就|很|现在|現在|请|請|都|目标|目標|[嗯吧啦了啊呀哦的\\s，,、。.！!～~…]';
-const AGREEMENT = '好|行|可以|没问题|沒問題|同意|确认|確認|就这样|就這樣|ok';
-/** Thanks, and that somebody goes to bed while the work is done, say nothing of the work. */
-const COURTESY =
-  /谢谢|謝謝|多谢|多謝|感谢|感謝|辛苦[你您]?|晚安|明早见|明早見|我?[先要就]?去?(睡觉?|睡覺|休息)[去了]*/g;
-const WORK = '写|寫|做|跑|执行|執行|推进|推進';
+const BESIDE = '那|就|现在|请|[嗯吧啦了啊呀哦的\\s，,、。.！!～~…]';
+const YES = '好|行|可以|没问题|同意|确认|ok';
+const WORK = '写|做|跑|执行|推进';
 
 /** Whether a message says one of the telling words, and nothing that is not to be expected beside it. */
-const saysOnly = (telling: string, beside = '') => {
+const saysOnly = (telling: string, beside = BESIDE) => {
   const told = new RegExp(telling, 'i');
-  const words = new RegExp([telling, beside, BESIDE].filter(Boolean).join('|'), 'gi');
+  const words = new RegExp(`${telling}|${beside}`, 'gi');
   return (message: string): boolean => {
-    const said = message.replace(COURTESY, '');
+    const said = simplified(message);
     return told.test(said) && said.replace(words, '') === '';
   };
 };
 
-const saysGoOn = saysOnly('继续|繼續|接着|接著', `${AGREEMENT}|${WORK}`);
+const saysGoOn = saysOnly('继续|接着', `${YES}|${WORK}|${BESIDE}`);
 
 /**
  * Whether an author only lets go on what was broken off: by the command for a goal, or by the answer that
@@ -25,14 +24,10 @@ const saysGoOn = saysOnly('继续|繼續|接着|接著', `${AGREEMENT}|${WORK}`)
 export const isGoOn = (instruction: string): boolean =>
   instruction.trim() === '/goal' || saysGoOn(instruction);
 
-/** Whether an author lets go on what has stopped, and may say before that why it had: 「充好了，继续写」. */
-export const endsInGoOn = (message: string): boolean =>
-  isGoOn(message) || isGoOn(message.split(/[，,、。.！!；;\s]/).findLast(Boolean) ?? '');
-
-/** Whether an author only agrees: that the work begins, or that it is done. Whoever adds a wish does not. */
+/** Whether an author only agrees: that the work begins, or that it is done. Whoever says more the agent understands. */
 export const agreesTo = {
-  begin: saysOnly(`${AGREEMENT}|开始|開始|${WORK}`),
-  end: saysOnly(`${AGREEMENT}|完成|结束|結束|无误|無誤`),
+  begin: saysOnly(`${YES}|开始|${WORK}`),
+  end: saysOnly(`${YES}|完成|结束`),
 };
 
 /** Chinese has no blanks between words: the goal may follow the command at once. */

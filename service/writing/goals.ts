@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { agreesTo, endsInGoOn, goalOf } from '../../shared/goalCommand';
+import { agreesTo, goalOf, isGoOn } from '../../shared/goalCommand';
 import type { JsonRecord } from '../../shared/jsonValues';
 import type { GoalStatus, GoalSummary } from '../../shared/records/goal';
 import { refuse } from '../refusal';
@@ -18,7 +18,7 @@ export function pursuedGoalOf(conversation: CloudConversation): GoalSummary | un
 
 /** Whether a message says what the button does that stands beside its goal. */
 const saysButton = ({ completionPending, status }: GoalSummary, prompt: string): boolean =>
-  completionPending ? agreesTo.end(prompt) : status === 'paused' && endsInGoOn(prompt);
+  completionPending ? agreesTo.end(prompt) : status === 'paused' && isGoOn(prompt);
 
 /**
  * Takes a message for what it means to the goal of its conversation. Where it only ends the goal, the
@@ -61,7 +61,7 @@ export function hearGoal(
 
 /** Whether a message is there to move a goal. Any other may want no more than its answer. */
 export const movesGoal = (prompt: string): boolean =>
-  goalOf(prompt) !== undefined || endsInGoOn(prompt);
+  goalOf(prompt) !== undefined || isGoOn(prompt);
 
 /** What the agent says of its progress. Only the author can say that the goal is reached. */
 export function reportGoal(conversation: CloudConversation, report: JsonRecord): void {

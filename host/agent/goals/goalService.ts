@@ -12,7 +12,10 @@ import { simplified } from '../../../shared/simplified';
 import type { Page } from '../../channels';
 import { readPlainFile } from '../../disk/plainFile';
 import { reachFolder } from '../../disk/reachFolder';
+import { readConversation } from '../../projects/conversations';
 import { readProject } from '../../projects/projectStore';
+import { revertProjectFileChanges } from '../../workspace/revertChanges';
+import { ownChangesOf } from '../../workspace/unseenTexts';
 import { isOccupied } from '../run/conversationTurns';
 import {
   completeGoal,
@@ -47,6 +50,7 @@ export async function countForRestingGoal(
   { folderPath }: Pick<ProjectRecord, 'folderPath'>,
   known: GoalRecord,
 ): Promise<GoalVerdict | undefined> {
+  await isAsAgreed({ folderPath }, known);
   const { ran, failed, done, metrics, reason } = await verify(known, folderPath);
   // Its author may end it meanwhile, or go on with it.
   const stored = await readGoal(known.project_id, known.id);
@@ -109,16 +113,18 @@ export async function openGoal(
   return createGoal({ projectId, conversationId, objectiveRaw: kept });
 }
 
-type Confirmation =
-  | { readonly ok: true; readonly goal: GoalRecord }
-  | { readonly ok: false; readonly reason: string };
+/** A goal that is refused stays as it was. */
+type Confirmation = { readonly goal: GoalRecord } & (
+  | { readonly ok: true }
+  | { readonly ok: false; readonly reason: string }
+);
 
 /** Freezes what the goal is and how it is judged, once both can stand. Writes nothing. */
 export async function confirmGoalSpec(
   { folderPath }: Pick<ProjectRecord, 'folderPath'>,
   goal: GoalRecord,
 ): Promise<Confirmation> {
-  const refuse = (reason: string): Confirmation => ({ ok: false, reason });
+  const refuse = (reason: string): Confirmation => ({ ok: false, goal, reason });
   const specPath = resolve(folderPath, goal.spec_path);
   const verifierPath = resolveVerifierAbsolutePath(folderPath, goal.verifier_path);
   const specBytes = await readPlainFile(specPath).catch(() => undefined);
@@ -168,7 +174,7 @@ const UNKNOWN: VerifierOutcome = {
   reason: '',
 };
 
-const isAsAgreed = async (path: string, hash: string) =>
+const hasHash = async (path: string, hash: string) =>
   hash !== '' && hash === (await sha256File(path).catch(() => undefined));
 
 /** Whether the script that judges a goal is still the one that its author agreed to. */
@@ -176,22 +182,58 @@ export const hasAgreedScript = (
   { verifier_path, verifier_hash }: GoalRecord,
   projectFolder: string,
 ): Promise<boolean> =>
-  isAsAgreed(resolveVerifierAbsolutePath(projectFolder, verifier_path), verifier_hash);
+  hasHash(resolveVerifierAbsolutePath(projectFolder, verifier_path), verifier_hash);
 
 export const hasAgreedSpec = (
   { spec_path, spec_hash }: GoalRecord,
   projectFolder: string,
-): Promise<boolean> => isAsAgreed(resolve(projectFolder, spec_path), spec_hash);
+): Promise<boolean> => hasHash(resolve(projectFolder, spec_path), spec_hash);
+
+/**
+ * An agent that mends the script which judges it would bring its goal to a halt, and its author would freeze with the
+ * next yes what it has made of the script.
+ */
+export async function bringBackScript(
+  { project_id, verifier_path, verifier_confirmed }: GoalRecord,
+  changes: readonly ProjectFileChange[],
+): Promise<boolean> {
+  const change = changes.findLast(({ path }) => path === verifier_path);
+  if (!change || !verifier_confirmed) return false;
+  const { id, path, status, nextHash, nextContent } = change;
+  const action = change.action === 'delete' ? 'delete' : 'modify';
+  const { reverted } = await revertProjectFileChanges(project_id, [
+    { id, path, status, nextHash, nextContent, action, previousContent: verifier_confirmed },
+  ]);
+  return reverted.length > 0;
+}
+
+/**
+ * Whether a goal's files are as its author has agreed to them. A script that the agent alone has changed, in a round
+ * that was stopped or ended with its host, is brought back; one that is as no run has left it is the author's.
+ */
+export async function isAsAgreed(
+  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  goal: GoalRecord,
+): Promise<boolean> {
+  if (!(await hasAgreedSpec(goal, folderPath))) return false;
+  if (await hasAgreedScript(goal, folderPath)) return true;
+  const messages = await readConversation(goal.project_id, goal.conversation_id);
+  const changes = messages
+    .flatMap(({ events = [] }) => events)
+    .flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []));
+  return bringBackScript(goal, changes);
+}
 
 /** What a goal is to reach has changed since its author agreed to it: from now on both files count as they stand. */
 export async function freezeAnew(
   project: Pick<ProjectRecord, 'folderPath'>,
   goal: GoalRecord,
-): Promise<GoalRecord> {
+): Promise<Confirmation> {
   const anew = await confirmGoalSpec(project, goal);
-  if (!anew.ok) return goal;
+  if (!anew.ok) return anew;
   const { spec_hash, objective_confirmed, verifier_hash, verifier_confirmed } = anew.goal;
-  return { ...goal, spec_hash, objective_confirmed, verifier_hash, verifier_confirmed };
+  const frozen = { spec_hash, objective_confirmed, verifier_hash, verifier_confirmed };
+  return { ok: true, goal: { ...goal, ...frozen } };
 }
 
 /** Whether the agent has written both files for this goal, and not for one before it. */
@@ -204,10 +246,15 @@ export async function hasWrittenFiles(
   return (await times.catch(() => [0])).every((time) => time > Date.parse(goal.created_at));
 }
 
-/** Asks that script how far the goal is. */
-export async function verify(goal: GoalRecord, projectFolder: string): Promise<VerifierOutcome> {
-  if (!(await hasAgreedScript(goal, projectFolder))) return UNKNOWN;
+/** Asks that script how far the goal is, unless it was refused already. */
+export async function verify(
+  goal: GoalRecord,
+  projectFolder: string,
+  refusal?: string,
+): Promise<VerifierOutcome> {
   const ran = { ...UNKNOWN, intact: true, ran: true };
+  if (refusal) return { ...ran, failed: true, reason: refusal };
+  if (!(await hasAgreedScript(goal, projectFolder))) return UNKNOWN;
   try {
     return { ...ran, ...(await runVerifier({ projectFolder, scriptRelPath: goal.verifier_path })) };
   } catch (error) {

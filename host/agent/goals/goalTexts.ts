@@ -80,7 +80,7 @@ export const buildStoppedNote = ({
 
 ${writeGoalRoundBlock({ action: 'agree', reason: '用户让目标继续' })}
 
-用户说的是别的事，就照做，不带标记。目标停下以后你们又做了别的事时，「继续」说的是那件事。`;
+用户说的是别的事，就照做，标记为 \`respond\`。目标停下以后你们又做了别的事时，「继续」说的是那件事。`;
 
 /** Where its author has changed its specification since the script was written, or undone the script. */
 export const buildRewrittenNote = ({
@@ -103,9 +103,24 @@ export const INTERJECTION = `## 用户在目标执行中发来了这条消息
 回答或照做以后，同一轮里接着推进目标；只有用户要你停下时才停，轮末标记为 \`respond\`。
 用户问了什么，答案要写在本轮最后的回复里：动手前说的话会收进步骤，用户看不到。`;
 
-/** For the round after an answer without a mark, which may have been the answer to a stop. */
-export const UNMARKED =
-  '\n上一轮的回复没有带轮末标记：用户要是让你停下，就不要动笔，只回轮末标记 `respond`。';
+/** Beside a message to a goal that waits for its author. */
+export const RESTING = `## 目标停着，在等用户
+
+用户这条消息是在答复它等的事，或者让它接着做，就推进目标。否则（问一件事、只要改一处、道谢、说先停着）只答复或照做，轮末标记为 \`respond\`，目标继续停着。停下以后你们又做了别的事时，「继续」说的是那件事。`;
+
+/** For the next round, where the author's word may have gone unheard. */
+export const STILL_OPEN =
+  '\n用户最后那条消息还没有着落。让你停下的：不要动笔，只回轮末标记 `respond`。要你做的：现在就做。';
+
+export const RESTORED = '宿主已把脚本恢复成确认时的样子，不要再改。';
+
+/** Asks for the mark alone, where the goal hangs on it. */
+export const UNMARKED = `[宿主提醒，本轮不是用户发言]
+你刚才的回复没有带轮末标记。不要动笔，也不要再说一遍：只回按上文规则该带的那个标记。`;
+
+export const buildUnusableNote = (reason: string): string => `[宿主提醒，本轮不是用户发言]
+目标还不能开始：${reason}
+直接修好规格书和验收脚本，不要写正文。`;
 
 /** A new goal that its author wants beside one at work: that goes on. */
 export const buildNoSecondGoalNote = (reason: string): string => `## 用户的新目标没有建立

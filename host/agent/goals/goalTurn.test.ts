@@ -71,9 +71,7 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['paused', '可以了', 'since', 'paused', STOPPED],
   ['paused', '钱充了，接着来', 'before', 'paused'],
   ['paused', '写今天的一章', 'by a rule', 'paused'],
-  ['paused', '充好了，继续写', 'since', 'executing', EXECUTING],
-  // The run that this began may have come to nothing.
-  ['paused', '开始执行', 'since', 'executing', EXECUTING],
+  ['paused', '好，继续写', 'since', 'executing', EXECUTING],
   ['paused', '/goal', 'by a rule', 'executing', EXECUTING],
   // Its host has ended.
   ['executing', '查一遍错字', 'since', 'paused', STOPPED],
@@ -82,7 +80,7 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['executing', '查一遍错字', 'before', 'executing', EXECUTING],
   ['executing', '继续', 'before', 'executing', EXECUTING],
   ['executing', '查一遍错字', 'by a rule', 'paused'],
-  ['blocked', '没卡住啊 继续写', 'since', 'executing', EXECUTING],
+  ['blocked', '继续写', 'since', 'executing', EXECUTING],
   ['blocked', '他话少，怕冷', 'since', 'blocked', STOPPED],
   ['blocked', '查一遍错字', 'before', 'blocked'],
   ['blocked', '/goal 写下一卷，一直继续', 'since', 'blocked', PLANNING],
@@ -157,7 +155,7 @@ test.each<[string, Sent, GoalStatus, boolean]>([
   ['确认完成', 'since', 'completed', false],
   ['继续', 'since', 'executing', true],
   // Said while the last chapter was written.
-  ['还是写满五章吧', 'before', 'executing', false],
+  ['还是写满五章吧', 'before', 'executing', true],
   ['可以', 'before', 'awaiting_confirmation', true],
   ['写今天的一章', 'by a rule', 'awaiting_confirmation', true],
 ])('a goal that is done hears %s, sent %s, and is %s', async (text, sent, status, isPending) => {

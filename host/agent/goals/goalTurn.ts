@@ -1,4 +1,4 @@
-import { agreesTo, endsInGoOn, goalOf, isGoOn } from '../../../shared/goalCommand';
+import { agreesTo, goalOf, isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readConversation } from '../../projects/conversations';
@@ -12,13 +12,7 @@ import {
   updateGoal,
   writeGoal,
 } from './goalRecord';
-import {
-  confirmGoalSpec,
-  freezeAnew,
-  hasAgreedScript,
-  hasAgreedSpec,
-  hasWrittenFiles,
-} from './goalService';
+import { confirmGoalSpec, freezeAnew, hasWrittenFiles, isAsAgreed } from './goalService';
 import {
   ACCEPTANCE,
   buildExecutingDirective,
@@ -29,6 +23,7 @@ import {
   buildStoppedNote,
   buildWishNote,
   INTERJECTION,
+  RESTING,
 } from './goalTexts';
 
 interface GoalNotice {
@@ -49,6 +44,8 @@ export interface GoalTurn {
    * down by hand, only the script may follow (`adapt`).
    */
   readonly agentMay?: 'agree' | 'change' | 'adapt';
+  /** How the agent is to take what its author has said to a goal at work. */
+  readonly note?: string;
 }
 
 const info = (message: string): readonly GoalNotice[] => [{ level: 'info', message }];
@@ -57,7 +54,10 @@ const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning',
 type Step = Omit<GoalTurn, 'directive'>;
 type Move = (project: ProjectRecord, goal: GoalRecord, isNews: boolean) => Step | Promise<Step>;
 
-/** Freezes the goal as its files stand now. One that was stuck gets all its rounds anew. */
+/**
+ * Freezes the goal as its files stand now. One that was stuck gets all its rounds anew. Until the script has followed
+ * what its author has rewritten, the record names the specification that it was written for.
+ */
 export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
   const fresh = { ...goal, round_count: 0, last_artifact_fingerprint: '' };
   const confirmation = await confirmGoalSpec(project, fresh);
@@ -67,12 +67,15 @@ export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promi
     const agentMay = goal.status === 'blocked' ? undefined : 'agree';
     return { goal, notices: warning(message), agentMay };
   }
-  await writeGoal(confirmation.goal);
   const isRewritten = (['spec_hash', 'verifier_hash'] as const).some(
     (name) => goal[name] !== '' && goal[name] !== confirmation.goal[name],
   );
+  const frozen = isRewritten
+    ? { ...confirmation.goal, spec_hash: goal.spec_hash }
+    : confirmation.goal;
+  await writeGoal(frozen);
   return {
-    goal: confirmation.goal,
+    goal: frozen,
     notices: info('规格书与验收脚本已冻结，进入执行阶段。'),
     agentMay: isRewritten ? 'adapt' : undefined,
   };
@@ -80,22 +83,19 @@ export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promi
 
 /** Has the agent work on, by what its author has made of the files meanwhile. */
 async function workOn(project: ProjectRecord, goal: GoalRecord, agentMay?: 'change') {
-  const next = await updateGoal(goal, { status: 'executing' });
-  const isAsAgreed =
-    (await hasAgreedScript(next, project.folderPath)) &&
-    (await hasAgreedSpec(next, project.folderPath));
-  return isAsAgreed
-    ? { goal: next, agentMay }
-    : { goal: await freezeAnew(project, next), agentMay: 'adapt' as const };
+  const isAgreed = await isAsAgreed(project, goal);
+  const anew = isAgreed ? { goal } : await freezeAnew(project, goal);
+  const next = await updateGoal(anew.goal, { status: 'executing', spec_hash: goal.spec_hash });
+  return { goal: next, agentMay: isAgreed ? agentMay : ('adapt' as const) };
 }
 
-export async function goOn(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
-  return { ...(await workOn(project, goal)), notices: info('继续推进当前目标。') };
-}
+export const goOn: Move = async (project, goal) => ({
+  ...(await workOn(project, goal)),
+  notices: info('继续推进当前目标。'),
+});
 
-/** Whoever has not seen yet that it is reached can't have agreed to that. */
-const heed: Move = async (project, goal, isNews) => ({
-  ...(await workOn(project, isNews ? goal : { ...goal, completion_pending: false }, 'change')),
+const heed: Move = async (project, goal) => ({
+  ...(await workOn(project, goal, 'change')),
   notices: [],
 });
 
@@ -104,16 +104,18 @@ const end: Move = async (_, goal) => ({
   notices: info('已确认完成，目标结束。'),
 });
 
-const refuse: Move = (_, goal) => {
-  const label = goalStatusLabel(goal.status);
-  const message = `当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`;
-  return { goal, notices: warning(message) };
-};
-
 /** The agent may have asked for a yes, and forgotten the mark that brings the button. */
 const plan: Move = async (project, goal) => {
   const agentMay = (await hasWrittenFiles(project, goal)) ? 'agree' : undefined;
   return { goal, notices: [], agentMay };
+};
+
+const planOrRefuse: Move = async (project, goal, isNews) => {
+  const step = await plan(project, goal, isNews);
+  if (step.agentMay) return step;
+  const label = goalStatusLabel(goal.status);
+  const message = `当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`;
+  return { goal, notices: warning(message) };
 };
 
 const planAnew: Move = async (_, goal) => ({
@@ -136,50 +138,92 @@ const hearObjective = (goal: GoalRecord, objective: string): Step => {
   return { goal, notices: warning(`该对话已有进行中的目标（状态：${label}），未重复创建。`) };
 };
 
+/**
+ * Whether a message takes up what the goal's last run broke off: by 「继续」, or said once more, as a click does. Who has
+ * been answered something else since then means that.
+ */
+async function takesUp(
+  { project_id, conversation_id }: GoalRecord,
+  instruction: string,
+  wasAtWork: boolean,
+): Promise<boolean> {
+  const messages = await readConversation(project_id, conversation_id);
+  const reply = messages.findLastIndex(({ role }) => role === 'assistant');
+  const isOfGoal = messages[reply]?.events?.some(
+    (event) => event.type === 'tool' && ['goal.status', 'goal.round'].includes(event.name),
+  );
+  const asked = messages.findLast(({ role }, index) => role === 'user' && index < reply);
+  return (
+    (isGoOn(instruction) || asked?.content === instruction) &&
+    (wasAtWork || reply < 0 || isOfGoal === true)
+  );
+}
+
 interface Hearing {
   /**
    * Also a rule of its author's, or only themselves; and once it has stopped for them, what they have sent since. One
    * that is reached hears their earlier wishes as well, which may go further.
    */
   readonly hears: 'all' | 'author' | 'news' | 'news and wishes';
+  /** The words that certainly say what the button beside the goal does. What others mean the agent tells. */
+  readonly says?: (
+    goal: GoalRecord,
+    instruction: string,
+    wasAtWork: boolean,
+  ) => boolean | Promise<boolean>;
   readonly yes: Move;
   readonly other: Move;
+  readonly note?: string;
 }
 
 /** What comes of a message: by what the goal is doing, and by whether its author says yes or anything else. */
 const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
-  planning: { hears: 'author', yes: refuse, other: plan },
-  awaiting_spec_confirmation: { hears: 'news', yes: startGoal, other: planAnew },
+  planning: { hears: 'author', yes: planOrRefuse, other: plan },
+  awaiting_spec_confirmation: {
+    hears: 'news',
+    says: (_, instruction) => agreesTo.begin(instruction),
+    yes: startGoal,
+    other: planAnew,
+  },
   executing: { hears: 'all', yes: goOn, other: heed },
-  awaiting_confirmation: { hears: 'news', yes: goOn, other: heed },
-  reached: { hears: 'news and wishes', yes: end, other: heed },
-  paused: { hears: 'all', yes: goOn, other: rest },
-  blocked: { hears: 'news', yes: startGoal, other: rest },
+  awaiting_confirmation: { hears: 'news', yes: goOn, other: heed, note: RESTING },
+  reached: {
+    hears: 'news and wishes',
+    says: (_, instruction) => agreesTo.end(instruction),
+    yes: end,
+    other: heed,
+    note: ACCEPTANCE,
+  },
+  paused: { hears: 'all', says: takesUp, yes: goOn, other: rest },
+  blocked: { hears: 'news', says: takesUp, yes: startGoal, other: rest },
 };
 
-function textsFor({ goal, agentMay }: Step): readonly string[] {
+/** What the agent hears of its goal, with what it may do to it. */
+export function buildDirective({ goal, agentMay, note }: Omit<Step, 'notices'>): string {
   switch (goal?.status) {
     case 'planning':
     case 'awaiting_spec_confirmation':
-      return [buildPlanningDirective(goal, agentMay === 'agree')];
+      return buildPlanningDirective(goal, agentMay === 'agree');
     case 'executing':
     case 'awaiting_confirmation':
       return [
         buildExecutingDirective(goal),
-        ...(goal.completion_pending && goal.status === 'executing' ? [ACCEPTANCE] : []),
-        ...(agentMay === 'change' ? [buildWishNote(goal)] : []),
-        ...(agentMay === 'adapt' ? [buildRewrittenNote(goal)] : []),
-      ];
+        note,
+        agentMay === 'change' && buildWishNote(goal),
+        agentMay === 'adapt' && buildRewrittenNote(goal),
+      ]
+        .filter(Boolean)
+        .join('\n\n');
     case 'paused':
     case 'blocked':
-      return agentMay === 'agree' ? [buildStoppedNote(goal)] : [];
+      return agentMay === 'agree' ? buildStoppedNote(goal) : '';
     default:
-      return [];
+      return '';
   }
 }
 
 /** The agent hears as well why its author's word did nothing, and can mend what is in the way. */
-function turnOf(step: Step, texts = textsFor(step)): GoalTurn {
+function turnOf(step: Step, directive = buildDirective(step)): GoalTurn {
   const refusals = step.notices
     .filter(({ level }) => level === 'warning')
     .map(({ message }) =>
@@ -187,55 +231,12 @@ function turnOf(step: Step, texts = textsFor(step)): GoalTurn {
         ? buildNoSecondGoalNote(message)
         : buildRefusalNote(message, step.agentMay === 'agree'),
     );
-  return { ...step, directive: [...texts, ...refusals].join('\n\n') || undefined };
+  return { ...step, directive: [directive, ...refusals].filter(Boolean).join('\n\n') || undefined };
 }
-
-const hasStopped = ({ status }: GoalRecord): boolean => status === 'paused' || status === 'blocked';
 
 /** Where the clock has been set back since then, whatever its author sends is news. */
 const isNews = (sentAt: string | null, { updated_at }: GoalRecord): boolean =>
   sentAt !== null && (sentAt > updated_at || updated_at > new Date().toISOString());
-
-/** Whoever has been answered something else since a goal was paused means that with 「继续」. */
-async function hasMovedOn(projectId: string, conversationId: string): Promise<boolean> {
-  const messages = await readConversation(projectId, conversationId);
-  const reply = messages.findLast(({ role }) => role === 'assistant');
-  const isOfGoal = reply?.events?.some(
-    (event) => event.type === 'tool' && ['goal.status', 'goal.round'].includes(event.name),
-  );
-  return reply !== undefined && !isOfGoal;
-}
-
-/** Whether this is the message that the last run was about: where one has stopped, a click sends it again. */
-async function isSentAgain(
-  { project_id, conversation_id }: GoalRecord,
-  instruction: string,
-): Promise<boolean> {
-  const messages = await readConversation(project_id, conversation_id);
-  const reply = messages.findLastIndex(({ role }) => role === 'assistant');
-  const asked = messages.findLast(({ role }, index) => role === 'user' && index < reply);
-  return asked?.content === instruction;
-}
-
-/** Whether a message says what the button does that stands beside its goal, and so means that. */
-async function meansButton(
-  goal: GoalRecord,
-  wasAtWork: boolean,
-  instruction: string,
-): Promise<boolean> {
-  const { status, completion_pending, project_id, conversation_id } = goal;
-  // What has stopped at work is told why it may go on.
-  const saysGoOn = hasStopped(goal) ? endsInGoOn : isGoOn;
-  // 「可以了」 may mean there that it is enough: the agent judges.
-  const isUnclear = hasStopped(goal) && agreesTo.end(instruction);
-  const saysIt = completion_pending
-    ? agreesTo.end(instruction)
-    : saysGoOn(instruction) ||
-      (agreesTo.begin(instruction) && !isUnclear) ||
-      (status === 'paused' && (await isSentAgain(goal, instruction)));
-  if (!saysIt || status === 'planning') return false;
-  return !hasStopped(goal) || wasAtWork || !(await hasMovedOn(project_id, conversation_id));
-}
 
 /** Takes a message for what it means to the conversation's goal, once for each run. That of a rule has no `sentAt`. */
 export async function resolveGoalTurn(
@@ -272,8 +273,8 @@ export async function resolveGoalTurn(
     });
     return turnOf({ goal: begun, notices: info('已建立目标，进入规划阶段。') });
   }
-  const { hears, yes, other } = hearing;
-  const saysYes = objective === '' || (await meansButton(goal, wasAtWork, instruction));
+  const { hears, says, yes, other, note } = hearing;
+  const saysYes = objective === '' || ((await says?.(goal, instruction, wasAtWork)) ?? false);
   const isHeard =
     isSaidSince ||
     hears === 'all' ||
@@ -281,10 +282,12 @@ export async function resolveGoalTurn(
   if (!isHeard) {
     const label = goalStatusLabel(goal.status);
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
-    return turnOf({ goal, notices: objective === undefined ? [] : ignored }, []);
+    return turnOf({ goal, notices: objective === undefined ? [] : ignored }, '');
   }
   const step = await (objective
     ? hearObjective(goal, objective)
     : (saysYes ? yes : other)(project, goal, isSaidSince));
-  return turnOf(step, [...textsFor(step), ...(isInterjected ? [INTERJECTION] : [])]);
+  // Whoever has not seen yet that it waits or is reached does not answer that.
+  const noteNow = isSaidSince ? note : INTERJECTION;
+  return turnOf({ ...step, note: saysYes ? undefined : noteNow });
 }

@@ -3,10 +3,10 @@ import { resolve } from 'node:path';
 import { goalOf } from '../../../shared/goalCommand';
 import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
 import type { ProjectFileChange } from '../../../shared/records/file';
+import type { ProjectRecord } from '../../../shared/records/project';
 import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
-import { revertProjectFileChanges } from '../../workspace/revertChanges';
 import { ownChangesOf } from '../../workspace/unseenTexts';
 import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
@@ -27,24 +27,36 @@ import {
 } from './goalRecord';
 import {
   causeOf,
+  type GoalRoundBlock,
   type GoalVerdict,
   judgeGoalRound,
+  keepGoalRoundBlock,
   takeGoalRoundBlock,
   takeUnansweredCard,
   type VerifierOutcome,
   writeGoalRoundBlock,
 } from './goalRound';
 import {
+  bringBackScript,
+  confirmGoalSpec,
   countForRestingGoal,
   fingerprintOf,
   freezeAnew,
   hasAgreedScript,
   hasAgreedSpec,
   hasWrittenFiles,
+  isAsAgreed,
   verify,
 } from './goalService';
-import { buildExecutingDirective, buildGoalContinuationInstruction, UNMARKED } from './goalTexts';
-import { type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
+import {
+  ACCEPTANCE,
+  buildGoalContinuationInstruction,
+  buildUnusableNote,
+  RESTORED,
+  STILL_OPEN,
+  UNMARKED,
+} from './goalTexts';
+import { buildDirective, type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
 import { sha256File } from './goalVerifier';
 
 const USUAL_ROUNDS = 200;
@@ -162,22 +174,34 @@ export async function takeRound(
 }
 
 /**
- * An agent that mends the script which judges it would bring its goal to a halt, and its author would
- * freeze with the next yes what it has made of the script.
+ * Only a mark tells that the agent has taken up its author's word, or work that it did. Ordinary models forget the one,
+ * and announce the other.
  */
-async function bringBackScript(
-  { project }: AgentRun,
-  { verifier_path, verifier_confirmed }: GoalRecord,
-  changes: readonly ProjectFileChange[],
-): Promise<string> {
-  const change = changes.find(({ path }) => path === verifier_path);
-  if (!change || !verifier_confirmed) return '';
-  const { id, path, status, nextHash, nextContent } = change;
-  const action = change.action === 'delete' ? 'delete' : 'modify';
-  const { reverted } = await revertProjectFileChanges(project.id, [
-    { id, path, status, nextHash, nextContent, action, previousContent: verifier_confirmed },
-  ]);
-  return reverted.length > 0 ? '宿主已把脚本恢复成确认时的样子，不要再改。' : '';
+const isTakenUp = ({ action }: GoalRoundBlock, done: readonly ProjectFileChange[]): boolean =>
+  action !== 'none' && (done.length > 0 || !['advance', 'pause'].includes(action));
+
+/** A goal at work, with what its agent may do to it. */
+type Pursued = Pick<GoalTurn, 'agentMay' | 'note'> & { readonly goal: GoalRecord };
+
+/**
+ * Freezes what the agent has written down of its author's wishes. A script that it changed alone is not among them. One
+ * that has not followed yet may do so in the next round, and one that can't run is to be mended there.
+ */
+async function settle(
+  project: ProjectRecord,
+  goal: GoalRecord,
+  agentMay: GoalTurn['agentMay'],
+  isOpen = false,
+): Promise<Pursued & { readonly refusal?: string }> {
+  const { folderPath } = project;
+  const isWished =
+    agentMay === 'adapt' || (agentMay === 'change' && !(await hasAgreedSpec(goal, folderPath)));
+  if (!isWished) return { goal, agentMay: isOpen ? agentMay : undefined };
+  const isBehind = (agentMay === 'change' || isOpen) && (await hasAgreedScript(goal, folderPath));
+  const anew = await freezeAnew(project, goal);
+  if (!anew.ok) return { goal, agentMay: 'adapt', refusal: anew.reason };
+  if (isBehind) return { goal: { ...anew.goal, spec_hash: goal.spec_hash }, agentMay: 'adapt' };
+  return { goal: anew.goal, agentMay: isOpen ? 'change' : undefined };
 }
 
 /** The reply of a round that has said nothing, as one that broke off, where its author is heard next. */
@@ -188,27 +212,32 @@ type TakeTurn = (instruction: string, directive: string) => Promise<TurnResult>;
 /** Lets the agent work round after round, until the goal's own script or its author says stop. */
 async function pursue(
   run: AgentRun,
-  start: GoalRecord,
+  { note, ...start }: Pursued,
   first: TurnResult,
   files: FollowedFiles,
   takeTurn: TakeTurn,
 ) {
   const maxRounds = mostRounds();
   let turn = first;
-  let goal = start;
+  let { goal, agentMay } = start;
   let begin = 0;
   while (true) {
     const done = await findOwnChanges(run, files);
     run.active.changes = done;
     const { block: told, content } = takeGoalRoundBlock(turn.content);
-    const verifier = await verify(goal, run.project.folderPath);
+    const isOpen = agentMay !== undefined && !isTakenUp(told, done);
+    const { refusal, ...settled } = await settle(run.project, goal, agentMay, isOpen);
+    ({ goal, agentMay } = settled);
+    const found = await verify(goal, run.project.folderPath, refusal);
+    // Its author may have wished for more: the agent is asked once again before it rests.
+    const verifier = { ...found, done: found.done && (begin > 0 || agentMay === undefined) };
     throwIfCancelled(run.active);
     // A goal that its author has just ended is never written back.
     const stored = await readGoal(goal.project_id, goal.id);
     if (stored?.status !== 'executing') return { ...turn, content };
-    const restored = verifier.intact ? '' : await bringBackScript(run, goal, done);
+    const isRestored = !verifier.intact && (await bringBackScript(goal, done));
     const block = takeUnansweredCard(run.events.slice(begin)) ?? told;
-    if (goal.completion_pending && block.action === 'agree' && done.length === 0) {
+    if (note === ACCEPTANCE && block.action === 'agree' && done.length === 0) {
       await completeGoal(goal);
       await tell(run, [{ level: 'info', message: '已确认完成，目标结束。' }]);
       return { ...turn, content: withNotice(content, '目标已完成。') };
@@ -238,16 +267,15 @@ async function pursue(
     if (makesWay) return { ...turn, content: content.trim() || MAKES_WAY };
     if (notice) return { ...turn, content: withNotice(content, notice) };
 
-    const isUnmarked = begin === 0 && block.action === 'none' && done.length === 0;
     // A goal may take days: what stops a single run that got lost counts within each round.
     beginRound(run, files);
     await beginNextReply(run);
     begin = run.events.length;
     const instruction = buildGoalContinuationInstruction(
       goal,
-      findingOf(verdict, verifier) + restored + (isUnmarked ? UNMARKED : ''),
+      findingOf(verdict, verifier) + (isRestored ? RESTORED : '') + (isOpen ? STILL_OPEN : ''),
     );
-    const directive = buildExecutingDirective(goal);
+    const directive = buildDirective({ goal, agentMay, note: isOpen ? note : undefined });
     turn = await takeRound(run, () => takeTurn(instruction, directive));
     throwIfCancelled(run.active);
   }
@@ -298,26 +326,10 @@ export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
 async function beginAgreed(run: AgentRun, goal: GoalRecord) {
   const stored = await readGoal(goal.project_id, goal.id);
   if (stored?.status !== goal.status) return undefined;
-  const isResting =
-    stored.status === 'paused' && (await hasAgreedScript(stored, run.project.folderPath));
-  const begun = await (isResting ? goOn : startGoal)(run.project, stored);
+  const isResting = stored.status === 'paused' && (await isAsAgreed(run.project, stored));
+  const begun = await (isResting ? goOn : startGoal)(run.project, stored, true);
   await tell(run, begun.notices);
   return begun;
-}
-
-/** Freezes what the agent has written down of its author's wishes. A script that it changed alone is not among them. */
-async function settle(
-  { project }: AgentRun,
-  goal: GoalRecord,
-  agentMay: GoalTurn['agentMay'],
-): Promise<GoalRecord> {
-  const { folderPath } = project;
-  const hasSettled =
-    agentMay === 'adapt' ||
-    (agentMay === 'change' &&
-      !(await hasAgreedSpec(goal, folderPath)) &&
-      !(await hasAgreedScript(goal, folderPath)));
-  return hasSettled ? freezeAnew(project, goal) : goal;
 }
 
 /**
@@ -330,9 +342,9 @@ async function countForPausedGoal(
 ): Promise<string | undefined> {
   const known = goal && (await readGoal(goal.project_id, goal.id));
   if (known?.status !== 'paused') return undefined;
-  const settled = await settle(run, known, 'change');
-  if (settled !== known) await writeGoal(settled);
-  const verdict = await countForRestingGoal(run.project, settled);
+  const settled = await settle(run.project, known, 'change');
+  if (settled.goal !== known) await writeGoal(settled.goal);
+  const verdict = await countForRestingGoal(run.project, settled.goal);
   return verdict && noticeOf(verdict);
 }
 
@@ -343,67 +355,61 @@ async function countForPausedGoal(
 async function findOpenedGoal({ branch, project, conversationId }: AgentRun, turn: TurnResult) {
   const goal = branch ? null : await findActiveGoal(project.id, conversationId);
   const { action } = takeGoalRoundBlock(turn.content).block;
-  if (!goal || action === 'ask' || action === 'spec') return goal;
+  if (!goal || action !== 'none' || (await hasWrittenFiles(project, goal))) return goal;
   return updateGoal(goal, { status: 'cancelled' });
-}
-
-/**
- * Some models write all that a goal takes, send its author to the button, and forget the mark that brings it. Once it
- * has been there, it comes again after each wish.
- */
-async function isOffered({ project }: AgentRun, goal: GoalRecord, content: string) {
-  const lastLine = content.trimEnd().split('\n').at(-1);
-  const isMeant = goal.spec_hash !== '' || lastLine?.includes('开始');
-  return isMeant && (await hasWrittenFiles(project, goal));
 }
 
 /** What follows from a turn for the goal of its conversation, further rounds included. */
 export async function followGoal(
   run: AgentRun,
-  { goal: known, notices, agentMay }: GoalTurn,
-  turn: TurnResult,
+  heard: GoalTurn,
+  first: TurnResult,
   files: FollowedFiles,
   takeTurn: TakeTurn,
 ): Promise<TurnResult> {
-  const goal = known ?? (await findOpenedGoal(run, turn));
-  if (goal?.status === 'executing') {
-    return pursue(run, await settle(run, goal, agentMay), turn, files, takeTurn);
-  }
+  const goal = heard.goal ?? (await findOpenedGoal(run, first));
+  // The reply has been given by now: its author sees nothing of what is still asked.
+  const ask = async (instruction: string) => {
+    const directive = buildDirective({ ...heard, goal });
+    return (await takeTurn(instruction, directive).catch(() => ({ content: '' }))).content;
+  };
+  const isPlanned = goal?.status === 'planning';
+  const isWritten = isPlanned && (await hasWrittenFiles(run.project, goal));
+  const isMissed =
+    (isWritten || heard.agentMay !== undefined) &&
+    takeGoalRoundBlock(first.content).block.action === 'none';
+  const turn = isMissed
+    ? { ...first, content: keepGoalRoundBlock(first.content, await ask(UNMARKED)) }
+    : first;
+  if (goal?.status === 'executing') return pursue(run, { ...heard, goal }, turn, files, takeTurn);
+
   const { block, content } = takeGoalRoundBlock(turn.content);
-  const isAgreed = agentMay === 'agree' && block.action === 'agree';
-  const begun = goal && isAgreed ? await beginAgreed(run, goal) : undefined;
-  if (begun?.goal?.status === 'executing') return pursue(run, begun.goal, turn, files, takeTurn);
-  if (goal?.status === 'planning') {
-    const isReady =
-      block.action === 'none'
-        ? await isOffered(run, goal, content)
-        : block.action === 'spec' || (block.action === 'agree' && !begun);
-    if (isReady) return { ...turn, content: await offerSpec(run, goal, content) };
+  const { action } = block;
+  const isReady = action === 'spec' || action === 'agree' || (isWritten && action !== 'ask');
+  if (isPlanned && isReady) {
+    // Whoever says yes to it may go to bed with that.
+    const tried = await confirmGoalSpec(run.project, goal);
+    if (!tried.ok) await ask(buildUnusableNote(tried.reason));
   }
-  const refusal = (begun?.notices ?? notices).find(({ level }) => level === 'warning');
+  const isAgreed = heard.agentMay === 'agree' && action === 'agree';
+  const begun = goal && isAgreed ? await beginAgreed(run, goal) : undefined;
+  if (begun?.goal?.status === 'executing') {
+    return pursue(run, { ...begun, goal: begun.goal }, turn, files, takeTurn);
+  }
+  if (isPlanned && isReady && !begun) {
+    return { ...turn, content: await offerSpec(run, goal, content) };
+  }
+  const refusal = (begun ?? heard).notices.find(({ level }) => level === 'warning');
   const notice = refusal
     ? `**\`/goal\` 没有生效。** ${compactFailureText(refusal.message)}`
     : await countForPausedGoal(run, goal);
   return { ...turn, content: notice ? withNotice(content, notice) : content };
 }
 
-/**
- * After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. A script that its
- * agent has changed alone would count as its author's as soon as they let it go on.
- */
-export async function pauseGoal(
-  run: AgentRun,
-  { goal, agentMay }: GoalTurn,
-  files?: FollowedFiles,
-): Promise<void> {
+/** After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. */
+export async function pauseGoal(run: AgentRun, { goal }: GoalTurn): Promise<void> {
   const stored = goal && (await readGoal(goal.project_id, goal.id));
   if (stored?.status !== 'executing') return;
-  const isWished =
-    (agentMay === 'change' || agentMay === 'adapt') && stored.round_count === goal?.round_count;
-  if (files && !isWished) {
-    const changes = await findOwnChanges(run, files).catch(() => []);
-    await bringBackScript(run, stored, changes).catch(() => '');
-  }
   await updateGoal(stored, { status: 'paused', completion_pending: false });
   await run.record({
     type: 'tool',

@@ -800,24 +800,29 @@ describe('a run that ends well', () => {
     if (goal) await updateGoal(goal, { status: 'cancelled' });
   });
 
-  test('a goal can begin though its agent has forgotten the mark that brings the button', async () => {
+  test('an agent that has forgotten its mark is asked for it alone where its goal hangs on that', async () => {
+    const block = (action: string) => `\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\``;
     const said = [
-      ['/goal 写完三章', '开始之前还有一个问题：\n主角叫什么？'],
-      ['/goal 写完三章', '都写好了，可以开始了吗？'],
-      ['第三章要有一只猫', '加好了。'],
+      ['/goal 写完三章', '开始之前还有一个问题：\n主角叫什么？', block('ask'), 'planning'],
+      ['沈渡', '都写好了。', '', 'awaiting_spec_confirmation'],
+      ['第三章要有一只猫', '加好了。', block('spec'), 'awaiting_spec_confirmation'],
+      ['可以，开始吧，我去睡了', '晚安。', block('agree'), 'awaiting_confirmation'],
     ] as const;
-    const statuses: unknown[] = [];
-    for (const [message, reply] of said) {
+    for (const [message, reply, mark, status] of said) {
+      const answers = [reply, mark, block('confirm')];
       work = async () => {
         await write('目标/spec.md', '验收标准');
         await write('验收/verify.mjs', 'console.log("{}")');
-        return reply;
+        return answers.shift() ?? '';
       };
-      await start(message);
-      statuses.push((await findActiveGoal(project.id, conversationId))?.status);
+      const { content } = await start(message);
+      expect((await findActiveGoal(project.id, conversationId))?.status).toBe(status);
+      const replies = await readConversation(project.id, conversationId);
+      expect(replies.findLast((one) => one.content.startsWith(reply))?.runId).toBe(
+        replies.at(-1)?.runId,
+      );
+      if (status === 'planning') expect(content).toBe(reply);
     }
-    const offered = 'awaiting_spec_confirmation';
-    expect(statuses).toEqual(['planning', offered, offered]);
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
@@ -948,10 +953,20 @@ describe('a run that ends well', () => {
     // What it is told to stop for it may answer without a mark: it is asked again before it writes.
     steps = [() => wants(9).then(() => block('confirm'))];
     await start('改成九章');
-    steps = [async () => '好，先停下。', async () => block('respond')];
+    steps = [async () => '好，先停下。', async () => '停了。', async () => block('respond')];
     await start('先停一下，我去吃饭');
-    expect(told.at(-1)).toContain('用户要是让你停下，就不要动笔');
+    expect(told.at(-1)).toContain('用户最后那条消息还没有着落');
     expect(await standing()).toEqual(['awaiting_confirmation', false, 4, 0]);
+
+    // It announces the change, then makes half of it, and has one more round for the script.
+    steps = [
+      async () => `好，改成六章。${block('advance')}`,
+      () => write('目标/spec.md', '验收标准：6章').then(chapter(5)),
+      () => wants(6).then(chapter(6)),
+    ];
+    await start('改成六章，写完为止');
+    expect(told.at(-1)).toContain('两者可能对不上了');
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 6, 0]);
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 

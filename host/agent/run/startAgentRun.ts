@@ -188,7 +188,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     });
     return artifact;
   } catch (error) {
-    await pauseGoal(run, goalTurn, files).catch(() => {});
+    await pauseGoal(run, goalTurn).catch(() => {});
     await recordBadEnd(run, error, files);
     if (run.skillDraft) await leaveSkillUnfinished(run.skillDraft).catch(() => {});
     throw error;
