@@ -810,7 +810,13 @@ describe('a run that ends well', () => {
     ] as const;
     for (const [message, reply, mark, status] of said) {
       const answers = [reply, mark, block('confirm')];
+      // Its author is in bed by now, and would find in the morning that nothing has begun.
+      let isBusy = message.includes('去睡了');
       work = async () => {
+        if (isBusy) {
+          isBusy = false;
+          throw new Error('exceeded retry limit, last status: 429 Too Many Requests');
+        }
         await write('目标/spec.md', '验收标准');
         await write('验收/verify.mjs', 'console.log("{}")');
         return answers.shift() ?? '';

@@ -114,7 +114,7 @@ async function answerMessage(
   goalTurn: GoalTurn,
   files: FollowedFiles,
 ): Promise<TurnResult> {
-  const { goal, directive } = goalTurn;
+  const { goal, directive, agentMay } = goalTurn;
   // The word that ends a goal leaves nothing to ask, and nothing to pay for.
   if (goal?.status === 'completed') return { content: '目标已完成。' };
   const isPursued = goal?.status === 'executing';
@@ -123,10 +123,17 @@ async function answerMessage(
     isPursued
       ? takeRound(run, () => takeTurn(run, instruction, directive))
       : workOn(run, instruction, directive);
-  const first = await ask(run.input.instruction);
+  const { instruction } = run.input;
+  const first = await ask(instruction).catch(async (error) => {
+    // Whoever lets a goal begin may go to bed with that.
+    const isAwayForIt = isPursued || agentMay === 'agree';
+    if (!isAwayForIt || !isBusy(error) || hasWorkedSince(run, 0)) throw error;
+    await run.record({ type: 'generate', summary: '模型服务暂时繁忙，稍后再试。' });
+    return ask(instruction);
+  });
   const resumed = await resumeWithSubagents(run, first, ask);
-  const pursued = await followGoal(run, goalTurn, resumed, files, (instruction, next) =>
-    takeTurn(run, instruction, next),
+  const pursued = await followGoal(run, goalTurn, resumed, files, (words, next) =>
+    takeTurn(run, words, next),
   );
   return appendSideBranches(run, pursued);
 }
