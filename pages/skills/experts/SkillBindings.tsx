@@ -5,14 +5,8 @@ import { searched } from '../../../shared/simplified';
 import { SearchField } from '../../kit/SearchField';
 import { Checkbox } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
+import { skillSourceLabel } from '../../workspace/composer/skills';
 import own from './experts.module.css';
-
-const SOURCES: Readonly<Record<SkillRecord['source'], string>> = {
-  user: '我的',
-  community: '社区',
-  local: '本地',
-  system: '内置',
-};
 
 type UsableSkill = SkillRecord & { readonly skillKey: string };
 
@@ -53,7 +47,8 @@ export function SkillBindings({
         clearTitle="清空搜索"
       />
       <ul>
-        {found.map(({ skillKey, name, description, source }) => {
+        {found.map((skill) => {
+          const { skillKey, name, description } = skill;
           const isBound = bindings.some((binding) => binding.skillKey === skillKey);
           return (
             <li key={skillKey}>
@@ -73,7 +68,7 @@ export function SkillBindings({
                   <b>{name}</b>
                   {description && <small title={description}>{description}</small>}
                 </span>
-                <span className="faint">{SOURCES[source]}</span>
+                <span className="faint">{skillSourceLabel(skill)}</span>
               </label>
             </li>
           );
