@@ -1,5 +1,6 @@
 import { ArrowLeft } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
+import { withoutGoalCommand } from '../../../shared/goalCommand';
 import { NEW_WORK_DESCRIPTIONS } from '../../../shared/newWorks';
 import type { ProjectScene } from '../../../shared/records/project';
 import type { ProjectLocation } from '../../bridge/projectOperations';
@@ -18,7 +19,6 @@ import { Examples } from './Examples';
 import { giveBackIdea, leaveIdea, takeIdea, useIdea, writeIdea } from './idea';
 import styles from './NewProjectScreen.module.css';
 import { PromptCard } from './PromptCard';
-import { projectNameFrom, projectTypePrompts } from './projectTypes';
 
 const LOCATION_KEY = 'inkloom:new-project-location';
 
@@ -27,6 +27,17 @@ const locations = [
   { value: 'cloud', label: '云端 · 跨端访问' },
 ] as const;
 
+const projectTypePrompts = {
+  novel: {
+    label: '网文小说',
+    placeholder: '描述你想写的小说，比如「一个能听见谎言的少女，误入了全员说真话的城市」…',
+  },
+  'short-drama': {
+    label: '短剧剧本',
+    placeholder: '描述你想写的短剧，比如「重生后不再做豪门替身，转身成为前夫的甲方」…',
+  },
+};
+
 const kinds = (['novel', 'short-drama'] as const).map((value) => ({
   value,
   label: projectTypePrompts[value].label,
@@ -34,6 +45,12 @@ const kinds = (['novel', 'short-drama'] as const).map((value) => ({
 
 const readLocation = (): ProjectLocation =>
   readEntry(LOCATION_KEY) === 'cloud' ? 'cloud' : 'local';
+
+/** A work is named after the first words that its author says about it. */
+const projectNameFrom = (prompt: string): string =>
+  Array.from(withoutGoalCommand(prompt.trim()).split('\n')[0] ?? '')
+    .slice(0, 24)
+    .join('');
 
 /** The author's own keys move the page while the page itself has the focus. */
 function scrollByKeys(event: KeyboardEvent<HTMLElement>): void {
