@@ -66,7 +66,8 @@ test('Chinese words may stand right beside a skill or the goal', () => {
   expect(goals.map(goalOf)).toEqual(['写完', '写完', '写完', '《雾渡》', '', undefined, undefined]);
 });
 
-test('a title has no use for the keys of skills', () => {
+test('a title has no use for the keys of skills and the folders of files', () => {
   const text = '/user/2259cc07-605e 试一试 /去AI味 和 /builtin/create-skill';
   expect(withoutSkillKeys(text)).toBe(' 试一试 /去AI味 和 ');
+  expect(withoutSkillKeys('改 @正文/第 1 章.md 的开头', PATHS)).toBe('改 第 1 章.md 的开头');
 });

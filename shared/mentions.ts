@@ -1,3 +1,4 @@
+import { baseName } from './paths';
 import type { RunReference } from './records/run';
 
 /** What follows the "@" when it names a book of the AI library instead of a file. */
@@ -111,11 +112,15 @@ export function skillNamesFromInstruction(instruction: string): string[] {
   return [...new Set(names)];
 }
 
-/** The message as a list can show it: keys tell the workbench of a skill, and its reader nothing. */
-export function withoutSkillKeys(instruction: string): string {
-  const isKey = ({ kind, value }: Mention) => kind === 'directive' && value.includes('/');
-  return findMentions(instruction)
-    .filter(isKey)
+/**
+ * The message as a list can show it: keys tell the workbench of a skill, and its reader nothing. Of a file only
+ * the name tells chapters apart.
+ */
+export const withoutSkillKeys = (instruction: string, projectPaths?: readonly string[]): string =>
+  findMentions(instruction, projectPaths)
+    .filter(({ kind, value }) => kind !== 'library' && value.includes('/'))
     .toReversed()
-    .reduce((text, { start, end }) => text.slice(0, start) + text.slice(end), instruction);
-}
+    .reduce((text, { kind, value, start, end }) => {
+      const name = kind === 'file' ? baseName(value) : '';
+      return text.slice(0, start) + name + text.slice(end);
+    }, instruction);

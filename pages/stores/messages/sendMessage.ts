@@ -31,9 +31,10 @@ import { giveBack, letGo, noteArrival, noteShown, takeMessage, takeRest } from '
 
 const TITLE_LENGTH = 28;
 
-const titleOf = (text: string) =>
-  libraryMentionPlainText(withoutSkillKeys(withoutGoalCommand(text))).slice(0, TITLE_LENGTH) ||
-  '新对话';
+const titleOf = (text: string, { projectPaths }: Sheet) => {
+  const told = withoutSkillKeys(withoutGoalCommand(text), projectPaths);
+  return libraryMentionPlainText(told).slice(0, TITLE_LENGTH) || '新对话';
+};
 
 /** Where a message was written, and for whom: its author may turn to another one before it has gone out. */
 interface Sheet {
@@ -77,7 +78,8 @@ export function messageSending(
   /** The conversation takes over the sheet, with what the author has written since. */
   const beginConversation = async (sheet: Sheet, text: string): Promise<Sheet> => {
     const { project } = sheet;
-    const conversation = await bridge.createConversation(project.id, { title: titleOf(text) });
+    const title = titleOf(text, sheet);
+    const conversation = await bridge.createConversation(project.id, { title });
     // A picture that is still being read belongs there as well.
     await allAttached(keyOf(sheet));
     threads.changeConversations(project.id, (others) => [conversation, ...others]);
