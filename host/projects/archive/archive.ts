@@ -92,11 +92,10 @@ export async function applyProjectSiteUpdateFromRun(
 }
 
 const arrange = async (
-  { folderPath }: ProjectRecord,
+  project: ProjectRecord,
   looked: ProjectDomain,
   skeleton: Skeleton,
-): Promise<ProjectDomain> =>
-  arrangeAsDocuments(looked, skeleton, await readNoteHeadings(folderPath));
+): Promise<ProjectDomain> => arrangeAsDocuments(looked, skeleton, await readNoteHeadings(project));
 
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);

@@ -49,3 +49,18 @@ test.each([
   expect.soft(characters?.roles?.find(({ name }) => name === '林小川')?.arc).toBe('学会道歉');
   expect.soft(plot?.volumes?.map(({ goal }) => goal)).toContain('说清');
 });
+
+test('leaves out whom a drama now has only in its delivery and in its novel', async () => {
+  const { id, folderPath } = await createProject({ name: '旧账', scene: 'short-drama' });
+  const [heroine, boatman] = ['## 林照雪\n- 身份：账房\n\n', '## 江九\n- 身份：船工\n'];
+  await writeDocuments(folderPath, { '人物卡.md': `# 人物卡\n${heroine}${boatman}` });
+  await rescanProjectDomain(id);
+  await writeDocuments(folderPath, {
+    '人物卡.md': `# 人物卡\n${heroine}`,
+    '08-交付/人物小传合集.md': boatman,
+    '资料/人物.md': boatman,
+  });
+  await rescanProjectDomain(id);
+  const { domain } = await readProjectDomain(id);
+  expect(domain?.archive.characters?.roles?.map(({ name }) => name)).toEqual(['林照雪']);
+});

@@ -1,6 +1,11 @@
 import { type HeadingNode, parseByHeading } from '../../../lib/archive/headings';
 import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
-import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
+import {
+  buildDomain,
+  buildManuscript,
+  groupDramaDocuments,
+  type WorkDocuments,
+} from '../../../lib/archive/skeleton';
 import { placeKey } from '../../../lib/archive/told';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
@@ -26,18 +31,25 @@ export async function documentsOf(
   return { paths, read, areComplete: () => areComplete };
 }
 
-/** What stands above anything in the notes, also in those that feed no page. */
-export async function readNoteHeadings(root: string): Promise<ReadonlySet<string>> {
-  const { paths, read } = await documentsOf(root);
-  const notes = paths.filter(
+/**
+ * What stands above anything in the notes, also in those that feed no page. A drama's delivery repeats its people,
+ * and its source has others.
+ */
+export async function readNoteHeadings(project: ProjectRecord): Promise<ReadonlySet<string>> {
+  const documents = await documentsOf(project.folderPath);
+  const roles = project.scene === 'short-drama' && (await groupDramaDocuments(documents));
+  const apart = roles ? [...roles.delivery, ...roles.source] : [];
+  const others = new Set(apart.map(({ path }) => path));
+  const notes = documents.paths.filter(
     (path) =>
       /\.(?:md|markdown|txt)$/i.test(path) &&
+      !others.has(path) &&
       !isOldDraft(path) &&
       !path.startsWith(`${REFERENCE_FOLDER}/`) &&
       classifyProjectFile(path) !== 'manuscript',
   );
   const nodes = await mapWithConcurrency(notes, 8, async (path) =>
-    parseByHeading(await read(path), path).flatMap(withAllBelow),
+    parseByHeading(await documents.read(path), path).flatMap(withAllBelow),
   );
   return new Set(nodes.flat().map(({ title }) => title));
 }
