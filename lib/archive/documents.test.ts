@@ -7,6 +7,7 @@ import { followFiles, parseByFile } from './chapters';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
 import { parseCharacters, parseDramaCharacters } from './people';
+import { isPersonSection } from './personNames';
 import { toPlotVolumes } from './plotVolumes';
 import { buildDomain } from './skeleton';
 import { isMapOrHistoryRule, toWorldRules } from './worldRules';
@@ -111,6 +112,12 @@ test('a work in traditional writing is read like any other, and keeps its own', 
     '第2節 夜雨',
     '第十節 退潮',
   ]);
+});
+
+test('what Taiwan and Hong Kong write above a part of a description is known', () => {
+  const titles = `基本資訊 個人檔案 經歷 動機 慾望 恐懼 弱點 祕密 秘密 習慣 語言 說話 感情線 關鍵事件 轉折
+    執念 結局 年齡 性別 命運 優缺點 臺詞 台詞 隨身物 氣質 武功 過往`;
+  expect(titles.split(/\s+/).filter((title) => !isPersonSection(title))).toEqual([]);
 });
 
 test('a small or numbered work fills its pages too', async () => {
