@@ -224,18 +224,6 @@ export async function isAsAgreed(
   return bringBackScript(goal, changes);
 }
 
-/** What a goal is to reach has changed since its author agreed to it: from now on both files count as they stand. */
-export async function freezeAnew(
-  project: Pick<ProjectRecord, 'folderPath'>,
-  goal: GoalRecord,
-): Promise<Confirmation> {
-  const anew = await confirmGoalSpec(project, goal);
-  if (!anew.ok) return anew;
-  const { spec_hash, objective_confirmed, verifier_hash, verifier_confirmed } = anew.goal;
-  const frozen = { spec_hash, objective_confirmed, verifier_hash, verifier_confirmed };
-  return { ok: true, goal: { ...goal, ...frozen } };
-}
-
 /** Whether the agent has written both files for this goal, and not for one before it. */
 export async function hasWrittenFiles(
   { folderPath }: Pick<ProjectRecord, 'folderPath'>,

@@ -1,3 +1,4 @@
+import type { GoalStatus } from '../../../shared/records/goal';
 import { type GoalRecord, goalStatusLabel } from './goalRecord';
 import { type GoalRoundBlock, writeGoalRoundBlock } from './goalRound';
 
@@ -100,7 +101,7 @@ export const buildWishNote = ({
 /** Beside a message that was sent while the goal was at work: its author may be in bed by now. */
 export const INTERJECTION = `## 用户在目标执行中发来了这条消息
 
-回答或照做以后，同一轮里接着推进目标；只有用户要你停下时才停，轮末标记为 \`respond\`。
+回答或照做以后，同一轮里接着推进目标，只是答了一个问题也一样；只有用户要你停下时才停，轮末标记为 \`respond\`。
 用户问了什么，答案要写在本轮最后的回复里：动手前说的话会收进步骤，用户看不到。`;
 
 /** Beside a message to a goal that waits for its author. */
@@ -115,8 +116,12 @@ export const STILL_OPEN =
 export const RESTORED = '宿主已把脚本恢复成确认时的样子，不要再改。';
 
 /** Asks for the mark alone, where the goal hangs on it. */
-export const UNMARKED = `[宿主提醒，本轮不是用户发言]
-你刚才的回复没有带轮末标记。不要动笔，也不要再说一遍：只回按上文规则该带的那个标记。`;
+export const buildMarkQuestion = (status?: GoalStatus): string => `[宿主提醒，本轮不是用户发言]
+你刚才的回复没有带轮末标记。不要动笔，也不要再说一遍，只回上文规则里的那个标记。${
+  status === 'executing'
+    ? '用户要目标停着，才用 `respond`；目标该接着推进，就用 `advance`。'
+    : '用户让目标开始或接着做，就用 `agree`。'
+}`;
 
 export const buildUnusableNote = (reason: string): string => `[宿主提醒，本轮不是用户发言]
 目标还不能开始：${reason}

@@ -153,9 +153,9 @@ test('a paused goal goes on with the message that it was at work on, sent again'
 
 test.each<[string, Sent, GoalStatus, boolean]>([
   ['确认完成', 'since', 'completed', false],
-  ['继续', 'since', 'executing', true],
+  ['继续', 'since', 'executing', false],
   // Said while the last chapter was written.
-  ['还是写满五章吧', 'before', 'executing', true],
+  ['还是写满五章吧', 'before', 'executing', false],
   ['可以', 'before', 'awaiting_confirmation', true],
   ['写今天的一章', 'by a rule', 'awaiting_confirmation', true],
 ])('a goal that is done hears %s, sent %s, and is %s', async (text, sent, status, isPending) => {

@@ -12,7 +12,7 @@ import {
   updateGoal,
   writeGoal,
 } from './goalRecord';
-import { confirmGoalSpec, freezeAnew, hasWrittenFiles, isAsAgreed } from './goalService';
+import { confirmGoalSpec, hasWrittenFiles, isAsAgreed } from './goalService';
 import {
   ACCEPTANCE,
   buildExecutingDirective,
@@ -70,34 +70,24 @@ export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promi
   const isRewritten = (['spec_hash', 'verifier_hash'] as const).some(
     (name) => goal[name] !== '' && goal[name] !== confirmation.goal[name],
   );
-  const frozen = isRewritten
-    ? { ...confirmation.goal, spec_hash: goal.spec_hash }
-    : confirmation.goal;
+  const { spec_hash } = isRewritten ? goal : confirmation.goal;
+  const frozen = { ...confirmation.goal, spec_hash };
   await writeGoal(frozen);
-  return {
-    goal: frozen,
-    notices: info('规格书与验收脚本已冻结，进入执行阶段。'),
-    agentMay: isRewritten ? 'adapt' : undefined,
-  };
+  const notices = info('规格书与验收脚本已冻结，进入执行阶段。');
+  return { goal: frozen, notices, agentMay: isRewritten ? 'adapt' : undefined };
 }
 
 /** Has the agent work on, by what its author has made of the files meanwhile. */
-async function workOn(project: ProjectRecord, goal: GoalRecord, agentMay?: 'change') {
-  const isAgreed = await isAsAgreed(project, goal);
-  const anew = isAgreed ? { goal } : await freezeAnew(project, goal);
-  const next = await updateGoal(anew.goal, { status: 'executing', spec_hash: goal.spec_hash });
-  return { goal: next, agentMay: isAgreed ? agentMay : ('adapt' as const) };
-}
-
-export const goOn: Move = async (project, goal) => ({
-  ...(await workOn(project, goal)),
-  notices: info('继续推进当前目标。'),
-});
-
-const heed: Move = async (project, goal) => ({
-  ...(await workOn(project, goal, 'change')),
-  notices: [],
-});
+const workOn =
+  (notices: GoalTurn['notices'], agentMay?: 'change'): Move =>
+  async (project, goal) => {
+    const isAgreed = await isAsAgreed(project, goal);
+    const anew = isAgreed ? { goal } : await confirmGoalSpec(project, goal);
+    const next = await updateGoal(anew.goal, { status: 'executing', spec_hash: goal.spec_hash });
+    return { goal: next, notices, agentMay: isAgreed ? agentMay : 'adapt' };
+  };
+export const goOn = workOn(info('继续推进当前目标。'));
+const heed = workOn([], 'change');
 
 const end: Move = async (_, goal) => ({
   goal: await completeGoal(goal),
@@ -112,10 +102,9 @@ const plan: Move = async (project, goal) => {
 
 const planOrRefuse: Move = async (project, goal, isNews) => {
   const step = await plan(project, goal, isNews);
-  if (step.agentMay) return step;
   const label = goalStatusLabel(goal.status);
   const message = `当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`;
-  return { goal, notices: warning(message) };
+  return step.agentMay ? step : { ...step, notices: warning(message) };
 };
 
 const planAnew: Move = async (_, goal) => ({
@@ -143,8 +132,8 @@ const hearObjective = (goal: GoalRecord, objective: string): Step => {
  * been answered something else since then means that.
  */
 async function takesUp(
-  { project_id, conversation_id }: GoalRecord,
   instruction: string,
+  { project_id, conversation_id }: GoalRecord,
   wasAtWork: boolean,
 ): Promise<boolean> {
   const messages = await readConversation(project_id, conversation_id);
@@ -166,11 +155,7 @@ interface Hearing {
    */
   readonly hears: 'all' | 'author' | 'news' | 'news and wishes';
   /** The words that certainly say what the button beside the goal does. What others mean the agent tells. */
-  readonly says?: (
-    goal: GoalRecord,
-    instruction: string,
-    wasAtWork: boolean,
-  ) => boolean | Promise<boolean>;
+  readonly says?: typeof takesUp | ((instruction: string) => boolean);
   readonly yes: Move;
   readonly other: Move;
   readonly note?: string;
@@ -181,7 +166,7 @@ const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
   planning: { hears: 'author', yes: planOrRefuse, other: plan },
   awaiting_spec_confirmation: {
     hears: 'news',
-    says: (_, instruction) => agreesTo.begin(instruction),
+    says: agreesTo.begin,
     yes: startGoal,
     other: planAnew,
   },
@@ -189,7 +174,7 @@ const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
   awaiting_confirmation: { hears: 'news', yes: goOn, other: heed, note: RESTING },
   reached: {
     hears: 'news and wishes',
-    says: (_, instruction) => agreesTo.end(instruction),
+    says: agreesTo.end,
     yes: end,
     other: heed,
     note: ACCEPTANCE,
@@ -274,7 +259,7 @@ export async function resolveGoalTurn(
     return turnOf({ goal: begun, notices: info('已建立目标，进入规划阶段。') });
   }
   const { hears, says, yes, other, note } = hearing;
-  const saysYes = objective === '' || ((await says?.(goal, instruction, wasAtWork)) ?? false);
+  const saysYes = objective === '' || ((await says?.(instruction, goal, wasAtWork)) ?? false);
   const isHeard =
     isSaidSince ||
     hears === 'all' ||

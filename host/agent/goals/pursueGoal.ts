@@ -41,7 +41,6 @@ import {
   confirmGoalSpec,
   countForRestingGoal,
   fingerprintOf,
-  freezeAnew,
   hasAgreedScript,
   hasAgreedSpec,
   hasWrittenFiles,
@@ -51,10 +50,10 @@ import {
 import {
   ACCEPTANCE,
   buildGoalContinuationInstruction,
+  buildMarkQuestion,
   buildUnusableNote,
   RESTORED,
   STILL_OPEN,
-  UNMARKED,
 } from './goalTexts';
 import { buildDirective, type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
 import { sha256File } from './goalVerifier';
@@ -198,10 +197,11 @@ async function settle(
     agentMay === 'adapt' || (agentMay === 'change' && !(await hasAgreedSpec(goal, folderPath)));
   if (!isWished) return { goal, agentMay: isOpen ? agentMay : undefined };
   const isBehind = (agentMay === 'change' || isOpen) && (await hasAgreedScript(goal, folderPath));
-  const anew = await freezeAnew(project, goal);
+  const anew = await confirmGoalSpec(project, goal);
   if (!anew.ok) return { goal, agentMay: 'adapt', refusal: anew.reason };
-  if (isBehind) return { goal: { ...anew.goal, spec_hash: goal.spec_hash }, agentMay: 'adapt' };
-  return { goal: anew.goal, agentMay: isOpen ? 'change' : undefined };
+  const { status, spec_hash } = goal;
+  if (isBehind) return { goal: { ...anew.goal, status, spec_hash }, agentMay: 'adapt' };
+  return { goal: { ...anew.goal, status }, agentMay: isOpen ? 'change' : undefined };
 }
 
 /** The reply of a round that has said nothing, as one that broke off, where its author is heard next. */
@@ -229,8 +229,9 @@ async function pursue(
     const { refusal, ...settled } = await settle(run.project, goal, agentMay, isOpen);
     ({ goal, agentMay } = settled);
     const found = await verify(goal, run.project.folderPath, refusal);
-    // Its author may have wished for more: the agent is asked once again before it rests.
-    const verifier = { ...found, done: found.done && (begin > 0 || agentMay === undefined) };
+    // A script that has not followed its author's wish yet may hold for reached what they no longer want.
+    const isOutdated = begin === 0 && agentMay === 'adapt';
+    const verifier = { ...found, done: found.done && !isOutdated };
     throwIfCancelled(run.active);
     // A goal that its author has just ended is never written back.
     const stored = await readGoal(goal.project_id, goal.id);
@@ -379,7 +380,10 @@ export async function followGoal(
     (isWritten || heard.agentMay !== undefined) &&
     takeGoalRoundBlock(first.content).block.action === 'none';
   const turn = isMissed
-    ? { ...first, content: keepGoalRoundBlock(first.content, await ask(UNMARKED)) }
+    ? {
+        ...first,
+        content: keepGoalRoundBlock(first.content, await ask(buildMarkQuestion(goal?.status))),
+      }
     : first;
   if (goal?.status === 'executing') return pursue(run, { ...heard, goal }, turn, files, takeTurn);
 
