@@ -83,7 +83,7 @@ test('what the service failed to answer is asked for again, with all that belong
 
 test('a dialog whose code could not be read says so, and the next opening reads it again', async () => {
   const { page } = workbench;
-  const code = /SettingsDialogs-.*\.js/;
+  const code = /SettingsDialog-.*\.js/;
   await page.route(code, (route) => route.abort());
   await page.reload();
   await page.locator('.side-account').waitFor();

@@ -10,17 +10,13 @@ import {
   ConversationSearchDialog,
   CreditCenterDialog,
   DialogRequestHost,
+  InternalSettingsDialog,
   InvitationDialog,
-  SettingsDialogs,
+  SettingsDialog,
   SignInDialog,
 } from './laterParts';
 
 const settings = () => useSettingsStore.getState();
-
-function closeSettings(): void {
-  settings().setSettingsPanelOpen(false);
-  settings().setInternalSettingsOpen(false);
-}
 
 /** The dialogs that may open over every page. Each reads its own state from its store. */
 export function GlobalDialogsHost() {
@@ -29,9 +25,8 @@ export function GlobalDialogsHost() {
   );
   const onOpenChange = useConversationStore((store) => store.handleDialogOpenChange);
   const isSearching = useSettingsStore((store) => store.isConversationSearchOpen);
-  const isInSettings = useSettingsStore(
-    (store) => store.isSettingsPanelOpen || store.isInternalSettingsOpen,
-  );
+  const isInSettings = useSettingsStore((store) => store.isSettingsPanelOpen);
+  const isInInternalSettings = useSettingsStore((store) => store.isInternalSettingsOpen);
   const isInCreditCenter = useSettingsStore((store) => store.creditCenterView !== null);
   const isInviting = useSettingsStore((store) => store.invitationSource !== null);
   const isSigningIn = useAuthStore(({ loginPromptOpen }) => loginPromptOpen);
@@ -48,8 +43,14 @@ export function GlobalDialogsHost() {
       <Later isOpen={isInviting} onClose={() => settings().showInvitation(null)}>
         <InvitationDialog />
       </Later>
-      <Later isOpen={isInSettings} onClose={closeSettings}>
-        <SettingsDialogs />
+      <Later isOpen={isInSettings} onClose={() => settings().setSettingsPanelOpen(false)}>
+        <SettingsDialog />
+      </Later>
+      <Later
+        isOpen={isInInternalSettings}
+        onClose={() => settings().setInternalSettingsOpen(false)}
+      >
+        <InternalSettingsDialog />
       </Later>
       <Later isOpen={isSearching} onClose={() => settings().setConversationSearchOpen(false)}>
         <ConversationSearchDialog />

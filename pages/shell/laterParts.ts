@@ -12,8 +12,11 @@ export const ConversationSearchDialog = laterPart(
 export const DialogRequestHost = laterPart(
   async () => (await import('./DialogRequestHost')).DialogRequestHost,
 );
-export const SettingsDialogs = laterPart(
-  async () => (await import('./settings/SettingsDialogs')).SettingsDialogs,
+export const SettingsDialog = laterPart(
+  async () => (await import('./settings/SettingsDialog')).SettingsDialog,
+);
+export const InternalSettingsDialog = laterPart(
+  async () => (await import('./settings/InternalSettingsDialog')).InternalSettingsDialog,
 );
 export const CreditCenterDialog = laterPart(
   async () => (await import('../account/creditCenter/CreditCenterDialog')).CreditCenterDialog,
@@ -57,7 +60,8 @@ export function loadLaterParts(): void {
       AccountMenuItems,
       ConversationSearchDialog,
       DialogRequestHost,
-      SettingsDialogs,
+      SettingsDialog,
+      InternalSettingsDialog,
       SignInDialog,
       CreditCenterDialog,
       InvitationDialog,
