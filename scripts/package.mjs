@@ -3,8 +3,8 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from './desktopShell.mjs';
+import { ensurePackages } from './ensurePackages.mjs';
 import { gather } from './gather.mjs';
-import { ensurePackages } from './packages.mjs';
 import { publicKeys } from './releaseKeys.mjs';
 import { installedAddresses } from './serviceAddresses.mjs';
 import { wrap } from './wrap.mjs';

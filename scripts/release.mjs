@@ -3,7 +3,7 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { userDataFolder } from '../host/desktop/chromium/singleInstance.mjs';
-import { ensurePackages } from './packages.mjs';
+import { ensurePackages } from './ensurePackages.mjs';
 import { signingKey } from './releaseKeys.mjs';
 import { runSource } from './source.mjs';
 

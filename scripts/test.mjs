@@ -6,7 +6,7 @@ import { dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
 import { findDesktopShell } from './desktopShell.mjs';
-import { ensurePackages } from './packages.mjs';
+import { ensurePackages } from './ensurePackages.mjs';
 import { run } from './run.mjs';
 import { readReport } from './testReport.mjs';
 

@@ -2,7 +2,7 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
-import { ensurePackages } from './packages.mjs';
+import { ensurePackages } from './ensurePackages.mjs';
 import { runSource } from './source.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
