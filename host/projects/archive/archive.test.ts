@@ -326,44 +326,52 @@ test('a rescan follows the documents and keeps what the agent knows of them', as
   expect(archive?.settings?.map?.summary).toBe('一条河');
 });
 
-test('a rescan leaves alone what the agent has read in the tables of a work', async () => {
-  const { id, folderPath } = await createProject({ name: '灰星' });
-  const table = (title: string) =>
-    `# ${title}\n按先后排列。\n\n| 名称 | 说明 |\n|---|---|\n| 灰港 | 离港 |\n`;
-  await writeDocuments(folderPath, {
-    '设定/术语表.md': table('术语表'),
-    '设定/分卷大纲.md': table('分卷大纲'),
-  });
-  await refreshProjectDomain(id);
-  const placeIn = (heading: string) => ({ file: `设定/${heading}.md`, heading });
-  const terms = ['灰潮', '星门', '回声'].map((title) => ({
-    title,
-    note: `${title}是什么`,
-    source: placeIn('术语表'),
-  }));
-  const volumes = [1, 2, 3].map((number) => ({
-    id: `vol${number}`,
-    title: `卷${number}`,
-    goal: `离港${number}`,
-    docs: [{ title: '大纲', source: placeIn('分卷大纲') }],
-  }));
-  const edits = [
-    { path: '/archive/settings/rules[术语表]', op: 'delete' },
-    { path: '/archive/settings/rules', op: 'append', value: terms },
-    { path: '/archive/plot/volumes[vol0]', op: 'delete' },
-    { path: '/archive/plot/volumes', op: 'append', value: volumes },
-  ];
-  await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
-  await rescanProjectDomain(id);
-  const known = { settings: { rules: terms }, plot: { volumes } };
-  expect((await readProjectDomain(id)).domain?.archive).toMatchObject(known);
-  // It goes along with the tables.
-  await rename(join(folderPath, '设定'), join(folderPath, '设定库'));
-  await rescanProjectDomain(id);
-  const moved = JSON.parse(JSON.stringify(known).replaceAll('设定/', '设定库/'));
-  expect((await readProjectDomain(id)).domain?.archive).toMatchObject(moved);
-  await deleteProject(id);
-});
+test.each([true, false])(
+  'a rescan leaves alone what the agent has read in the tables of a work: volumes with their place %s',
+  async (isPlaced) => {
+    const { id, folderPath } = await createProject({ name: '灰星' });
+    const table = (title: string) =>
+      `# ${title}\n按先后排列。\n\n| 名称 | 说明 |\n|---|---|\n| 灰港 | 离港 |\n`;
+    await writeDocuments(folderPath, {
+      '设定/术语表.md': table('术语表'),
+      '设定/分卷大纲.md': table('分卷大纲'),
+    });
+    await refreshProjectDomain(id);
+    const placeIn = (heading: string) => ({ file: `设定/${heading}.md`, heading });
+    const terms = ['灰潮', '星门', '回声'].map((title) => ({
+      title,
+      note: `${title}是什么`,
+      source: placeIn('术语表'),
+    }));
+    const volumes = [1, 2, 3].map((number) => ({
+      id: `vol${number}`,
+      title: `卷${number}`,
+      goal: `离港${number}`,
+      ...(isPlaced && { docs: [{ title: '大纲', source: placeIn('分卷大纲') }] }),
+    }));
+    const edits = [
+      { path: '/archive/settings/rules[术语表]', op: 'delete' },
+      { path: '/archive/settings/rules', op: 'append', value: terms },
+      { path: '/archive/plot/volumes[vol0]', op: 'delete' },
+      { path: '/archive/plot/volumes', op: 'append', value: volumes },
+    ];
+    await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
+    await rescanProjectDomain(id);
+    const known = { settings: { rules: terms }, plot: { volumes } };
+    expect((await readProjectDomain(id)).domain?.archive).toMatchObject(known);
+    // Another writer may have left out what the documents told.
+    const { told: _, ...domain } = JSON.parse(await readFile(domainFilePath(id), 'utf8'));
+    await writeFile(domainFilePath(id), JSON.stringify(domain));
+    await rescanProjectDomain(id);
+    expect((await readProjectDomain(id)).domain?.archive).toMatchObject(known);
+    // It goes along with the tables.
+    await rename(join(folderPath, '设定'), join(folderPath, '设定库'));
+    await rescanProjectDomain(id);
+    const moved = JSON.parse(JSON.stringify(known).replaceAll('设定/', '设定库/'));
+    expect((await readProjectDomain(id)).domain?.archive).toMatchObject(moved);
+    await deleteProject(id);
+  },
+);
 
 test.each(['novel', 'short-drama'] as const)(
   'ten runs and an author who writes on lose nobody of a %s',

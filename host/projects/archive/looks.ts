@@ -1,5 +1,5 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
-import { inOrderOfNumbers } from '../../../lib/archive/plotVolumes';
+import { inOrderOfNumbers, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
@@ -207,6 +207,9 @@ export function arrangeAsDocuments(
       gone.has(keyOf(row) ?? '') && !sourcesOf(row).some(({ heading }) => headings.has(heading));
   };
   const rows = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
+  // An outline of the whole work stands for its volumes only until the agent has read them in it.
+  const isVolume = ({ id, title }: PlotVolume) =>
+    rows.size === 0 || rows.has(id) || volumeNumber(title) !== undefined;
   const withToldActs = (volume: PlotVolume): PlotVolume => {
     const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, goneFrom('acts'));
     return { ...volume, ...(acts.length > 0 && { acts }) };
@@ -222,7 +225,11 @@ export function arrangeAsDocuments(
     ...(volumes && {
       plot: {
         volumes: inOrderOfNumbers(
-          withToldRows(volumes.map(withToldActs), plot?.volumes, goneFrom('volumes')),
+          withToldRows(
+            volumes.filter(isVolume).map(withToldActs),
+            plot?.volumes,
+            goneFrom('volumes'),
+          ),
         ),
       },
     }),

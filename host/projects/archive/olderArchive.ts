@@ -1,3 +1,4 @@
+import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
 import { inEachList, placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
@@ -34,9 +35,15 @@ export function withTold(stored: ProjectDomain, documents: ProjectArchive): Proj
   const titles = new Map(documents.plot?.volumes?.map(({ id, title }) => [id, title]));
   const isLeftOut = ({ key, name }: Told) => leftOut.has(name) || leftOut.has(titles.get(key));
 
-  const recall = (list: readonly Met[]): readonly Told[] =>
-    list.flatMap(({ thing, former, key }) => former ?? (isLeftOut(thing) ? { ...thing, key } : []));
   const rows = thingsIn(withoutGone(archive));
+  // The agent has put the terms of a list in its place, and the volumes in that of an outline of them all.
+  const isReplaced = ({ source }: Told, { source: other, within }: Told) =>
+    placeKey(source) === placeKey(other) || (within === '' && volumeNumberAt(source) === undefined);
+  const recall = (list: readonly Met[], known: readonly Told[]): readonly Told[] =>
+    list.flatMap(({ thing, former, key }) => {
+      const isMissed = isLeftOut(thing) || known.some((row) => isReplaced(thing, row));
+      return former ?? (isMissed ? { ...thing, key } : []);
+    });
   const now = thingsIn(documents);
   const before = {
     ...rows,
@@ -44,7 +51,7 @@ export function withTold(stored: ProjectDomain, documents: ProjectArchive): Proj
     rules: asDocumented(rows.rules, now.rules),
   };
   const met = meetDocuments({ archive, told: before }, documents);
-  const told = inEachList((list) => recall(met[list]));
+  const told = inEachList((list) => recall(met[list], rows[list]));
   // Whatever a document told of had a heading of that name there.
   const all = thingsIn(archive);
   const former = inEachList((list) =>
