@@ -146,14 +146,17 @@ async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchi
   const sections = notes.flatMap(sectionsIn);
   const sectionsOf = (id: string) => sections.filter(({ page }) => page === id);
   const places = new Set(sections.map(({ place }) => place));
-  const ofWorld = (nodes: readonly HeadingNode[]) =>
-    nodes.filter(({ source }) => !places.has(placeKey(source)));
-  const rules = toWorldRules(
-    ofWorld(notes.flatMap(headingsOf)).map((node) => ({
-      ...node,
-      children: ofWorld(node.children),
-    })),
-  ).filter((rule) => !isMapOrHistoryRule(rule));
+  // A heading with nothing but such sections says nothing of the world.
+  const ofWorld = (nodes: readonly HeadingNode[]): readonly HeadingNode[] =>
+    nodes.flatMap((node) => {
+      const children = ofWorld(node.children);
+      const isTaken = places.has(placeKey(node.source));
+      const isEmptied = !node.body && children.length === 0 && node.children.length > 0;
+      return isTaken || isEmptied ? [] : [{ ...node, children }];
+    });
+  const rules = toWorldRules(ofWorld(notes.flatMap(headingsOf))).filter(
+    (rule) => !isMapOrHistoryRule(rule),
+  );
   const people = [...(await readPage('characters')), ...sectionsOf('characters')];
   const roles = uniteRoles(people.flatMap(({ text, path }) => parseCharacters(text, path)));
   const outlines = inOrderOfNumerals(pathsOfPage(documents, scene, 'plot'));

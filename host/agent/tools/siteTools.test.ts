@@ -110,6 +110,8 @@ test('a list drops nobody by itself, and what has no effect is said', async () =
   expect((await call(camps('守桥人'))).message).toContain('/factions 里没提到的行仍然保留');
   await call(drop('卡恩'));
   await call({ ...people('陆崇山', '洛恩', '新郎中'), ...drop('薇拉') });
+  const volumes = (...ids: string[]) => ({ plot: { volumes: ids.map((id) => ({ id })) } });
+  await expect(call(volumes('vol2', 'vol1'))).rejects.toThrow('把 title 一起改');
   const line = (summary: string) => ({
     plot: { lines: [{ volumeId: 'vol1', name: '债', summary }] },
   });
