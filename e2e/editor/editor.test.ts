@@ -267,6 +267,16 @@ test('a text from outside takes the place of all, and undo brings back the words
   expect(await text()).toBe('另一章。\n\n- 甲\n');
 });
 
+test('with Caps Lock on, redo brings code back as well', async () => {
+  await open('雾。\n\n```\n行\n```\n');
+  await page.locator('.cm-line').click();
+  await page.keyboard.insertText('新');
+  const edited = await text();
+  for (const key of ['Z', 'Z', 'Shift+z', 'Shift+z']) await page.keyboard.press(`Control+${key}`);
+  expect(edited).toContain('新');
+  expect(await text()).toBe(edited);
+});
+
 test('what is typed while the data at the top is selected stands behind it', async () => {
   await open('---\ntitle: 雾\n---\n\n正文。\n');
   await page.click('pre[data-type="frontmatter"]');

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
+import { stripFrontMatter } from '../../../lib/frontMatter';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
 import type { UserSkillOrigin } from '../../../shared/records/skill';
 import type {
@@ -164,7 +165,10 @@ function withEarlier(
   const { name } = preview;
   const own = skills.filter(isOfDraft);
   const namesake = skills.findLast(
-    (skill) => isLive(skill) && skill.name === name && isMostlyIn(skill.package.text, preview.text),
+    (skill) =>
+      isLive(skill) &&
+      skill.name === name &&
+      isMostlyIn(stripFrontMatter(skill.package.text), preview.text),
   );
   const updated = own.find((skill) => [skill.name, skill.package.name].includes(name)) ?? namesake;
   const offered = [...new Set([...own, ...(updated ? [updated] : [])])];

@@ -262,10 +262,11 @@ describe('a skill that the agent writes', () => {
   });
 
   test('updates the skill of its author that it was made from', async () => {
-    const imported = await install(await stage('一'), { name: '章尾钩子' });
+    const imported = await install(await stage('每章最后留一个问题。'), { name: '章尾钩子' });
     const draft = await begin('1');
     expect(skillDraftContext(draft)).toContain(`- 章尾钩子：${imported.path}`);
-    const { token = '' } = (await finish('2', '---\nname: 章尾钩子\n---\n二')) ?? {};
+    const { token = '' } =
+      (await finish('2', '---\nname: 章尾钩子\n---\n每章最后留一个问题。\n二')) ?? {};
     const update = await readUserSkillPreview(token);
     expect(update).toMatchObject({ targetId: imported.id, matches: [{ name: '章尾钩子' }] });
     await install(update, { name: update.name, targetId: update.targetId });
@@ -277,15 +278,16 @@ describe('a skill that the agent writes', () => {
   });
 
   test('does not take the place of another one that only has its name', async () => {
-    const other = await install(await stage('每章最后留一个没有回答的问题。'), {
+    const data = '---\nname: 章尾钩子\ndescription: 让读者等下一章\n---\n';
+    const other = await install(await stage('', { 'SKILL.md': `${data}每章最后留一个问题。` }), {
       name: '章尾钩子',
     });
     const drafted = async (runId: string, text: string) => {
-      const { token = '' } = (await finish(runId, `---\nname: 章尾钩子\n---\n${text}`)) ?? {};
+      const { token = '' } = (await finish(runId, data + text)) ?? {};
       return (await readUserSkillPreview(token)).targetId;
     };
     expect(await drafted('1', '最后一句只写声音，不写人。')).toBeUndefined();
-    expect(await drafted('2', '每章最后留一个没有回答的问题。\n不写梦。')).toBe(other.id);
+    expect(await drafted('2', '每章最后留一个问题。\n不写梦。')).toBe(other.id);
   });
 
   test('warns its author of what was corrected in the folder that it replaces', async () => {

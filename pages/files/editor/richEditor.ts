@@ -54,7 +54,7 @@ import {
 import { editableText, inSourceForm } from './sourceForm';
 import { withoutSpace } from './space';
 import { filledHeads } from './tableHeads';
-import { insertText, pressKey } from './typing';
+import { insertText, pressKey, redoWithCapsLock } from './typing';
 
 export interface RichEditor {
   /** Puts another text in the place of the whole document. The editor's own last text is no other. */
@@ -193,6 +193,7 @@ export async function openRichEditor(
     editor
       .use(filledHeads)
       .use(leadOnByTab)
+      .use(redoWithCapsLock)
       .use(writeBehindNewRule)
       .use(dataStaysOnTop)
       .use(headingGoesWithSection)

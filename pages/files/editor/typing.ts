@@ -2,9 +2,10 @@ import { commandsCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import { addRowAfterCommand } from '@milkdown/kit/preset/gfm';
 import { redo } from '@milkdown/kit/prose/history';
-import type { Transaction } from '@milkdown/kit/prose/state';
+import { Plugin, type Transaction } from '@milkdown/kit/prose/state';
 import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
+import { $prose } from '@milkdown/kit/utils';
 import { stepBehindSelected } from './besideBlocks';
 import { breakLine } from './lineBreaks';
 import { drawOn, endLine, readFormula, readTyped, takeBackStrike } from './shorthand';
@@ -33,6 +34,27 @@ export function insertText(
   return true;
 }
 
+/**
+ * With Caps Lock on, Shift gives the small letter, and the key for redo would undo. Code in the text has a field of
+ * its own, which would take the key first.
+ */
+export const redoWithCapsLock = $prose(
+  () =>
+    new Plugin({
+      view(view) {
+        const press = (event: KeyboardEvent) => {
+          const { key, shiftKey, ctrlKey, metaKey } = event;
+          if (key !== 'z' || !shiftKey || !(ctrlKey || metaKey)) return;
+          redo(view.state, view.dispatch);
+          event.preventDefault();
+          event.stopPropagation();
+        };
+        view.dom.addEventListener('keydown', press, true);
+        return {};
+      },
+    }),
+);
+
 const INPUT_METHOD = 229;
 
 export const pressKey =
@@ -42,11 +64,6 @@ export const pressKey =
     if (keyCode === INPUT_METHOD && !view.composing) {
       stepBehindSelected(view);
       readFormula(view, view.state.selection.from, /\d$/.exec(code)?.[0] ?? '');
-    }
-    // With Caps Lock on, Shift gives the small letter: with nothing left to redo it would undo.
-    if (key === 'z' && shiftKey && (event.ctrlKey || event.metaKey)) {
-      redo(view.state, view.dispatch);
-      return true;
     }
     const broken = key === 'Enter' && shiftKey ? breakLine(view.state) : undefined;
     if (broken) view.dispatch(broken);
