@@ -1,3 +1,5 @@
+import { withoutSkillKeys } from './mentions';
+
 // A book of the AI library stands in a message as "@图书馆/<title>". What the agent needs to find
 // the book follows in brackets, which the author never sees.
 const MENTION = /@图书馆\/([^\s（()）]{1,60})(?:（骨架目录：([^）]*)）)?/g;
@@ -22,8 +24,8 @@ export const withoutLibraryNotes = (text: string): string => text.replace(MENTIO
 export const libraryMentionsToTitles = (text: string): string => text.replace(MENTION, '《$1》');
 
 /** The message on one line, as a title or a summary shows it. */
-export const libraryMentionPlainText = (text: string): string =>
-  libraryMentionsToTitles(text).replace(/\s+/g, ' ').trim();
+export const libraryMentionPlainText = (text: string, projectPaths?: readonly string[]): string =>
+  libraryMentionsToTitles(withoutSkillKeys(text, projectPaths)).replace(/\s+/g, ' ').trim();
 
 export function splitLibraryMentions(text: string): LibraryMentionPart[] {
   const parts: LibraryMentionPart[] = [];

@@ -1,5 +1,4 @@
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
-import { withoutSkillKeys } from '../../../shared/mentions';
 import type { PetAnimation, PetRunContext } from '../../../shared/records/pet';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -19,7 +18,7 @@ export const buildPetRunContext = (
   projectName: name,
   runId,
   runKey,
-  title: libraryMentionPlainText(withoutSkillKeys(title)) || '当前 run',
+  title: libraryMentionPlainText(title) || '当前 run',
 });
 
 /** The pet's page came with the program: it has no part in the storage of a release's pages. */

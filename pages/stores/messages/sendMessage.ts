@@ -1,7 +1,6 @@
 import { conversationKey } from '../../../shared/conversationKey';
 import { withoutGoalCommand } from '../../../shared/goalCommand';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
-import { withoutSkillKeys } from '../../../shared/mentions';
 import type { AgentRunInput, RunReference } from '../../../shared/records/run';
 import { bridge } from '../../bridge/bridge';
 import type { ListedProject } from '../../bridge/projectOperations';
@@ -31,10 +30,9 @@ import { giveBack, letGo, noteArrival, noteShown, takeMessage, takeRest } from '
 
 const TITLE_LENGTH = 28;
 
-const titleOf = (text: string, { projectPaths }: Sheet) => {
-  const told = withoutSkillKeys(withoutGoalCommand(text), projectPaths);
-  return libraryMentionPlainText(told).slice(0, TITLE_LENGTH) || '新对话';
-};
+const titleOf = (text: string, { projectPaths }: Sheet) =>
+  libraryMentionPlainText(withoutGoalCommand(text), projectPaths).slice(0, TITLE_LENGTH) ||
+  '新对话';
 
 /** Where a message was written, and for whom: its author may turn to another one before it has gone out. */
 interface Sheet {

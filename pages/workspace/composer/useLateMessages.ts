@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
-import { withoutSkillKeys } from '../../../shared/mentions';
 import { useConversationStore } from '../../stores/conversationStore';
 import { startingMessage } from '../../stores/messages/messageQueue';
 import { type OnItsWay, useWorkspaceStore } from '../../stores/workspaceStore';
@@ -8,7 +7,7 @@ import { type OnItsWay, useWorkspaceStore } from '../../stores/workspaceStore';
 /** Later than this, a message that shows nowhere yet would seem lost, and be written once more. */
 const LATE_MS = 500;
 
-const lineOf = (text: string) => libraryMentionPlainText(withoutSkillKeys(text)) || text;
+const lineOf = (text: string) => libraryMentionPlainText(text) || text;
 
 const none: readonly OnItsWay[] = [];
 

@@ -1,5 +1,4 @@
 import { libraryMentionPlainText } from '../../../shared/libraryMentions';
-import { withoutSkillKeys } from '../../../shared/mentions';
 import type { ThreadMessage } from '../../stores/messages/threadMessage';
 
 /** One message of the author with everything that was said up to the next one. */
@@ -37,12 +36,11 @@ export function groupTurns(
   return groups.map(({ question, messages }, index) => {
     const old = before[index];
     if (old && isSame(old.messages, messages)) return old;
-    const told = withoutSkillKeys(question.content).trim() || question.content;
     return {
       id: question.id,
       index,
       startedAt: question.createdAt,
-      summary: libraryMentionPlainText(told) || '空消息',
+      summary: libraryMentionPlainText(question.content) || question.content.trim() || '空消息',
       messages,
     };
   });
