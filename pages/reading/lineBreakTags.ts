@@ -2,7 +2,7 @@ import type { Nodes, Parents, Root } from 'mdast';
 
 const isLineBreak = (node?: Nodes) => node?.type === 'html' && /^<br\s*\/?>$/i.test(node.value);
 
-function breakLines(parent: Parents): void {
+export function breakLines(parent: Parents): void {
   const children = (parent.children as Nodes[]).map((child, i, all): Nodes => {
     if (isLineBreak(child)) return { type: 'break' };
     if (child.type === 'text' && isLineBreak(all[i - 1])) {

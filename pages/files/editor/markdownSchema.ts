@@ -11,6 +11,7 @@ import { hasFrontMatter } from '../../../lib/frontMatter';
 import { rawTextOf } from '../../../shared/jsonValues';
 import { indentedParagraphs } from '../../reading/document/indentedParagraphs';
 import { keepLoneSigns } from '../../reading/document/loneSigns';
+import { breakLines } from '../../reading/lineBreakTags';
 import { authorsMarkdown } from '../../reading/syntax/authorsMarkdown';
 import { lineBreakSchema, paragraphsIn } from './lineBreaks';
 import { listSigns } from './listSigns';
@@ -124,10 +125,14 @@ const closedLinkSchema = linkSchema.extendSchema((base) => (ctx) => ({
   inclusive: false,
 }));
 
-/** Code in a line may be written over two. It is shown in one, and a line break in it would be typed away. */
-function codeInOneLine(node: Nodes): void {
+/**
+ * Code in a line may be written over two. It is shown in one, and a line break in it would be typed away. In a
+ * cell a tag is the line break that its author has made there.
+ */
+function settleLines(node: Nodes): void {
   if (node.type === 'inlineCode') node.value = node.value.replaceAll('\n', ' ');
-  if ('children' in node) node.children.forEach(codeInOneLine);
+  if (node.type === 'tableCell') breakLines(node);
+  if ('children' in node) node.children.forEach(settleLines);
 }
 
 /** What documents of Chinese authors hold beyond the kit's own Markdown. */
@@ -137,7 +142,7 @@ export const markdownSchema: readonly (MilkdownPlugin | MilkdownPlugin[])[] = [
   $remark('indentedParagraphs', () => indentedParagraphs),
   $remark('authorsMarkdown', () => authorsMarkdown),
   $remark('loneSigns', () => () => (tree: Root, file) => keepLoneSigns(tree, String(file))),
-  $remark('codeInOneLine', () => () => codeInOneLine),
+  $remark('settleLines', () => () => settleLines),
   $remark('frontmatter', () => frontmatter),
   frontmatterSchema,
   emptyParagraphSchema,

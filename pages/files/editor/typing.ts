@@ -43,8 +43,7 @@ export const redoWithCapsLock = $prose(
     new Plugin({
       view(view) {
         const press = (event: KeyboardEvent) => {
-          const { key, shiftKey, ctrlKey, metaKey } = event;
-          if (key !== 'z' || !shiftKey || !(ctrlKey || metaKey)) return;
+          if (event.key !== 'z' || !event.shiftKey || !(event.ctrlKey || event.metaKey)) return;
           redo(view.state, view.dispatch);
           event.preventDefault();
           event.stopPropagation();
