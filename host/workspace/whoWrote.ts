@@ -19,16 +19,17 @@ import {
 
 /*
  * Who wrote a file, and when. The author, the agent's runs and other programs share a work's folder, and an undo takes
- * back what one run wrote, and nothing else. Say a chapter reads 「雾」 when the run 甲 begins:
+ * back what one run wrote, and nothing else. Say a chapter reads 雾 when the run 甲 begins:
  *
- *   then it reads   while                                          so the last word is that of
- *   雾外            the model thinks, and no step is at work       another program
- *   雾外甲          a command of 甲 is at work                     甲
- *   雾外甲我        the workbench saves what the author typed      the author
- *   雾外甲我乙      a step of the run 乙 says that it writes here  乙
+ *   then it reads   while                                     so the last word was written by
+ *   雾外            its model thinks, and no step is at work  another program
+ *   雾外甲          a step of 甲 is at work                   甲
+ *   雾外甲我        the workbench saves what was typed        the author
+ *   雾外甲我乙      a step of the run 乙 is at work           乙
  *
- * 甲 then answers for one change, from 雾外 to 雾外甲. This is known because the files are looked at before a run's steps
- * begin and when they are over. Whose command it was where those of two runs were at work, nobody can tell.
+ * So 甲 answers for one change, from 雾外 to 雾外甲. All this is known because the files are looked at whenever the steps
+ * of a run begin or end (`changeSteps`). Only of what changes while two are at work, nobody can tell whose it is, unless
+ * one of them names the file.
  */
 
 const AUTHOR = 'the author';
@@ -76,20 +77,6 @@ export function whoWrote(
       writings.some(({ by }) => by.some((one) => one !== runId && one !== AUTHOR)),
     isPartlyUnseen: unread.some(isOfOthers),
   };
-}
-
-export interface WritersWatch {
-  whoWrote(path: string): Authorship;
-  /**
-   * What the author has done to a file since the first snapshot and not taken back, and others as well where the change
-   * is this run's own: each then answers for its own text, and an undo finds that of the other.
-   */
-  stepsOf(path: string): readonly OthersStep[];
-  /** Also those that neither of two snapshots knows: written by the author, and gone before the second. */
-  paths(): Iterable<string>;
-  /** The first one is what the agent's work is compared with, and later ones are the comparison. */
-  snapshot(earlier?: ProjectFileSnapshot): Promise<ProjectFileSnapshot>;
-  end(): void;
 }
 
 interface Watcher {
@@ -154,7 +141,7 @@ export function watchWriters(
   project: ProjectRecord,
   runId = '',
   onAuthor: (path: string, left: FileDigest | undefined) => void = () => {},
-): WritersWatch {
+) {
   let first: ProjectFileSnapshot | undefined;
   /** How the author left the files that a snapshot may have read before. */
   let recent = new Map<string, FileDigest | undefined>();
@@ -190,7 +177,11 @@ export function watchWriters(
   const ask = (path: string) => whoWrote(project, runId, path, writings.get(path));
   return {
     whoWrote: ask,
-    stepsOf(path) {
+    /**
+     * What the author has done to a file since the first snapshot and not taken back, and others as well where the
+     * change is this run's own: each then answers for its own text, and an undo finds that of the other.
+     */
+    stepsOf(path: string): OthersStep[] {
       const known = writings.get(path) ?? [];
       const { isOwn } = ask(path);
       return known.flatMap(({ by, left }, index) => {
@@ -200,8 +191,10 @@ export function watchWriters(
         return counts && found?.hash !== left?.hash ? { found, left } : [];
       });
     },
-    paths: () => writings.keys(),
-    async snapshot(earlier) {
+    /** Also those that neither of two snapshots knows: written since the first, and gone before the second. */
+    paths: (): Iterable<string> => writings.keys(),
+    /** The first one is what the agent's work is compared with, and later ones are the comparison. */
+    async snapshot(earlier?: ProjectFileSnapshot): Promise<ProjectFileSnapshot> {
       // What is just being written is there then, and has told of itself.
       await changeSteps(project, runId);
       await copyingFiles(project.id, async () => {});
@@ -222,6 +215,8 @@ export function watchWriters(
     },
   };
 }
+
+export type WritersWatch = ReturnType<typeof watchWriters>;
 
 /** A step of a run has written these files: what stands there now is its text, and no other run's. */
 export const noteRunTexts = (
