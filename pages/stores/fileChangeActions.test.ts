@@ -54,11 +54,14 @@ test('what the author took back stays marked so the next day, until it is put in
   expect((await (await openPage()).findRevertedFiles([change])).size).toBe(0);
 });
 
-test('a reply is not undone by a later one that made a file as it was before', async () => {
-  asBefore.push(change.path);
+test.each([
+  ['made a file as it was before', 'modify', undefined, '已撤销'],
+  // Applied again, it would stand in two places.
+  ['moved its new file', 'create', '后来移走', '不在原处'],
+] as const)('a reply is not undone by a later one that %s', async (_how, action, first, second) => {
+  asBefore.splice(0, 1, change.path);
   const { findRevertedFiles } = await openPage();
-  expect([...(await findRevertedFiles([change]))]).toEqual([]);
-  expect([...(await findRevertedFiles([{ ...change, id: '2' }]))]).toEqual([
-    [change.path, '已撤销'],
-  ]);
+  const stateAfter = async (id: string) =>
+    (await findRevertedFiles([{ ...change, id, action }])).get(change.path);
+  expect([await stateAfter('1'), await stateAfter('2')]).toEqual([first, second]);
 });

@@ -7,7 +7,7 @@ import { followMoves } from './documents/movedDocuments';
 import { followDisk, typedDraft } from './documents/openDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
-import { allChangesOf, changesOf } from './fileChanges';
+import { allChangesOf } from './fileChanges';
 import type { ThreadMessage } from './messages/threadMessage';
 import { readJsonEntry, writeEntry } from './pageStorage';
 import { useProjectSiteStore } from './projectSiteStore';
@@ -17,7 +17,7 @@ import { useWorkspaceStore } from './workspaceStore';
 type FileChangeBatch = readonly ProjectFileChange[];
 
 /** By their paths, the files in which a change does not stand any more, and what has become of it. */
-export type RevertedFiles = ReadonlyMap<string, '已撤销' | '不在原处'>;
+export type RevertedFiles = ReadonlyMap<string, '已撤销' | '不在原处' | '后来移走'>;
 
 /** What an author does with the changes that a reply has made. */
 export interface FileChangeActions {
@@ -105,7 +105,7 @@ function pathsWrittenLater(
     allChangesOf(events).some(({ id }) => id === change?.id),
   );
   const later =
-    place < 0 ? [] : messages.slice(place + 1).flatMap(({ events }) => changesOf(events));
+    place < 0 ? [] : messages.slice(place + 1).flatMap(({ events }) => allChangesOf(events));
   return new Set(later.filter(({ id }) => !undone.has(id)).map(({ path }) => path));
 }
 
@@ -202,8 +202,9 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
       // Chapters that got new numbers twice may have their first ones again, and nobody took that back.
       const later = pathsWrittenLater(messages, changes[0]);
       const reverted = found.filter((path) => isMissing(path) || !later.has(path));
+      const missing = (path: string) => (later.has(path) ? '后来移走' : '不在原处');
       return new Map(
-        [...reverted, ...known].map((path) => [path, isMissing(path) ? '不在原处' : '已撤销']),
+        [...reverted, ...known].map((path) => [path, isMissing(path) ? missing(path) : '已撤销']),
       );
     },
   };

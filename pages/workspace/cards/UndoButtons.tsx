@@ -25,7 +25,10 @@ export function UndoButtons({
 }) {
   const { applyChangedFiles, revertChangedFiles } = useConversationStore.getState();
   const isMeant = (change: ProjectFileChange) => path !== undefined || !change.hasOtherWriter;
-  const undone = changes.filter((change) => isMeant(change) && reverted.has(change.path));
+  // What a later reply has moved would come to stand in two places.
+  const isUndone = ({ path: place }: ProjectFileChange) =>
+    reverted.has(place) && reverted.get(place) !== '后来移走';
+  const undone = changes.filter((change) => isMeant(change) && isUndone(change));
   const standing = changes.filter((change) => isMeant(change) && !reverted.has(change.path));
   const leftOut = changes.filter((change) => !isMeant(change));
   const button = (verb: string, onClick: () => void) => (
