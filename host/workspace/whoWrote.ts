@@ -99,7 +99,7 @@ const watchersOf = (projectId: string): readonly Watcher[] => [
   ...(folders.get(projectId)?.watchers ?? []),
 ];
 
-/** Finds what has been written since the last look. Whose steps may write has not changed in between. */
+/** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
 async function look(project: ProjectRecord): Promise<void> {
   const folder = folders.get(project.id);
   const files = folder && (await listFiles(project.id, '', false, true).catch(() => undefined));
@@ -120,7 +120,7 @@ async function look(project: ProjectRecord): Promise<void> {
   }
 }
 
-/** Before a run's steps begin or end: what was written until now, others than these have written. */
+/** Finds out who has written until now, and only then lets steps of a run begin or end. */
 export const changeSteps = (
   project: ProjectRecord,
   runId: string,
@@ -186,7 +186,7 @@ export function watchWriters(
       const { isOwn } = ask(path);
       return known.flatMap(({ by, left }, index) => {
         const found = index > 0 ? known[index - 1]?.left : firstText(path);
-        const isOthers = isOwn && `${by}` !== runId && isKept(found) && isKept(left);
+        const isOthers = isOwn && !by.includes(runId) && isKept(found) && isKept(left);
         const counts = by.includes(AUTHOR) || isOthers;
         return counts && found?.hash !== left?.hash ? { found, left } : [];
       });
