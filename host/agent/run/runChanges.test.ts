@@ -11,7 +11,7 @@ import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { followProjectFiles } from '../../workspace/fileChanges';
 import { readKeptSnapshot } from '../../workspace/keptSnapshot';
 import { writeProjectFile } from '../../workspace/projectFiles';
-import { revertProjectFileChanges } from '../../workspace/revertChanges';
+import { applyProjectFileChanges, revertProjectFileChanges } from '../../workspace/revertChanges';
 import { beginRootRunWindow, endRootRunWindow } from '../../workspace/runWindows';
 import { registerRun } from '../activeRuns';
 import type { ThreadItem } from '../codex/codexProgram';
@@ -179,6 +179,37 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   expect(whose + (found.at(-1)?.hasOtherWriter ? ', and another’s' : '')).toBe(told);
   await revertProjectFileChanges(project.id, found);
   expect(await read()).toBe(left);
+});
+
+test('after any history an undo takes the last words of a run, and nothing else', async () => {
+  let seed = 7;
+  const pick = (of: readonly Writer[]) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return of[seed % of.length] ?? 'the author';
+  };
+  for (let round = 0; round < 12; round++) {
+    await writeFile(chapter(), '雾');
+    const own = begin();
+    let second: Run | undefined;
+    const other = () => (second ??= begin());
+    const files = await follow(own);
+    const story: Writer[] = ['甲'];
+    await writers.甲({ own, other });
+    while (story.length < 6) {
+      const writer = pick(['甲', '甲 by a command', '乙', 'the author', 'another program']);
+      story.push(writer);
+      await writers[writer]({ own, other });
+    }
+    if (second) endRootRunWindow(second.id);
+    const { changes } = await findChanges(own, files);
+    await files.end();
+    endRootRunWindow(own.id);
+    const done = await read();
+    await revertProjectFileChanges(project.id, changes);
+    expect(await read(), story.join(', ')).toBe(done.replace(/甲+$/, ''));
+    await applyProjectFileChanges(project.id, changes);
+    expect(await read(), story.join(', ')).toBe(done);
+  }
 });
 
 test.each([
