@@ -20,7 +20,7 @@ function entryOf([path, digest]: readonly [string, FileDigest | null | undefined
 }
 
 export interface KeptSnapshot {
-  /** The author has written to a file, or deleted it. */
+  /** The author or another program has written to a file, or deleted it. */
   note(path: string, left: FileDigest | undefined): void;
   end(): Promise<void>;
 }
@@ -61,7 +61,7 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): Kept
   };
 }
 
-/** What was kept, with the author's own work since. None when it was not kept whole. */
+/** What was kept, with what no run has written since. None when it was not kept whole. */
 export async function readKeptSnapshot(place: string): Promise<ProjectFileSnapshot | undefined> {
   const bytes = await readFile(place).catch(() => Buffer.alloc(0));
   let at = 0;

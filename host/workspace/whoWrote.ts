@@ -136,11 +136,14 @@ export const changeSteps = (
 /** A long text is kept nowhere but with the run that began before it. */
 const isKept = (digest: FileDigest | undefined): boolean => !digest || digest.text !== undefined;
 
-/** Follows who writes to a work's files, so that nothing of it is taken for the work of this run. */
+/**
+ * Follows who writes to a work's files, so that nothing of it is taken for the work of this run. `onOthers` hears what no
+ * run has written.
+ */
 export function watchWriters(
   project: ProjectRecord,
   runId = '',
-  onAuthor: (path: string, left: FileDigest | undefined) => void = () => {},
+  onOthers: (path: string, left: FileDigest | undefined) => void = () => {},
 ) {
   let first: ProjectFileSnapshot | undefined;
   /** How the author left the files that a snapshot may have read before. */
@@ -164,11 +167,9 @@ export function watchWriters(
       const isNext = last && !last.isRead && `${last.by}` === `${by}`;
       const before = isNext || found?.hash === left?.hash ? known.slice(0, -1) : known;
       writings.set(path, [...before, { left, by }]);
+      if (by.length === 0 || by.includes(AUTHOR)) onOthers(path, left);
     },
-    onAuthor(path, left) {
-      recent.set(path, left);
-      onAuthor(path, left);
-    },
+    onAuthor: (path, left) => recent.set(path, left),
   };
   const folder = folders.get(project.id) ?? { watchers: new Set() };
   folders.set(project.id, folder);

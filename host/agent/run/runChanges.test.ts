@@ -13,6 +13,7 @@ import { readKeptSnapshot } from '../../workspace/keptSnapshot';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { applyProjectFileChanges, revertProjectFileChanges } from '../../workspace/revertChanges';
 import { beginRootRunWindow, endRootRunWindow } from '../../workspace/runWindows';
+import { changeSteps } from '../../workspace/whoWrote';
 import { registerRun } from '../activeRuns';
 import type { ThreadItem } from '../codex/codexProgram';
 import { createAgentRun } from './agentRun';
@@ -246,7 +247,8 @@ test('runs that were killed with their host are told apart like those that ended
     [helper]: ['助.md'],
   };
   const paths = ['甲.md', '同.md', '完.md', '助.md', '谁.md'];
-  for (const path of paths) await writeFile(join(project.folderPath, path), '雾');
+  const synchronised = join(project.folderPath, '外.md');
+  for (const path of [...paths, '外.md']) await writeFile(join(project.folderPath, path), '雾');
   for (const [runId, files] of Object.entries(named)) {
     const at = '2020-01-01T00:00:00.000Z';
     const input = JSON.stringify({ paths: files });
@@ -260,9 +262,15 @@ test('runs that were killed with their host are told apart like those that ended
   const message = { type: 'message', id: 'm', role: 'user', createdAt: '', content: '' } as const;
   const { id: branch } = await createConversation(project.id, hidden);
   await appendConversationMessage(project, branch, { ...message, runId: helper });
-  for (const place of [first, second].map((runId) => filesBefore(project, runId))) {
-    await followProjectFiles(project, place);
-    await vi.waitFor(async () => expect(await readKeptSnapshot(join(place, 'texts'))).toBeTruthy());
+  const places = [first, second].map((runId) => filesBefore(project, runId));
+  for (const place of places) await followProjectFiles(project, place);
+  // What another program wrote meanwhile was never theirs.
+  await writeFile(synchronised, '雾外');
+  await changeSteps(project, first);
+  for (const place of places) {
+    await vi.waitFor(async () =>
+      expect((await readKeptSnapshot(join(place, 'texts')))?.get('外.md')?.size).toBe(6),
+    );
   }
   for (const path of paths) await writeFile(join(project.folderPath, path), '写坏了');
 
