@@ -93,7 +93,7 @@ interface Faction {
   readonly members: readonly unknown[];
 }
 
-const ROLE_KINDS: readonly RoleKind[] = ['lead', 'support', 'villain', 'idea'];
+export const ROLE_KINDS: readonly RoleKind[] = ['lead', 'support', 'villain', 'idea'];
 const STATUSES: readonly CanonStatus[] = ['canon', 'idea'];
 
 const filled = (value: unknown) => (isFilledText(value) ? value : undefined);

@@ -1,3 +1,4 @@
+import { ROLE_KINDS } from '../../shared/characterGraph';
 import { groupBy } from '../../shared/groupBy';
 import { baseName } from '../../shared/paths';
 import type { ArchiveRole, RoleKind } from '../../shared/records/archive';
@@ -283,23 +284,11 @@ export const parseCharacters = (text: string, file: string): ArchiveRole[] =>
 
 const DRAMA_KIND_KEYS = ['归类', '类型', '角色类型', 'kind'];
 
-const DRAMA_KIND_BY_LABEL: ReadonlyMap<string, RoleKind> = new Map([
-  ['主角', 'lead'],
-  ['女主', 'lead'],
-  ['男主', 'lead'],
-  ['lead', 'lead'],
-  ['配角', 'support'],
-  ['support', 'support'],
-  ['反派', 'villain'],
-  ['villain', 'villain'],
-  ['构思', 'idea'],
-  ['idea', 'idea'],
-]);
-
 /** How a card says what part its person plays. */
 function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
   const label = firstValue(parseKeyValues(card), DRAMA_KIND_KEYS) ?? '';
-  const kind = DRAMA_KIND_BY_LABEL.get(simplified(label));
+  const isIdea = simplified(label) === '构思';
+  const kind = isIdea ? 'idea' : (partIn(label) ?? ROLE_KINDS.find((known) => known === label));
   if (kind) return { kind };
   return simplified(card).includes('构思') ? { status: 'idea' } : {};
 }
