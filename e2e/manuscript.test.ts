@@ -158,7 +158,7 @@ test('a link to a chapter with a blank in its name opens it, from the page that 
   agentWrites('见[失火](正文/第三章 失火.md)。\n', OTHER);
   const isOpen = () => page.locator('.crumbs b', { hasText: '正文/第三章 失火.md' }).waitFor();
   await open(OTHER);
-  const link = page.getByRole('link', { name: '失火' });
+  const link = page.getByRole('link', { name: '失火', exact: true });
   await link.click();
   await isOpen();
   await open(OTHER);
