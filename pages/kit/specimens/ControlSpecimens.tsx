@@ -1,10 +1,11 @@
-import { Book, Check, Monitor, Moon, RefreshCw, Search, Sun, X } from 'lucide-react';
+import { Book, Check, Monitor, Moon, RefreshCw, Sun, X } from 'lucide-react';
 import { useState } from 'react';
 import { BrandAvatar } from '../BrandMark';
 import { Button, type ButtonProps, IconButton } from '../Button';
 import { Segmented, Select, Slider } from '../Choice';
 import { Fold } from '../Fold';
 import { Icon, Spinner } from '../Icon';
+import { SearchField } from '../SearchField';
 import { SettingRow } from '../SettingRow';
 import { Tabs } from '../Tabs';
 import { Checkbox, Switch } from '../Toggle';
@@ -54,6 +55,7 @@ function ButtonSpecimens() {
 
 function FieldSpecimens() {
   const [font, setFont] = useState('serif');
+  const [words, setWords] = useState('');
   return (
     <Specimen title="输入" width={5}>
       <div className={styles.fields}>
@@ -63,10 +65,7 @@ function FieldSpecimens() {
         <input className="input is-focus" aria-label="焦点" defaultValue="焦点" />
         <input className="input" aria-label="出错" aria-invalid="true" defaultValue="昵称太长" />
         <input className="input" aria-label="不可用" disabled defaultValue="不可用" />
-        <div className="field">
-          <Icon of={Search} />
-          <input aria-label="搜索项目" placeholder="搜索项目" />
-        </div>
+        <SearchField label="搜索项目" value={words} onChange={setWords} clearTitle="清空搜索" />
         <Select
           label="稿件字体"
           value={font}
