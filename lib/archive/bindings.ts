@@ -35,13 +35,17 @@ export function pageNamed(title: string, byEnding = true): string | undefined {
 
 /** The page for which a document among others is named, or its folder among notes, with a file for each person. */
 function pageNamedBy(path: string, byEnding = true): string | undefined {
-  const kind = classifyProjectFile(path);
-  if (kind === 'manuscript') return undefined;
   const folder = topFolder(path);
   const [first = '', ...below] = path.slice(folder ? folder.length + 1 : 0).split('/');
-  if (below.length > 0) return pageCalled((usual) => usual === plainName(first));
+  const name = plainName(first);
+  const title = stripFileExtension(first);
+  const page =
+    below.length > 0 ? pageCalled((usual) => usual === name) : pageNamed(title, byEnding);
+  const kind = page && classifyProjectFile(path);
   // At the top, 新世界 may be a chapter.
-  return pageNamed(stripFileExtension(first), byEnding && (folder !== '' || kind === 'settings'));
+  const isChapter =
+    kind === 'manuscript' || (!folder && kind !== 'settings' && !pageNamed(title, false));
+  return isChapter ? undefined : page;
 }
 
 /**
@@ -53,29 +57,28 @@ export function documentsOfPage(
   { pages }: SceneDefinition,
   paths: readonly string[],
 ): readonly string[] {
-  const current = paths.filter((path) => !isOldDraft(path));
-  const inFolder = current.filter(
-    (path) =>
-      topFolder(path) === pageFolder(page) &&
-      (page.id !== 'settings' || !['characters', 'plot'].includes(pageNamedBy(path) ?? '')),
-  );
-  const named = groupBy(
-    current.filter((path) => pageNamedBy(path) === page.id),
+  const owners = new Map(pages.map((one) => [pageFolder(one), one.id]));
+  const pageOf = (path: string) => {
+    const folder = topFolder(path);
+    const owner = folder && owners.get(folder);
+    if (owner && owner !== 'settings') return owner;
+    const named = pageNamedBy(path);
+    return owner && named !== 'characters' && named !== 'plot' ? owner : named;
+  };
+  const found = groupBy(
+    paths.filter((path) => pageOf(path) === page.id && !isOldDraft(path)),
     topFolder,
   );
-  const atTop = named.get('') ?? [];
+  const home = pageFolder(page);
   const isOfWorld = (folder: unknown) =>
-    pageCalled((usual) => usual === plainName(String(folder))) === 'settings';
-  const own = [
-    ...inFolder,
-    ...[...named].flatMap(([folder, notes]) => (isOfWorld(folder) ? notes : [])),
-  ];
-  // Notes may as well lie in a folder of any name: 资料/人物. Where several hold some, one may tell of another work.
+    folder !== home && pageCalled((usual) => usual === plainName(String(folder))) === 'settings';
+  const own = [home, ...[...found.keys()].filter(isOfWorld)].flatMap((one) => found.get(one) ?? []);
+  const atTop = found.get('') ?? [];
   const isFound = own.length > 0 || atTop.some((path) => pageNamedBy(path, false) === page.id);
-  const known = ['', REFERENCE_FOLDER, ...pages.map(pageFolder)];
-  const others = isFound ? [] : [...named].filter(([folder]) => !known.includes(String(folder)));
-  const elsewhere = others.length === 1 ? others.flatMap(([, notes]) => notes) : [];
-  return [...new Set([...own, ...elsewhere, ...atTop])];
+  // Notes may as well lie in a folder of any name: 资料/人物. Where several hold some, one may tell of another work.
+  const others = [...found].filter(([folder]) => folder !== '' && folder !== REFERENCE_FOLDER);
+  const elsewhere = isFound || others.length > 1 ? [] : others.flatMap(([, notes]) => notes);
+  return [...own, ...elsewhere, ...atTop];
 }
 
 /** Finds the folder of each page. One without files in it counts as missing. */

@@ -1,7 +1,7 @@
 import { addressChapters } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers } from '../../../lib/archive/plotVolumes';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import {
   ARCHIVE_PAGE_KEYS,
   enforceArchiveEnums,
@@ -107,13 +107,13 @@ function findForgottenRows(
 
 /** Volumes stand by the numbers in their titles: one that is only given another place would be back at once. */
 function findMisplacedVolumes(before: ProjectDomain, after: ProjectDomain): ProjectSiteEditError[] {
-  const { volumes = [] } = after.archive.plot ?? {};
   const known = new Set(before.archive.plot?.volumes?.map(({ id }) => id));
-  const idsOf = (rows: readonly PlotVolume[]) =>
-    rows.flatMap(({ id }) => (known.has(id) ? id : [])).join();
-  const isBack = idsOf(inOrderOfNumbers(volumes)) !== idsOf(volumes);
+  const volumes = after.archive.plot?.volumes ?? [];
+  const [given, placed] = [volumes, inOrderOfNumbers(volumes)].map((rows) =>
+    rows.flatMap(({ id }) => (known.has(id) ? id : [])).join(),
+  );
   const error = '各卷按 title 里的卷号排列，要换先后须把 title 一起改';
-  return isBack ? [{ path: '/archive/plot/volumes', error }] : [];
+  return given === placed ? [] : [{ path: '/archive/plot/volumes', error }];
 }
 
 /** People and rules whom a call would drop, though the next look at the documents brings them back. */

@@ -1,12 +1,13 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers, volumeNumber } from '../../../lib/archive/plotVolumes';
-import { placeKey, rememberGone } from '../../../lib/archive/told';
+import { placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
   PlotAct,
   PlotVolume,
   ProjectArchive,
   ProjectDomain,
+  Told,
   ToldThings,
   WorldRule,
 } from '../../../shared/records/archive';
@@ -62,34 +63,30 @@ function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchi
   };
 }
 
-/** The volumes with the acts that are new in their documents. */
-function withNewActs(
-  volumes: readonly PlotVolume[],
-  told: ProjectDomain['told'],
-  read: readonly PlotVolume[],
-): readonly PlotVolume[] {
-  const idsOf = ({ acts = [] }: PlotVolume) => acts.map(({ id }) => id);
-  // The agent may have put an act into another volume.
-  const met = new Set([...volumes.flatMap(idsOf), ...(told?.acts.map(({ key }) => key) ?? [])]);
-  const documented = new Map(read.map(({ id, acts }) => [id, acts]));
-  return volumes.map((volume) => {
-    const own = new Map(volume.acts?.map((act) => [act.id, act]));
-    const present = documented.get(volume.id)?.filter(({ id }) => own.has(id) || !met.has(id));
-    if (!present) return volume;
-    return { ...volume, acts: insertRows(volume.acts ?? [], present, ({ id }) => own.get(id)) };
-  });
+/** A list with what is new in the documents. What these told of before, the agent has dropped or put elsewhere. */
+function withNewRows<T extends { readonly id: string }>(
+  rows: readonly T[],
+  read: readonly T[],
+  before: readonly Pick<Told, 'key'>[] = [],
+): readonly T[] {
+  const known = new Map(rows.map((row) => [row.id, row]));
+  const met = new Set(before.map(({ key }) => key));
+  const present = read.filter(({ id }) => known.has(id) || !met.has(id));
+  return insertRows(rows, present, ({ id }) => known.get(id));
 }
 
-/** Adds the volumes and acts that are new in the documents. What these told of before, the agent has dropped. */
+/** Adds the volumes and acts that are new in the documents. */
 function withNewVolumes(
   { archive, told }: ProjectDomain,
   read: readonly PlotVolume[] = [],
 ): ProjectArchive {
-  const rows = withNewActs(archive.plot?.volumes ?? [], told, read);
-  const known = new Map(rows.map((row) => [row.id, row]));
-  const before = new Set(told?.volumes.map(({ key }) => key));
-  const present = read.filter(({ id }) => known.has(id) || !before.has(id));
-  const volumes = insertRows(rows, present, ({ id }) => known.get(id));
+  const acts = [...thingsIn(archive).acts, ...(told?.acts ?? [])];
+  const documented = new Map(read.map((volume) => [volume.id, volume.acts]));
+  const rows = archive.plot?.volumes?.map((volume) => {
+    const present = documented.get(volume.id);
+    return present ? { ...volume, acts: withNewRows(volume.acts ?? [], present, acts) } : volume;
+  });
+  const volumes = withNewRows(rows ?? [], read, told?.volumes);
   return volumes.length > 0 ? { ...archive, plot: { ...archive.plot, volumes } } : archive;
 }
 
@@ -162,23 +159,6 @@ const keyOf = ({ id, name, title }: Row) => id ?? name ?? title;
 const sourcesOf = ({ source, docs = [] }: Row) =>
   [source, ...docs.map((doc) => doc.source)].filter((place) => place !== undefined);
 
-/** The documents' rows, and behind them those that are not gone: no document can say so of what only the agent tells. */
-function withToldRows<T extends Row>(
-  read: readonly T[],
-  stored: readonly T[] = [],
-  isGone: (row: Row) => boolean,
-): readonly T[] {
-  const documented = new Set(read.map(keyOf));
-  const own = stored.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
-  const known = new Set(stored.map(keyOf));
-  const taken = new Set(own.flatMap(sourcesOf).map(placeKey));
-  // What the agent has put others in place of, such as the terms of a list, is there already.
-  const present = read.filter(
-    (row) => known.has(keyOf(row)) || !sourcesOf(row).some((place) => taken.has(placeKey(place))),
-  );
-  return [...present, ...own];
-}
-
 /**
  * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
  * they no longer name goes, unless that may only be because they could not all be read. Nor is anybody gone who has
@@ -192,46 +172,51 @@ export function arrangeAsDocuments(
   if (!skeleton.isComplete) return stored;
   const { told } = stored;
   const { settings, characters, plot } = stored.archive;
-  const read = readAsStored(skeleton, stored);
-  const { rules } = read.settings ?? {};
-  const { roles } = read.characters ?? {};
-  const { volumes } = read.plot ?? {};
-  // Agents regroup rules all the time: one that the documents have below another stands there already.
-  const subrules = new Set(
-    rules?.flatMap((rule) => rule.subrules?.map(({ title }) => title) ?? []),
-  );
-  const isMain = ({ title }: WorldRule) => !subrules.has(title);
-  const goneFrom = (list: keyof ToldThings) => {
+  const {
+    settings: world,
+    characters: people,
+    plot: outline,
+    ...others
+  } = readAsStored(skeleton, stored);
+
+  /** The documents' rows, and behind them those that are not gone: no document can say so of what only the agent tells. */
+  const arrange = <T extends Row>(
+    list: keyof ToldThings,
+    read: readonly T[],
+    rows: readonly T[] = [],
+  ): readonly T[] => {
     const gone = new Set(told?.[list].flatMap(({ key, source }) => (source ? [] : key)));
-    return (row: Row) =>
+    const isGone = (row: Row) =>
       gone.has(keyOf(row) ?? '') && !sourcesOf(row).some(({ heading }) => headings.has(heading));
+    const documented = new Set(read.map(keyOf));
+    const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
+    const known = new Set(rows.map(keyOf));
+    const taken = new Set(own.flatMap(sourcesOf).map(placeKey));
+    // What the agent has put others in place of, such as the terms of a list, is there already.
+    const isReplaced = (row: Row) => sourcesOf(row).some((place) => taken.has(placeKey(place)));
+    return [...read.filter((row) => known.has(keyOf(row)) || !isReplaced(row)), ...own];
   };
-  const rows = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
-  // An outline of the whole work stands for its volumes only until the agent has read them in it.
-  const isVolume = ({ id, title }: PlotVolume) =>
-    rows.size === 0 || rows.has(id) || volumeNumber(title) !== undefined;
-  const withToldActs = (volume: PlotVolume): PlotVolume => {
-    const acts = withToldRows(volume.acts ?? [], rows.get(volume.id)?.acts, goneFrom('acts'));
-    return { ...volume, ...(acts.length > 0 && { acts }) };
-  };
+  // Agents regroup rules all the time: one that the documents have below another stands there already.
+  const parts = new Set(
+    world?.rules?.flatMap(({ subrules = [] }) => subrules.map(({ title }) => title)),
+  );
+  const rules = settings?.rules?.filter(({ title }) => !parts.has(title));
+  const known = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
+  const volumes = outline?.volumes?.flatMap((volume) => {
+    const row = known.get(volume.id);
+    // An outline of the whole work stands for its volumes only until the agent has read them in it.
+    if (known.size > 0 && !row && volumeNumber(volume.title) === undefined) return [];
+    const acts = arrange('acts', volume.acts ?? [], row?.acts);
+    return [{ ...volume, ...(acts.length > 0 && { acts }) }];
+  });
   const arranged: ProjectArchive = {
-    ...read,
-    ...(rules && {
-      settings: { rules: withToldRows(rules, settings?.rules?.filter(isMain), goneFrom('rules')) },
-    }),
-    ...(roles && {
-      characters: { roles: withToldRows(roles, characters?.roles, goneFrom('roles')) },
+    ...others,
+    ...(world?.rules && { settings: { rules: arrange('rules', world.rules, rules) } }),
+    ...(people?.roles && {
+      characters: { roles: arrange('roles', people.roles, characters?.roles) },
     }),
     ...(volumes && {
-      plot: {
-        volumes: inOrderOfNumbers(
-          withToldRows(
-            volumes.filter(isVolume).map(withToldActs),
-            plot?.volumes,
-            goneFrom('volumes'),
-          ),
-        ),
-      },
+      plot: { volumes: inOrderOfNumbers(arrange('volumes', volumes, plot?.volumes)) },
     }),
   };
   const archive = mergeSkeleton(arranged, stored.archive, { fillEmpty: false });
