@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
 import { defaultSceneDefinition, mergeSceneDefinition } from '../shared/scenes';
-import { chapterFiles, chapterOrder, readChapterName } from './chapterFiles';
-import { defaultChapterIndex, manuscriptSourcePath, parseChapterName } from './manuscript';
-
-const inOrder = (names: readonly string[]) =>
-  chapterOrder(names.map((name) => readChapterName({ name }))).map(({ name }) => name);
+import { chapterFiles } from './chapterFiles';
+import {
+  chapterFileEntries,
+  defaultChapterIndex,
+  manuscriptSourcePath,
+  parseChapterName,
+  sortChapterEntries,
+} from './manuscript';
 
 test.each([
   ['第071章 备份.md', 71, '备份', '第 071 章 备份'],
@@ -28,7 +31,8 @@ test.each([
   ['序章.md', '第九章.md', '第二十章.md', '第一百零三章.md', '第两百章.md', '第２０１章.md'],
   ['第9章 渡（上）.md', '第9章 渡（中）.md', '第9章 渡（下）.md', '终章 中.md', '终章 下.md'],
 ])('chapters stand in the order in which they are read: %s, %s, %s …', (...names) => {
-  expect(inOrder(names.toSorted())).toEqual(names);
+  const shuffled = names.toSorted().map((name) => ({ name }));
+  expect(sortChapterEntries(shuffled).map(({ name }) => name)).toEqual(names);
 });
 
 test('volumes beside the manuscript are read like it, and other folders are not', () => {
@@ -45,7 +49,10 @@ test('volumes beside the manuscript are read like it, and other folders are not'
 });
 
 test('only text files are chapters', () => {
-  expect(inOrder(['README', '章.TXT', '.DS_Store', '图.png', '章.'])).toEqual(['README', '章.TXT']);
+  const names = ['README', '章.TXT', '.DS_Store', '图.png', '章.'];
+  const entries = names.map((name) => ({ name, kind: 'file' }));
+  const chapters = chapterFileEntries([...entries, { name: '卷一', kind: 'directory' }]);
+  expect(chapters.map(({ name }) => name)).toEqual(['README', '章.TXT']);
 });
 
 test('the manuscript folder is the one that the scene names', () => {

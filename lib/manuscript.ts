@@ -38,6 +38,10 @@ export function stripFileExtension(fileName: string): string {
   return dot > 0 ? fileName.slice(0, dot) : fileName;
 }
 
+export const chapterFileEntries = <T extends { readonly name: string; readonly kind: string }>(
+  entries: readonly T[],
+): T[] => entries.filter((entry) => entry.kind === 'file' && isTextChapterFileName(entry.name));
+
 const findNumber = (base: string): RegExpExecArray | null =>
   CHAPTER_WITH_MARKER.exec(base) ?? CHAPTER_NUMBER_PREFIX.exec(base);
 
@@ -90,6 +94,14 @@ export function chapterPlaceOf(fileName: string): ChapterPlace {
 /** File names decide a tie, the same in every locale. */
 export const byChapterPlace = (a: ChapterPlace, b: ChapterPlace): number =>
   a.volume - b.volume || a.number - b.number || byCodeUnits(a.name, b.name);
+
+export const sortChapterEntries = <T extends { readonly name: string }>(
+  entries: readonly T[],
+): T[] =>
+  entries
+    .map((entry) => ({ entry, place: chapterPlaceOf(entry.name) }))
+    .sort((a, b) => byChapterPlace(a.place, b.place))
+    .map(({ entry }) => entry);
 
 /** Projects with an older table call the page "body". */
 export function manuscriptSourcePath(scene: SceneDefinition): string {

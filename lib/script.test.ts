@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
 import {
   countShotRows,
+  dramaEpisodeId,
   dramaEpisodeIds,
   episodeIdsFromCell,
   episodeLabel,
   episodesOfFile,
+  parseCharacterSections,
+  parseFirstMarkdownTable,
   parseMarkdownTables,
   parseReviewVerdict,
   reviewLabel,
@@ -12,10 +15,10 @@ import {
 } from './script';
 
 test.each([
-  [dramaEpisodeIds, 'ep12-终.md', ['EP012']],
-  [dramaEpisodeIds, '第1集.md', ['EP001']],
-  [dramaEpisodeIds, '第十二集 夜班.md', ['EP012']],
-  [dramaEpisodeIds, '分集大纲.md', []],
+  [dramaEpisodeId, 'ep12-终.md', 'EP012'],
+  [dramaEpisodeId, '第1集.md', 'EP001'],
+  [dramaEpisodeId, '第十二集 夜班.md', 'EP012'],
+  [dramaEpisodeId, '分集大纲.md', null],
   [episodeIdsFromCell, '第 3 集', ['EP003']],
   [episodeIdsFromCell, '07', ['EP007']],
   [episodeIdsFromCell, '9-11', ['EP009', 'EP010', 'EP011']],
@@ -127,16 +130,33 @@ test.each([
   expect(verdicts.map(reviewLabel).join(' ')).toBe(labels);
 });
 
-test('each table is read up to its end, without empty rows', () => {
+test('the first table is read up to its end, without empty rows', () => {
   const text =
     '集纲\r\n| 集 | 事件 |\r\n|---|:-:|\r\n| 1 | a\\|b |\r\n| | |\r\n| 2 |\r\n完\r\n| 3 | c |';
-  expect(parseMarkdownTables(text)).toEqual([
-    { headers: ['集', '事件'], rows: [['1', 'a|b'], ['2']] },
-  ]);
+  expect(parseFirstMarkdownTable(text)).toEqual({
+    headers: ['集', '事件'],
+    rows: [['1', 'a|b'], ['2']],
+  });
   const empty = '| a |\n|---|\n完\n| b |\n|---|\n| 1 |';
-  expect(parseMarkdownTables(empty)).toEqual([
-    { headers: ['a'], rows: [] },
-    { headers: ['b'], rows: [['1']] },
+  expect(parseFirstMarkdownTable(empty)).toBeNull();
+  expect(parseMarkdownTables(empty)[1]).toEqual({ headers: ['b'], rows: [['1']] });
+});
+
+test('each person of a document gets a card, with the headings below the name', () => {
+  const lines = [
+    '# 人物库',
+    '## 1. 林晚',
+    '身份：记者',
+    '### 欲望',
+    '查明真相',
+    '## 人物关系（全）',
+    '林晚与赵四是宿敌',
+    '## **角色：赵四**',
+    '反派',
+  ];
+  expect(parseCharacterSections(lines.join('\n'))).toEqual([
+    { name: '林晚', content: lines.slice(1, 5).join('\n') },
+    { name: '赵四', content: lines.slice(7).join('\n') },
   ]);
 });
 

@@ -7,6 +7,11 @@ export interface MarkdownTable {
   readonly rows: readonly (readonly string[])[];
 }
 
+export interface CharacterSection {
+  readonly name: string;
+  readonly content: string;
+}
+
 export type ReviewVerdict = 'PASS' | 'CONDITIONAL' | 'REJECT';
 
 const idsOf = (episodes: readonly number[]): readonly string[] =>
@@ -14,6 +19,7 @@ const idsOf = (episodes: readonly number[]): readonly string[] =>
 
 /** All episodes that the name of a file or another text stands for: EP01, 第一集 or 第41-45集. */
 export const dramaEpisodeIds = (text: string): readonly string[] => idsOf(episodesIn(text));
+export const dramaEpisodeId = (text: string): string | null => dramaEpisodeIds(text)[0] ?? null;
 
 /** Those of a script, a review or a list of shots. */
 export const episodesOfFile = (path: string): readonly string[] => idsOf(episodesOfPath(path));
@@ -54,6 +60,12 @@ export function parseMarkdownTables(text: string): MarkdownTable[] {
   return tables;
 }
 
+/** Only the first table counts, and only when it has a row of data. */
+export function parseFirstMarkdownTable(text: string): MarkdownTable | null {
+  const [table] = parseMarkdownTables(text);
+  return table && table.rows.length > 0 ? table : null;
+}
+
 const tableRows = (text: string): string[] =>
   text
     .split(/\r?\n/)
@@ -70,7 +82,7 @@ export function countShotRows(text: string): number {
     /^(?:SH?|镜头?)?\s*\d/i.test(row.split('|')[1]?.replace(/^[\s*_`]+/, '') ?? ''),
   );
   const named = text.match(/SH\d+/g) ?? [];
-  return shots.length || named.length || (parseMarkdownTables(text)[0]?.rows.length ?? 0);
+  return shots.length || named.length || (parseFirstMarkdownTable(text)?.rows.length ?? 0);
 }
 
 /** What stands first is the verdict; behind it may be told what was sent back before. */
@@ -173,3 +185,40 @@ const REVIEW_LABELS: Readonly<Record<ReviewVerdict, string>> = {
 
 export const reviewLabel = (verdict: ReviewVerdict | null | undefined): string =>
   verdict ? REVIEW_LABELS[verdict] : '未审';
+
+const GENERIC_CHARACTER_HEADINGS =
+  /^(?:人物关系|人物卡|人物表|角色表|人物总览|角色总览|人物说明|人物档案|角色档案|说明|目录|索引|人物库|角色库)(?:[（(][^）)]*[）)])?$/;
+
+const cleanHeading = (title: string): string =>
+  title
+    .replaceAll('**', '')
+    .replace(/^(?:[0-9]+[.、)）]|[一二三四五六七八九十]+[、.）)])\s*/, '')
+    .replace(/^(?:角色|人物)\s*[:：]\s*/, '')
+    .trim();
+
+interface OpenHeading {
+  readonly level: number;
+  /** Only a character collects lines. */
+  readonly character?: { readonly name: string; readonly lines: string[] };
+}
+
+/** Cuts a document into one card for each character, deeper headings included in the card. */
+export function parseCharacterSections(text: string): CharacterSection[] {
+  const characters: NonNullable<OpenHeading['character']>[] = [];
+  let open: OpenHeading[] = [];
+  for (const line of text.split(/\r?\n/)) {
+    const heading = /^(#{1,6})\s+(\S.*)$/.exec(line.trim());
+    const level = heading?.[1]?.length ?? 0;
+    if (heading) open = open.filter((outer) => outer.level < level);
+    const owner = open.findLast((outer) => outer.character)?.character;
+    if (owner) owner.lines.push(line);
+    if (!heading) continue;
+    const name = cleanHeading(heading[2] ?? '');
+    const isCharacter =
+      !owner && [2, 3].includes(level) && name && !GENERIC_CHARACTER_HEADINGS.test(name);
+    const character = isCharacter ? { name, lines: [line] } : undefined;
+    if (character) characters.push(character);
+    open.push({ level, ...(character && { character }) });
+  }
+  return characters.map(({ name, lines }) => ({ name, content: lines.join('\n').trim() }));
+}
