@@ -30,15 +30,6 @@ export function hearGoal(
 ): { readonly status: GoalStatus } | undefined {
   const goal = activeGoalOf(conversation);
   const objective = goal && saysButton(goal, prompt) ? '' : goalOf(prompt);
-  const goOn = () => {
-    if (goal) conversation.goal = { ...goal, status: 'executing' };
-  };
-  if (objective === undefined) {
-    // Whatever else the author says goes on with a goal that waits. One that is reached stays so: its
-    // author may want a chapter changed, or only say a kind word, and no further chapters.
-    if (goal?.status === 'awaiting_confirmation') goOn();
-    return undefined;
-  }
   if (objective) {
     if (goal) throw refuse(409, '这个对话已有进行中的目标，请先确认完成或终止它。');
     conversation.goal = {
@@ -50,13 +41,17 @@ export function hearGoal(
     };
     return undefined;
   }
-  if (!goal) throw refuse(409, '这个对话没有等待确认的目标，/goal 未生效。');
-  if (!goal.completionPending) {
-    goOn();
-    return undefined;
+  if (!goal && objective === '') throw refuse(409, '这个对话没有等待确认的目标，/goal 未生效。');
+  if (goal?.completionPending && objective === '') {
+    conversation.goal = { ...goal, status: 'completed', completionPending: false };
+    return { status: 'completed' };
   }
-  conversation.goal = { ...goal, status: 'completed', completionPending: false };
-  return { status: 'completed' };
+  // Whatever else the author says goes on with a goal that waits. One that is reached stays so: its
+  // author may want a chapter changed, or only say a kind word, and no further chapters.
+  if (goal && (objective === '' || goal.status === 'awaiting_confirmation')) {
+    conversation.goal = { ...goal, status: 'executing' };
+  }
+  return undefined;
 }
 
 /** Whether a message is there to move a goal. Any other may want no more than its answer. */

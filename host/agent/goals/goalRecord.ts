@@ -111,10 +111,9 @@ export async function findOpenGoal(
   projectId: string,
   conversationId: string,
 ): Promise<GoalRecord | null> {
-  const goals = await goalsOf(projectId, conversationId);
-  const active = latestOf(goals.filter(({ status }) => isActiveGoalStatus(status)));
+  const active = await findActiveGoal(projectId, conversationId);
   if (active) return active;
-  const last = latestOf(goals);
+  const last = latestOf(await goalsOf(projectId, conversationId));
   return last?.status === 'blocked' ? last : null;
 }
 

@@ -96,8 +96,9 @@ const end: Move = async (_, goal) => ({
 
 /** The agent may have asked for a yes, and forgotten the mark that brings the button. */
 const plan: Move = async (project, goal) => {
-  const agentMay = (await hasWrittenFiles(project, goal)) ? 'agree' : undefined;
-  return { goal, notices: [], agentMay };
+  const isReady = goal.status !== 'planning' || (await hasWrittenFiles(project, goal));
+  const next = await updateGoal(goal, { status: 'planning' });
+  return { goal: next, notices: [], agentMay: isReady ? 'agree' : undefined };
 };
 
 const planOrRefuse: Move = async (project, goal, isNews) => {
@@ -106,12 +107,6 @@ const planOrRefuse: Move = async (project, goal, isNews) => {
   const message = `当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`;
   return step.agentMay ? step : { ...step, notices: warning(message) };
 };
-
-const planAnew: Move = async (_, goal) => ({
-  goal: await updateGoal(goal, { status: 'planning' }),
-  notices: [],
-  agentMay: 'agree',
-});
 
 const rest: Move = (_, goal, isNews) => ({
   goal,
@@ -168,7 +163,7 @@ const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
     hears: 'news',
     says: agreesTo.begin,
     yes: startGoal,
-    other: planAnew,
+    other: plan,
   },
   executing: { hears: 'all', yes: goOn, other: heed },
   awaiting_confirmation: { hears: 'news', yes: goOn, other: heed, note: RESTING },

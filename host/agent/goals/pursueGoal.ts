@@ -65,18 +65,12 @@ function mostRounds(): number {
   return wanted > 0 && Number.isFinite(wanted) ? wanted : USUAL_ROUNDS;
 }
 
-function summarize({ kind, reason }: GoalVerdict): string {
-  switch (kind) {
-    case 'awaiting_confirmation':
-      return `本轮停下等用户拍板：${reason}`;
-    case 'blocked':
-      return `目标置为已卡住：${reason}`;
-    case 'script_failed':
-      return `验收脚本执行失败，本轮记空转：${reason}`;
-    case 'continue':
-      return reason || '本轮继续，宿主自动起下一轮。';
-  }
-}
+const SUMMARIES: Readonly<Record<GoalVerdict['kind'], string>> = {
+  awaiting_confirmation: '本轮停下等用户拍板：',
+  blocked: '目标置为已卡住：',
+  script_failed: '验收脚本执行失败，本轮记空转：',
+  continue: '',
+};
 
 const LONGEST_FINDING = 2000;
 
@@ -191,12 +185,15 @@ async function settle(
   goal: GoalRecord,
   agentMay: GoalTurn['agentMay'],
   isOpen = false,
+  done: readonly ProjectFileChange[] = [],
 ): Promise<Pursued & { readonly refusal?: string }> {
   const { folderPath } = project;
+  // Its author may also rewrite it beside the agent, without a word.
+  const mayBeWished = agentMay === 'change' || !done.some(({ path }) => path === goal.spec_path);
   const isWished =
-    agentMay === 'adapt' || (agentMay === 'change' && !(await hasAgreedSpec(goal, folderPath)));
+    agentMay === 'adapt' || (mayBeWished && !(await hasAgreedSpec(goal, folderPath)));
   if (!isWished) return { goal, agentMay: isOpen ? agentMay : undefined };
-  const isBehind = (agentMay === 'change' || isOpen) && (await hasAgreedScript(goal, folderPath));
+  const isBehind = (agentMay !== 'adapt' || isOpen) && (await hasAgreedScript(goal, folderPath));
   const anew = await confirmGoalSpec(project, goal);
   if (!anew.ok) return { goal, agentMay: 'adapt', refusal: anew.reason };
   const { status, spec_hash } = goal;
@@ -226,11 +223,11 @@ async function pursue(
     run.active.changes = done;
     const { block: told, content } = takeGoalRoundBlock(turn.content);
     const isOpen = agentMay !== undefined && !isTakenUp(told, done);
-    const { refusal, ...settled } = await settle(run.project, goal, agentMay, isOpen);
+    const { refusal, ...settled } = await settle(run.project, goal, agentMay, isOpen, done);
+    // A script that has not followed its author's wish yet may hold for reached what they no longer want.
+    const isOutdated = settled.agentMay === 'adapt' && (begin === 0 || agentMay !== 'adapt');
     ({ goal, agentMay } = settled);
     const found = await verify(goal, run.project.folderPath, refusal);
-    // A script that has not followed its author's wish yet may hold for reached what they no longer want.
-    const isOutdated = begin === 0 && agentMay === 'adapt';
     const verifier = { ...found, done: found.done && !isOutdated };
     throwIfCancelled(run.active);
     // A goal that its author has just ended is never written back.
@@ -263,7 +260,7 @@ async function pursue(
       type: 'tool',
       name: 'goal.round',
       inputSummary: `第 ${goal.round_count} 轮 · 状态 ${goal.status} · 连续空转 ${goal.idle_rounds}`,
-      outputSummary: summarize(verdict),
+      outputSummary: SUMMARIES[verdict.kind] + verdict.reason || '本轮继续，宿主自动起下一轮。',
     });
     if (makesWay) return { ...turn, content: content.trim() || MAKES_WAY };
     if (notice) return { ...turn, content: withNotice(content, notice) };

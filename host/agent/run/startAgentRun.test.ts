@@ -973,6 +973,19 @@ describe('a run that ends well', () => {
     await start('改成六章，写完为止');
     expect(told.at(-1)).toContain('两者可能对不上了');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 6, 0]);
+
+    // By hand, while the agent is at work, and without a word.
+    steps = [() => wants(8).then(() => block('confirm'))];
+    await start('再加两章');
+    steps = [
+      async () => {
+        await writeProjectFile(project.id, '目标/spec.md', '验收标准：7章');
+        return chapter(7)();
+      },
+      () => wants(7).then(() => `对上了。${block('advance')}`),
+    ];
+    await start('接着写');
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 7, 0]);
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 

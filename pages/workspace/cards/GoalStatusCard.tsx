@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { agreesTo, isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus, GoalSummary } from '../../../shared/records/goal';
 import type { AgentRunInput } from '../../../shared/records/run';
@@ -18,18 +18,18 @@ interface Standing {
   readonly title: string;
   readonly text: string;
   /** The one step that the author is asked for. */
-  readonly next: 'start' | 'continue' | 'complete';
+  readonly next: '开始执行' | '继续' | '确认完成';
 }
 
 const UNFINISHED = '目标还没跑完。点「继续」接着往下推，或点「终止」结束这个目标。';
-const unfinished = (title: string): Standing => ({ title, text: UNFINISHED, next: 'continue' });
+const unfinished = (title: string): Standing => ({ title, text: UNFINISHED, next: '继续' });
 
 /** A goal that is still being settled speaks through the conversation alone. */
 const standings: Partial<Record<GoalStatus, Standing>> = {
   awaiting_spec_confirmation: {
     title: '目标规格书已就绪',
     text: '验收脚本已写好。开始执行后，宿主要一轮轮跑到完成；要改就直接说要改哪里。',
-    next: 'start',
+    next: '开始执行',
   },
   paused: unfinished('目标已暂停'),
   awaiting_confirmation: unfinished('目标停在等确认'),
@@ -39,7 +39,7 @@ const standings: Partial<Record<GoalStatus, Standing>> = {
 const JUDGED: Standing = {
   title: '目标已判定完成',
   text: '验收脚本已判定完成。点「确认完成」结束目标；还要改就直接说要改哪里。',
-  next: 'complete',
+  next: '确认完成',
 };
 
 const standingOf = ({ status, completionPending }: GoalSummary): Standing | undefined =>
@@ -121,27 +121,7 @@ export function GoalStatusCard({
     setIsHidden(true);
     if (!(await handleSubmit(undefined, '/goal'))) setIsHidden(false);
   };
-  const steps: Readonly<Record<Standing['next'], ReactNode>> = {
-    start: (
-      <Button isSmall tone="primary" onClick={goOn}>
-        开始执行
-      </Button>
-    ),
-    continue: (
-      <Button isSmall tone="primary" onClick={goOn}>
-        继续
-      </Button>
-    ),
-    complete: (
-      <Button
-        isSmall
-        tone="primary"
-        onClick={() => void settle('completeGoal', '确认完成失败，请重试。')}
-      >
-        确认完成
-      </Button>
-    ),
-  };
+  const complete = () => settle('completeGoal', '确认完成失败，请重试。');
   const [chapters, total] = ['chapters', 'total'].map((name) => numberIn(goal.metrics, name));
   const share = total ? Math.min(1, (chapters ?? 0) / total) : undefined;
   return (
@@ -179,7 +159,7 @@ export function GoalStatusCard({
           </>
         ) : (
           <>
-            {standing.next === 'start' && (
+            {standing.next === '开始执行' && (
               <Button isSmall tone="quiet" onClick={() => setIsHidden(true)}>
                 我要改
               </Button>
@@ -194,7 +174,13 @@ export function GoalStatusCard({
             >
               终止
             </Button>
-            {steps[standing.next]}
+            <Button
+              isSmall
+              tone="primary"
+              onClick={() => void (standing.next === '确认完成' ? complete() : goOn())}
+            >
+              {standing.next}
+            </Button>
           </>
         )}
       </div>
