@@ -103,7 +103,8 @@ const watchersOf = (projectId: string): readonly Watcher[] => [
 async function look(project: ProjectRecord): Promise<void> {
   const folder = folders.get(project.id);
   const files = folder && (await listFiles(project.id, '', false, true).catch(() => undefined));
-  if (!files) return;
+  // Nobody has deleted the files of a disk that is away.
+  if (!files || files.length === 0) return;
   const now = new Map(files.map(({ path, size, updatedAt }) => [path, `${updatedAt} ${size}`]));
   const { seen = now } = folder;
   folder.seen = now;
