@@ -16,6 +16,7 @@ import { FileLink } from '../FileLink';
 import { resolveProjectFileLink } from '../fileLinks';
 import { showLinkedPlace } from '../linkedPlace';
 import { MarkdownText } from '../MarkdownText';
+import { rowClass } from '../rowClass';
 import { WideTable } from '../WideTable';
 import { hideActionSigns, showActionSigns, withFirstSign } from './actionSigns';
 import { DocumentImage } from './DocumentImage';
@@ -57,7 +58,7 @@ function describe(text: string, path: string) {
     place: parts.join(' / '),
     figures: `约 ${formatWanCount(count)} 字 · 阅读 ${readingMinutes(text)} 分钟`,
     sections: readingSections(stripFirstHeading(body)),
-    setting: isScript ? 'prose' : proseClass(path, text),
+    setting: isScript ? classes('prose', rowClass(text)) : proseClass(path, text),
     plugins: isScript ? scriptPlugins : readingPlugins,
   };
 }

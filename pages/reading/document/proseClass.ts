@@ -1,5 +1,6 @@
 import { classifyProjectFile } from '../../../shared/wordCounts';
 import { classes } from '../../kit/classes';
+import { rowClass } from '../rowClass';
 
 const count = (text: string, line: RegExp) => text.match(line)?.length ?? 0;
 
@@ -13,4 +14,5 @@ export const proseClass = (path: string, text: string): string =>
     'prose',
     classifyProjectFile(path) === 'manuscript' && 'prose-chapter',
     hasOwnIndent(text) && 'has-own-indent',
+    rowClass(text),
   );

@@ -6,6 +6,7 @@ import { isWebAddress, resolveProjectFileLink, resolveProjectLink } from '../../
 import { FileLinksContext } from '../../reading/fileLinksContext';
 import { showLinkedPlace } from '../../reading/linkedPlace';
 import { MarkdownText } from '../../reading/MarkdownText';
+import { rowClass } from '../../reading/rowClass';
 import { WideTable } from '../../reading/WideTable';
 import style from './MessageContent.module.css';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
@@ -95,7 +96,7 @@ export const MessageContent = memo(function MessageContent({
   className,
 }: MessageContentProps) {
   return (
-    <div className={classes('msg-text', style.content, className)}>
+    <div className={classes('msg-text', rowClass(text), style.content, className)}>
       {isStreaming ? <StreamingContent text={text} /> : <FinishedContent text={text} />}
     </div>
   );

@@ -5,6 +5,7 @@ import { classes } from '../../kit/classes';
 import { Spinner } from '../../kit/Icon';
 import { laterPart } from '../../kit/laterPart';
 import { Net } from '../../kit/Net';
+import { rowClass } from '../../reading/rowClass';
 import { useAuthStore } from '../../stores/authStore';
 import {
   isMessageSettled,
@@ -33,7 +34,10 @@ function AuthorMessage({ message }: { readonly message: ThreadMessage }) {
   return (
     <div className="msg-user">
       <div className="msg-name">{useAuthorName()}</div>
-      <div className="bubble msg-text" onCopy={copyWithTokens}>
+      <div
+        className={classes('bubble msg-text', rowClass(message.content))}
+        onCopy={copyWithTokens}
+      >
         <AuthorText text={message.content} references={message.attachments} />
       </div>
       <AttachmentChips references={message.attachments} />
