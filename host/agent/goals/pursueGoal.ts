@@ -189,13 +189,18 @@ async function settle(
 ): Promise<Pursued & { readonly refusal?: string }> {
   const { folderPath } = project;
   // Its author may also rewrite it beside the agent, without a word.
-  const mayBeWished = agentMay === 'change' || !done.some(({ path }) => path === goal.spec_path);
+  const isOwn = done.some(({ path }) => path === goal.spec_path);
   const isWished =
-    agentMay === 'adapt' || (mayBeWished && !(await hasAgreedSpec(goal, folderPath)));
+    agentMay === 'adapt' ||
+    ((agentMay === 'change' || !isOwn) && !(await hasAgreedSpec(goal, folderPath)));
   if (!isWished) return { goal, agentMay: isOpen ? agentMay : undefined };
-  const isBehind = (agentMay !== 'adapt' || isOpen) && (await hasAgreedScript(goal, folderPath));
   const anew = await confirmGoalSpec(project, goal);
   if (!anew.ok) return { goal, agentMay: 'adapt', refusal: anew.reason };
+  // They may still have been writing when it followed.
+  const isRewritten = !isOwn && anew.goal.objective_confirmed !== goal.objective_confirmed;
+  const isBehind =
+    (agentMay === 'adapt' && isRewritten) ||
+    ((agentMay !== 'adapt' || isOpen) && (await hasAgreedScript(goal, folderPath)));
   const { status, spec_hash } = goal;
   if (isBehind) return { goal: { ...anew.goal, status, spec_hash }, agentMay: 'adapt' };
   return { goal: { ...anew.goal, status }, agentMay: isOpen ? 'change' : undefined };
@@ -225,7 +230,9 @@ async function pursue(
     const isOpen = agentMay !== undefined && !isTakenUp(told, done);
     const { refusal, ...settled } = await settle(run.project, goal, agentMay, isOpen, done);
     // A script that has not followed its author's wish yet may hold for reached what they no longer want.
-    const isOutdated = settled.agentMay === 'adapt' && (begin === 0 || agentMay !== 'adapt');
+    const isNews =
+      agentMay !== 'adapt' || settled.goal.objective_confirmed !== goal.objective_confirmed;
+    const isOutdated = settled.agentMay === 'adapt' && (begin === 0 || isNews);
     ({ goal, agentMay } = settled);
     const found = await verify(goal, run.project.folderPath, refusal);
     const verifier = { ...found, done: found.done && !isOutdated };

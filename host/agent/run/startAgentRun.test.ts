@@ -913,14 +913,16 @@ describe('a run that ends well', () => {
 
   test('what a goal is to reach its author may change at any time, and its agent may forget the marks', async () => {
     const block = (action: string) => `\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\``;
-    const wants = async (count: number) => {
-      await write('目标/spec.md', `验收标准：${count}章`);
-      await write(
+    const script = (count: number) =>
+      write(
         '验收/verify.mjs',
         `import { readdirSync } from 'node:fs';
          const chapters = readdirSync('.').filter((name) => name.startsWith('改章')).length;
          console.log(JSON.stringify({ done: chapters >= ${count}, metrics: { chapters } }));`,
       );
+    const wants = async (count: number) => {
+      await write('目标/spec.md', `验收标准：${count}章`);
+      await script(count);
     };
     const told: string[] = [];
     let steps: (() => Promise<string>)[] = [];
@@ -979,10 +981,15 @@ describe('a run that ends well', () => {
     await start('再加两章');
     steps = [
       async () => {
-        await writeProjectFile(project.id, '目标/spec.md', '验收标准：7章');
-        return chapter(7)();
+        await writeProjectFile(project.id, '目标/spec.md', '验收标准：1');
+        return `查了一遍。${block('advance')}`;
       },
-      () => wants(7).then(() => `对上了。${block('advance')}`),
+      async () => {
+        await script(1);
+        await writeProjectFile(project.id, '目标/spec.md', '验收标准：7章');
+        return `对上了。${block('advance')}`;
+      },
+      () => script(7).then(chapter(7)),
     ];
     await start('接着写');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 7, 0]);
