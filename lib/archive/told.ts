@@ -15,13 +15,17 @@ const sourceOf = ({ docs = [], acts = [] }: PlotVolume) =>
 
 /** Without a name of its own, a volume goes by what happens in it: others come before it, and change its number. */
 function volumeIn(volume: PlotVolume): Told {
-  const { id, acts = [], docs = [] } = volume;
+  const { id, subtitle, acts = [], docs = [] } = volume;
+  const source = sourceOf(volume);
+  // Where only the agent has told of it, it may have an id of any form.
+  if (!source && subtitle)
+    return { key: id, name: subtitle, trait: volumeName(volume), within: '' };
   // The first programs did not keep where acts are told.
   const told = acts.filter(({ source }) => source);
   const trait = [...told.map(actName), ...docs.map(({ note }) => note)].filter(Boolean).join('\n');
   const called = volumeName(volume);
   const name = /^卷[0-9]+$/.test(called) && trait ? trait : called;
-  return { key: id, name, ...(trait && { trait }), source: sourceOf(volume), within: '' };
+  return { key: id, name, ...(trait && { trait }), source, within: '' };
 }
 
 export const inEachList = (find: (list: keyof ToldThings) => readonly Told[]): ToldThings => ({

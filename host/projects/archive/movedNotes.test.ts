@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeDocuments } from '../../../e2e/sampleWorks';
@@ -63,4 +63,21 @@ test('leaves out whom a drama now has only in its delivery and in its novel', as
   await rescanProjectDomain(id);
   const { domain } = await readProjectDomain(id);
   expect(domain?.archive.characters?.roles?.map(({ name }) => name)).toEqual(['林照雪']);
+});
+
+test('what the agent has read in a note is known again once that feeds a page', async () => {
+  const { id, folderPath } = await createProject({ name: '半糖' });
+  await writeDocuments(folderPath, { '旧事.md': `# 大纲\n${first}${second}` });
+  const volumes = [
+    { id: 'v1', title: '第一卷', subtitle: '重逢', goal: '说清' },
+    { id: 'v2', title: '第二卷', subtitle: '半糖', goal: '开店' },
+  ];
+  await applyProjectSiteUpdateFromRun(id, '', [{ plot: { volumes } }]);
+  await rename(join(folderPath, '旧事.md'), join(folderPath, '剧情大纲.md'));
+  await rescanProjectDomain(id);
+  const { plot } = (await readProjectDomain(id)).domain?.archive ?? {};
+  expect(plot?.volumes?.map(({ id, goal }) => [id, goal])).toEqual([
+    ['v1', '说清'],
+    ['v2', '开店'],
+  ]);
 });
