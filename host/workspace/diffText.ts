@@ -1,3 +1,5 @@
+import { type DiffLine, diffLines, linesOf } from '../../shared/lineDiff';
+
 const BEFORE = '--- before';
 const AFTER = '+++ after';
 
@@ -27,27 +29,17 @@ const LONGEST_PART = 256 * 1024;
  * taken for all of it. None where too much differs.
  */
 export function diffLongTexts(before: string, after: string): string | undefined {
-  const linesOf = (text: string) => (text === '' ? [] : text.split(/\r?\n/));
-  const [old, now] = [linesOf(before), linesOf(after)];
-  const shorter = Math.min(old.length, now.length);
-  let head = 0;
-  while (head < shorter && old[head] === now[head]) head++;
-  let tail = 0;
-  while (tail < shorter - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
   const parts: string[] = [];
-  const add = (begin: number, oldEnd: number, newEnd: number) =>
-    parts.push(
-      `@@ -${begin || 1} +${begin || 1} @@`,
-      ...old.slice(Math.max(0, begin - 1), begin).map((line) => ` ${line}`),
-      ...old.slice(begin, oldEnd).map((line) => `-${line}`),
-      ...now.slice(begin, newEnd).map((line) => `+${line}`),
-    );
-  if (old.length !== now.length) add(head, old.length - tail, now.length - tail);
-  // A name that was changed in all chapters: line stands beside line.
-  for (let at = head; old.length === now.length && at < old.length - tail; at++) {
-    const begin = at;
-    while (at < old.length && old[at] !== now[at]) at++;
-    if (at > begin) add(begin, at, at);
+  let last: DiffLine | undefined;
+  for (const line of diffLines(linesOf(before), linesOf(after))) {
+    if (line.kind !== 'equal') {
+      if (!last || last.kind === 'equal') {
+        parts.push(`@@ -${last?.oldLine ?? 1} +${last?.newLine ?? 1} @@`);
+        if (last) parts.push(` ${last.content}`);
+      }
+      parts.push(`${line.kind === 'delete' ? '-' : '+'}${line.content}`);
+    }
+    last = line;
   }
   const diff = ['--- old', '+++ new', ...parts].join('\n');
   return parts.length > 0 && diff.length <= LONGEST_PART ? diff : undefined;

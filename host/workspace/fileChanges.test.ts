@@ -453,17 +453,19 @@ test('what a run made and its record does not hold comes back as well', async ()
 test('of a long text the lines that differ are told, and an undo brings back all of it', async () => {
   const lines = Array.from({ length: 9 }, (_, line) => `${line}${'长'.repeat(20_000)}`);
   const text = lines.join('\r\n');
-  await lay({ '改.txt': text, '加.txt': text, '写.txt': text });
+  await lay({ '改.txt': text, '加.txt': text, '写.txt': text, '校.txt': text });
   const files = await followProjectFiles(project, at('../files-before'));
   await lay({
     '改.txt': text.replace('\r\n3长', '\n三长').replace('\n7长', '\n七长'),
     '加.txt': text.replace('\n5长', '\n新\n5长'),
     '写.txt': text.replaceAll('长', '短'),
+    '校.txt': text.replace('\n1长', '\n新\n1长').replace('\n8长', '\n八长'),
   });
   const changes = await files.changes();
   await files.end();
   const told = changes.map(({ diff }) => diff?.split('\n').map((line) => line.slice(0, 2)));
   expect(told.sort()).toEqual([
+    ['--', '++', '@@', ' 0', '+新', '@@', ' 7', '-8', '+八'],
     ['--', '++', '@@', ' 2', '-3', '+三', '@@', ' 6', '-7', '+七'],
     ['--', '++', '@@', ' 4', '+新'],
     undefined,

@@ -1,4 +1,4 @@
-import { type DiffLine, diffLines } from './lineDiff';
+import { type DiffLine, diffLines, linesOf } from '../../../shared/lineDiff';
 import { splitUnifiedDiff } from './unifiedDiff';
 
 export interface ComparedRow {
@@ -27,9 +27,6 @@ export interface DiffTexts {
 }
 
 export const isBlank = (text = ''): boolean => text.trim() === '';
-
-/** An editor of Windows ends lines with one character more, which changes no word. */
-const linesOf = (text = ''): string[] => (text === '' ? [] : text.split(/\r?\n/));
 
 /** Puts each removed line beside the added one that took its place. */
 function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
@@ -86,50 +83,17 @@ function foldUnchangedRows(rows: readonly ComparedRow[]): SideBySideRow[] {
   return folded;
 }
 
-const unchanged = (lines: readonly string[], oldOffset: number, newOffset: number): DiffLine[] =>
-  lines.map((content, i) => ({
-    kind: 'equal',
-    content,
-    oldLine: oldOffset + i + 1,
-    newLine: newOffset + i + 1,
-  }));
-
-/** Head and tail that agree are matched first, which keeps it quick. */
-function compareTexts(
-  previous: string | undefined,
-  next: string | undefined,
-  oldOffset = 0,
-  newOffset = 0,
-): SideBySideRow[] {
-  const oldLines = linesOf(previous);
-  const newLines = linesOf(next);
-  const shorter = Math.min(oldLines.length, newLines.length);
-  let head = 0;
-  while (head < shorter && oldLines[head] === newLines[head]) head += 1;
-  let tail = 0;
-  while (tail < shorter - head && oldLines.at(-1 - tail) === newLines.at(-1 - tail)) tail += 1;
-  const oldTail = oldLines.length - tail;
-  const newTail = newLines.length - tail;
-  const lines = [
-    ...unchanged(oldLines.slice(0, head), oldOffset, newOffset),
-    ...diffLines(
-      oldLines.slice(head, oldTail),
-      newLines.slice(head, newTail),
-      oldOffset + head,
-      newOffset + head,
-    ),
-    ...unchanged(oldLines.slice(oldTail), oldOffset + oldTail, newOffset + newTail),
-  ];
-  return foldUnchangedRows(pairDiffRows(lines));
-}
-
 /** The rows of a comparison. Of a very long text the diff holds only the places that have changed. */
 export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts): SideBySideRow[] {
+  const compare = (previous?: string, next?: string, oldOffset = 0, newOffset = 0) =>
+    foldUnchangedRows(
+      pairDiffRows(diffLines(linesOf(previous), linesOf(next), oldOffset, newOffset)),
+    );
   const parts = splitUnifiedDiff(diff);
   if (previousContent === undefined && nextContent === undefined) {
     return parts.flatMap((part) =>
-      compareTexts(part.previous, part.next, part.oldOffset, part.newOffset),
+      compare(part.previous, part.next, part.oldOffset, part.newOffset),
     );
   }
-  return compareTexts(previousContent ?? parts[0]?.previous, nextContent ?? parts[0]?.next);
+  return compare(previousContent ?? parts[0]?.previous, nextContent ?? parts[0]?.next);
 }

@@ -9,6 +9,17 @@ export interface DiffLine {
 /** Above this size of the table only lines that stand once in either text are matched at first. */
 const diffCellLimit = 2_000_000;
 
+/** An editor of Windows ends lines with one character more, which changes no word. */
+export const linesOf = (text = ''): string[] => (text === '' ? [] : text.split(/\r?\n/));
+
+const unchanged = (lines: readonly string[], oldOffset: number, newOffset: number): DiffLine[] =>
+  lines.map((content, i) => ({
+    kind: 'equal',
+    content,
+    oldLine: oldOffset + i + 1,
+    newLine: newOffset + i + 1,
+  }));
+
 const deletions = (lines: readonly string[], offset: number): DiffLine[] =>
   lines.map((content, i) => ({ kind: 'delete', content, oldLine: offset + i + 1 }));
 
@@ -82,12 +93,40 @@ function diffByAnchors(
   return [...rows, ...upTo(oldLines.length, newLines.length)];
 }
 
-/** The lines that both texts share, as the longest common sequence, and what stands between. */
+/**
+ * The lines that both texts share, as the longest common sequence, and what stands between. Head and tail that
+ * agree are matched first, which keeps it quick.
+ */
 export function diffLines(
   oldLines: readonly string[],
   newLines: readonly string[],
   oldOffset = 0,
   newOffset = 0,
+): DiffLine[] {
+  const shorter = Math.min(oldLines.length, newLines.length);
+  let head = 0;
+  while (head < shorter && oldLines[head] === newLines[head]) head += 1;
+  let tail = 0;
+  while (tail < shorter - head && oldLines.at(-1 - tail) === newLines.at(-1 - tail)) tail += 1;
+  const oldTail = oldLines.length - tail;
+  const newTail = newLines.length - tail;
+  return [
+    ...unchanged(oldLines.slice(0, head), oldOffset, newOffset),
+    ...diffMiddle(
+      oldLines.slice(head, oldTail),
+      newLines.slice(head, newTail),
+      oldOffset + head,
+      newOffset + head,
+    ),
+    ...unchanged(oldLines.slice(oldTail), oldOffset + oldTail, newOffset + newTail),
+  ];
+}
+
+function diffMiddle(
+  oldLines: readonly string[],
+  newLines: readonly string[],
+  oldOffset: number,
+  newOffset: number,
 ): DiffLine[] {
   if (oldLines.length === 0 || newLines.length === 0) {
     return [...deletions(oldLines, oldOffset), ...insertions(newLines, newOffset)];
