@@ -37,7 +37,7 @@ import { toolServer } from '../tools/codexTools';
 import { type AgentRun, hasWorkedSince } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';
 import { keepSpokenReply } from './spokenReply';
-import { watchStopLoss } from './stopLossWatch';
+import { watchFolder, watchStopLoss } from './stopLossWatch';
 import { openTurnModel, type TurnModel } from './turnModel';
 import { writeTurnPrompt } from './turnPrompt';
 import { createTurnReport } from './turnReport';
@@ -258,6 +258,7 @@ export async function runCodex(
   const signal = AbortSignal.any([run.active.stop.signal, ending.signal]);
   const closings: (() => unknown)[] = [
     watchStopLoss(run, appConfig.values),
+    watchFolder(run),
     keepSpokenReply(run),
     () => ending.abort(),
   ];

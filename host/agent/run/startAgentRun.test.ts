@@ -1221,6 +1221,17 @@ describe('a run that fails', () => {
     expect((await lastMessage())?.content).not.toContain('本轮已写入');
   });
 
+  test('once its folder has been moved, before it makes another in its place', async () => {
+    const moved = `${project.folderPath}（定稿）`;
+    work = async (turn) => {
+      await rename(project.folderPath, moved);
+      return untilStopped(turn);
+    };
+    await expect(start('写')).rejects.toThrow('Run cancelled');
+    await rename(moved, project.folderPath);
+    expect((await lastMessage())?.content).toContain('原因：作品文件夹不存在');
+  });
+
   test('for want of usable settings asks the service for no token', async () => {
     const message = '自定义网关配置已损坏，请清除后重新填写。';
     vi.mocked(resolveModelGatewayConfig).mockRejectedValueOnce(new Error(message));

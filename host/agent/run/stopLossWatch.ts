@@ -1,5 +1,7 @@
 import { isAsking } from '../../../shared/isAsking';
 import type { AppConfig } from '../../../shared/records/shell';
+import { isAway, reachFolder } from '../../disk/reachFolder';
+import { cancelAgentRun } from '../activeRuns';
 import type { AgentRun } from './agentRun';
 import {
   describeRunStopLossBreach,
@@ -52,4 +54,16 @@ export function watchStopLoss(run: AgentRun, values: AppConfig['values']): () =>
     isOver = true;
     clearInterval(timer);
   };
+}
+
+/**
+ * Stops the run once the folder of its work has been moved, or its disk unplugged. Its agent would make
+ * the folder anew where it was, and the work would seem to have lost all other documents.
+ */
+export function watchFolder({ id, project }: AgentRun): () => void {
+  const stop = async (error: Error) => {
+    if (isAway(error)) await cancelAgentRun(id, error.message);
+  };
+  const timer = setInterval(() => reachFolder(project.folderPath).catch(stop), CHECK_MS);
+  return () => clearInterval(timer);
 }
