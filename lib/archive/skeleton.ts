@@ -80,7 +80,7 @@ async function buildProfile({ paths, read }: WorkDocuments): Promise<DomainProfi
 }
 
 /** The pages with the folders that this author uses: the archive tells of the same documents as they do. */
-function boundScene({ paths }: WorkDocuments): SceneDefinition {
+export function boundScene({ paths }: Pick<WorkDocuments, 'paths'>): SceneDefinition {
   const scene = defaultSceneDefinition();
   return applySceneBinding(scene, buildProjectBinding(scene, paths));
 }

@@ -9,7 +9,6 @@ import {
   createWordCounter,
   isOldDraft,
 } from '../../shared/wordCounts';
-import { isTextChapterFileName } from '../manuscript';
 import { type CountedFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 
 /** What a day brought, as its last count found it. */
@@ -87,7 +86,6 @@ export const toHeatmap = (
 
 interface DayTable {
   readonly days: ReadonlyMap<string, Day>;
-  readonly chapters: number;
   readonly words: number;
   readonly changedToday: number;
 }
@@ -119,8 +117,6 @@ export function buildDayTable(
   );
   return {
     days: new Map(days),
-    chapters: files.filter(({ kind, name }) => kind === 'manuscript' && isTextChapterFileName(name))
-      .length,
     words: [...wordsByFile.values()].reduce((sum, count) => sum + count, 0),
     changedToday: files.filter(({ date }) => date === today).length,
   };

@@ -19,6 +19,9 @@ import type {
 } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { SceneDefinition } from '../../shared/scenes';
+import { boundScene } from '../archive/skeleton';
+import { chapterFiles } from '../chapterFiles';
+import { isTextChapterFileName, manuscriptSourcePath } from '../manuscript';
 import { isStateDocument } from '../stateFields';
 import { type OverviewBook, resolveBookName } from './bookName';
 import { buildCategorySections, type CategorySection } from './categories';
@@ -139,6 +142,14 @@ interface NovelCount {
   readonly changedToday: number;
 }
 
+/** As its page lists them: notes on 第3章 may bear that name too. Where it lists none, all that are named so. */
+function countChapters(files: readonly CountedFile[]): number {
+  const paths = files
+    .filter(({ kind, name }) => kind === 'manuscript' && isTextChapterFileName(name))
+    .map(({ relativePath }) => relativePath);
+  return chapterFiles(paths, manuscriptSourcePath(boundScene({ paths }))).length || paths.length;
+}
+
 /** Counts the whole work anew. */
 export async function countNovel(
   { project, scene, files, read, days, ledger, records, ...kept }: CountedNovel,
@@ -149,6 +160,7 @@ export async function countNovel(
   const stateText = stateFile && (await read(stateFile.relativePath));
   const state = parseStateFile(stateText ?? '', project.createdAt, today);
   const count = await countManuscriptFiles(files, read);
+  const chapters = countChapters(files);
   const table = buildDayTable(files, count.wordsByFile, days, today);
   const [sections, book] = await Promise.all([
     buildCategorySections(scene, files, read),
@@ -160,11 +172,11 @@ export async function countNovel(
   const streaks = countStreaks([...table.days.keys(), ...runCountsByDate.keys()].filter(hasCome));
   const { milestones } = recordMilestones(
     kept.milestones,
-    reachedMilestones({ chapters: table.chapters, words: table.words, volumes: 0 }),
+    reachedMilestones({ chapters, words: table.words, volumes: 0 }),
     today,
   );
   const filesTouchedAt = latestOf(files.map(({ modifiedAt }) => modifiedAt));
-  const { stages, todos } = buildStages(files, table.chapters);
+  const { stages, todos } = buildStages(files, chapters);
   const { targets } = scene;
   const overview: ProjectOverview = {
     projectId: project.id,
@@ -177,7 +189,7 @@ export async function countNovel(
     todos,
     ...runs,
     progress: {
-      chapters: table.chapters,
+      chapters,
       words: table.words,
       documentWords: count.documentWords,
       targetChapters: targets?.chapters,

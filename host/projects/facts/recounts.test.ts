@@ -90,6 +90,7 @@ test('a novel is counted by its documents, its state and its runs', async () => 
     '状态.md': 'book_name: 雾渡三十六夜\nphase: 连载 # 手记\nstage: 第一卷\n',
     '.inkloom/scene.json': '{"targets":{"chapters":36}}',
     '草稿/图.png': 'x',
+    '审稿/第2章-给小周.md': '',
   });
   await writeRun(project, 'run-1', {
     startedAt: new Date().toISOString(),
