@@ -243,21 +243,23 @@ test('a chapter that is copied from its page is the text that stands there, with
   await open(CHAPTER);
   await open(OTHER);
   await page.locator('article').getByText('三天以后').waitFor();
-  const copied = await page.evaluate(() => {
-    const text = document.querySelector('article > section') as HTMLElement;
-    const copy = () => {
+  const copy = () =>
+    page.evaluate(() => {
       const clipboardData = new DataTransfer();
       const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
-      text.dispatchEvent(event);
+      getSelection()?.focusNode?.dispatchEvent(event);
       return clipboardData.getData('text/plain');
-    };
-    getSelection()?.selectAllChildren(text);
-    const all = copy();
-    const words = text.querySelector('p')?.lastChild as Text;
+    });
+  await page.locator('article').getByText('三天以后').click();
+  for (const _ of ['once', 'and again']) {
+    await page.keyboard.press('Control+a');
+    expect(await copy()).toBe('第二章\n\n　　雾起~。\n船来。\n\n\n三天以后。');
+  }
+  await page.evaluate(() => {
+    const words = document.querySelector('article > section p')?.lastChild as Text;
     getSelection()?.setBaseAndExtent(words, 1, words, words.length - 1);
-    return [all, copy()];
   });
-  expect(copied).toEqual(['　　雾起~。\n船来。\n\n\n三天以后。', '~。\n船来']);
+  expect(await copy()).toBe('~。\n船来');
 });
 
 test('words from the middle of one of three thousand chapters are found, and their line is shown', async () => {

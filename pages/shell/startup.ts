@@ -71,6 +71,23 @@ function keepDraggedWords(): () => void {
   };
 }
 
+/**
+ * "Select all" means the text that was clicked last. The browser takes the whole window, and a copied chapter would
+ * bring the names of the author's other works to its readers.
+ */
+function selectWithinText(): () => void {
+  const select = (event: Event) => {
+    const place = event.target === document.body ? getSelection()?.anchorNode : null;
+    const element = place instanceof Element ? place : place?.parentElement;
+    const text = element?.closest('.msg-text, article');
+    if (!text) return;
+    event.preventDefault();
+    getSelection()?.selectAllChildren(text);
+  };
+  document.addEventListener('selectstart', select);
+  return () => document.removeEventListener('selectstart', select);
+}
+
 /** The models on offer belong to the account, and may change while the window is away. */
 function followModels(): () => void {
   const { refreshChatModels } = useSettingsStore.getState();
@@ -85,6 +102,7 @@ export function useStartup(): void {
   useEffect(reportHiding, []);
   useEffect(keepUndoInItsField, []);
   useEffect(keepDraggedWords, []);
+  useEffect(selectWithinText, []);
   useEffect(dropSecondClicks, []);
   useEffect(startOnce, []);
   useEffect(keepWordsWhileTyping, []);

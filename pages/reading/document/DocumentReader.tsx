@@ -154,6 +154,8 @@ function copyShown(event: ClipboardEvent): void {
   // Of a part of one paragraph only the words are copied.
   const place = paragraph ? page.appendChild(document.createElement('p')) : page;
   place.append(range.cloneContents());
+  // Place and length are no part of the text.
+  for (const line of page.querySelectorAll('header p')) line.remove();
   showActionSigns(page);
   breakLines(page);
   for (const block of page.querySelectorAll(`.${SCENE_START}`)) {
