@@ -1,3 +1,4 @@
+import { diffIndices } from 'node-diff3';
 import { bridge } from '../../bridge/bridge';
 
 /** What the author wrote, and the text that it began with. */
@@ -61,6 +62,13 @@ export const pathsSavedMeanwhile = (projectId: string): readonly string[] => [
 
 const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
+/** Whether the agent has put 已经 for 己经 there. A line that has become shorter may lack what was typed last. */
+function isCorrected(line: string, now: string): boolean {
+  if (now.length < line.length || now.length > line.length * 2) return false;
+  const gone = diffIndices([...line], [...now]).reduce((sum, { buffer1 }) => sum + buffer1[1], 0);
+  return gone * 4 <= line.length;
+}
+
 /** What the author saved of a document while the agent worked, if its present text lacks a line of it. */
 export function overwrittenWords(
   projectId: string,
@@ -69,6 +77,8 @@ export function overwrittenWords(
 ): OwnWords | undefined {
   const own = watches.get(projectId)?.saves.get(path);
   const before = new Set(linesOf(own?.startedFrom ?? ''));
-  const isMissing = (line: string) => !before.has(line) && !present.includes(line);
+  const written = linesOf(present).filter((line) => !before.has(line));
+  const isMissing = (line: string) =>
+    !before.has(line) && !present.includes(line) && !written.some((now) => isCorrected(line, now));
   return own && linesOf(own.text).some(isMissing) ? own : undefined;
 }

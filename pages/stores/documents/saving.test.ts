@@ -361,6 +361,32 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     expect(workspace().draftFileContent).toBe('雾。\n船来了。');
   });
 
+  test('whose typing errors it has corrected sees the corrected text', async () => {
+    type('雾。\n他己经走了，在也没有回头。');
+    const corrected = '雾浓。\n他已经走了，再也没有回头。';
+    const words = workspace().draftFileContent;
+    await whileAgentWorks('雾渡', async () => {
+      await saveDocument();
+      disk.set(CHAPTER, corrected);
+    });
+    await followDisk();
+    expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: corrected });
+    // What was typed last, or corrected by its author, is still missed.
+    for (const [begun, typed, now] of [
+      ['雾。', `${words}她笑了。`, words],
+      [words, corrected, words],
+    ] as const) {
+      disk.set(CHAPTER, begun);
+      await loadFromDisk('雾渡', CHAPTER);
+      await whileAgentWorks('雾渡', async () => {
+        type(typed);
+        await saveDocument();
+        disk.set(CHAPTER, now);
+      });
+      expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: typed });
+    }
+  });
+
   test('who comes back to it before the agent has ended finds their own words', async () => {
     await whileAgentWorks('雾渡', async () => {
       type('雾。\n船来了。');
