@@ -3,7 +3,7 @@ import { simplified } from '../../shared/simplified';
 import { type HeadingNode, withoutBold } from './headings';
 
 /** Documents of the world's map and history, which have pages of their own. */
-const MAP_HISTORY_DOC_NAME = /地图|地理格局|世界格局|世界历史|历史与时代/;
+const MAP_HISTORY_DOC_NAME = /地图|地理格局|世界格局|世界历史|历史与时代|大事记|编年史|年表/;
 
 export const isMapOrHistoryRule = (rule: Pick<WorldRule, 'source'>): boolean =>
   MAP_HISTORY_DOC_NAME.test(simplified(rule.source?.file ?? ''));
