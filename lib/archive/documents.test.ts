@@ -62,6 +62,7 @@ test.each(['[', '#', '# ', '（', '\t', '*'])(
 test.each([
   ['设计库/宏观地理格局.md', true],
   ['设计库/地图/北境.md', true],
+  ['01 世界/02 大事记.md', true],
   ['设计库/世界.md', false],
 ])('%s tells of the map or of history: %s', (file, expected) => {
   expect(isMapOrHistoryRule({ source: { file, heading: '' } })).toBe(expected);
@@ -499,6 +500,12 @@ test('people may stand in the rows of a table', () => {
       ['顾霆', undefined, '总裁'],
     ]);
   }
+});
+
+test('a table of people may be split by where they live', () => {
+  const headers = '| 编号 | 姓名 | 职事 |\n|--|--|--|\n';
+  const text = `# 人物\n## 柳树屯\n${headers}| 1 | 赵大河 | 屯长 |\n## 北关\n${headers}| 2 | 冯麻子 | 斥候 |`;
+  expect(parseCharacters(text, '人物.md').map(({ name }) => name)).toEqual(['赵大河', '冯麻子']);
 });
 
 test('a short drama’s people may stand under numbered headings', () => {

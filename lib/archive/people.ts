@@ -145,9 +145,16 @@ const isDescribed = ({ body = '', children }: HeadingNode): boolean =>
   children.some(isSection) ||
   parseKeyValues(body).some(({ key }) => simplified(key) !== '目标' && isPersonSection(key));
 
+/** Nothing but a table of people stands below "柳树屯", where they live. */
+const isOverTable = (node: HeadingNode): boolean =>
+  !/^\s*[^\s|]/m.test(node.body ?? '') &&
+  !isDescribed(node) &&
+  readTables(node.body ?? '', '', asItStands).length > 0;
+
 /** "核心主角" is no person when others stand below, and neither is "青云门" when these are described. */
 const isOfOthers = (node: HeadingNode): boolean =>
   isGroupHeading(node) ||
+  isOverTable(node) ||
   (partOfMany(node.title) !== undefined && !node.children.every(isSection)) ||
   (!isDescribed(node) && node.children.some(isDescribed));
 
