@@ -162,12 +162,12 @@ const sourcesOf = ({ source, docs = [] }: Row) =>
 /**
  * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
  * they no longer name goes, unless that may only be because they could not all be read. Nor is anybody gone who has
- * moved into a note that feeds no page: the headings are those of all notes.
+ * moved into a list, a table or a note that feeds no page: the names are those in all notes.
  */
 export function arrangeAsDocuments(
   stored: ProjectDomain,
   skeleton: Skeleton,
-  headings: ReadonlySet<string>,
+  names: ReadonlySet<string>,
 ): ProjectDomain {
   if (!skeleton.isComplete) return stored;
   const { told } = stored;
@@ -187,7 +187,10 @@ export function arrangeAsDocuments(
   ): readonly T[] => {
     const gone = new Set(told?.[list].flatMap(({ key, source }) => (source ? [] : key)));
     const isGone = (row: Row) =>
-      gone.has(keyOf(row) ?? '') && !sourcesOf(row).some(({ heading }) => headings.has(heading));
+      gone.has(keyOf(row) ?? '') &&
+      ![keyOf(row), ...sourcesOf(row).map(({ heading }) => heading)].some((one) =>
+        names.has(one ?? ''),
+      );
     const documented = new Set(read.map(keyOf));
     const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
     const known = new Set(rows.map(keyOf));

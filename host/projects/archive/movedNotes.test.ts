@@ -28,6 +28,14 @@ test.each([
       '大纲.md': '# 大纲\n## 第三卷 新城\n31章 新城\n',
     },
   ],
+  [
+    'a table and a list',
+    {
+      '人物.md': `# 人物\n${lead}`,
+      '大纲.md': `# 大纲\n${first}`,
+      '案卷.md': '| 编号 | 证人 |\n|--|--|\n| 1 | 林小川（哥哥） |\n\n- **第二卷 半糖**：11-30章\n',
+    },
+  ],
 ])('keeps whomever the author has moved into %s', async (_, documents) => {
   const project = await createProject({ name: '半糖' });
   const write = (texts: Record<string, string>) => writeDocuments(project.folderPath, texts);

@@ -1,4 +1,4 @@
-import { type HeadingNode, parseByHeading } from '../../../lib/archive/headings';
+import { type HeadingNode, parseByHeading, withoutBold } from '../../../lib/archive/headings';
 import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
 import {
   buildDomain,
@@ -31,11 +31,21 @@ export async function documentsOf(
   return { paths, read, areComplete: () => areComplete };
 }
 
+/** What a line of a list, a cell of a table or a heading begins with, and what stands in brackets behind it. */
+const namesIn = (line: string): readonly string[] =>
+  line.split('|').flatMap((cell) => {
+    const text = withoutBold(cell).replace(/^[\s#>*+-]+|^\s*[0-9]+[.、]\s*|[\s#]+$/g, '');
+    return [
+      text,
+      ...(/^(([^\s，,：:（(]+)[^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text)?.slice(1) ?? []),
+    ];
+  });
+
 /**
- * What stands above anything in the notes, also in those that feed no page. A drama's delivery repeats its people,
+ * Under which names the notes list anything, also those that feed no page. A drama's delivery repeats its people,
  * and its source has others.
  */
-export async function readNoteHeadings(project: ProjectRecord): Promise<ReadonlySet<string>> {
+export async function readNamesInNotes(project: ProjectRecord): Promise<ReadonlySet<string>> {
   const documents = await documentsOf(project.folderPath);
   const roles = project.scene === 'short-drama' && (await groupDramaDocuments(documents));
   const apart = roles ? [...roles.delivery, ...roles.source] : [];
@@ -48,10 +58,10 @@ export async function readNoteHeadings(project: ProjectRecord): Promise<Readonly
       !path.startsWith(`${REFERENCE_FOLDER}/`) &&
       classifyProjectFile(path) !== 'manuscript',
   );
-  const nodes = await mapWithConcurrency(notes, 8, async (path) =>
-    parseByHeading(await documents.read(path), path).flatMap(withAllBelow),
+  const names = await mapWithConcurrency(notes, 8, async (path) =>
+    (await documents.read(path)).split('\n').flatMap(namesIn),
   );
-  return new Set(nodes.flat().map(({ title }) => title));
+  return new Set(names.flat());
 }
 
 export interface ChapterScan {
