@@ -1,5 +1,5 @@
-import { stat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { readFile, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { baseName } from '../../shared/paths';
@@ -48,13 +48,19 @@ const stateOf = (own: string, chosen: string): Promise<Kinship<unknown>['own']> 
     .then(async (place) => ((await isOneFolder(place, chosen)) ? 'chosen' : 'there'))
     .catch((error) => (isAway(error) ? 'gone' : 'there'));
 
+/** How a folder is called, and how it was when a work was begun in it: on another disk it has no other mark. */
+async function namesOf(folder: string): Promise<readonly (string | undefined)[]> {
+  const about = await readFile(join(folder, 'README.md'), 'utf8').catch(() => '');
+  return [baseName(folder), /^# (.+)/.exec(about)?.[1]];
+}
+
 /** The works that may have lain in a folder, the last used first. */
 async function findKin(folder: string): Promise<Kinship<ProjectRecord>[]> {
-  const chosen = await folderMark(folder);
+  const [chosen, names] = await Promise.all([folderMark(folder), namesOf(folder)]);
   const kin: Kinship<ProjectRecord>[] = [];
   for (const { id, folderPath, folderMark: last, formerMark } of await readProjectIndex()) {
     const mark = chosen && (chosen === last ? 'last' : chosen === formerMark && 'former');
-    const hasItsName = baseName(folderPath) === baseName(folder);
+    const hasItsName = names.includes(baseName(folderPath));
     const work = mark || hasItsName ? await readProject(id) : null;
     if (!work) continue;
     const own = await stateOf(folderPath, folder);

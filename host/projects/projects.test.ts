@@ -198,25 +198,28 @@ describe('a chosen folder', () => {
     expect(await open(place('长夜三稿'))).toMatchObject({ id, folderPath: place('长夜三稿') });
   });
 
-  test('on another disk is asked about for each lost namesake, the last used first', async () => {
-    const ids: string[] = [];
-    for (const disk of ['甲盘', '乙盘']) {
-      await mkdir(place(`${disk}/长夜`), { recursive: true });
-      ids.unshift((await open(place(`${disk}/长夜`)))?.id ?? '');
-    }
-    await copy('甲盘', '丙盘');
-    for (const disk of ['甲盘', '乙盘']) await move(disk, `${disk}不在`);
-    const [last = '', first = ''] = ids;
-    expect(await open(place('丙盘/长夜'))).toBeNull();
-    expect(readFolderQuestion()).toMatchObject({ projectId: last, isGone: true });
-    expect(await answerFolderQuestion(last, false)).toBeNull();
-    expect(readFolderQuestion()).toMatchObject({ projectId: first });
-    const copied = await answerFolderQuestion(first, false);
-    expect(ids).not.toContain(copied?.id);
+  test.each(['长夜', '长夜（完结）'])(
+    'on another disk, there called %s, is asked about for each lost namesake, the last used first',
+    async (name) => {
+      const ids: string[] = [];
+      for (const disk of ['甲盘', '乙盘']) {
+        await mkdir(place(`${disk}/长夜`), { recursive: true });
+        ids.unshift((await open(place(`${disk}/长夜`)))?.id ?? '');
+      }
+      await copy('甲盘/长夜', `丙盘/${name}`);
+      for (const disk of ['甲盘', '乙盘']) await move(disk, `${disk}不在`);
+      const [last = '', first = ''] = ids;
+      expect(await open(place(`丙盘/${name}`))).toBeNull();
+      expect(readFolderQuestion()).toMatchObject({ projectId: last, isGone: true });
+      expect(await answerFolderQuestion(last, false)).toBeNull();
+      expect(readFolderQuestion()).toMatchObject({ projectId: first });
+      const copied = await answerFolderQuestion(first, false);
+      expect(ids).not.toContain(copied?.id);
 
-    await move('甲盘不在', '甲盘');
-    expect(await open(place('甲盘/长夜'))).toMatchObject({ id: first });
-  });
+      await move('甲盘不在', '甲盘');
+      expect(await open(place('甲盘/长夜'))).toMatchObject({ id: first });
+    },
+  );
 });
 
 test('of two projects in one folder neither takes the other’s documents along', async () => {
