@@ -2,6 +2,7 @@ import { Book, ChevronDown, Clapperboard, Cloud } from 'lucide-react';
 import { useState } from 'react';
 import type { ListedProject } from '../bridge/projectOperations';
 import { Icon } from '../kit/Icon';
+import { PathName } from '../kit/PathName';
 import { Popover } from '../kit/Popover';
 import { SearchField } from '../kit/SearchField';
 import { useConversationStore } from '../stores/conversationStore';
@@ -36,7 +37,7 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
       trigger={
         <button type="button" className="project-pick" title="选择项目">
           <Icon of={projectIcon(project)} size={14} />
-          <span className="cut">{project.name}</span>
+          <PathName path={project.name} />
           <Icon of={ChevronDown} size={12} />
         </button>
       }
@@ -66,7 +67,7 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
             onClick={() => choose(candidate)}
           >
             <Icon of={projectIcon(candidate)} />
-            <span className="cut">{candidate.name}</span>
+            <PathName path={candidate.name} />
           </button>
         ))}
       </div>

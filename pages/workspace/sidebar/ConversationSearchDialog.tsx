@@ -4,6 +4,7 @@ import { conversationKey } from '../../../shared/conversationKey';
 import type { ListedProject } from '../../bridge/projectOperations';
 import { keepOpenUnderToasts } from '../../kit/Dialog';
 import { LongList } from '../../kit/LongList';
+import { PathName } from '../../kit/PathName';
 import { useReturnedFocus } from '../../kit/returnedFocus';
 import { SearchField } from '../../kit/SearchField';
 import { modifierKeyLabel } from '../../kit/shortcuts';
@@ -143,7 +144,7 @@ function SearchRow({
     >
       <i className={style.ring} data-current={isCurrent} />
       <span className="cut grow">{conversation.title}</span>
-      <span className={`cut faint ${style.place}`}>{project.name}</span>
+      <PathName path={project.name} className={`faint ${style.place}`} />
       <span className={style.hint}>
         {position < NUMBERED_ROWS && <span className="kbd">{modifierKeyLabel(position + 1)}</span>}
       </span>

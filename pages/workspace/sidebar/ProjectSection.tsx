@@ -10,6 +10,7 @@ import { Icon } from '../../kit/Icon';
 import { LongList } from '../../kit/LongList';
 import { laterPart } from '../../kit/laterPart';
 import { ContextMenu, Menu, MenuItem, MenuSeparator } from '../../kit/Menu';
+import { PathName } from '../../kit/PathName';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { projectIcon } from '../ProjectPicker';
@@ -73,7 +74,7 @@ function ProjectRow({
             tabIndex={-1}
             onClick={() => useCollapsedProjects.getState().fold(project.id)}
           >
-            <span className="fade">{project.name}</span>
+            <PathName path={project.name} />
           </button>
           <span className={style.actions}>
             <Menu trigger={<IconButton isSmall icon={Ellipsis} title="项目操作" tabIndex={-1} />}>
