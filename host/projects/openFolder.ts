@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { baseName } from '../../shared/paths';
@@ -7,7 +7,7 @@ import type { FolderQuestion, ProjectRecord, ProjectScene } from '../../shared/r
 import { newestFirst } from '../../shared/sorting';
 import { desktop } from '../desktop/port';
 import { isAway, reachFolder } from '../disk/reachFolder';
-import { folderMark } from './folderMark';
+import { findFolderMark, folderMark } from './folderMark';
 import { findOwner, type Kinship } from './folderOwner';
 import { detectFolderScene } from './folderScene';
 import { createProject } from './newProject';
@@ -48,7 +48,7 @@ const stateOf = (own: string, chosen: string): Promise<Kinship<unknown>['own']> 
     .then(async (place) => ((await isOneFolder(place, chosen)) ? 'chosen' : 'there'))
     .catch((error) => (isAway(error) ? 'gone' : 'there'));
 
-/** How a folder is called, and how it was when a work was begun in it: on another disk it has no other mark. */
+/** How a folder is called, and how it was when a work was begun in it. On another disk it has lost its mark. */
 async function namesOf(folder: string): Promise<readonly (string | undefined)[]> {
   const about = await readFile(join(folder, 'README.md'), 'utf8').catch(() => '');
   return [baseName(folder), /^# (.+)/.exec(about)?.[1]];
@@ -67,6 +67,17 @@ async function findKin(folder: string): Promise<Kinship<ProjectRecord>[]> {
     kin.push({ work, ...(mark && { mark }), hasItsName, own });
   }
   return kin.sort((a, b) => newestFirst(a.work.updatedAt, b.work.updatedAt));
+}
+
+/** Goes on with a work in the chosen folder, and with those beside it: their disk may have another name now. */
+async function bringWorks(work: ProjectRecord, folder: string): Promise<ProjectRecord | null> {
+  const project = await followFolder(work.id, folder);
+  for (const { id, folderPath, folderMark: mark } of await readProjectIndex()) {
+    const place = join(dirname(folder), basename(folderPath));
+    const hasCome = mark && place !== folderPath && (await findFolderMark(place)) === mark;
+    if (hasCome) await followFolder(id, place);
+  }
+  return project;
 }
 
 interface ChosenFolder {
@@ -103,7 +114,7 @@ export async function openProjectFolder(scene?: ProjectScene): Promise<ProjectRe
   const present = await findProjectOfFolder(folder);
   if (present) return present;
   const { owner, perhaps } = findOwner(await findKin(folder));
-  if (owner) return owner.own === 'chosen' ? owner.work : followFolder(owner.work.id, folder);
+  if (owner) return owner.own === 'chosen' ? owner.work : bringWorks(owner.work, folder);
   const chosen = { folderPath, folder, scene };
   if (perhaps.length === 0) return createWork(chosen);
   open = { ...chosen, perhaps };
@@ -124,15 +135,15 @@ export async function answerFolderQuestion(
   isThisWork: boolean,
 ): Promise<ProjectRecord | null> {
   const asked = open;
-  if (asked?.perhaps[0]?.work.id !== projectId) throw new Error('请重新选择文件夹。');
+  const [first, ...perhaps] = asked?.perhaps ?? [];
+  if (!asked || first?.work.id !== projectId) throw new Error('请重新选择文件夹。');
   // A while has passed since it was chosen, and a new work would make the folder anew.
   await reachFolder(asked.folder);
-  const perhaps = asked.perhaps.slice(1);
   if (!isThisWork && perhaps.length > 0) {
     open = { ...asked, perhaps };
     return null;
   }
-  const project = await (isThisWork ? followFolder(projectId, asked.folder) : createWork(asked));
+  const project = await (isThisWork ? bringWorks(first.work, asked.folder) : createWork(asked));
   open = undefined;
   return project;
 }

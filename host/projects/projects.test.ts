@@ -163,6 +163,18 @@ describe('a chosen folder', () => {
     expect(await readProject(project?.id ?? '')).toEqual(again);
   });
 
+  test('brings along the works that were moved with it', async () => {
+    const ids: string[] = [];
+    for (const name of ['盘/甲', '盘/乙']) {
+      await mkdir(place(name), { recursive: true });
+      ids.push((await open(place(name)))?.id ?? '');
+    }
+    await move('盘', '盘 1');
+    await open(place('盘 1/甲'));
+    const found = await Promise.all(ids.map(readProject));
+    expect(found.map((work) => work?.folderPath)).toEqual(['盘 1/甲', '盘 1/乙'].map(place));
+  });
+
   test('with a backup in its place is asked about, and either leads back to the work', async () => {
     await mkdir(place('长夜'));
     const { id = '' } = (await open(place('长夜'))) ?? {};
