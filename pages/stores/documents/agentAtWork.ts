@@ -64,7 +64,8 @@ const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
 /** Whether the agent has put 已经 for 己经 there. A line that has become shorter may lack what was typed last. */
 function isCorrected(line: string, now: string): boolean {
-  if (now.length < line.length || now.length > line.length * 2) return false;
+  // A whole book in one line would hold the window while it is compared.
+  if (now.length < line.length || now.length > Math.min(line.length * 2, 10_000)) return false;
   const gone = diffIndices([...line], [...now]).reduce((sum, { buffer1 }) => sum + buffer1[1], 0);
   return gone * 4 <= line.length;
 }
