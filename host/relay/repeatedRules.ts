@@ -60,6 +60,9 @@ function shortenFiles(task: string, lastAttached: Map<string, string>): string {
   return task.slice(0, begin) + told.join(BETWEEN) + task.slice(begin + attached.length);
 }
 
+/** What the agent's thread has missed. It grows with each message that fails, as on a train. */
+const MISSED = /(?<=\n## Conversation history .*\n)[\s\S]*?(?=\n---\n\nUser instruction:)/;
+
 /**
  * Every message of an author comes with all the rules of the workbench, and every request replays the
  * whole thread. Takes the author's messages in their order, and leaves out of each what those before it
@@ -71,6 +74,12 @@ export function createRuleShortener(): (message: string) => string {
   const lastSaid = new Map<string, readonly string[]>();
   const lastAttached = new Map<string, string>();
   let lastHeadings: readonly string[] = [];
+  let missed = '';
+  const shortenMissed = (text: string) => {
+    const known = missed;
+    missed = text;
+    return known && text.startsWith(known) ? SAID_BEFORE + text.slice(known.length) : text;
+  };
   return (message) => {
     const task = TASK_RULES.exec(message);
     if (!task) return message;
@@ -93,6 +102,7 @@ export function createRuleShortener(): (message: string) => string {
     if (gone.length > 0) told.push([GONE, ...gone, ''].join('\n'));
     for (const [heading, texts] of said) lastSaid.set(heading, texts);
     lastHeadings = [...said.keys()];
-    return told.join('') + shortenFiles(message.slice(end), lastAttached);
+    const shorter = shortenFiles(message.slice(end), lastAttached);
+    return told.join('') + shorter.replace(MISSED, shortenMissed);
   };
 }

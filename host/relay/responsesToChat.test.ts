@@ -198,6 +198,21 @@ test('a file that is attached once more as it was is not told again', () => {
   ]);
 });
 
+test('messages that failed one after another tell the same history once', () => {
+  const rules = '## Task Context\n\nWork.\n';
+  const ask = (history: string, words: string) =>
+    `${rules}\nReferences:\nnone\n\nReferenced content:\nnone\n\n## Conversation history (same thread, oldest first)\n${history}\n---\n\nUser instruction:\n${words}`;
+  const half = `User: 写第一章\nAssistant: ${'雾从河上来。'.repeat(99)}`;
+  const failed = '\nUser: 继续\nAssistant: # 对话执行失败';
+  expect(heard([ask(half, '继续'), ask(half + failed, '继续'), ask('User: 换一章', '写')])).toEqual(
+    [
+      ask(half, '继续'),
+      ask(`[与上文相同，已省略]${failed}`, '继续').replace(rules, '[与上文相同的规则已省略]\n'),
+      ask('User: 换一章', '写').replace(rules, '[与上文相同的规则已省略]\n'),
+    ],
+  );
+});
+
 test.each([
   ['{"cmd":"ls"}', '{"cmd":"ls"}'],
   ['{"cmd":"ls', '{"input":"{\\"cmd\\":\\"ls"}'],
