@@ -5,6 +5,7 @@ import { text } from 'node:stream/consumers';
 import { withoutTrailingSlashes } from '../../shared/addresses';
 import { isRecord, type JsonRecord, listOf } from '../../shared/jsonValues';
 import { messageOf } from '../../shared/messageOf';
+import { wasHeard } from '../../shared/ownEndpoint/askEndpoint';
 import { afterAwake } from '../afterAwake';
 import { answeredCalls } from './answeredCalls';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
@@ -66,11 +67,11 @@ class Refusal extends Error {
   }
 }
 
-function refuse(response: ServerResponse, { status, code }: Refusal): void {
+function refuse(response: ServerResponse, { status, code, message }: Refusal): void {
   if (response.destroyed) return;
   response
     .writeHead(status, { 'Content-Type': JSON_TYPE, 'Cache-Control': 'no-store' })
-    .end(JSON.stringify({ error: { code, type: code, message: code } }));
+    .end(JSON.stringify({ error: { code, type: code, message } }));
 }
 
 function runOf(
@@ -239,7 +240,9 @@ export async function forward(
     if (run && response.headersSent) {
       streamFailed(response, request.url ?? '', withoutCredential(messageOf(error), run));
     } else {
-      refuse(response, error instanceof Refusal ? error : new Refusal(502, 'ai_forward_failed'));
+      const failure = new Refusal(502, 'ai_forward_failed');
+      if (!wasHeard(error as Error)) failure.message += ': no connection';
+      refuse(response, error instanceof Refusal ? error : failure);
     }
   } finally {
     forgetLimit();

@@ -26,8 +26,9 @@ class Refusal extends Error {
   }
 }
 
-/** How a connection ends that had come about: the request may have been heard, and be paid for. */
-const BROKEN_OFF = ['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET'];
+/** Whether a connection had come about that ended so: the request may have been heard, and be paid for. */
+export const wasHeard = ({ code, syscall }: NodeJS.ErrnoException): boolean =>
+  /\b(?:ECONNRESET|UND_ERR_SOCKET|ABORT_ERR|HPE_\w+|read|write)\b/.test(`${code} ${syscall}`);
 
 /** What an endpoint answers that does not understand a request. */
 const NOT_UNDERSTOOD = [400, 422];
@@ -51,15 +52,15 @@ const plainly = ({
 async function send({ url, post }: OwnEndpoint, request: JsonRecord) {
   const { status, body } = await post(JSON.stringify(request)).catch((cause) => {
     const { host } = new URL(url);
-    const { code } = cause.cause ?? cause;
     throw new Error(
-      BROKEN_OFF.includes(code)
+      wasHeard(cause.cause ?? cause)
         ? `语言模型（${host}）没有回答就断开了连接，请再试一次。`
         : `无法连接语言模型（${host}），请检查地址和网络。`,
       { cause },
     );
   });
-  if (status >= 200 && status < 300) return body;
+  // A network that wants a sign-in first leads elsewhere: nothing there reads as an answer.
+  if (status >= 200 && status < 400) return body;
   throw new Refusal(status, errorTextFromJson(parseJson(await text(body))));
 }
 

@@ -200,6 +200,10 @@ test.each([
   ['unexpected status 503 Service Unavailable: busy, url: http://127.0.0.1:1', true],
   ['Selected model is at capacity. Please try a different model.', true],
   ['stream disconnected before completion: 语言模型返回错误（429）：请求过于频繁', true],
+  ['unexpected status 502 Bad Gateway: ai_forward_failed: no connection, url: http://x', true],
+  ['stream disconnected before completion: 无法连接语言模型（api.cn），请检查地址和网络。', true],
+  ['stream disconnected before completion: 语言模型返回错误（429）：exceeded your quota', false],
+  ['unexpected status 502 Bad Gateway: ai_forward_failed, url: http://x', false],
   ['unexpected status 502 Bad Gateway: last status: 429', false],
   // It had begun to answer.
   ['stream disconnected before completion: 语言模型中断了回答：upstream（503）', false],
