@@ -41,6 +41,10 @@ describe('what ended a run', () => {
       /^无法连接 AI 服务/,
     ],
     ['exceeded retry limit, last status: 429 Too Many Requests', 'rate_limited', /^请求过于频繁/],
+    ['语言模型返回错误（429）：Rate limit reached', 'rate_limited', /^请求过于频繁/],
+    ['语言模型返回错误（429）：You exceeded your current quota', 'rate_limited', /^语言模型的余额/],
+    ['语言模型返回错误（402）：Insufficient Balance', 'run_failed', /^语言模型的余额/],
+    ['语言模型返回错误（401）：Invalid key', 'authentication_failed', /^语言模型不接受/],
     [
       'We’re currently experiencing high demand, which may cause temporary errors.',
       'run_failed',

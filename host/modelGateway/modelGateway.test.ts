@@ -100,7 +100,7 @@ test.each<[string, (request: IncomingMessage, response: ServerResponse) => unkno
     (_, response) => response.writeHead(200).end('hello'),
   ],
   [
-    '网关转到了别的地址，请直接填写那个地址。',
+    '网关转到了别的地址。网络可能要先登录；否则请直接填写那个地址。',
     (_, response) => response.writeHead(302, { Location: 'https://ai.example' }).end(),
   ],
   ['与网关的连接中断，请检查地址和网络。', (_, response) => response.destroy()],

@@ -52,7 +52,8 @@ async function askForOneWord(baseUrl: string, model: string, apiKey: string): Pr
 
 /** `fetch` only says that it failed; what was in the way stands in the cause. */
 function obstacleOf({ code = '', message }: NodeJS.ErrnoException): string {
-  if (message.includes('redirect')) return '网关转到了别的地址，请直接填写那个地址。';
+  if (message.includes('redirect'))
+    return '网关转到了别的地址。网络可能要先登录；否则请直接填写那个地址。';
   if (['ENOTFOUND', 'EAI_AGAIN'].includes(code)) return '找不到网关的地址，请检查拼写和网络。';
   if (code === 'ECONNREFUSED') return '网关没有响应，请检查地址和端口。';
   if (code.endsWith('TIMEOUT')) return TIMED_OUT;

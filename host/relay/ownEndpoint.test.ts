@@ -171,7 +171,7 @@ test.each<[string, string, string | readonly string[]]>([
   [
     'is a web page',
     '<!doctype html><title>Welcome</title>',
-    '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。',
+    expect.stringContaining('网络可能要先登录'),
   ],
   ['breaks off', piece({ content: '雾' }), '模型流未完整结束或缺少用量，禁止自动重试'],
 ])('an endpoint that %s', async (_name, body, expected) => {

@@ -17,7 +17,8 @@ const FILTERS: readonly unknown[] = ['content_filter', 'sensitive'];
 const SILENT = '语言模型什么也没有回答。请再发一次，或换一个模型再试。';
 /** Whether a request failed because its model said nothing at all, as many do now and then. */
 export const isSilence = (failure: unknown): boolean => messageOf(failure).includes(SILENT);
-const FOREIGN = '这个地址没有按 chat completions 格式回答，请检查语言模型的地址。';
+const FOREIGN =
+  '收到的不是语言模型的回答。网络可能要先登录（例如列车或酒店的 Wi-Fi）；否则请检查语言模型的地址。';
 
 /** Some models answer in parts, as requests hold them. */
 const contentOf = (content: unknown): string =>
