@@ -57,14 +57,16 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['planning', '/goal', 'since', 'planning', PLANNING],
   ['planning', '好的', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '再改改', 'since', 'planning', PLANNING],
-  ['awaiting_spec_confirmation', '再改改', 'before', 'awaiting_spec_confirmation'],
+  ['awaiting_spec_confirmation', '再改改', 'before', 'planning', PLANNING],
+  ['awaiting_spec_confirmation', '可以', 'before', 'awaiting_spec_confirmation'],
   ['awaiting_spec_confirmation', '/goal', 'since', 'executing', EXECUTING],
   ['awaiting_spec_confirmation', '开始执行', 'since', 'executing', EXECUTING],
   ['awaiting_spec_confirmation', '可以，但先改字数', 'since', 'planning', PLANNING],
   ['awaiting_spec_confirmation', '/goal', 'by a rule', 'awaiting_spec_confirmation', REFUSED],
   ['awaiting_confirmation', '不死', 'since', 'executing', EXECUTING],
   ['awaiting_confirmation', '查一遍错字', 'by a rule', 'awaiting_confirmation'],
-  ['awaiting_confirmation', '查一遍错字', 'before', 'awaiting_confirmation'],
+  // Said right after the word that has stopped it.
+  ['awaiting_confirmation', '没事了，你继续', 'before', 'executing', '目标停着'],
   ['awaiting_confirmation', '/goal', 'before', 'awaiting_confirmation', REFUSED],
   // It may be a yes in words that no rule knows.
   ['paused', '钱充了，接着来', 'since', 'paused', STOPPED],

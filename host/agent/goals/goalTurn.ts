@@ -144,11 +144,8 @@ async function takesUp(
 }
 
 interface Hearing {
-  /**
-   * Also a rule of its author's, or only themselves; and once it has stopped for them, what they have sent since. One
-   * that is reached hears their earlier wishes as well, which may go further.
-   */
-  readonly hears: 'all' | 'author' | 'news' | 'news and wishes';
+  /** Also a rule of its author's, or only themselves. Once it has stopped for them, a yes counts if they saw that. */
+  readonly hears: 'all' | 'author' | 'news';
   /** The words that certainly say what the button beside the goal does. What others mean the agent tells. */
   readonly says?: typeof takesUp | ((instruction: string) => boolean);
   readonly yes: Move;
@@ -165,10 +162,10 @@ const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
     yes: startGoal,
     other: plan,
   },
-  executing: { hears: 'all', yes: goOn, other: heed },
+  executing: { hears: 'all', yes: goOn, other: heed, note: INTERJECTION },
   awaiting_confirmation: { hears: 'news', yes: goOn, other: heed, note: RESTING },
   reached: {
-    hears: 'news and wishes',
+    hears: 'news',
     says: agreesTo.end,
     yes: end,
     other: heed,
@@ -256,9 +253,7 @@ export async function resolveGoalTurn(
   const { hears, says, yes, other, note } = hearing;
   const saysYes = objective === '' || ((await says?.(instruction, goal, wasAtWork)) ?? false);
   const isHeard =
-    isSaidSince ||
-    hears === 'all' ||
-    (sentAt !== null && (hears === 'author' || (hears === 'news and wishes' && !saysYes)));
+    isSaidSince || hears === 'all' || (sentAt !== null && (hears === 'author' || !saysYes));
   if (!isHeard) {
     const label = goalStatusLabel(goal.status);
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
@@ -267,7 +262,7 @@ export async function resolveGoalTurn(
   const step = await (objective
     ? hearObjective(goal, objective)
     : (saysYes ? yes : other)(project, goal, isSaidSince));
-  // Whoever has not seen yet that it waits or is reached does not answer that.
-  const noteNow = isSaidSince ? note : INTERJECTION;
+  // Whoever has not seen yet that it is reached does not answer that.
+  const noteNow = isReached && !isSaidSince ? INTERJECTION : note;
   return turnOf({ ...step, note: saysYes ? undefined : noteNow });
 }
