@@ -83,6 +83,13 @@ ${writeGoalRoundBlock({ action: 'agree', reason: '用户让目标继续' })}
 
 用户说的是别的事，就照做，标记为 \`respond\`。目标停下以后你们又做了别的事时，「继续」说的是那件事。`;
 
+/** In a conversation beside that of a goal at work: a promise to stop would not reach it. */
+export const buildElsewhereNote = (goal: GoalRecord): string => `## 另一个对话里有目标在执行
+
+${goal.objective_raw}
+
+它听不到这个对话。用户要它停下或改主意时，不要答应：告诉他目标还在写，请他到那个对话里说。`;
+
 /** Where its author has changed its specification since the script was written, or undone the script. */
 export const buildRewrittenNote = ({
   verifier_path,

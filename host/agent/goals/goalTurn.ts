@@ -1,7 +1,9 @@
+import { conversationKey } from '../../../shared/conversationKey';
 import { agreesTo, goalOf, isGoOn } from '../../../shared/goalCommand';
 import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readConversation } from '../../projects/conversations';
+import { isOccupied } from '../run/conversationTurns';
 import {
   completeGoal,
   createGoal,
@@ -9,12 +11,14 @@ import {
   findOpenGoal,
   type GoalRecord,
   goalStatusLabel,
+  listGoals,
   updateGoal,
   writeGoal,
 } from './goalRecord';
 import { confirmGoalSpec, hasWrittenFiles, isAsAgreed } from './goalService';
 import {
   ACCEPTANCE,
+  buildElsewhereNote,
   buildExecutingDirective,
   buildNoSecondGoalNote,
   buildPlanningDirective,
@@ -215,6 +219,9 @@ function turnOf(step: Step, directive = buildDirective(step)): GoalTurn {
 const isNews = (sentAt: string | null, { updated_at }: GoalRecord): boolean =>
   sentAt !== null && (sentAt > updated_at || updated_at > new Date().toISOString());
 
+const isAtWork = ({ status, project_id, conversation_id }: GoalRecord): boolean =>
+  status === 'executing' && isOccupied(conversationKey(project_id, conversation_id));
+
 /** Takes a message for what it means to the conversation's goal, once for each run. That of a rule has no `sentAt`. */
 export async function resolveGoalTurn(
   project: ProjectRecord,
@@ -241,7 +248,9 @@ export async function resolveGoalTurn(
   if (!goal || !hearing) {
     if (!objective) {
       const refusal = warning('当前对话没有等待确认的目标，/goal 未生效。');
-      return turnOf({ goal: null, notices: objective === '' ? refusal : [] });
+      const beside = (await listGoals(project.id)).find(isAtWork);
+      const notices = objective === '' ? refusal : [];
+      return turnOf({ goal: null, notices }, beside && buildElsewhereNote(beside));
     }
     const begun = await createGoal({
       projectId: project.id,
