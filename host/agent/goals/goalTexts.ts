@@ -1,4 +1,3 @@
-import type { GoalStatus } from '../../../shared/records/goal';
 import { type GoalRecord, goalStatusLabel } from './goalRecord';
 import { type GoalRoundBlock, writeGoalRoundBlock } from './goalRound';
 
@@ -123,10 +122,10 @@ export const STILL_OPEN =
 export const RESTORED = '宿主已把脚本恢复成确认时的样子，不要再改。';
 
 /** Asks for the mark alone, where the goal hangs on it. */
-export const buildMarkQuestion = (status?: GoalStatus): string => `[宿主提醒，本轮不是用户发言]
+export const buildMarkQuestion = (goal: GoalRecord | null): string => `[宿主提醒，本轮不是用户发言]
 你刚才的回复没有带轮末标记。不要动笔，也不要再说一遍，只回上文规则里的那个标记。${
-  status === 'executing'
-    ? '用户要目标停着，才用 `respond`；目标该接着推进，就用 `advance`。'
+  goal?.status === 'executing'
+    ? `用户要目标停着，才用 \`respond\`；目标该接着推进，就用 \`advance\`${goal.completion_pending ? '；用户认可目标已经完成，就用 `agree`' : ''}。`
     : '用户让目标开始或接着做，就用 `agree`。'
 }`;
 
@@ -160,6 +159,7 @@ ${reason}
 export const buildGoalContinuationInstruction = (
   goal: GoalRecord,
   verdict: string,
+  mayAdapt: boolean,
 ): string => `[目标模式 · 宿主自动续跑，本轮不是用户发言]
 继续推进当前目标，直到验收脚本判定完成。${verdict && `\n上一轮结束后的验收结果：${verdict}`}
 
@@ -168,5 +168,5 @@ export const buildGoalContinuationInstruction = (
 要求：
 - 直接动手，不要提问。
 - 不要自报完成。
-- 不要修改 \`${goal.verifier_path}\`。
+- ${mayAdapt ? `先看 \`${goal.verifier_path}\` 和规格书是否一致，不一致就先改它` : `不要修改 \`${goal.verifier_path}\``}。
 - 回复最后带上轮末标记（advance、respond、pause 或 confirm）。`;

@@ -190,8 +190,11 @@ async function settle(
   const { folderPath } = project;
   // Its author may also rewrite it beside the agent, without a word.
   const isOwn = done.some(({ path }) => path === goal.spec_path);
+  // What was held for reached, and is not, its script alone has to make good.
+  const isDenied = agentMay === 'change' && goal.completion_pending;
   const isWished =
     agentMay === 'adapt' ||
+    (isDenied && !(await hasAgreedScript(goal, folderPath))) ||
     ((agentMay === 'change' || !isOwn) && !(await hasAgreedSpec(goal, folderPath)));
   if (!isWished) return { goal, agentMay: isOpen ? agentMay : undefined };
   const anew = await confirmGoalSpec(project, goal);
@@ -279,6 +282,7 @@ async function pursue(
     const instruction = buildGoalContinuationInstruction(
       goal,
       findingOf(verdict, verifier) + (isRestored ? RESTORED : '') + (isOpen ? STILL_OPEN : ''),
+      agentMay !== undefined,
     );
     const directive = buildDirective({ goal, agentMay, note: isOpen ? note : undefined });
     turn = await takeRound(run, () => takeTurn(instruction, directive));
@@ -386,7 +390,7 @@ export async function followGoal(
   const turn = isMissed
     ? {
         ...first,
-        content: keepGoalRoundBlock(first.content, await ask(buildMarkQuestion(goal?.status))),
+        content: keepGoalRoundBlock(first.content, await ask(buildMarkQuestion(goal))),
       }
     : first;
   if (goal?.status === 'executing') return pursue(run, { ...heard, goal }, turn, files, takeTurn);
@@ -394,7 +398,7 @@ export async function followGoal(
   const { block, content } = takeGoalRoundBlock(turn.content);
   const { action } = block;
   const isReady = action === 'spec' || action === 'agree' || (isWritten && action !== 'ask');
-  if (isPlanned && isReady) {
+  if (goal && isReady) {
     // Whoever says yes to it may go to bed with that.
     const tried = await confirmGoalSpec(run.project, goal);
     if (!tried.ok) await ask(buildUnusableNote(tried.reason));

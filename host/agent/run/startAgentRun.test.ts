@@ -909,6 +909,20 @@ describe('a run that ends well', () => {
     await start('那你写吧我睡了');
     expect(told.at(-1)).toContain('宿主自动续跑');
     await goalHandlers.cancelGoal(project.id, conversationId);
+
+    // Who has clicked and gone to bed finds it at work, though the script took two tries.
+    steps.push(
+      async () => block('spec'),
+      async () => `改好了。${block('agree')}`,
+      () => script(9).then(() => ''),
+      async () => block('confirm'),
+    );
+    await start('/goal 再写九章');
+    await write('验收/verify.mjs', '(');
+    await start('/goal');
+    expect(told.at(-2)).toContain('目标还不能开始');
+    expect(told.at(-1)).toContain('宿主自动续跑');
+    await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
   test('what a goal is to reach its author may change at any time, and its agent may forget the marks', async () => {
@@ -993,6 +1007,11 @@ describe('a run that ends well', () => {
     ];
     await start('接着写');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 7, 0]);
+
+    // Held for reached by a script that has not followed, and that alone is to change.
+    steps = [() => script(8).then(() => `改好了。${block('advance')}`), chapter(8)];
+    await start('不对，我要的是八章');
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 8, 0]);
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
