@@ -119,7 +119,7 @@ export const RESTING = `## 目标停着，在等用户
 export const STILL_OPEN =
   '\n用户最后那条消息还没有着落。让你停下的：不要动笔，只回轮末标记 `respond`。要你做的：现在就做。';
 
-export const RESTORED = '宿主已把脚本恢复成确认时的样子，不要再改。';
+export const RESTORED = '宿主已把脚本恢复成确认时的样子。';
 
 /** Asks for the mark alone, where the goal hangs on it. */
 export const buildMarkQuestion = (goal: GoalRecord | null): string => `[宿主提醒，本轮不是用户发言]

@@ -71,7 +71,7 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   // It may be a yes in words that no rule knows.
   ['paused', '钱充了，接着来', 'since', 'paused', STOPPED],
   ['paused', '可以了', 'since', 'paused', STOPPED],
-  ['paused', '钱充了，接着来', 'before', 'paused'],
+  ['paused', '钱充了，接着来', 'before', 'paused', STOPPED],
   ['paused', '写今天的一章', 'by a rule', 'paused'],
   ['paused', '好，继续写', 'since', 'executing', EXECUTING],
   ['paused', '/goal', 'by a rule', 'executing', EXECUTING],
@@ -84,7 +84,8 @@ test.each<[GoalStatus, string, Sent, GoalStatus, string?]>([
   ['executing', '查一遍错字', 'by a rule', 'paused'],
   ['blocked', '继续写', 'since', 'executing', EXECUTING],
   ['blocked', '他话少，怕冷', 'since', 'blocked', STOPPED],
-  ['blocked', '查一遍错字', 'before', 'blocked'],
+  // Sent in the round that it got stuck in.
+  ['blocked', '大纲放进去了，接着写', 'before', 'blocked', STOPPED],
   ['blocked', '/goal 写下一卷，一直继续', 'since', 'blocked', PLANNING],
   ['blocked', '/goal', 'by a rule', 'blocked', REFUSED],
   ['blocked', '/goal', 'since', 'executing', EXECUTING],

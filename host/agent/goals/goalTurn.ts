@@ -56,7 +56,7 @@ const info = (message: string): readonly GoalNotice[] => [{ level: 'info', messa
 const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning', message }];
 
 type Step = Omit<GoalTurn, 'directive'>;
-type Move = (project: ProjectRecord, goal: GoalRecord, isNews: boolean) => Step | Promise<Step>;
+type Move = (project: ProjectRecord, goal: GoalRecord, isOwn: boolean) => Step | Promise<Step>;
 
 /**
  * Freezes the goal as its files stand now. One that was stuck gets all its rounds anew. Until the script has followed
@@ -105,17 +105,17 @@ const plan: Move = async (project, goal) => {
   return { goal: next, notices: [], agentMay: isReady ? 'agree' : undefined };
 };
 
-const planOrRefuse: Move = async (project, goal, isNews) => {
-  const step = await plan(project, goal, isNews);
+const planOrRefuse: Move = async (project, goal, isOwn) => {
+  const step = await plan(project, goal, isOwn);
   const label = goalStatusLabel(goal.status);
   const message = `当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`;
   return step.agentMay ? step : { ...step, notices: warning(message) };
 };
 
-const rest: Move = (_, goal, isNews) => ({
+const rest: Move = (_, goal, isOwn) => ({
   goal,
   notices: [],
-  agentMay: isNews ? 'agree' : undefined,
+  agentMay: isOwn ? 'agree' : undefined,
 });
 
 /** A conversation has one goal at a time. */
@@ -148,8 +148,8 @@ async function takesUp(
 }
 
 interface Hearing {
-  /** Also a rule of its author's, or only themselves. Once it has stopped for them, a yes counts if they saw that. */
-  readonly hears: 'all' | 'author' | 'news';
+  /** Also a rule of its author's, or only themselves: then a yes counts if they saw what it answers. */
+  readonly hears: 'all' | 'author';
   /** The words that certainly say what the button beside the goal does. What others mean the agent tells. */
   readonly says?: typeof takesUp | ((instruction: string) => boolean);
   readonly yes: Move;
@@ -161,22 +161,22 @@ interface Hearing {
 const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
   planning: { hears: 'author', yes: planOrRefuse, other: plan },
   awaiting_spec_confirmation: {
-    hears: 'news',
+    hears: 'author',
     says: agreesTo.begin,
     yes: startGoal,
     other: plan,
   },
   executing: { hears: 'all', yes: goOn, other: heed, note: INTERJECTION },
-  awaiting_confirmation: { hears: 'news', yes: goOn, other: heed, note: RESTING },
+  awaiting_confirmation: { hears: 'author', yes: goOn, other: heed, note: RESTING },
   reached: {
-    hears: 'news',
+    hears: 'author',
     says: agreesTo.end,
     yes: end,
     other: heed,
     note: ACCEPTANCE,
   },
   paused: { hears: 'all', says: takesUp, yes: goOn, other: rest },
-  blocked: { hears: 'news', says: takesUp, yes: startGoal, other: rest },
+  blocked: { hears: 'author', says: takesUp, yes: startGoal, other: rest },
 };
 
 /** What the agent hears of its goal, with what it may do to it. */
@@ -261,8 +261,7 @@ export async function resolveGoalTurn(
   }
   const { hears, says, yes, other, note } = hearing;
   const saysYes = objective === '' || ((await says?.(instruction, goal, wasAtWork)) ?? false);
-  const isHeard =
-    isSaidSince || hears === 'all' || (sentAt !== null && (hears === 'author' || !saysYes));
+  const isHeard = isSaidSince || hears === 'all' || (sentAt !== null && !saysYes);
   if (!isHeard) {
     const label = goalStatusLabel(goal.status);
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
@@ -270,7 +269,7 @@ export async function resolveGoalTurn(
   }
   const step = await (objective
     ? hearObjective(goal, objective)
-    : (saysYes ? yes : other)(project, goal, isSaidSince));
+    : (saysYes ? yes : other)(project, goal, sentAt !== null));
   // Whoever has not seen yet that it is reached does not answer that.
   const noteNow = isReached && !isSaidSince ? INTERJECTION : note;
   return turnOf({ ...step, note: saysYes ? undefined : noteNow });

@@ -190,13 +190,13 @@ async function settle(
   const { folderPath } = project;
   // Its author may also rewrite it beside the agent, without a word.
   const isOwn = done.some(({ path }) => path === goal.spec_path);
-  // What was held for reached, and is not, its script alone has to make good.
-  const isDenied = agentMay === 'change' && goal.completion_pending;
+  // What was held for reached, and is not, the script alone has to make good. Else the wish is written down first.
+  const isAlone = agentMay === 'change' && !(await hasAgreedScript(goal, folderPath));
   const isWished =
     agentMay === 'adapt' ||
-    (isDenied && !(await hasAgreedScript(goal, folderPath))) ||
+    (isAlone && goal.completion_pending) ||
     ((agentMay === 'change' || !isOwn) && !(await hasAgreedSpec(goal, folderPath)));
-  if (!isWished) return { goal, agentMay: isOpen ? agentMay : undefined };
+  if (!isWished) return { goal, agentMay: isOpen || isAlone ? agentMay : undefined };
   const anew = await confirmGoalSpec(project, goal);
   if (!anew.ok) return { goal, agentMay: 'adapt', refusal: anew.reason };
   // They may still have been writing when it followed.
