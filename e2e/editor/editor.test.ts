@@ -133,6 +133,18 @@ test('a click sets the caret, in a cell and beside the sign of an item', async (
   expect(await text()).toBe('| 人物 |\n| - |\n| 从的同学 |\n\n- 甲\n- 新乙\n');
 });
 
+test('a long table stays in sight while one of its rows is taken out', async () => {
+  const row = (_: unknown, i: number) => `| ${i} | 雨夜渡口 |\n`;
+  const source = `| 镜号 | 画面 |\n| --- | --- |\n${Array.from({ length: 80 }, row).join('')}`;
+  await open(source);
+  const cell = page.locator('.ProseMirror tr').nth(61).locator('td').last();
+  await cell.click();
+  await cell.hover({ position: { x: 9, y: 9 } });
+  await page.click('[data-role="row-drag-handle"]');
+  await page.click('[data-role="row-drag-handle"] button');
+  expect(await text()).toBe(source.replace('| 60 | 雨夜渡口 |\n', ''));
+});
+
 test('opening reports nothing, and typing reports once after a pause', async () => {
   await open('1) 甲\n2) 乙\n\n他说。\n');
   await placeCaret('last');

@@ -4,15 +4,10 @@ import { TextSelection } from '@milkdown/kit/prose/state';
 import type { EditorView, NodeViewConstructor } from '@milkdown/kit/prose/view';
 import { $view } from '@milkdown/kit/utils';
 
-const isInCell = ({ type, target }: Event): boolean =>
-  /^(?:mouse|pointer)down$/.test(type) &&
-  target instanceof Element &&
-  target.closest('td, th') !== null &&
-  target.closest('button') === null;
-
 /**
  * A click puts the caret where it was made. The kit would select the whole cell with the first one: typed
- * words would go to its end, and Backspace would take all that stands there.
+ * words would go to its end, and Backspace would take all that stands there. The handles beside a row are the
+ * kit's alone: the editor would select the table, and go to its beginning.
  */
 export const cellCaret = $view(
   tableSchema.node,
@@ -20,7 +15,10 @@ export const cellCaret = $view(
     (...place) => {
       const table = tableBlockView.view(...place);
       const stopEvent = table.stopEvent?.bind(table);
-      table.stopEvent = (event) => !isInCell(event) && stopEvent?.(event) === true;
+      table.stopEvent = (event) =>
+        /^(?:mouse|pointer)down$/.test(event.type)
+          ? event.target instanceof Element && event.target.closest('.handle, button') !== null
+          : stopEvent?.(event) === true;
       return table;
     },
 );

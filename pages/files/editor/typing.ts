@@ -2,7 +2,7 @@ import { commandsCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import { addRowAfterCommand } from '@milkdown/kit/preset/gfm';
 import { redo } from '@milkdown/kit/prose/history';
-import { Plugin, type Transaction } from '@milkdown/kit/prose/state';
+import { Plugin, Selection, type Transaction } from '@milkdown/kit/prose/state';
 import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
@@ -64,7 +64,13 @@ export const pressKey =
       stepBehindSelected(view);
       readFormula(view, view.state.selection.from, /\d$/.exec(code)?.[0] ?? '');
     }
-    const broken = key === 'Enter' && shiftKey ? breakLine(view.state) : undefined;
+    const isModified = event.ctrlKey || event.metaKey || keyCode === INPUT_METHOD;
+    // The kit would go on below the table, however many rows lie between.
+    const isInCell = key === 'Enter' && !isModified && isInTable(view.state);
+    // Tab has selected the words of the cell. They stay.
+    const end = isInCell && Selection.near(view.state.selection.$to, -1);
+    if (end) view.dispatch(view.state.tr.setSelection(end));
+    const broken = key === 'Enter' && (shiftKey || isInCell) ? breakLine(view.state) : undefined;
     if (broken) view.dispatch(broken);
     if (broken) return true;
     if (key === 'Enter') {
