@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path';
 import type { imageAttachmentChannels } from '../../bridge/channels/agent';
 import type { Served } from '../../bridge/contract';
-import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
+import { MAX_IMAGE_BYTES, MAX_IMAGE_COUNT } from '../../shared/imageLimit';
 import { IMAGE_EXTENSIONS } from '../../shared/imageTypes';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunReference, StagedImageInput } from '../../shared/records/run';
@@ -15,7 +15,6 @@ import { isPathSegment } from '../projects/projectId';
 import { requireProject } from '../projects/projectStore';
 import { projectStateRoot } from '../projects/stateRoots';
 
-const MAX_IMAGE_COUNT = 5;
 const MAX_PREPARED_BYTES = 5 * 1024 * 1024;
 const MAX_PREPARED_TOTAL_BYTES = 6 * 1024 * 1024;
 /** A message that was interrupted may wait for days until its author sends it again. */
