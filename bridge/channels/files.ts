@@ -70,5 +70,7 @@ export const fileChannels = {
     request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeRevertResult>(
       'files:revertChanges',
     ),
-  readImageDataUrl: request<(projectId: string, imagePath: string) => string>('images:dataUrl'),
+  /** With a number of bytes it comes no larger than that. */
+  readImageDataUrl:
+    request<(projectId: string, imagePath: string, budget?: number) => string>('images:dataUrl'),
 };

@@ -4,6 +4,7 @@ import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
 import { imageMimeType } from '../../shared/imageTypes';
 import { normalizeRelativePath } from '../../shared/paths';
 import { fileExists } from '../disk/existence';
+import { checkImage, fitImage } from '../disk/imageBytes';
 import { isInside, resolveProjectPath } from '../disk/projectPaths';
 import { appRootPath } from '../paths';
 import { requireProject } from '../projects/projectStore';
@@ -21,7 +22,11 @@ async function findImage(path: string, roots: readonly string[]): Promise<string
 }
 
 /** A picture of the work, of its records or of the program itself, as a page can show it. */
-export async function readImageDataUrl(projectId: string, imagePath: string): Promise<string> {
+export async function readImageDataUrl(
+  projectId: string,
+  imagePath: string,
+  budget = MAX_IMAGE_BYTES,
+): Promise<string> {
   const project = await requireProject(projectId);
   const roots = [
     await resolveProjectPath(project),
@@ -44,5 +49,9 @@ export async function readImageDataUrl(projectId: string, imagePath: string): Pr
   if (details.size > MAX_IMAGE_BYTES) {
     throw new Error(`Image is too large to preview: ${imagePath}`);
   }
-  return `data:${mimeType};base64,${await readFile(path, 'base64')}`;
+  const bytes = await readFile(path);
+  const isFit = bytes.length <= budget;
+  const image = isFit ? { bytes, mimeType } : await fitImage(await checkImage(bytes), budget);
+  if (!image) throw new Error(`Image is too large to preview: ${imagePath}`);
+  return `data:${image.mimeType};base64,${Buffer.from(image.bytes).toString('base64')}`;
 }

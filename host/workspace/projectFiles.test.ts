@@ -14,6 +14,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import sharp from 'sharp';
 import { beforeEach, expect, test } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
 import { readProjectInstructions } from '../agent/codex/instructions';
@@ -224,6 +225,16 @@ test('pictures are shown, other things say why not', async () => {
   ] as const) {
     await expect(readImageDataUrl(project.id, path)).rejects.toThrow(`${reason}`);
   }
+});
+
+test('of a page with many pictures each comes as small as it has to be', async () => {
+  const noise = { type: 'gaussian', mean: 120, sigma: 60 } as const;
+  const create = { width: 600, height: 900, channels: 3, background: '#000', noise } as const;
+  await lay({ '帧.png': await sharp({ create }).png().toBuffer() });
+  const url = await readImageDataUrl(project.id, '帧.png', 60_000);
+  const [type, bytes = ''] = url.split(',');
+  expect(type).toBe('data:image/jpeg;base64');
+  expect(Buffer.from(bytes, 'base64').length).toBeLessThanOrEqual(60_000);
 });
 
 test('what does not fit the editor is not opened', async () => {

@@ -1,3 +1,4 @@
+import { mapWithConcurrency } from '../../../shared/concurrency';
 import { bridge } from '../../bridge/bridge';
 import { resolveHtmlAssetPath } from '../../reading/document/assetPaths';
 
@@ -88,12 +89,15 @@ function replaceAt(
 /** Pictures that are being read: each once for all its places. The next preview reads it anew. */
 const previewImageReads = new Map<string, Promise<string | undefined>>();
 
-function readImage(projectId: string, path: string): Promise<string | undefined> {
+/** What all pictures of a page may weigh: they stand in its text, which no window holds at any length. */
+const MAX_PAGE_BYTES = 64 * 1024 * 1024;
+
+function readImage(projectId: string, path: string, budget: number): Promise<string | undefined> {
   const key = `${projectId}:${path}`;
   const reading =
     previewImageReads.get(key) ??
     bridge
-      .readImageDataUrl(projectId, path)
+      .readImageDataUrl(projectId, path, budget)
       .catch(() => undefined)
       .finally(() => previewImageReads.delete(key));
   previewImageReads.set(key, reading);
@@ -106,12 +110,11 @@ export async function inlineHtmlAssets(
   basePath: string,
 ): Promise<string> {
   const references = collectHtmlAssetRefs(text);
-  const urls = await Promise.all(
-    references.map(({ reference }) => {
-      const path = resolveHtmlAssetPath(basePath, reference);
-      return path ? readImage(projectId, path) : undefined;
-    }),
-  );
+  const budget = Math.floor(MAX_PAGE_BYTES / references.length);
+  const urls = await mapWithConcurrency(references, 4, async ({ reference }) => {
+    const path = resolveHtmlAssetPath(basePath, reference);
+    return path ? readImage(projectId, path, budget) : undefined;
+  });
   return replaceAt(text, references, urls);
 }
 
