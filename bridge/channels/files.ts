@@ -70,7 +70,7 @@ export const fileChannels = {
     request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeRevertResult>(
       'files:revertChanges',
     ),
-  /** With a number of bytes it comes no larger than that. */
+  /** One of more bytes than the budget comes smaller, where it can. */
   readImageDataUrl:
     request<(projectId: string, imagePath: string, budget?: number) => string>('images:dataUrl'),
 };

@@ -2,6 +2,7 @@ import { readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import { MAX_IMAGE_BYTES } from '../../shared/imageLimit';
 import { imageMimeType } from '../../shared/imageTypes';
+import { inTurn } from '../../shared/inTurn';
 import { normalizeRelativePath } from '../../shared/paths';
 import { fileExists } from '../disk/existence';
 import { checkImage, fitImage } from '../disk/imageBytes';
@@ -20,6 +21,8 @@ async function findImage(path: string, roots: readonly string[]): Promise<string
   }
   return undefined;
 }
+
+let turns = 0;
 
 /** A picture of the work, of its records or of the program itself, as a page can show it. */
 export async function readImageDataUrl(
@@ -49,9 +52,11 @@ export async function readImageDataUrl(
   if (details.size > MAX_IMAGE_BYTES) {
     throw new Error(`Image is too large to preview: ${imagePath}`);
   }
-  const bytes = await readFile(path);
-  const isFit = bytes.length <= budget;
-  const image = isFit ? { bytes, mimeType } : await fitImage(await checkImage(bytes), budget);
-  if (!image) throw new Error(`Image is too large to preview: ${imagePath}`);
-  return `data:${image.mimeType};base64,${Buffer.from(image.bytes).toString('base64')}`;
+  const isFit = details.size <= budget || mimeType === 'image/gif';
+  const fit = async () => fitImage(await checkImage(await readFile(path)), budget);
+  // Of hundreds that a page asks for at once, few are in memory.
+  const lane = `small picture ${turns++ % 4}`;
+  const small = isFit ? undefined : await inTurn(lane, fit).catch(() => undefined);
+  const text = small ? Buffer.from(small.bytes).toString('base64') : await readFile(path, 'base64');
+  return `data:${small?.mimeType ?? mimeType};base64,${text}`;
 }

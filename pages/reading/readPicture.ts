@@ -10,8 +10,8 @@ const isShowable = (url: string): Promise<boolean> =>
   });
 
 /** Reads a picture of a work. Fails for a damaged file as for one that is not there. */
-export async function readPicture(projectId: string, path: string): Promise<string> {
-  const url = await bridge.readImageDataUrl(projectId, path);
+export async function readPicture(projectId: string, path: string, budget?: number) {
+  const url = await bridge.readImageDataUrl(projectId, path, budget);
   if (!(await isShowable(url))) throw new Error('图片已损坏，或者不是图片。');
   return url;
 }

@@ -1,6 +1,9 @@
 import { bridge } from '../../bridge/bridge';
 import { resolveHtmlAssetPath } from '../../reading/document/assetPaths';
 
+/** Enough for the column of a document, which may show hundreds. */
+const COLUMN_BYTES = 512 * 1024;
+
 /** The address under which the page can show a picture that a document names. */
 export async function documentImageUrl(
   projectId: string,
@@ -9,5 +12,5 @@ export async function documentImageUrl(
 ): Promise<string> {
   const path = resolveHtmlAssetPath(documentPath, reference);
   if (!path) return reference;
-  return bridge.readImageDataUrl(projectId, path).catch(() => reference);
+  return bridge.readImageDataUrl(projectId, path, COLUMN_BYTES).catch(() => reference);
 }

@@ -1,4 +1,3 @@
-import { mapWithConcurrency } from '../../../shared/concurrency';
 import { bridge } from '../../bridge/bridge';
 import { resolveHtmlAssetPath } from '../../reading/document/assetPaths';
 
@@ -111,10 +110,12 @@ export async function inlineHtmlAssets(
 ): Promise<string> {
   const references = collectHtmlAssetRefs(text);
   const budget = Math.floor(MAX_PAGE_BYTES / references.length);
-  const urls = await mapWithConcurrency(references, 4, async ({ reference }) => {
-    const path = resolveHtmlAssetPath(basePath, reference);
-    return path ? readImage(projectId, path, budget) : undefined;
-  });
+  const urls = await Promise.all(
+    references.map(({ reference }) => {
+      const path = resolveHtmlAssetPath(basePath, reference);
+      return path ? readImage(projectId, path, budget) : undefined;
+    }),
+  );
   return replaceAt(text, references, urls);
 }
 

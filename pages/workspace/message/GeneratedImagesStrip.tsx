@@ -9,6 +9,9 @@ import { readPicture } from '../../reading/readPicture';
 import { formatByteSize } from './imagePaths';
 import { collectImages } from './replyImages';
 
+/** A tile is small, and a run may have moved hundreds of pictures. */
+const TILE_BYTES = 64 * 1024;
+
 /** The pictures as data addresses, by path; null for one that cannot be read. */
 function useImages(projectId: string, files: readonly GeneratedImageFile[]) {
   const [images, setImages] = useState<Readonly<Record<string, string | null>>>({});
@@ -18,7 +21,7 @@ function useImages(projectId: string, files: readonly GeneratedImageFile[]) {
     for (const path of paths.split('\n').filter(Boolean)) {
       const settle = (image: string | null) =>
         isWanted && setImages((others) => ({ ...others, [path]: image }));
-      readPicture(projectId, path).then(settle, () => settle(null));
+      readPicture(projectId, path, TILE_BYTES).then(settle, () => settle(null));
     }
     return () => {
       isWanted = false;
