@@ -317,6 +317,20 @@ test('an outline that only shares a line with another one goes back without it',
   expect((await revertProjectFileChanges(project.id, changes)).reverted).toEqual(['5.md']);
 });
 
+test('of chapters that were moved as they are, one that was written on since stays there alone', async () => {
+  const note =
+    '求月票！每晚八点更新，喜欢的朋友请点收藏，投一张推荐票，也欢迎加入读者群一起聊剧情，谢谢大家。';
+  const chapters = ['一', '二', '三'].map((name) => [`${name}.md`, `${name}\n${note}`] as const);
+  const moved = chapters.flatMap(([path, text]) => [
+    [path, null] as const,
+    [`连载/${path}`, text] as const,
+  ]);
+  const changes = await changesOf(Object.fromEntries(chapters), Object.fromEntries(moved));
+  await lay({ '连载/二.md': '我的' });
+  const { reverted } = await revertProjectFileChanges(project.id, changes);
+  expect(reverted.toSorted()).toEqual(['一.md', '三.md', '连载/一.md', '连载/三.md']);
+});
+
 /** The author's hand in the workbench, as the pages reach it. */
 const author = (files: Files) =>
   Promise.all(

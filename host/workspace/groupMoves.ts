@@ -4,10 +4,12 @@ import { tellingLines } from '../../shared/textLikeness';
 
 type Changes = readonly ProjectFileChange[];
 
+const WHOLE = 'whole: ';
+
 /** By what the text of a file is known again in another one: as a whole, and by its lines. */
 function marksOf(text: string | undefined, hash: string | undefined): ReadonlySet<string> {
   const whole = text?.trim() === '' ? undefined : (text ?? hash);
-  return new Set([...tellingLines(text), ...(whole ? [`whole: ${whole}`] : [])]);
+  return new Set([...tellingLines(text), ...(whole ? [WHOLE + whole] : [])]);
 }
 
 /** Less than a paragraph, such as a line of an outline, may come to stand in another text by itself. */
@@ -42,7 +44,9 @@ export function groupMoves(
   };
   for (const { change, before, after } of marked) {
     const carried = new Map<ProjectFileChange, number>();
-    for (const mark of after) {
+    // Where all of it comes from is known. At the end of each chapter the same note to the readers may stand.
+    const wholes = [...after].filter((mark) => mark.startsWith(WHOLE) && sources.has(mark));
+    for (const mark of wholes.length > 0 ? wholes : after) {
       if (before.has(mark)) continue;
       for (const source of sources.get(mark) ?? []) {
         carried.set(source, (carried.get(source) ?? 0) + mark.length);
