@@ -183,6 +183,7 @@ test('a question keeps what was typed until it is answered', async () => {
   // Who picks a conversation by mouse writes on there, and so does who has searched for it.
   await expect.poll(focusedName).toBe('任务指令');
   await page.getByRole('button', { name: '搜索', exact: true }).click();
+  await expect.poll(focusedName).toBe('搜索对话');
   await page.keyboard.type('开篇');
   await page.keyboard.press('Enter');
   await expect.poll(focusedName).toBe('任务指令');
