@@ -502,10 +502,26 @@ test('people may stand in the rows of a table', () => {
   }
 });
 
-test('a table of people may be split by where they live', () => {
-  const headers = '| 编号 | 姓名 | 职事 |\n|--|--|--|\n';
-  const text = `# 人物\n## 柳树屯\n${headers}| 1 | 赵大河 | 屯长 |\n## 北关\n${headers}| 2 | 冯麻子 | 斥候 |`;
+test.each([
+  ['| 编号 | 姓名 | 职事 |\n|--|--|--|', '| 1 | 赵大河 | 屯长 |', '| 2 | 冯麻子 | 斥候 |'],
+  ['| 姓名 | 身份 |\n|--|--|', '| 赵大河 | 屯长 |', '| 冯麻子 | 斥候 |'],
+])('people in tables %j may be split by where they live', (headers, one, other) => {
+  const text = lines(
+    '# 人物',
+    '## 柳树屯',
+    headers,
+    one,
+    '## 草原',
+    headers,
+    '## 北关',
+    headers,
+    other,
+  );
   expect(parseCharacters(text, '人物.md').map(({ name }) => name)).toEqual(['赵大河', '冯麻子']);
+  const village = parseCharacters(lines('# 柳树屯', headers, one), '人物/柳树屯.md');
+  expect(village.map(({ name }) => name)).toEqual(['赵大河']);
+  const cards = '# 人物\n## 陈默\n| 姓名 | 陈默 |\n|--|--|\n| 武器 | 木刀 |\n## 林晚';
+  expect(parseCharacters(cards, '人物.md').map(({ name }) => name)).toEqual(['陈默', '林晚']);
 });
 
 test('a short drama’s people may stand under numbered headings', () => {

@@ -97,6 +97,9 @@ const NAME_HEADER = new RegExp(
   `^(?:人物|角色|(?:人物|角色)?(?:${ROLE_FIELD_ALIASES.name.join('|')}|名))$`,
 );
 
+const nameColumn = (headers: readonly string[]): number =>
+  headers.findIndex((header) => NAME_HEADER.test(simplified(plainTitle(header))));
+
 /** How titles and names are read: as they stand, or without the ids that scripts give their people. */
 type ReadTitle = (title: string) => string;
 
@@ -111,7 +114,7 @@ const retitled = (node: HeadingNode, read: ReadTitle): HeadingNode => ({
 /** A table with a name in each row, where people have no headings of their own. */
 function readTables(text: string, file: string, read: ReadTitle): Card[] {
   return parseMarkdownTables(text).flatMap(({ headers, rows }) => {
-    const column = headers.findIndex((header) => NAME_HEADER.test(simplified(plainTitle(header))));
+    const column = nameColumn(headers);
     const cards = rows.flatMap((cells) => {
       const told = headers.map((header, at) => `${plainTitle(header)}：${cells[at] ?? ''}`);
       const fields = fieldsOf(parseKeyValues(told.join('\n')));
@@ -145,11 +148,13 @@ const isDescribed = ({ body = '', children }: HeadingNode): boolean =>
   children.some(isSection) ||
   parseKeyValues(body).some(({ key }) => simplified(key) !== '目标' && isPersonSection(key));
 
-/** Nothing but a table of people stands below "柳树屯", where they live. */
-const isOverTable = (node: HeadingNode): boolean =>
-  !/^\s*[^\s|]/m.test(node.body ?? '') &&
-  !isDescribed(node) &&
-  readTables(node.body ?? '', '', asItStands).length > 0;
+/** Nothing but a table of people stands below "柳树屯", where they live. "| 姓名 | 陈默 |" tells of one person. */
+const isOverTable = ({ body = '' }: HeadingNode): boolean =>
+  !/^\s*[^\s|]/m.test(body) &&
+  parseMarkdownTables(body).some(({ headers }) => {
+    const others = headers.filter((_, at) => at !== nameColumn(headers));
+    return others.length < headers.length && (others.length > 1 || others.some(isPersonSection));
+  });
 
 /** "核心主角" is no person when others stand below, and neither is "青云门" when these are described. */
 const isOfOthers = (node: HeadingNode): boolean =>
@@ -223,7 +228,7 @@ function findOwner(
   ofFile: PersonHeading,
 ): string | undefined {
   const { children, body = '' } = top;
-  if (children.some(isLabelled)) return undefined;
+  if (children.some(isLabelled) || isOverTable(top)) return undefined;
   const shared = ofTitle.names.find((name) => ofFile.names.includes(name));
   if (shared) return children.some(isMemberList) ? undefined : shared;
   if (children.some(isGroupHeading)) return undefined;
