@@ -54,8 +54,8 @@ export async function readImageDataUrl(
   }
   const isFit = details.size <= budget || mimeType === 'image/gif';
   const fit = async () => fitImage(await checkImage(await readFile(path)), budget);
-  // Of hundreds that a page asks for at once, few are in memory.
-  const lane = `small picture ${turns++ % 4}`;
+  // Of hundreds that a page asks for at once, few are in memory. A document waits for no tiles of a conversation.
+  const lane = `picture of ${budget}, ${turns++ % 4}`;
   const small = isFit ? undefined : await inTurn(lane, fit).catch(() => undefined);
   const text = small ? Buffer.from(small.bytes).toString('base64') : await readFile(path, 'base64');
   return `data:${small?.mimeType ?? mimeType};base64,${text}`;

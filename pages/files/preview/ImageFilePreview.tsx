@@ -1,5 +1,6 @@
 import { ImageOff } from 'lucide-react';
 import { imageTypeLabel } from '../../../shared/fileKinds';
+import { MAX_IMAGE_BYTES } from '../../../shared/imageLimit';
 import { Icon } from '../../kit/Icon';
 import { PathName } from '../../kit/PathName';
 import { readPicture } from '../../reading/readPicture';
@@ -16,7 +17,7 @@ export function ImageFilePreview({
   readonly projectId: string;
 }) {
   const { value: url, reason } = useReading(
-    () => readPicture(projectId, filePath),
+    () => readPicture(projectId, filePath, MAX_IMAGE_BYTES),
     `${projectId}:${filePath}`,
   );
   if (reason !== undefined) {

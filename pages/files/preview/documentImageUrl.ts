@@ -1,8 +1,6 @@
 import { bridge } from '../../bridge/bridge';
 import { resolveHtmlAssetPath } from '../../reading/document/assetPaths';
-
-/** Enough for the column of a document, which may show hundreds. */
-const COLUMN_BYTES = 512 * 1024;
+import { COLUMN_BYTES } from '../../reading/readPicture';
 
 /** The address under which the page can show a picture that a document names. */
 export async function documentImageUrl(
