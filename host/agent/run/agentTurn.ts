@@ -53,6 +53,7 @@ const modelAlias = (name: string | undefined) =>
 const ASK_AGAIN_MS = 15_000;
 /** At least ten minutes, of which none passes while the machine sleeps. */
 const MOST_TRIES = 40;
+const WAITS = '暂时连接不上，或对方正忙。稍后自动再试，最多约十分钟。';
 const JUST_NOW_MS = 60_000;
 
 /** Whether the author has just sent the message, and waits for what comes of it. */
@@ -78,6 +79,7 @@ export async function askPatiently<T>(
       return await ask();
     } catch (error) {
       if (triesLeft <= 0 || !isPassing(error)) throw error;
+      if (triesLeft === MOST_TRIES) await run.record({ type: 'warning', message: WAITS });
       triesLeft -= 1;
       await pause(ASK_AGAIN_MS, undefined, { signal }).catch(() => {});
       throwIfCancelled(run.active);

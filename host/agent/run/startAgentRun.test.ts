@@ -580,7 +580,8 @@ describe('a run that ends well', () => {
     let slept = 0;
     const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + slept);
     onTestFinished(() => clock.mockRestore());
-    const run = { events: [], sentAt: null, active: { stop: new AbortController() } };
+    const record = async () => {};
+    const run = { events: [], sentAt: null, record, active: { stop: new AbortController() } };
     const nights = [8, 8, 8];
     const ask = async () => {
       const hours = nights.pop();
