@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { rowClass } from '../reading/rowClass';
 import { track } from '../stores/analytics';
 import { useAppUpdateStore } from '../stores/appUpdateStore';
 import { useAuthStore } from '../stores/authStore';
@@ -71,6 +72,16 @@ function keepDraggedWords(): () => void {
   };
 }
 
+/** The browser measures what is pasted as it comes, before any page has seen it. */
+function expectLongRows(): () => void {
+  const expect = ({ target, clipboardData }: ClipboardEvent) => {
+    const row = rowClass(clipboardData?.getData('text/plain') ?? '');
+    if (row) (target as Element).closest(FIELD)?.classList.add(row);
+  };
+  document.addEventListener('paste', expect, true);
+  return () => document.removeEventListener('paste', expect, true);
+}
+
 /**
  * "Select all" means the text that was clicked last. The browser takes the whole window, and a copied chapter would
  * bring the names of the author's other works to its readers.
@@ -102,6 +113,7 @@ export function useStartup(): void {
   useEffect(reportHiding, []);
   useEffect(keepUndoInItsField, []);
   useEffect(keepDraggedWords, []);
+  useEffect(expectLongRows, []);
   useEffect(selectWithinText, []);
   useEffect(dropSecondClicks, []);
   useEffect(startOnce, []);

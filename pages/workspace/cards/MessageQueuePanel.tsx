@@ -5,13 +5,18 @@ import { editKey } from '../../../shared/messageQueue';
 import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import { Button, IconButton } from '../../kit/Button';
 import { caretAtEnd } from '../../kit/caretAtEnd';
+import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { Menu, MenuItem } from '../../kit/Menu';
+import { rowClass } from '../../reading/rowClass';
 import { useConversationStore } from '../../stores/conversationStore';
 import { expandLibraryMentions } from '../../stores/libraryBooks';
 import { messageKey, waitingQueueMessages } from '../../stores/messages/messageQueue';
 import { useQueuedEdits } from '../../stores/queuedEdits';
 import { AuthorText } from '../message/AuthorText';
+
+/** Far more than a row has room for, of a whole chapter that somebody sends. */
+const MOST_SHOWN = 1000;
 
 interface QueueControls {
   readonly isBusy: boolean;
@@ -61,7 +66,7 @@ function QueueEditor({
   return (
     <div className="queue-edit">
       <textarea
-        className="textarea"
+        className={classes('textarea', rowClass(text))}
         aria-label="编辑待发消息"
         value={text}
         ref={caretAtEnd}
@@ -98,7 +103,7 @@ function QueueRow({
       <div className="queue-row">
         <Icon of={ListEnd} size={14} />
         <span className="cut grow" title={written}>
-          <AuthorText text={input.instruction} references={input.references} />
+          <AuthorText text={input.instruction.slice(0, MOST_SHOWN)} references={input.references} />
         </span>
         {input.references.length > 0 && (
           <span className="faint num">引用 {input.references.length}</span>

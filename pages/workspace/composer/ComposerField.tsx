@@ -10,6 +10,7 @@ import {
   useRef,
 } from 'react';
 import { conversationKey } from '../../../shared/conversationKey';
+import { rowClass } from '../../reading/rowClass';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './Composer.module.css';
 import {
@@ -141,6 +142,8 @@ export function ComposerField({
   const readEdit = ({ currentTarget: field, nativeEvent }: FormEvent<HTMLDivElement>) => {
     const text = readComposerText(field);
     untouchedText.current = undefined;
+    // Something lies on a key.
+    if (rowClass(text)) field.classList.add('has-long-row');
     const isUndone = (nativeEvent as InputEvent).inputType.startsWith('history');
     if (isUndone && !getSelection()?.isCollapsed) {
       // What was drawn anew is selected now: the next letter would take the place of all of it.

@@ -145,6 +145,8 @@ export function setComposerCaretOffset(field: Element, offset: number): void {
 
 /** Draws the field anew as one edit of the author's, which can be undone. */
 export function replaceComposerContent(field: HTMLElement, content: Element): void {
+  // First, since the browser measures a text as soon as it comes. An undo may bring back a long row.
+  field.classList.add(...content.classList);
   getSelection()?.selectAllChildren(field);
   const { contentEditable } = field;
   // Where only plain text can be edited, the command would take tokens for their labels.

@@ -2,6 +2,7 @@ import { fileKindLabel, fileKindOf } from '../../../shared/fileKinds';
 import { findMentions, type Mention } from '../../../shared/mentions';
 import { baseName } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
+import { rowClass } from '../../reading/rowClass';
 import { TOKEN_KIND, TOKEN_VALUE } from './composerDom';
 import { type ComposerSkill, skillOfDirective, skillTooltip } from './skills';
 
@@ -106,5 +107,6 @@ function asBlock(nodes: readonly Node[]): Node {
 export function renderComposerText(field: Element, text: string, sources: TokenSources): void {
   const paths = text.includes('@') ? sources.files.map(({ path }) => path) : [];
   const blocks = text ? inBlocks(text).map((part) => nodesOf(part, sources, paths)) : [];
+  field.classList.toggle('has-long-row', Boolean(rowClass(text)));
   field.replaceChildren(...(blocks.length > 1 ? blocks.map(asBlock) : blocks.flat()));
 }
