@@ -10,7 +10,7 @@ const isShowable = (url: string): Promise<boolean> =>
   });
 
 /** Enough for the column of a text, which may show hundreds. */
-export const COLUMN_BYTES = 512 * 1024;
+const COLUMN_BYTES = 512 * 1024;
 
 /** Reads a picture of a work. Fails for a damaged file as for one that is not there. */
 export async function readPicture(projectId: string, path: string, budget = COLUMN_BYTES) {

@@ -1,6 +1,5 @@
-import { bridge } from '../../bridge/bridge';
 import { resolveHtmlAssetPath } from '../../reading/document/assetPaths';
-import { COLUMN_BYTES } from '../../reading/readPicture';
+import { readPicture } from '../../reading/readPicture';
 
 /** The address under which the page can show a picture that a document names. */
 export async function documentImageUrl(
@@ -10,5 +9,5 @@ export async function documentImageUrl(
 ): Promise<string> {
   const path = resolveHtmlAssetPath(documentPath, reference);
   if (!path) return reference;
-  return bridge.readImageDataUrl(projectId, path, COLUMN_BYTES).catch(() => reference);
+  return readPicture(projectId, path).catch(() => reference);
 }
