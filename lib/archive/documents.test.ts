@@ -520,6 +520,11 @@ test.each([
   expect(parseCharacters(text, '人物.md').map(({ name }) => name)).toEqual(['赵大河', '冯麻子']);
   const village = parseCharacters(lines('# 柳树屯', headers, one), '人物/柳树屯.md');
   expect(village.map(({ name }) => name)).toEqual(['赵大河']);
+  const witnesses = parseCharacters(
+    '# 证人\n| 号 | 证人 | 身份 |\n|--|--|--|\n| 1 | 莫三水 | 船工 |',
+    '人物/证人.md',
+  );
+  expect(witnesses.map(({ name }) => name)).toEqual(['莫三水']);
   const cards = '# 人物\n## 陈默\n| 姓名 | 陈默 |\n|--|--|\n| 武器 | 木刀 |\n## 林晚';
   expect(parseCharacters(cards, '人物.md').map(({ name }) => name)).toEqual(['陈默', '林晚']);
 });

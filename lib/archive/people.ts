@@ -97,8 +97,12 @@ const NAME_HEADER = new RegExp(
   `^(?:人物|角色|(?:人物|角色)?(?:${ROLE_FIELD_ALIASES.name.join('|')}|名))$`,
 );
 
-const nameColumn = (headers: readonly string[]): number =>
-  headers.findIndex((header) => NAME_HEADER.test(simplified(plainTitle(header))));
+/** In a table of 证人, the names stand below 证人. */
+const nameColumn = (headers: readonly string[], title: string): number =>
+  headers.findIndex((header) => {
+    const name = plainTitle(header);
+    return name === plainTitle(title) || NAME_HEADER.test(simplified(name));
+  });
 
 /** How titles and names are read: as they stand, or without the ids that scripts give their people. */
 type ReadTitle = (title: string) => string;
@@ -112,9 +116,9 @@ const retitled = (node: HeadingNode, read: ReadTitle): HeadingNode => ({
 });
 
 /** A table with a name in each row, where people have no headings of their own. */
-function readTables(text: string, file: string, read: ReadTitle): Card[] {
+function readTables(text: string, file: string, title: string, read: ReadTitle): Card[] {
   return parseMarkdownTables(text).flatMap(({ headers, rows }) => {
-    const column = nameColumn(headers);
+    const column = nameColumn(headers, title);
     const cards = rows.flatMap((cells) => {
       const told = headers.map((header, at) => `${plainTitle(header)}：${cells[at] ?? ''}`);
       const fields = fieldsOf(parseKeyValues(told.join('\n')));
@@ -124,7 +128,12 @@ function readTables(text: string, file: string, read: ReadTitle): Card[] {
       return people.flatMap(({ names: [name], kind: own }, at) => {
         if (!name) return [];
         const kind = cells.map(partIn).find(Boolean) ?? own;
-        const source = { file, heading: written[at]?.names[0] ?? name };
+        const words = cells.filter((_, other) => other !== column).join(' ');
+        const source = {
+          file,
+          heading: written[at]?.names[0] ?? name,
+          ...(!fields.title && { words }),
+        };
         const role: ArchiveRole = { name, source, ...(kind && { kind }), ...fields };
         const whole = people.length === 1 ? plainTitle(read(cell)) : name;
         return { role, text: told.join('\n'), whole };
@@ -149,10 +158,10 @@ const isDescribed = ({ body = '', children }: HeadingNode): boolean =>
   parseKeyValues(body).some(({ key }) => simplified(key) !== '目标' && isPersonSection(key));
 
 /** Nothing but a table of people stands below "柳树屯", where they live. "| 姓名 | 陈默 |" tells of one person. */
-const isOverTable = ({ body = '' }: HeadingNode): boolean =>
+const isOverTable = ({ title, body = '' }: HeadingNode): boolean =>
   !/^\s*[^\s|]/m.test(body) &&
   parseMarkdownTables(body).some(({ headers }) => {
-    const others = headers.filter((_, at) => at !== nameColumn(headers));
+    const others = headers.filter((_, at) => at !== nameColumn(headers, title));
     return others.length < headers.length && (others.length > 1 || others.some(isPersonSection));
   });
 
@@ -263,7 +272,7 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
   const hasBoth = /[卡传表]$|[与和及](?:人物|角色)/.test(simplified(top.title));
   if (holdsNobody(plainTitle(top.title)) && !hasBoth) return [];
   const underHeadings = top.children.flatMap(collectCards);
-  const cards = underHeadings.length > 0 ? underHeadings : readTables(text, file, read);
+  const cards = underHeadings.length > 0 ? underHeadings : readTables(text, file, top.title, read);
   const name = nameRowOf(text) ?? nameIn(ofTitle);
   return playing(part, cards.length > 0 || !name ? cards : [cardOf(name)]);
 }

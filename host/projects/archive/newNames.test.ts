@@ -175,6 +175,25 @@ test('a run takes over what the documents say otherwise now, and leaves what the
   expect(grown?.settings?.rules?.map(({ title }) => title).sort()).toEqual(['借时', '钟楼']);
 });
 
+test('a son who takes his father’s name in a wide table remains himself', async () => {
+  const table = (father: string, son: string) =>
+    `# 人物\n| 姓名 | 称呼 | 职事 |\n|--|--|--|\n| ${father} | 河叔 | 屯长 |\n| 钱老四 | 四爷 | 木匠 |\n| ${son} | 石头 | 民兵 |`;
+  await write({ '人物.md': table('赵大河', '赵石头') });
+  await refreshProjectDomain(project.id);
+  await edit(
+    { path: '/archive/characters/roles[赵大河]', value: { arc: '守屯' } },
+    { path: '/archive/characters/roles[赵石头]', value: { arc: '从军' } },
+  );
+  await write({ '人物.md': table('赵老屯', '赵大河') });
+  await rescanProjectDomain(project.id);
+  const roles = (await archive())?.characters?.roles?.map(({ name, arc }) => [name, arc]);
+  expect(roles).toEqual([
+    ['赵老屯', '守屯'],
+    ['钱老四', undefined],
+    ['赵大河', '从军'],
+  ]);
+});
+
 test('an agent that renames one person and adds another has each of them once', async () => {
   const people = (...names: readonly string[]) =>
     write({ '人物库/索引.md': `# 角色库\n## ${names.join('\n## ')}\n` });
