@@ -3,12 +3,11 @@ import type { RunEvent } from '../../../shared/records/runEvent';
 import type { GoalRecord } from './goalRecord';
 import {
   type GoalRoundBlock,
-  judgeGoalRound,
   keepGoalRoundBlock,
   takeGoalRoundBlock,
   takeUnansweredCard,
-  type VerifierOutcome,
 } from './goalRound';
+import { judgeGoalRound, type VerifierOutcome } from './judgeRound';
 
 const fenced = (info: string, body: string) => `\`\`\`${info}\n${body}\n\`\`\``;
 

@@ -4,6 +4,7 @@ import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readConversation } from '../../projects/conversations';
 import { isOccupied } from '../run/conversationTurns';
+import { confirmGoalSpec, hasWrittenFiles, isAsAgreed } from './agreedFiles';
 import {
   completeGoal,
   createGoal,
@@ -15,7 +16,6 @@ import {
   updateGoal,
   writeGoal,
 } from './goalRecord';
-import { confirmGoalSpec, hasWrittenFiles, isAsAgreed } from './goalService';
 import {
   ACCEPTANCE,
   buildElsewhereNote,

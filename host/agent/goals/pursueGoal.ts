@@ -18,6 +18,14 @@ import { findChanges } from '../run/runChanges';
 import { beginNextReply } from '../run/spokenReply';
 import { textForAuthor } from '../textForAuthor';
 import {
+  bringBackScript,
+  confirmGoalSpec,
+  hasAgreedScript,
+  hasAgreedSpec,
+  hasWrittenFiles,
+  isAsAgreed,
+} from './agreedFiles';
+import {
   completeGoal,
   findActiveGoal,
   type GoalRecord,
@@ -26,27 +34,13 @@ import {
   writeGoal,
 } from './goalRecord';
 import {
-  causeOf,
   type GoalRoundBlock,
-  type GoalVerdict,
-  judgeGoalRound,
   keepGoalRoundBlock,
   takeGoalRoundBlock,
   takeUnansweredCard,
-  type VerifierOutcome,
   writeGoalRoundBlock,
 } from './goalRound';
-import {
-  bringBackScript,
-  confirmGoalSpec,
-  countForRestingGoal,
-  fingerprintOf,
-  hasAgreedScript,
-  hasAgreedSpec,
-  hasWrittenFiles,
-  isAsAgreed,
-  verify,
-} from './goalService';
+import { countForRestingGoal, fingerprintOf, verify } from './goalService';
 import {
   ACCEPTANCE,
   buildGoalContinuationInstruction,
@@ -57,6 +51,7 @@ import {
 } from './goalTexts';
 import { buildDirective, type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
 import { sha256File } from './goalVerifier';
+import { causeOf, type GoalVerdict, judgeGoalRound, type VerifierOutcome } from './judgeRound';
 
 const USUAL_ROUNDS = 200;
 

@@ -8,6 +8,7 @@ import styles from '../updates/updates.module.css';
 import {
   appUpdateStatusText,
   formatTransferSize,
+  installLabel,
   isInstalling,
   releaseDay,
 } from '../updates/updateTexts';
@@ -36,7 +37,7 @@ export function UpdatesSection() {
           立即检查
         </Button>
         <Button isSmall disabled={!canInstall || isInstallingNow} onClick={install}>
-          {status?.preparingInstall ? '准备中' : '立即重启更新'}
+          {installLabel(status)}
         </Button>
       </div>
       {canInstall && window.quenda?.platform === 'win32' && (
