@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { unpackZip } from '../host/archives/unpackZip';
+import { unpackZip } from '../host/packages/unpackZip';
 import { RUN_TOKEN_PREFIX } from '../shared/records/aiAccess';
 import { runCommand, teachModel } from './conversation';
 import { signIn } from './signIn';

@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../shared/concurrency';
 import type { SceneDefinition } from '../../shared/scenes';
-import { pageFolder } from '../archive/bindings';
+import { pageFolder } from '../archive/documentsOfPages';
 import { type CountedFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 
 /** Categories of documents that have no page of their own. */

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import type { ProjectScene } from '../../../shared/records/project';
-import { type PackedEntry, UnsafeArchiveError, unpackZip } from '../../archives/unpackZip';
 import { readJsonFile } from '../../disk/jsonFiles';
+import { type PackedEntry, UnsafeArchiveError, unpackZip } from '../../packages/unpackZip';
 
 /** The package holds more than may come down. */
 export class PackageLimitError extends Error {}

@@ -2,7 +2,7 @@ import { appendFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promise
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ConversationMessage } from '../../../shared/records/conversation';
-import { unpackZip } from '../../archives/unpackZip';
+import { unpackZip } from '../../packages/unpackZip';
 import { appendConversationMessage, createConversation } from '../conversations';
 import { createProject } from '../newProject';
 import { runDir, saveProjectArtifact } from '../runRecords';

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { isRecord, type JsonRecord, rawTextOf, uniqueTextsOf } from '../../../shared/jsonValues';
 import type { CommunityCatalogStatus } from '../../../shared/records/skillCatalogue';
-import { download } from '../../archives/download';
-import { MOST_PER_FILE } from '../../archives/unpackPackage';
 import { DEFAULT_SKILL_HUB_URL } from '../../constants';
 import { desktop } from '../../desktop/port';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { download } from '../../packages/download';
+import { MOST_PER_FILE } from '../../packages/unpackPackage';
 import type { SkillPresentation } from '../skillFolder';
 
 const DAY_MS = 24 * 60 * 60 * 1000;

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, parseJson, rawTextOf, uniqueTextsOf } from '../../../shared/jsonValues';
-import { download } from '../../archives/download';
-import { MOST_PER_FILE, unpackPackage } from '../../archives/unpackPackage';
 import { readIfPresent } from '../../disk/existence';
 import { makeFolder } from '../../disk/makeFolder';
+import { download } from '../../packages/download';
+import { MOST_PER_FILE, unpackPackage } from '../../packages/unpackPackage';
 import { isInsideSkill } from '../skillFolder';
 import { type CommunityOffer, communityFolder } from './communityCatalogue';
 

@@ -1,8 +1,8 @@
 import { constants, type Stats } from 'node:fs';
 import { type FileHandle, lstat, mkdir, open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { UnsafeArchiveError, unpackZip } from '../../archives/unpackZip';
 import { fileExists } from '../../disk/existence';
+import { UnsafeArchiveError, unpackZip } from '../../packages/unpackZip';
 import {
   budget,
   excluded,
