@@ -90,6 +90,15 @@ test('the agent writes to the chapter that the author is typing into', async () 
   await shows('雾淡。');
   agentWrites('雾。');
   await shows('雾。');
+  agentWrites('雾起。\n船来。\n灯灭。');
+  await shows('雾起。\n船来。\n灯灭。');
+  await area.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(5, 5));
+  agentWrites('雾从河上起来。\n船来。\n灯还亮着。');
+  await shows('雾从河上起来。\n船来。\n灯还亮着。');
+  await page.keyboard.insertText('又');
+  await saved('雾从河上起来。\n船又来。\n灯还亮着。');
+  agentWrites('雾。');
+  await shows('雾。');
   await page.keyboard.press('Control+End');
   await page.keyboard.insertText('他说。');
   agentWrites('雾浓。');

@@ -279,6 +279,16 @@ test('a text from outside takes the place of all, and undo brings back the words
   expect(await text()).toBe('另一章。\n\n- 甲\n');
 });
 
+test('who writes in the middle writes on there while the text above and below becomes another', async () => {
+  await open('雾起。\n\n船来。\n\n灯灭。\n');
+  await placeBefore('来。');
+  await page.evaluate(() =>
+    editorPage.give('雾从河上起来。\n\n雨也来了。\n\n船来。\n\n灯还亮着。\n'),
+  );
+  await page.keyboard.insertText('又');
+  expect(await text()).toBe('雾从河上起来。\n\n雨也来了。\n\n船又来。\n\n灯还亮着。\n');
+});
+
 test('with Caps Lock on, redo brings code back as well', async () => {
   await open('雾。\n\n```\n行\n```\n');
   await page.locator('.cm-line').click();

@@ -1,5 +1,6 @@
 import type { Node } from '@milkdown/kit/prose/model';
 import { Selection, type Transaction } from '@milkdown/kit/prose/state';
+import { lineNow } from '../replaceText';
 
 /** Headings get their mark for links only once they are shown. */
 const isSame = (a: Node, b: Node) =>
@@ -19,9 +20,15 @@ export function replaceBlocks(tr: Transaction, blocks: readonly Node[]): Transac
   const lengthOf = (some: readonly Node[]) => some.reduce((sum, { nodeSize }) => sum + nodeSize, 0);
   const from = lengthOf(old.slice(0, head));
   const to = tr.doc.content.size - lengthOf(old.slice(old.length - tail));
-  const caret = tr.selection.from;
-  tr.replaceWith(from, to, blocks.slice(head, blocks.length - tail));
+  const { $from, from: caret } = tr.selection;
+  const [index, inBlock] = [$from.index(0), caret - $from.posAtIndex($from.index(0), 0)];
+  const others = blocks.slice(head, blocks.length - tail);
+  tr.replaceWith(from, to, others);
   if (caret <= from || caret >= to) return tr;
-  // About where it was: the new text is mostly the old one.
-  return tr.setSelection(Selection.near(tr.doc.resolve(Math.min(caret, tr.doc.content.size))));
+  // In the block that the author writes in, wherever it stands between those that have changed.
+  const words = (some: readonly Node[]) => some.map(({ textContent }) => textContent);
+  const now = lineNow(words(old.slice(head, old.length - tail)), words(others), index - head);
+  const place =
+    from + lengthOf(others.slice(0, now)) + Math.min(inBlock, others[now]?.nodeSize ?? 0);
+  return tr.setSelection(Selection.near(tr.doc.resolve(place)));
 }
