@@ -15,8 +15,6 @@ const configAddress = (
   `${ACCOUNT_BASE_URL}/api/app-config`
 ).trim();
 
-type Values = Record<string, AppConfigValue>;
-
 const isPlain = (value: unknown): value is AppConfigValue =>
   value === null || ['string', 'number', 'boolean'].includes(typeof value);
 
@@ -33,7 +31,7 @@ export function normalizeAppConfig(answer: unknown, development: boolean): AppCo
     .filter((entry): entry is [string, AppConfigValue] => isPlain(entry[1]))
     // Developers see the prompts that stand in the code.
     .filter(([key]) => !development || !key.startsWith('agent_prompt_'));
-  const values: Values = Object.fromEntries(entries);
+  const values: Record<string, AppConfigValue> = Object.fromEntries(entries);
   return {
     values,
     feedbackUrl: linkAddress(values.feedback_url, record.feedbackUrl, record.feedback_url),

@@ -189,13 +189,6 @@ export const reviewLabel = (verdict: ReviewVerdict | null | undefined): string =
 const GENERIC_CHARACTER_HEADINGS =
   /^(?:人物关系|人物卡|人物表|角色表|人物总览|角色总览|人物说明|人物档案|角色档案|说明|目录|索引|人物库|角色库)(?:[（(][^）)]*[）)])?$/;
 
-const cleanHeading = (title: string): string =>
-  title
-    .replaceAll('**', '')
-    .replace(/^(?:[0-9]+[.、)）]|[一二三四五六七八九十]+[、.）)])\s*/, '')
-    .replace(/^(?:角色|人物)\s*[:：]\s*/, '')
-    .trim();
-
 interface OpenHeading {
   readonly level: number;
   /** Only a character collects lines. */
@@ -213,7 +206,11 @@ export function parseCharacterSections(text: string): CharacterSection[] {
     const owner = open.findLast((outer) => outer.character)?.character;
     if (owner) owner.lines.push(line);
     if (!heading) continue;
-    const name = cleanHeading(heading[2] ?? '');
+    const name = (heading[2] ?? '')
+      .replaceAll('**', '')
+      .replace(/^(?:[0-9]+[.、)）]|[一二三四五六七八九十]+[、.）)])\s*/, '')
+      .replace(/^(?:角色|人物)\s*[:：]\s*/, '')
+      .trim();
     const isCharacter =
       !owner && [2, 3].includes(level) && name && !GENERIC_CHARACTER_HEADINGS.test(name);
     const character = isCharacter ? { name, lines: [line] } : undefined;

@@ -62,8 +62,6 @@ async function readShelf(folder: string, manifest: string): Promise<readonly Off
   );
 }
 
-const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
-
 /** Which version of a package counts as its latest; without an entry here it is the first one. */
 export type LatestVersions = Map<string, string>;
 
@@ -96,7 +94,7 @@ export function catalogueRoutes(folder: string, latest: LatestVersions) {
           version,
           packageUrl: `${kind}/${id}/${version}/${id}.zip`,
           packageSize: bytes.length,
-          checksum: `sha256-${sha256(bytes)}`,
+          checksum: `sha256-${createHash('sha256').update(bytes).digest('hex')}`,
         })),
       };
     });

@@ -21,11 +21,6 @@ const EVENT_STREAM = { 'Content-Type': 'text/event-stream' };
 
 const toFrame = (event: JsonRecord) => `data: ${JSON.stringify(event)}\n\n`;
 
-const toolNames = (request: JsonRecord): readonly unknown[] =>
-  listOf(request.tools)
-    .filter(isRecord)
-    .map((tool) => (isRecord(tool.function) ? tool.function.name : undefined));
-
 /**
  * Tells the test model its next step. It keeps its place by run: the agent shortens a long
  * conversation in the middle of its work, and the messages then no longer tell how far it is.
@@ -33,7 +28,9 @@ const toolNames = (request: JsonRecord): readonly unknown[] =>
 function createPrompter(scripts: readonly ModelScript[]) {
   const unfinished = new WeakMap<ServiceRun, ModelStep[]>();
   return (request: JsonRecord, run: ServiceRun): ModelStep => {
-    const tools = toolNames(request);
+    const tools = listOf(request.tools)
+      .filter(isRecord)
+      .map((tool) => (isRecord(tool.function) ? tool.function.name : undefined));
     if (tools.length === 0) return { text: PRACTICE_SUMMARY };
     const said = lastMessageOf(request.messages);
     const script =

@@ -26,10 +26,6 @@ export interface Fault {
   times?: number;
 }
 
-interface OnNode {
-  Bindings: HttpBindings;
-}
-
 /** The beginning of an answer; then the connection is cut. */
 function cutAfter(limit: number, { body }: Response, { outgoing }: HttpBindings) {
   let left = limit;
@@ -49,7 +45,7 @@ function cutAfter(limit: number, { body }: Response, { outgoing }: HttpBindings)
 }
 
 export const injectFaults = (faults: Fault[]) =>
-  createMiddleware<OnNode>(async (c, next) => {
+  createMiddleware<{ Bindings: HttpBindings }>(async (c, next) => {
     const fault = faults.find(({ path }) => c.req.path.startsWith(path));
     if (!fault || c.req.method === 'OPTIONS') return next();
     fault.times = (fault.times ?? 1) - 1;

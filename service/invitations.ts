@@ -80,9 +80,6 @@ export function completeInvitation(store: Store, friend: Account): void {
   if (reached) grantPoints(inviter, reached.points, 'invitation_bonus', '累计邀请奖励');
 }
 
-const olderThan = (days: number, time: string): boolean =>
-  Date.now() - Date.parse(time) > days * 86_400_000;
-
 /** Binds an author to whoever's code it is. The pages know what each refusal means. */
 export function redeem(store: Store, account: Account, inviteCode: unknown): void {
   if (typeof inviteCode !== 'string' || !inviteCode) throw refuse(422, 'invite_code_required');
@@ -90,7 +87,8 @@ export function redeem(store: Store, account: Account, inviteCode: unknown): voi
   const inviter = store.state.accounts.find((other) => inviteCodeOf(other) === inviteCode);
   if (!inviter) throw refuse(404, 'invite_code_invalid');
   if (inviter === account) throw refuse(422, 'invite_code_self');
-  if (olderThan(DAYS_TO_REDEEM, account.user.createdAt)) throw refuse(410, 'invite_window_expired');
+  if (Date.now() - Date.parse(account.user.createdAt) > DAYS_TO_REDEEM * 86_400_000)
+    throw refuse(410, 'invite_window_expired');
   account.invitation = {
     inviterId: inviter.user.id,
     boundAt: new Date().toISOString(),

@@ -26,9 +26,6 @@ export const firstRewardRoutes = (store: Store) =>
 
 const POINTS_TO_SPEND = 500;
 
-const spentPoints = ({ ledger }: Account): number =>
-  ledger.reduce((total, { amount }) => total - Math.min(0, amount), 0);
-
 const checkinsOf = ({ ledger }: Account): number =>
   ledger.filter(({ category }) => category === CHECKIN_CATEGORY).length;
 
@@ -50,7 +47,8 @@ const rules: readonly TaskRule[] = [
     points: 200,
     action: 'download',
     cta: '刷新进度',
-    count: spentPoints,
+    count: ({ ledger }: Account): number =>
+      ledger.reduce((total, { amount }) => total - Math.min(0, amount), 0),
     target: POINTS_TO_SPEND,
   },
   {

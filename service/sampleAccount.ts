@@ -4,13 +4,11 @@ import { accountOf } from './sessions';
 import type { ServiceRun, Store } from './store';
 
 const HOUR_MS = 3_600_000;
-
-type SampleEntry = Omit<CreditLedgerEntry, 'id' | 'createdAt' | 'balanceAfter'>;
 type SampleRun = Pick<ServiceRun, 'userMessage' | 'userMessageTruncated' | 'messageSource'>;
 
 const inDays = (days: number) => new Date(Date.now() + days * 24 * HOUR_MS).toISOString();
 
-const entries: readonly SampleEntry[] = [
+const entries: readonly Omit<CreditLedgerEntry, 'id' | 'createdAt' | 'balanceAfter'>[] = [
   {
     title: '好友注册奖励',
     description: '',

@@ -8,11 +8,6 @@ const CUSTOM_GATEWAY_TEST_TIMEOUT_MS = 20_000;
 const MAX_DETAIL = 300;
 const TIMED_OUT = '连接超时，请检查网关地址和网络。';
 
-const readReply = (response: Response): Promise<unknown> =>
-  response.headers.get('content-type')?.includes('application/json')
-    ? response.json().catch(() => undefined)
-    : response.text();
-
 function detailOf(reply: unknown): string | undefined {
   if (!isRecord(reply)) return undefined;
   return (isRecord(reply.error) && textOf(reply.error.message)) || textOf(reply.message);
@@ -40,7 +35,9 @@ async function askForOneWord(baseUrl: string, model: string, apiKey: string): Pr
   const limited = await ask({ max_tokens: 1 });
   // Newer models refuse the limit by this name, and work all the same.
   const response = limited.status === 400 ? await ask({}) : limited;
-  const reply = await readReply(response);
+  const reply = await (response.headers.get('content-type')?.includes('application/json')
+    ? response.json().catch(() => undefined)
+    : response.text());
   if (!response.ok) {
     const detail = detailOf(reply)?.slice(0, MAX_DETAIL);
     throw new Error(`网关返回 HTTP ${response.status}${detail ? `：${detail}` : ''}`);

@@ -7,11 +7,6 @@ const MOST_ENTRIES = 5000;
 export const MOST_PER_FILE = 50 * MEGABYTE;
 const MOST_IN_ALL = 200 * MEGABYTE;
 
-interface Refusals {
-  readonly tooLarge: string;
-  readonly unsafe: string;
-}
-
 /**
  * Unpacks what comes from a catalogue, within bounds: by what the archive claims before anything is
  * written, and by what it really holds while it is.
@@ -19,7 +14,7 @@ interface Refusals {
 export async function unpackPackage(
   path: string,
   folder: string,
-  { tooLarge, unsafe }: Refusals,
+  { tooLarge, unsafe }: { readonly tooLarge: string; readonly unsafe: string },
 ): Promise<void> {
   const names = new Set<string>();
   let entries = 0;

@@ -82,13 +82,11 @@ export async function readConversation(
   return Promise.all(messages.map((message) => withFeedback(project, message)));
 }
 
-type NewMessage = Partial<ConversationMessage> & Pick<ConversationMessage, 'role' | 'content'>;
-
 /** Said now, unless the message tells another time. */
 export async function appendConversationMessage(
   project: ProjectRecord,
   conversationId: string,
-  said: NewMessage,
+  said: Partial<ConversationMessage> & Pick<ConversationMessage, 'role' | 'content'>,
 ): Promise<void> {
   const now = new Date().toISOString();
   const message = { type: 'message', id: randomUUID(), createdAt: now, ...said } as const;

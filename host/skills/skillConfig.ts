@@ -17,8 +17,6 @@ import { projectStateRootOf } from '../projects/stateRoots';
 const configPath = (projectId: string) =>
   join(projectStateRootOf(projectId), 'skills', 'config.json');
 
-const defaultLocalFolder = () => join(workspaceFolder(), 'skills');
-
 /** The usual folder in the home from which the settings were copied, perhaps on another system. */
 const isUsualElsewhere = ({ folderPath }: ProjectRecord, folder: string) =>
   win32.isAbsolute(folder) &&
@@ -28,7 +26,7 @@ const isUsualElsewhere = ({ folderPath }: ProjectRecord, folder: string) =>
 function localFolder(project: ProjectRecord, setting: unknown): string {
   const folder = textOf(setting);
   return !folder || isUsualElsewhere(project, folder)
-    ? defaultLocalFolder()
+    ? join(workspaceFolder(), 'skills')
     : resolve(project.folderPath, folder);
 }
 

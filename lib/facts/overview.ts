@@ -137,11 +137,6 @@ export interface CountedNovel {
   readonly records: RecordedActivity;
 }
 
-interface NovelCount {
-  readonly overview: ProjectOverview;
-  readonly changedToday: number;
-}
-
 /** As its page lists them: notes on 第3章 may bear that name too. Where it lists none, all that are named so. */
 function countChapters(files: readonly CountedFile[]): number {
   const paths = files
@@ -154,7 +149,7 @@ function countChapters(files: readonly CountedFile[]): number {
 export async function countNovel(
   { project, scene, files, read, days, ledger, records, ...kept }: CountedNovel,
   now: Date,
-): Promise<NovelCount> {
+): Promise<{ readonly overview: ProjectOverview; readonly changedToday: number }> {
   const today = beijingDateOf(now);
   const stateFile = files.find(({ relativePath }) => isStateDocument(relativePath));
   const stateText = stateFile && (await read(stateFile.relativePath));

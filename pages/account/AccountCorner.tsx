@@ -19,8 +19,6 @@ export const AccountMenuItems = laterPart(
   async () => (await import('./AccountMenuItems')).AccountMenuItems,
 );
 
-const openSettings = () => useSettingsStore.getState().setSettingsPanelOpen(true);
-
 /** The author's name with the way into the account, or the buttons to sign in. */
 export function AccountCorner() {
   const { state } = useAuthStore();
@@ -57,7 +55,7 @@ function SignInButtons() {
       <IconButton
         icon={Settings}
         title={withShortcutHint('设置', 'settings')}
-        onClick={openSettings}
+        onClick={() => useSettingsStore.getState().setSettingsPanelOpen(true)}
       />
     </>
   );

@@ -118,8 +118,6 @@ const REFERENCES = '\n\n引用项目文件：\n';
 export const withReferences = (text: string, paths: readonly string[]): string =>
   paths.length > 0 ? text + REFERENCES + paths.join('\n') : text;
 
-const withoutReferences = (prompt: string) => prompt.split(REFERENCES)[0] ?? '';
-
 /** The conversation that a snapshot holds: each run is a message and its reply. */
 export const cloudConversationMessages = (
   snapshot: CloudProjectSnapshot,
@@ -137,7 +135,7 @@ export const cloudConversationMessages = (
         id: `${id}-user`,
         role: 'user',
         createdAt: run.created_at,
-        content: withoutReferences(run.prompt),
+        content: run.prompt.split(REFERENCES)[0] ?? '',
       },
       {
         ...common,

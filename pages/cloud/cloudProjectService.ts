@@ -19,8 +19,6 @@ import { cloudRequest, requireCloudOwner } from './cloudRequests';
 import { answerAskUserQuestion, cancelAgentRun, startAgentRun } from './cloudRuns';
 import { projectPath, readSnapshot, resolveCloudId } from './cloudSnapshots';
 
-const now = () => new Date().toISOString();
-
 interface CloudProject {
   readonly id: string;
   readonly name: string;
@@ -128,7 +126,7 @@ const operations: CloudOperations = {
     const title = input?.title || '新对话';
     const request = { name: title, key: crypto.randomUUID() };
     const { id } = await cloudRequest<{ readonly id: string }>(path, 'POST', request);
-    const createdAt = now();
+    const createdAt = new Date().toISOString();
     return {
       id: cloudId(owner, id),
       projectId,

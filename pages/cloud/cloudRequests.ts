@@ -2,16 +2,10 @@ import { messageOf } from '../../shared/messageOf';
 import type { DesktopAuthState } from '../../shared/records/account';
 import { useCloudErrorStore } from './cloudErrorStore';
 
-interface CloudRequest {
-  readonly method?: string;
-  readonly body?: string;
-  readonly responseType?: 'blob';
-}
-
 /** Asks in the name of the signed-in author; fails with `changed` when that is someone else by then. */
 export type RequestForAuthor = <Answer>(
   path: string,
-  request: CloudRequest,
+  request: { readonly method?: string; readonly body?: string; readonly responseType?: 'blob' },
   changed: string,
 ) => Promise<Answer>;
 

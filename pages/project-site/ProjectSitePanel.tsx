@@ -11,7 +11,6 @@ import { SitePage } from './SitePage';
 import { SitePageNav } from './SitePageNav';
 import { SitePanelHead } from './SitePanelHead';
 
-const site = () => useProjectSiteStore.getState();
 const conversations = () => useConversationStore.getState();
 
 /** Keeps what is shown as fresh as the host's records while the panel is open. */
@@ -100,7 +99,7 @@ export function ProjectSitePanel() {
           definition={definition}
           activePageId={activePageId}
           loading={!isSceneLoaded && phase !== 'error'}
-          onSelectPage={site().setActivePageId}
+          onSelectPage={useProjectSiteStore.getState().setActivePageId}
         />
       </SitePanelHead>
       <div className="site-body" ref={body} aria-busy={Boolean(projectId) && isLoading}>

@@ -28,9 +28,7 @@ const STATES = [
   { value: 'installed', label: '已安装' },
   { value: 'updates', label: '有更新' },
 ] as const;
-
-type Narrowing = Pick<ShelfFilter, 'tag' | 'state'>;
-const EVERYTHING: Narrowing = { tag: 'all', state: 'all' };
+const EVERYTHING: Pick<ShelfFilter, 'tag' | 'state'> = { tag: 'all', state: 'all' };
 
 /** Fetches the catalogue in sight anew. */
 function useRefresh(source: SkillLibrarySource) {

@@ -111,12 +111,10 @@ export function writingRoutes(store: Store, works: Works, runner: Runner) {
 
     .get('/projects/:id/conversations', (c) => {
       const { conversations, runs } = workOf(c);
-      const statusOf = (id: string) =>
-        runs.findLast(({ conversationId }) => conversationId === id)?.run.status;
       return c.json({
         conversations: conversations.map(({ goal: _, ...each }) => ({
           ...each,
-          status: statusOf(each.id),
+          status: runs.findLast(({ conversationId }) => conversationId === each.id)?.run.status,
         })),
       });
     })

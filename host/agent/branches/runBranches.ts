@@ -41,13 +41,11 @@ async function filesWrittenIn({ project }: AgentRun, runId: string): Promise<rea
   );
 }
 
-type Outcome = { readonly artifact: RunArtifact } | { readonly error: unknown };
-
 async function writeResult(
   run: AgentRun,
   task: BackgroundBranchTask,
   runId: string,
-  outcome: Outcome,
+  outcome: { readonly artifact: RunArtifact } | { readonly error: unknown },
 ): Promise<string> {
   const path = join(runDir(run.project, run.id), 'subagents', runId, 'result.json');
   const text = 'artifact' in outcome ? outcome.artifact.content.trim() : '';

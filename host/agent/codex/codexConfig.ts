@@ -14,9 +14,6 @@ const BASE_INSTRUCTIONS =
 const WINDOWS_INSTRUCTIONS =
   "Begin every shell command with `$PSDefaultParameterValues['*:Encoding']='utf8';`, because the files here are UTF-8 and PowerShell takes them for another encoding. Change texts with apply_patch only, never with shell commands, which put a byte-order mark before what they write. Write `curl.exe` where you mean curl, since that name alone belongs to another command.";
 
-const instructionsFor = (platform: string): string =>
-  platform === 'win32' ? `${BASE_INSTRUCTIONS} ${WINDOWS_INSTRUCTIONS}` : BASE_INSTRUCTIONS;
-
 const DEFAULT_CONTEXT = 128_000;
 
 /**
@@ -48,7 +45,8 @@ export function modelCatalogue(
     supported_in_api: true,
     priority: 1,
     experimental_supported_tools: [],
-    base_instructions: instructionsFor(platform),
+    base_instructions:
+      platform === 'win32' ? `${BASE_INSTRUCTIONS} ${WINDOWS_INSTRUCTIONS}` : BASE_INSTRUCTIONS,
     default_reasoning_level: config.defaultReasoningEffort ?? 'low',
     supported_reasoning_levels: efforts.map((effort) => ({ effort, description: 'Writing' })),
     shell_type: 'shell_command',

@@ -37,8 +37,6 @@ export interface CodexTurnResult {
   readonly threadId: string;
 }
 
-const toError = (reason: unknown) => (reason instanceof Error ? reason : new Error(String(reason)));
-
 /** Runs one turn of the agent program in a project folder and answers its reply. */
 export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResult> {
   const { home, binaryPath, token, model, signal } = input;
@@ -90,7 +88,7 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
       try {
         await input.onEvent(event);
       } catch (reason) {
-        failure = toError(reason);
+        failure = reason instanceof Error ? reason : new Error(String(reason));
         stopped.abort(failure);
       }
       if (event.type === 'thread.started') threadId = event.thread_id;

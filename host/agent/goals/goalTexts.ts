@@ -8,8 +8,6 @@ const roundEnd = (example: GoalRoundBlock) => `每轮回复的最后必须带一
 
 ${writeGoalRoundBlock(example)}`;
 
-const confirmedPoints = (goal: GoalRecord) => goal.objective_confirmed || goal.objective_raw;
-
 /** While the goal is being settled with its author, who may just have answered its specification. */
 export const buildPlanningDirective = (
   goal: GoalRecord,
@@ -55,7 +53,7 @@ ${ENTRY_MARKER}
 3. 不要修改 \`${goal.verifier_path}\`：哈希一变，宿主就不再执行它，并把本轮记为空转。
 
 已确认的目标要点（以此为准，不是用户原话）：
-${confirmedPoints(goal)}
+${goal.objective_confirmed || goal.objective_raw}
 
 ${roundEnd({ action: 'advance', reason: '本轮完成了什么' })}
 

@@ -50,9 +50,7 @@ export interface PromptAssemblyOptions {
   readonly traditional?: readonly string[];
 }
 
-type Piece = string | false | undefined;
-
-function section(title: string, ...pieces: readonly Piece[]): string {
+function section(title: string, ...pieces: readonly (string | false | undefined)[]): string {
   const body = pieces.filter(Boolean).join('\n');
   return body && `## ${title}\n\n${body}`;
 }

@@ -53,12 +53,10 @@ const findStrayEdits = (call: JsonRecord): ProjectSiteEditError[] =>
       return root && !ROOTS.has(root) ? { path: String(path), error } : [];
     });
 
-const keyOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
-
 /** The lists of the archive in which nothing calls a row by a name, or two by the same. */
 function findUnnamedRows(domain: unknown): ProjectSiteEditError[] {
   return ARCHIVE_BLOCKS.flatMap(({ path, kind, identity = '' }) => {
-    const member = ARRAY_IDENTITY.get(keyOf(path));
+    const member = ARRAY_IDENTITY.get(path.slice(path.lastIndexOf('/') + 1));
     if (kind !== 'rows' || !member) return [];
     const rows = listOf(resolveProjectSitePath(domain, path)).filter(isRecord);
     const names = rows.map((row) => row[member] ?? '');

@@ -12,9 +12,6 @@ const toBase64 = (bytes: Uint8Array): string => {
   return btoa(text);
 };
 
-const fromBase64 = (text: string): Uint8Array =>
-  Uint8Array.from(atob(text), (c) => c.charCodeAt(0));
-
 const tag = (kind: string, text?: string): Tagged => ({ $: [kind, text] });
 
 /** The value as JSON keeps it. What needs no change is not copied: answers can be very long. */
@@ -70,7 +67,7 @@ function fromPlain(value: unknown): unknown {
     case 'date':
       return new Date(Number(content));
     case 'bytes':
-      return fromBase64(content as string);
+      return Uint8Array.from(atob(content as string), (c) => c.charCodeAt(0));
     case 'record':
       return Object.fromEntries(
         (content as [string, unknown][]).map(([key, item]) => [key, fromPlain(item)]),

@@ -54,10 +54,8 @@ async function findObstacle(onlyUnfinished: boolean): Promise<string | undefined
   return (await readJsonFile(markerPath())) ? '本机已用掉这次同步机会' : undefined;
 }
 
-type Offer = Awaited<ReturnType<typeof listDesktopCloudProjects>>;
-
 async function bringAll(
-  { syncEnabled, alreadySynced, projects }: Offer,
+  { syncEnabled, alreadySynced, projects }: Awaited<ReturnType<typeof listDesktopCloudProjects>>,
   synced: readonly string[],
 ): Promise<CloudProjectSyncResult> {
   if (!syncEnabled) return notTriggered('服务端未开启云端项目同步');

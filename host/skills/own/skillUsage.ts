@@ -11,9 +11,7 @@ const STAGING_LIFE_MS = 86_400_000;
 /** Runs at work, which may read any file that they were told of. */
 let readers = 0;
 
-type Resolutions = Map<string, Promise<ResolvedSkill>>;
-
-const resolutionsOfRun = new AsyncLocalStorage<Resolutions>();
+const resolutionsOfRun = new AsyncLocalStorage<Map<string, Promise<ResolvedSkill>>>();
 
 /** Changes of what is installed take turns, and so does the removal of what no longer is. */
 export const changeUserSkills = <T>(change: () => Promise<T>): Promise<T> =>

@@ -5,9 +5,7 @@ import { Icon } from '../../kit/Icon';
 import { groupReleaseItems, releaseDateLabel, releaseVersionLabel } from './releaseNotes';
 import styles from './releases.module.css';
 
-type Item = FeatureRelease['items'][number];
-
-const ReleaseItem = ({ item }: { readonly item: Item }) => (
+const ReleaseItem = ({ item }: { readonly item: FeatureRelease['items'][number] }) => (
   <li>
     {item.mediaUrl && <img src={item.mediaUrl} alt="" loading="lazy" />}
     <b>{item.title}</b>

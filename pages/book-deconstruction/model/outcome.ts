@@ -4,8 +4,6 @@ import type { DeconstructionStatus } from '../../../shared/records/deconstructio
 import { inNameOrder } from '../../../shared/sorting';
 import { coverageOf, rangeText } from './ledgerView';
 
-type OutcomeTone = 'success' | 'warning' | 'danger' | 'neutral';
-
 export interface RunOutcome {
   readonly key:
     | 'interrupted'
@@ -17,7 +15,7 @@ export interface RunOutcome {
     | 'completed';
   readonly label: string;
   readonly headline: string;
-  readonly tone: OutcomeTone;
+  readonly tone: 'success' | 'warning' | 'danger' | 'neutral';
 }
 
 /** How a run ended; what speaks against its results comes first. All of the page goes by it. */

@@ -1,15 +1,12 @@
 import { Fragment, type Node } from '@milkdown/kit/prose/model';
 import { isBareAddress } from './meaning';
 
-const addressOf = (text: Node): string | undefined =>
-  text.marks.find(({ type }) => type.name === 'link')?.attrs.href;
-
 /** The addresses that stand in the text themselves, and are links only because they are addresses. */
 function bareAddresses(blocks: readonly Node[]): ReadonlySet<string> {
   const [bare, named] = [new Set<string>(), new Set<string>()];
   for (const block of blocks) {
     block.descendants((node) => {
-      const address = addressOf(node);
+      const address = node.marks.find(({ type }) => type.name === 'link')?.attrs.href;
       if (address === undefined) return;
       (isBareAddress(address, node.text) ? bare : named).add(address);
     });

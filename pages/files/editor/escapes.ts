@@ -40,12 +40,7 @@ function plainLines(text: string, references: string, kit: MarkdownKit) {
       .join('\n');
 }
 
-interface Plain {
-  readonly references: string;
-  readonly text: string;
-}
-
-const written = new WeakMap<Node, Plain>();
+const written = new WeakMap<Node, { readonly references: string; readonly text: string }>();
 
 /**
  * The kit escapes more than it must: 【系统】[获得经验] needs no backslash. Of several blocks one that would

@@ -40,9 +40,6 @@ const withTagsInCells =
     return lines.map((value) => write({ ...node, value }, parent, state, info)).join('<br>');
   };
 
-const writeBreak: Handle = (_node, _parent, { stack }) =>
-  stack.includes('tableCell') ? '<br>' : '\\\n';
-
 const BULLETS = ['-', '*', '+'];
 const BEHIND_NUMBERS = ['.', ')'];
 
@@ -81,7 +78,7 @@ export function soundHandlers({ strong, emphasis, ...others }: Handlers): Handle
     text: withTagsInCells(writeText),
     ...(strong && { strong: withBlanksOutside(withMarksInWords(strong), 2) }),
     ...(emphasis && { emphasis: withBlanksOutside(withMarksInWords(emphasis), 1) }),
-    break: writeBreak,
+    break: (_node, _parent, { stack }) => (stack.includes('tableCell') ? '<br>' : '\\\n'),
     list: writeList,
     delete: withBlanksOutside(writeDeleted, 2),
   };

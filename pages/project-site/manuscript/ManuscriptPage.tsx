@@ -6,8 +6,6 @@ import { ChapterReader } from './ChapterReader';
 import { chapterNotes, type Manuscript } from './deskRules';
 import { useManuscript } from './useManuscript';
 
-type Pane = 'rail' | 'text';
-
 const panes = [
   { value: 'rail', label: '章节' },
   { value: 'text', label: '正文' },
@@ -19,7 +17,7 @@ export function ManuscriptPage() {
   const manuscript = useProjectSiteStore(({ domain }) => domain?.archive.manuscript);
   const notes = useMemo(() => chapterNotes(manuscript ?? noManuscript), [manuscript]);
   const { chapters, active } = useManuscript();
-  const [pane, setPane] = useState<Pane>('text');
+  const [pane, setPane] = useState<'rail' | 'text'>('text');
   return (
     <div className="desk" data-pane={pane}>
       <Filters

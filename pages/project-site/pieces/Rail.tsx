@@ -8,11 +8,6 @@ import style from './Rail.module.css';
 /** What the mark of the focus takes around a row. */
 const FOCUS_RING = 4;
 
-interface DrawnRow {
-  readonly hint?: string;
-  readonly content: ReactNode;
-}
-
 /**
  * The chapters or episodes of a desk below each other, one of them open. Of thousands only those in
  * sight are drawn, so all rows are of one height.
@@ -37,7 +32,7 @@ export function Rail<Row>({
   readonly rowHeight: number;
   readonly rowStyle: string | undefined;
   readonly keyOf: (row: Row) => string;
-  readonly draw: (row: Row) => DrawnRow;
+  readonly draw: (row: Row) => { readonly hint?: string; readonly content: ReactNode };
   readonly onChoose: (row: Row) => void;
 }) {
   const list = useRef<HTMLDivElement>(null);

@@ -77,16 +77,11 @@ export const landmarksWithKeys = ({ landmarks }: WorldRegion) =>
 const find = <T,>(entries: readonly Keyed<T>[], wanted: string): T | undefined =>
   entries.find(({ key }) => key === wanted)?.entry;
 
-interface SettingDetail {
-  readonly title: string;
-  readonly body: ReactNode;
-}
-
 /** Nothing once the archive no longer has it. */
 export function findSettingDetail(
   { rules, map }: Settings,
   opened: OpenedSetting,
-): SettingDetail | undefined {
+): { readonly title: string; readonly body: ReactNode } | undefined {
   if ('rule' in opened) {
     const rule = find(rulesWithKeys(rules), opened.rule);
     if (!rule || opened.subrule === undefined) {

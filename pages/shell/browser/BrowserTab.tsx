@@ -23,15 +23,13 @@ const PARTITION = 'persist:inkloom-browser';
 /** As a text: React leaves out a bare `true`, and links for a new tab would do nothing. */
 const withPopups = { allowpopups: 'true' } as unknown as { readonly allowpopups: boolean };
 
-type Webview = ReturnType<typeof useWebview>;
-
 const copy = (text: string) =>
   bridge
     .writeClipboardText(text)
     .catch(() => navigator.clipboard.writeText(text))
     .catch(() => {});
 
-function Toolbar({ page }: { readonly page: Webview }) {
+function Toolbar({ page }: { readonly page: ReturnType<typeof useWebview> }) {
   const { view, url, typed, isLoading } = page;
   const address = typed ?? url;
   const field = useRef<HTMLInputElement>(null);

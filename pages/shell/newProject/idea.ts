@@ -13,8 +13,6 @@ const KEY = conversationKey(NEW_WORK);
 
 const OLDER_ENTRY = 'inkloom:new-project-idea';
 
-const ideaNow = () => composerIn(useWorkspaceStore.getState(), KEY).instruction;
-
 export const useIdea = (): string =>
   useWorkspaceStore((workspace) => composerIn(workspace, KEY).instruction);
 
@@ -36,7 +34,7 @@ export const giveBackIdea = (): void => giveBack(taken);
 
 /** The work is there, and has the words from now on. Answers what was typed since. */
 export function leaveIdea(): string {
-  const typedSince = ideaNow();
+  const typedSince = composerIn(useWorkspaceStore.getState(), KEY).instruction;
   letGo(taken);
   writeIdea('');
   return typedSince;

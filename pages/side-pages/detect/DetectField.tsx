@@ -14,8 +14,6 @@ export interface DetectFieldHandle {
   readonly scrollToTop: () => void;
 }
 
-type Mark = Stretch & { readonly tone: Tone };
-
 /** Where a stretch stands on the paper, measured on the text behind the field. */
 function placeOf(paper: HTMLElement, { start, end }: Stretch) {
   const text = paper.firstChild;
@@ -35,7 +33,7 @@ export function DetectField({
   ref,
 }: {
   readonly text: string;
-  readonly marks: readonly Mark[];
+  readonly marks: readonly (Stretch & { readonly tone: Tone })[];
   readonly onChange: (text: string) => void;
   readonly ref: RefObject<DetectFieldHandle | null>;
 }) {

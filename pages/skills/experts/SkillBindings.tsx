@@ -8,9 +8,7 @@ import { useConversationStore } from '../../stores/conversationStore';
 import { skillSourceLabel } from '../../workspace/composer/skills';
 import own from './experts.module.css';
 
-type UsableSkill = SkillRecord & { readonly skillKey: string };
-
-const isUsable = (skill: SkillRecord): skill is UsableSkill =>
+const isUsable = (skill: SkillRecord): skill is SkillRecord & { readonly skillKey: string } =>
   skill.installed && (skill.availability ?? 'ready') === 'ready' && Boolean(skill.skillKey);
 
 /** The skills that an expert works with. One that is gone stays bound until the author unbinds it. */

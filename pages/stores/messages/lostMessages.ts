@@ -3,13 +3,8 @@ import { parseCloudId } from '../../cloud/cloudIds';
 import type { CloudRun } from '../../cloud/cloudRecords';
 import { useWorkspaceStore } from '../workspaceStore';
 
-interface LostMessage {
-  readonly runId: string;
-  readonly text: string;
-}
-
 /** By conversation, the message that went back into the composer since nobody knew of its arrival. */
-const lost = new Map<string, LostMessage>();
+const lost = new Map<string, { readonly runId: string; readonly text: string }>();
 
 export function noteLostMessage(
   key: string,

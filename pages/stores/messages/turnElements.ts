@@ -2,8 +2,6 @@
 const turnsIn = (thread: HTMLElement) =>
   thread.getElementsByClassName('turn') as HTMLCollectionOf<HTMLElement>;
 
-const numberOf = (turn: HTMLElement) => Number(turn.dataset.turn);
-
 /** The first turn that ends below this line of the window. */
 export function firstTurnBelow(
   thread: HTMLElement,
@@ -31,7 +29,7 @@ export function placeOf(thread: HTMLElement): number | undefined {
   const turn = turns[at];
   if (!turn) return undefined;
   const { top: start, height } = turn.getBoundingClientRect();
-  return numberOf(turn) + Math.min(1, Math.max(0, (top - start) / height));
+  return Number(turn.dataset.turn) + Math.min(1, Math.max(0, (top - start) / height));
 }
 
 /** Brings a place to the top of the view; false while its turn is not drawn. */

@@ -44,8 +44,6 @@ const ROLES = [
   },
 ] as const;
 
-type Role = (typeof ROLES)[number]['role'];
-
 /** Only the agent itself always has a choice. */
 const offeredRoles = (settings: SettingsStore) =>
   ROLES.filter(({ role, options }) => role === 'chat' || settings[options].length > 0);
@@ -54,7 +52,7 @@ export function ModelMenu() {
   const isGenerating = useConversationStore((store) => store.isGenerating);
   const isCatalogAvailable = useSettingsStore((store) => store.isChatModelCatalogAvailable);
   const refreshChatModels = useSettingsStore((store) => store.refreshChatModels);
-  const [tab, setTab] = useState<Role>('writing');
+  const [tab, setTab] = useState<(typeof ROLES)[number]['role']>('writing');
   const roles = useSettingsStore(useShallow(offeredRoles));
   const active =
     roles.find(({ role }) => role === tab) ??

@@ -5,8 +5,6 @@ import { traceItemsOf } from '../../stores/messages/traceEvents';
 import { describeToolActivity, type ToolActivity } from './toolActivity';
 import { isAskingTool, isShellTool, knownToolName } from './toolLabels';
 
-type AskStatus = 'pending' | 'answered' | 'timeout' | 'cancelled';
-
 export type ProcessTimelineEntry =
   | {
       readonly kind: 'reasoning' | 'message' | 'notice';
@@ -22,7 +20,7 @@ export type ProcessTimelineEntry =
       readonly kind: 'ask';
       readonly id: string;
       readonly event: RunEventOf<'ask-user'>;
-      readonly status: AskStatus;
+      readonly status: 'pending' | 'answered' | 'timeout' | 'cancelled';
       readonly outcome?: RunEventOf<'ask-user-answer' | 'ask-user-timeout'>;
     };
 

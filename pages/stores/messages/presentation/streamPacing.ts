@@ -50,8 +50,6 @@ function findBreakIndex(
   }
   return cutBefore;
 }
-
-const isBlankLine: IsBreak = (character, before) => character === '\n' && before === '\n';
 const isSentenceMark: IsBreak = (character) => '。！？!?；;'.includes(character);
 const isLineBreak: IsBreak = (character) => character === '\n';
 const isWhiteSpace: IsBreak = (character) => /\s/.test(character);
@@ -65,7 +63,7 @@ export function nextTypewriterChunk(text: string): TextPiece {
   const find = (isBreak: IsBreak, minimum?: number) =>
     findBreakIndex(characters, step, windowEnd, isBreak, minimum);
   const cut =
-    find(isBlankLine) ||
+    find((character, before) => character === '\n' && before === '\n') ||
     find(isSentenceMark, Math.max(3, Math.floor(step * 0.55))) ||
     find(isLineBreak) ||
     find(isWhiteSpace, Math.max(3, Math.floor(step * 0.7))) ||

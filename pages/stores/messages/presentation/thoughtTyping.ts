@@ -14,12 +14,10 @@ interface Thought extends ThoughtDetails, StreamState {
   /** Received and not yet shown. */
   waiting: string;
 }
-
-type Delta = Omit<RunEventOf<'thinking-delta'>, 'type'>;
 type Snapshot = Omit<RunEventOf<'thinking-snapshot'>, 'type'>;
 
 export interface ThoughtTyping extends Unrolling {
-  add(key: string, delta: Delta): void;
+  add(key: string, delta: Omit<RunEventOf<'thinking-delta'>, 'type'>): void;
   /** Takes a thought as it stands now. */
   replace(key: string, snapshot: Snapshot): void;
   /** Takes a thought from the record of the run, where it may have another id than live. */
