@@ -1,5 +1,5 @@
 import { detectPassages } from '../shared/detectSegments';
-import { clamp } from '../shared/numbers';
+import { clamp, sumOf } from '../shared/numbers';
 import type { DetectResult } from '../shared/records/account';
 
 /** Turns of phrase that language models reach for far more often than authors do. */
@@ -11,9 +11,8 @@ const asShare = (value: number) => clamp(value, 0, 1);
 /** How much the lengths of the sentences differ: people vary them more than machines. */
 function variation(sentences: readonly string[]): number {
   const lengths = sentences.map((sentence) => sentence.length);
-  const mean = lengths.reduce((total, length) => total + length, 0) / lengths.length;
-  const variance =
-    lengths.reduce((total, length) => total + (length - mean) ** 2, 0) / lengths.length;
+  const mean = sumOf(lengths, (length) => length) / lengths.length;
+  const variance = sumOf(lengths, (length) => (length - mean) ** 2) / lengths.length;
   return Math.sqrt(variance) / mean;
 }
 
@@ -46,9 +45,8 @@ export function rateText(text: string): Omit<DetectResult, 'chargedPoints'> {
     charCount: passage.end - passage.start,
     position: [passage.start, passage.end] as const,
   }));
-  const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
-  const weight = sum(segments.map(({ charCount }) => charCount));
-  const weighed = sum(segments.map(({ aigcScore, charCount }) => aigcScore * charCount));
+  const weight = sumOf(segments, ({ charCount }) => charCount);
+  const weighed = sumOf(segments, ({ aigcScore, charCount }) => aigcScore * charCount);
   return {
     overall: { aigcScore: weight && Math.round((weighed / weight) * 10_000) / 10_000 },
     charCount: text.length,

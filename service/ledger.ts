@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { sumOf } from '../shared/numbers';
 import type { CreditBalance, CreditLedgerEntry } from '../shared/records/credits';
 import type { Account, ServiceRun } from './store';
 
@@ -6,8 +7,6 @@ const TOKENS_PER_POINT = 10_000;
 const POINTS_PER_IMAGE = 10;
 /** On an author's own machine credits only count; running out of them stops nobody. */
 const REFILL_POINTS = 1000;
-
-const sum = (numbers: readonly number[]) => numbers.reduce((total, number) => total + number, 0);
 
 const balanceOf = ({ ledger }: Account) => ledger.at(-1)?.balanceAfter ?? 0;
 
@@ -61,6 +60,6 @@ export function chargeRun(account: Account, run: ServiceRun): void {
 
 export function creditBalance(account: Account): CreditBalance {
   const balance = balanceOf(account);
-  const reserved = sum(account.runs.map((run) => pointsOf(run) - run.chargedPoints));
+  const reserved = sumOf(account.runs, (run) => pointsOf(run) - run.chargedPoints);
   return { balance, reserved, available: Math.max(0, balance - reserved) };
 }
