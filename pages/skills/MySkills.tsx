@@ -1,7 +1,7 @@
 import type { SkillRecord } from '../../shared/records/skill';
 import { classes } from '../kit/classes';
+import { PageTitle } from '../kit/PageTitle';
 import { useConversationStore } from '../stores/conversationStore';
-import { PageTitle } from './PageTitle';
 import { SkillMakers } from './SkillMakers';
 import { SkillTile } from './SkillMark';
 import style from './skills.module.css';

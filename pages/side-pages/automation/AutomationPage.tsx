@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { FormError } from '../../kit/FormError';
 import { Icon, Spinner } from '../../kit/Icon';
+import { PageTitle } from '../../kit/PageTitle';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
@@ -140,12 +141,7 @@ export function AutomationPage() {
     >
       <div className="page">
         <div className={classes('page-column', style.page)}>
-          <header className="page-title">
-            <div className="grow">
-              <h2>自动化</h2>
-              <p>{TELLING}</p>
-            </div>
-          </header>
+          <PageTitle title="自动化" telling={TELLING} />
           <FormError>{error}</FormError>
           {!schedules && (
             <p className="empty page-empty" role="status">

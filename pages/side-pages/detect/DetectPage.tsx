@@ -10,6 +10,7 @@ import { grouped } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { FormError } from '../../kit/FormError';
 import { Icon } from '../../kit/Icon';
+import { PageTitle } from '../../kit/PageTitle';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
 import { useConversationStore } from '../../stores/conversationStore';
 import { usePendingDraftStore } from '../../stores/pendingDraftStore';
@@ -110,12 +111,7 @@ export function DetectPage() {
     >
       <div className="page">
         <div className={`page-column ${style.page}`}>
-          <header className="page-title">
-            <div className="grow">
-              <h2>zuAI检测</h2>
-              <p>粘贴正文，查看整体和分段的 AI 写作特征。</p>
-            </div>
-          </header>
+          <PageTitle title="zuAI检测" telling="粘贴正文，查看整体和分段的 AI 写作特征。" />
           <div className={style.sides}>
             <section className={style.input}>
               <header>

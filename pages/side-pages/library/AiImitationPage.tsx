@@ -4,6 +4,7 @@ import { platformLabel } from '../../../shared/platformLabel';
 import type { RankBook, RankFacets } from '../../../shared/records/rankedBook';
 import { Button } from '../../kit/Button';
 import { Spinner } from '../../kit/Icon';
+import { PageTitle } from '../../kit/PageTitle';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
 import { errorText } from '../../stores/errorText';
 import { useReading } from '../../stores/useReading';
@@ -66,15 +67,14 @@ export function AiImitationPage() {
     <WorkspacePageLayout title="AI图书馆">
       <div className="page">
         <div className="page-column">
-          <header className="page-title">
-            <div className="grow">
-              <h2>AI图书馆</h2>
-              <p>点击任意一本书，Agent 将参考其中的精华，进行学习与立项参考。</p>
-            </div>
+          <PageTitle
+            title="AI图书馆"
+            telling="点击任意一本书，Agent 将参考其中的精华，进行学习与立项参考。"
+          >
             <p className={style.stock}>
               <b className="num">{stock ? grouped(stock) : '—'}</b>本在库
             </p>
-          </header>
+          </PageTitle>
           <BookFilterRows
             facets={facets}
             filters={filters}

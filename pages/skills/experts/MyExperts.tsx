@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import type { ExpertRecord } from '../../../shared/records/expert';
 import { Button } from '../../kit/Button';
+import { PageTitle } from '../../kit/PageTitle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { maxPinnedExperts } from '../../stores/expertPins';
-import { PageTitle } from '../PageTitle';
 import { ExpertAvatar } from '../SkillMark';
 import style from '../skills.module.css';
 import { askToDeleteExpert } from './askToDeleteExpert';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** What a tab is for, and what can be done on it. */
+/** What a page is for, and what can be done on it. */
 export function PageTitle({
   title,
   telling,
@@ -8,7 +8,7 @@ export function PageTitle({
 }: {
   readonly title: string;
   readonly telling: string;
-  readonly children: ReactNode;
+  readonly children?: ReactNode;
 }) {
   return (
     <header className="page-title">
