@@ -1,9 +1,6 @@
 /** The rows of each key, in their order. */
-export function groupBy<T>(
-  rows: readonly T[],
-  keyOf: (row: T) => unknown,
-): ReadonlyMap<unknown, T[]> {
-  const groups = new Map<unknown, T[]>();
+export function groupBy<T, K>(rows: readonly T[], keyOf: (row: T) => K): ReadonlyMap<K, T[]> {
+  const groups = new Map<K, T[]>();
   for (const row of rows) {
     const key = keyOf(row);
     const group = groups.get(key);

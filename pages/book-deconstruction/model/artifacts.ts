@@ -1,3 +1,4 @@
+import { groupBy } from '../../../shared/groupBy';
 import { twoDigits } from '../../../shared/numbers';
 import type { BookLedger, LedgerRun } from '../../../shared/records/bookLedger';
 import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
@@ -111,14 +112,12 @@ export function buildArtifactTree(
   files: readonly ArtifactFile[],
   depth = 0,
 ): readonly ArtifactTreeNode[] {
-  const groups = new Map<string, ArtifactFile[]>();
-  for (const file of files) {
-    const name = file.path.split('/').filter(Boolean)[depth];
-    if (name) groups.set(name, [...(groups.get(name) ?? []), file]);
-  }
+  const partsOf = (path = '') => path.split('/').filter(Boolean);
+  const deeper = files.filter(({ path }) => partsOf(path).length > depth);
+  const groups = groupBy(deeper, ({ path }) => partsOf(path)[depth] ?? '');
   const nodes = Array.from(groups, ([name, inside]): ArtifactTreeNode => {
-    const parts = inside[0]?.path.split('/').filter(Boolean) ?? [];
-    const file = inside.find(({ path }) => path.split('/').filter(Boolean).length === depth + 1);
+    const parts = partsOf(inside[0]?.path);
+    const file = inside.find(({ path }) => partsOf(path).length === depth + 1);
     const label = depth === 0 ? versionFolderLabel(name) : undefined;
     return {
       name,

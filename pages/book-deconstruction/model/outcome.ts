@@ -1,4 +1,5 @@
 import { isActiveDeconstructionPhase } from '../../../shared/bookDeconstructionProgress';
+import { groupBy } from '../../../shared/groupBy';
 import type { BookLedger, LedgerRun } from '../../../shared/records/bookLedger';
 import type { DeconstructionStatus } from '../../../shared/records/deconstruction';
 import { inNameOrder } from '../../../shared/sorting';
@@ -131,31 +132,18 @@ export function stopStateOf({
   };
 }
 
-interface ArtifactGroup {
-  readonly name: string;
-  readonly files: readonly string[];
-}
-
 const ROOT_GROUP = '根目录';
 
-/** Files by their topmost folder, in the order in which the folders come. */
-function groupPaths(paths: readonly string[]): readonly ArtifactGroup[] {
-  const groups = new Map<string, string[]>();
-  for (const path of paths) {
-    const name = path.includes('/') ? path.slice(0, path.indexOf('/')) : ROOT_GROUP;
-    groups.set(name, [...(groups.get(name) ?? []), path]);
-  }
-  return Array.from(groups, ([name, files]) => ({ name, files }));
-}
+const topFolder = (path: string): string =>
+  path.includes('/') ? path.slice(0, path.indexOf('/')) : ROOT_GROUP;
 
 /** The modules first, then what the run noted for itself, and at last the files beside the folders. */
-const rankOf = ({ name }: ArtifactGroup) =>
-  name === ROOT_GROUP ? 2 : Number(name.startsWith('_'));
+const rankOf = (name: string) => (name === ROOT_GROUP ? 2 : Number(name.startsWith('_')));
 
-export const sortedGroups = (paths: readonly string[]): readonly ArtifactGroup[] =>
-  inNameOrder(groupPaths(paths), ({ name }) => name)
-    .map(({ name, files }) => ({ name, files: inNameOrder(files, (path) => path) }))
-    .sort((a, b) => rankOf(a) - rankOf(b));
+export const sortedGroups = (paths: readonly string[]) =>
+  inNameOrder([...groupBy(paths, topFolder)], ([name]) => name)
+    .map(([name, files]) => ({ name, files: inNameOrder(files, (path) => path) }))
+    .sort((a, b) => rankOf(a.name) - rankOf(b.name));
 
 const PROFILES = { standard: '快速档', deep: '精读档', outline: '骨架档' };
 

@@ -49,7 +49,7 @@ function sliceBatches({ scope, totalBatches }: DeconstructionRecord) {
   });
 }
 
-const anchorsOf = ({ firstChapter, lastChapter }: DeconstructionRecord) =>
+export const anchorsOf = ({ firstChapter, lastChapter }: DeconstructionRecord) =>
   firstChapter && lastChapter
     ? `${chapterAnchorText(firstChapter)} 至 ${chapterAnchorText(lastChapter)}`
     : '';

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight, FileText } from 'lucide-react';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
+import { withMember } from '../../../shared/withMember';
 import { moveByKey } from '../../files/tree/moveByKey';
 import { Icon } from '../../kit/Icon';
 import { useOneStop } from '../../kit/oneStop';
@@ -9,11 +10,7 @@ import style from './tree.module.css';
 /** The folders that the author has closed; all are open at first. */
 export function useClosedFolders() {
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
-  const toggle = (path: string) => {
-    const next = new Set(closed);
-    if (!next.delete(path)) next.add(path);
-    setClosed(next);
-  };
+  const toggle = (path: string) => setClosed(withMember(closed, path));
   return { closed, toggle };
 }
 

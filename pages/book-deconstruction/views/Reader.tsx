@@ -6,9 +6,8 @@ import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { LANDING } from '../keptFocus';
 import { type ArtifactFile, recordVersionDir, resolveFile } from '../model/artifacts';
-import { chapterAnchorText } from '../model/chapters';
 import type { DeconstructionRecord } from '../model/records';
-import { buildSampleArtifacts, buildSampleRecord } from '../model/sample';
+import { anchorsOf, buildSampleArtifacts, buildSampleRecord } from '../model/sample';
 import {
   askDeleteRecord,
   closeReader,
@@ -28,11 +27,7 @@ const RUN_LOG = '_log/运行日志.md';
 const showFile = (filePath: string) => useWorkbench.setState({ filePath });
 
 function Facts({ record }: { readonly record: DeconstructionRecord }) {
-  const { bookTitle, volumeLabels, scope, firstChapter, lastChapter, sourceFolder } = record;
-  const anchors =
-    firstChapter && lastChapter
-      ? `${chapterAnchorText(firstChapter)} 至 ${chapterAnchorText(lastChapter)}`
-      : '未记录来源标注';
+  const { bookTitle, volumeLabels, scope, sourceFolder } = record;
   return (
     <aside className={style.facts}>
       <h2>本次拆解</h2>
@@ -46,7 +41,7 @@ function Facts({ record }: { readonly record: DeconstructionRecord }) {
           第 {scope.start}–{scope.end} 章
         </dd>
         <dt>来源标注</dt>
-        <dd>{anchors}</dd>
+        <dd>{anchorsOf(record) || '未记录来源标注'}</dd>
         <dt>书籍原文位置</dt>
         <dd>{sourceFolder}/</dd>
         <dt>本次成果位置</dt>
