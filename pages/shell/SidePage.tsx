@@ -1,40 +1,19 @@
-import { type ComponentType, useEffect, useState } from 'react';
+import { useState } from 'react';
 import { Button } from '../kit/Button';
 import { Net } from '../kit/Net';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
-import {
-  labelOf,
-  loadedPage,
-  loadPage,
-  type SidePageId,
-  type SidePageProps,
-} from '../stores/sidePages';
+import { labelOf, loadedPage, loadPage, type SidePageId } from '../stores/sidePages';
+import { useReading } from '../stores/useReading';
 import { LazyPageSkeleton } from './LazyPageSkeleton';
 import { WorkspacePageLayout } from './WorkspacePageLayout';
 
 /** A page in the place of the workspace, as soon as its code is there. */
 export function SidePage({ page }: { readonly page: SidePageId }) {
-  const [loaded, setLoaded] = useState<ComponentType<SidePageProps> | undefined>(() =>
-    loadedPage(page),
-  );
   const [attempt, setAttempt] = useState(0);
-  const [hasFailed, setHasFailed] = useState(false);
+  const { value: Page = loadedPage(page), phase } = useReading(() => loadPage(page), attempt);
   const isLeftSidebarCollapsed = useSettingsStore((settings) => settings.isLeftSidebarCollapsed);
   const project = useConversationStore(({ selectedProject }) => selectedProject);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every attempt loads anew.
-  useEffect(() => {
-    let isShown = true;
-    setHasFailed(false);
-    loadPage(page).then(
-      (component) => isShown && setLoaded(() => component),
-      () => isShown && setHasFailed(true),
-    );
-    return () => {
-      isShown = false;
-    };
-  }, [page, attempt]);
 
   const failure = (
     <WorkspacePageLayout title={labelOf(page)}>
@@ -46,7 +25,6 @@ export function SidePage({ page }: { readonly page: SidePageId }) {
       </div>
     </WorkspacePageLayout>
   );
-  const Page = loaded;
   if (Page) {
     return (
       <Net subject={attempt} instead={failure}>
@@ -58,5 +36,5 @@ export function SidePage({ page }: { readonly page: SidePageId }) {
       </Net>
     );
   }
-  return hasFailed ? failure : <LazyPageSkeleton label={labelOf(page)} />;
+  return phase === 'error' ? failure : <LazyPageSkeleton label={labelOf(page)} />;
 }

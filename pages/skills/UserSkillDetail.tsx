@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { SkillRecord } from '../../shared/records/skill';
-import type { SkillPackageInspection } from '../../shared/records/userSkill';
 import { bridge } from '../bridge/bridge';
 import { Button } from '../kit/Button';
 import { classes } from '../kit/classes';
@@ -9,30 +8,23 @@ import { useConversationStore } from '../stores/conversationStore';
 import { errorText } from '../stores/errorText';
 import { startSkillConversation } from '../stores/skillConversations';
 import { useOneAction } from '../stores/useOneAction';
+import { useReading } from '../stores/useReading';
 import { UserSkillImportDialog } from '../workspace/ownSkills/UserSkillImportDialog';
 import { UserSkillPreviewDetails } from '../workspace/ownSkills/UserSkillPreviewDetails';
 import style from '../workspace/ownSkills/userSkills.module.css';
 
 /** The files of an installed skill as they are now, read anew whenever the list of skills is. */
 export function UserSkillPackage({ skill }: { readonly skill: SkillRecord }) {
-  const [found, setFound] = useState<SkillPackageInspection>();
-  const [error, setError] = useState('');
-  useEffect(() => {
-    let isLatest = true;
-    setError('');
-    bridge.readUserSkill(skill.id).then(
-      (inspection) => isLatest && setFound(inspection),
-      (reason) => isLatest && setError(errorText(reason)),
-    );
-    return () => {
-      isLatest = false;
-    };
-  }, [skill]);
+  const {
+    value: found,
+    phase,
+    reason,
+  } = useReading(() => bridge.readUserSkill(skill.id), skill.id, skill);
   return (
     <div className={classes(style.package, style.installed)}>
       <p>{skill.userOrigin === 'conversation' ? '通过对话创建' : '从本机导入'} · 仅保存在本机</p>
       {found && <UserSkillPreviewDetails found={found} />}
-      <FormError>{error}</FormError>
+      <FormError>{phase === 'error' ? errorText(reason) : null}</FormError>
     </div>
   );
 }

@@ -1,10 +1,10 @@
-import { useEffect, useState } from 'react';
 import { grouped } from '../../../shared/numbers';
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
+import { useReading } from '../../stores/useReading';
 import { libraryNameOf } from '../model/books';
-import { CHAPTER_INDEX, type IndexedChapter, readChapterIndex } from '../model/chapterIndex';
+import { CHAPTER_INDEX, readChapterIndex } from '../model/chapterIndex';
 import type { ReferenceBook } from '../model/records';
 import style from './dialogs.module.css';
 
@@ -16,14 +16,12 @@ export function ChaptersDialog({
   readonly book: ReferenceBook;
   readonly onClose: () => void;
 }) {
-  const [chapters, setChapters] = useState<readonly IndexedChapter[]>();
   const name = libraryNameOf(book);
-  useEffect(() => {
-    bridge.readBookArtifact(name, CHAPTER_INDEX).then(
-      (text) => setChapters(readChapterIndex(text)),
-      () => setChapters([]),
-    );
-  }, [name]);
+  const { value, phase } = useReading(
+    async () => readChapterIndex(await bridge.readBookArtifact(name, CHAPTER_INDEX)),
+    name,
+  );
+  const chapters = phase === 'error' ? [] : value;
   return (
     <Dialog
       open

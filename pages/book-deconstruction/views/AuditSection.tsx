@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { baseName } from '../../../shared/paths';
 import type { AuditReport } from '../../../shared/records/deconstructionAudit';
 import { bridge } from '../../bridge/bridge';
 import { classes } from '../../kit/classes';
+import { useReading } from '../../stores/useReading';
 import { type AuditGroup, groupAuditFindings } from '../model/audit';
 import style from './audit.module.css';
 
@@ -104,19 +105,11 @@ export function AuditSection({
   readonly bookId: string;
   readonly versionDir: string;
 }) {
-  const [report, setReport] = useState<AuditReport | null>();
-  useEffect(() => {
-    let isMeant = true;
-    setReport(undefined);
-    bridge.auditDeconstruction(bookId, versionDir).then(
-      (answer) => isMeant && setReport(answer),
-      () => isMeant && setReport(null),
-    );
-    return () => {
-      isMeant = false;
-    };
-  }, [bookId, versionDir]);
-  if (report === undefined) {
+  const { value: report, phase } = useReading(
+    () => bridge.auditDeconstruction(bookId, versionDir),
+    `${bookId}/${versionDir}`,
+  );
+  if (phase === 'loading') {
     return (
       <p className="faint" role="status">
         正在核对拆解完成度…
