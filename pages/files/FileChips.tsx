@@ -21,7 +21,7 @@ function SaveChip({
   if (status.kind === 'idle') return null;
   if (status.kind === 'error') {
     return (
-      <span className={`file-chip ${style.failed}`} title={status.reason} role="alert">
+      <span className="file-chip is-danger" title={status.reason} role="alert">
         <Icon of={TriangleAlert} size={12} />
         保存失败
       </span>

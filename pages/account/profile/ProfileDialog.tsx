@@ -108,7 +108,7 @@ function ProfileForm({
         </p>
       </div>
       {form.error && (
-        <p className={styles.error} role="alert">
+        <p className="is-danger" role="alert">
           {form.error}
         </p>
       )}

@@ -56,9 +56,7 @@ export function RunningView() {
         <div className={style.head}>
           <div className="grow">
             <h2>正在拆解这本书</h2>
-            <p className={style.book}>
-              {[bookTitle, scopeText(record)].filter(Boolean).join(' · ')}
-            </p>
+            <p className="muted">{[bookTitle, scopeText(record)].filter(Boolean).join(' · ')}</p>
           </div>
           <p className={`num ${style.figure}`}>
             {progress}

@@ -44,7 +44,7 @@ export function StoppedView() {
             <p className="muted">{texts.headline}</p>
           </div>
         </div>
-        <p className={style.book}>{facts.filter(Boolean).join(' · ')}</p>
+        <p className="muted">{facts.filter(Boolean).join(' · ')}</p>
         {isFailed ? (
           <IssueBanner
             hasReason

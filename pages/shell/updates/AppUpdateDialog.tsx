@@ -78,7 +78,7 @@ function AppUpdateStatusCard({ status }: { readonly status: Status }) {
   return (
     <section className={styles.card} aria-live="polite">
       <header>
-        <p className={classes(styles.headline, error && styles.failed)}>
+        <p className={classes(styles.headline, error && 'is-danger')}>
           {appUpdateStatusText(status)}
         </p>
         {version && <span className="tag tag-accent num">v{version}</span>}

@@ -74,7 +74,7 @@ export function SkillBindings({
         {gone.map(({ skillKey, lastKnownName }) => {
           const label = `${lastKnownName}（不可用，运行时跳过）`;
           return (
-            <li key={skillKey} className={own.gone}>
+            <li key={skillKey} className="faint">
               {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is a button inside. */}
               <label>
                 <Checkbox label={label} isOn onChange={() => onChange(without(skillKey))} />
