@@ -10,7 +10,7 @@ const topmost = (): Element | undefined =>
  * Many authors click twice where once is enough. The second click is meant for what the first one was
  * on: it must neither close what that has opened nor press a button in it that nobody has read.
  */
-export function dropSecondClicks(): () => void {
+export function dropSecondClicks(): void {
   let last: { readonly press: PointerEvent; readonly over: Element | undefined } | undefined;
   let isSecond = false;
   const look = (press: PointerEvent) => {
@@ -30,11 +30,8 @@ export function dropSecondClicks(): () => void {
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  const events = ['pointerdown', 'pointerup', 'click'] as const;
   window.addEventListener('pointerdown', look, true);
-  for (const type of events) window.addEventListener(type, drop, true);
-  return () => {
-    window.removeEventListener('pointerdown', look, true);
-    for (const type of events) window.removeEventListener(type, drop, true);
-  };
+  for (const type of ['pointerdown', 'pointerup', 'click'] as const) {
+    window.addEventListener(type, drop, true);
+  }
 }

@@ -15,47 +15,30 @@ import { dropSecondClicks } from './secondClick';
 const loadedAt = Date.now();
 const MODEL_REFRESH_SPACING = 30_000;
 
-let hasStarted = false;
-
-/** Once for each load of the page, however often the root is mounted. */
-function startOnce(): void {
-  if (hasStarted) return;
-  hasStarted = true;
-  track('app_opened', { desktop: window.quenda !== undefined });
-  useConversationStore.getState().initialize();
-  useAuthStore.getState().initialize();
-  void useAppUpdateStore.getState().initialize();
-  void tellOfDamagedRecords().catch(() => {});
-  loadLaterParts();
-}
-
-function reportHiding(): () => void {
-  const report = () => {
+function reportHiding(): void {
+  document.addEventListener('visibilitychange', () => {
     if (document.visibilityState !== 'hidden') return;
     track('page_hidden', { sessionDurationMs: Date.now() - loadedAt, surface: 'desktop' });
-  };
-  document.addEventListener('visibilitychange', report);
-  return () => document.removeEventListener('visibilitychange', report);
+  });
 }
 
 /**
  * The browser undoes what was typed last in the whole window. With the caret in the composer that may
  * be the end of a chapter, out of sight.
  */
-function keepUndoInItsField(): () => void {
+function keepUndoInItsField(): void {
   const keep = (event: InputEvent) => {
     const { activeElement, body } = document;
     const isElsewhere = activeElement !== body && !(event.target as Node).contains(activeElement);
     if (event.inputType.startsWith('history') && isElsewhere) event.preventDefault();
   };
   document.addEventListener('beforeinput', keep, true);
-  return () => document.removeEventListener('beforeinput', keep, true);
 }
 
 const FIELD = '[contenteditable], textarea, input';
 
 /** The browser moves what is dragged. A passage that is shown to the agent stays in its chapter. */
-function keepDraggedWords(): () => void {
+function keepDraggedWords(): void {
   let field: Element | null | undefined;
   const fieldOf = ({ target }: Event) => (target as Element).closest?.(FIELD);
   const note = (event: DragEvent) => {
@@ -66,37 +49,50 @@ function keepDraggedWords(): () => void {
   };
   document.addEventListener('drop', note, true);
   document.addEventListener('beforeinput', keep, true);
-  return () => {
-    document.removeEventListener('drop', note, true);
-    document.removeEventListener('beforeinput', keep, true);
-  };
 }
 
 /** The browser measures what is pasted as it comes, before any page has seen it. */
-function expectLongRows(): () => void {
+function expectLongRows(): void {
   const expect = ({ target, clipboardData }: ClipboardEvent) => {
     const row = rowClass(clipboardData?.getData('text/plain') ?? '');
     if (row) (target as Element).closest(FIELD)?.classList.add(row);
   };
   document.addEventListener('paste', expect, true);
-  return () => document.removeEventListener('paste', expect, true);
 }
 
 /**
  * "Select all" means the text that was clicked last. The browser takes the whole window, and a copied chapter would
  * bring the names of the author's other works to its readers.
  */
-function selectWithinText(): () => void {
-  const select = (event: Event) => {
+function selectWithinText(): void {
+  document.addEventListener('selectstart', (event) => {
     const place = event.target === document.body ? getSelection()?.anchorNode : null;
     const element = place instanceof Element ? place : place?.parentElement;
     const text = element?.closest('.msg-text, article');
     if (!text) return;
     event.preventDefault();
     getSelection()?.selectAllChildren(text);
-  };
-  document.addEventListener('selectstart', select);
-  return () => document.removeEventListener('selectstart', select);
+  });
+}
+
+let hasStarted = false;
+
+/** Once for each load of the page, however often the root is mounted. */
+function startOnce(): void {
+  if (hasStarted) return;
+  hasStarted = true;
+  reportHiding();
+  keepUndoInItsField();
+  keepDraggedWords();
+  expectLongRows();
+  selectWithinText();
+  dropSecondClicks();
+  track('app_opened', { desktop: window.quenda !== undefined });
+  useConversationStore.getState().initialize();
+  useAuthStore.getState().initialize();
+  void useAppUpdateStore.getState().initialize();
+  void tellOfDamagedRecords().catch(() => {});
+  loadLaterParts();
 }
 
 /** The models on offer belong to the account, and may change while the window is away. */
@@ -110,12 +106,6 @@ function followModels(): () => void {
 export function useStartup(): void {
   const isSignedIn = useAuthStore(({ state }) => state.status === 'signed-in');
   useEffect(() => window.inkloomShell?.onReloadRequested(() => void interfaceReloadGuard()), []);
-  useEffect(reportHiding, []);
-  useEffect(keepUndoInItsField, []);
-  useEffect(keepDraggedWords, []);
-  useEffect(expectLongRows, []);
-  useEffect(selectWithinText, []);
-  useEffect(dropSecondClicks, []);
   useEffect(startOnce, []);
   useEffect(keepWordsWhileTyping, []);
   useEffect(() => (isSignedIn ? followModels() : undefined), [isSignedIn]);
