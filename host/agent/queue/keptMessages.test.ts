@@ -12,9 +12,10 @@ import {
   readConversation,
 } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
-import { filesBefore, runDir } from '../../projects/runRecords';
+import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
 import { followProjectFiles } from '../../workspace/fileChanges';
 import { writeProjectFile } from '../../workspace/projectFiles';
+import { cleanQuestions } from '../brokers/askUserQuestions';
 import { normalizeAgentRunInput } from '../run/runInput';
 import { startAgentRun } from '../run/startAgentRun';
 import { keepInConversation, keepKilled } from './keptMessages';
@@ -60,6 +61,9 @@ test('what a run had said and written when its host was killed stands in the con
   await writeJsonFile(file, { version: 1, owners, consumed: {} });
   await mkdir(runDir(project, clientRunId), { recursive: true });
   await writeFile(join(runDir(project, clientRunId), 'response.md'), '第一个：雾。');
+  const questions = cleanQuestions({ question: '要哪个？', options: ['雾', '灯'] });
+  const card = { type: 'ask-user', at: '', requestId: 'r', questions } as const;
+  await appendRunEvent(project, clientRunId, card);
   await writeProjectFile(project.id, '旧.md', '雾');
   await followProjectFiles(project, filesBefore(project, clientRunId));
   await writeProjectFile(project.id, '我.md', '我的');
@@ -72,7 +76,9 @@ test('what a run had said and written when its host was killed stands in the con
   await command({ type: 'list' });
   const [asked, told, ...others] = await readConversation(project.id, conversationId);
   expect(asked).toMatchObject({ role: 'user', content: '三个点子', runId: clientRunId });
-  expect(told?.content).toMatch(/失败原因：任务完成前应用已关闭[\s\S]*（未完成）\n\n第一个：雾。$/);
+  expect(told?.content).toMatch(
+    /失败原因：任务完成前应用已关闭[\s\S]*（未完成）\n\n第一个：雾。\n\n要哪个？\n- 雾\n- 灯$/,
+  );
   expect(told?.expertName).toBe('责任编辑');
   expect(told?.events).toMatchObject([
     {

@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { openQuestions } from '../../../shared/isAsking';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
@@ -11,7 +12,7 @@ import {
   readConversation,
 } from '../../projects/conversations';
 import { requireProject } from '../../projects/projectStore';
-import { filesBefore } from '../../projects/runRecords';
+import { filesBefore, readRunEvents } from '../../projects/runRecords';
 import { writeInSpareRoom } from '../../projects/spareRoom';
 import { RunCancelledError } from '../activeRuns';
 import { describeFailure } from '../run/badEnd';
@@ -35,8 +36,9 @@ async function tellEnd(
     runId,
     stopped ? { ...stopped, stage: 'runtime' } : describeFailure(project, error),
   );
-  const said = textForAuthor(await readSpokenReply(project, runId));
-  const unfinishedReply = stripProjectSiteFragment(said);
+  const said = stripProjectSiteFragment(textForAuthor(await readSpokenReply(project, runId)));
+  const asked = openQuestions(await readRunEvents(project.id, runId));
+  const unfinishedReply = [said, asked].filter(Boolean).join('\n\n');
   const events = await changesOfKilledRun(project, runId).catch(() => []);
   const writtenFiles = events.flatMap(({ changes }) => changes.map(({ path }) => path));
   await writeInSpareRoom(() =>

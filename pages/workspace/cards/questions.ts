@@ -1,3 +1,4 @@
+import { isAsking } from '../../../shared/isAsking';
 import type {
   AskUserAnswer,
   AskUserQuestion,
@@ -55,17 +56,8 @@ export function askUserAnswersFor(
   return answers.length > 0 ? answers : undefined;
 }
 
-const hasAskUserTimedOut = (events: readonly RunEvent[], requestId: string): boolean =>
-  events.some((event) => event.type === 'ask-user-timeout' && event.requestId === requestId);
-
-export function hasPendingAskUser(events: readonly RunEvent[] = []): boolean {
-  const request = latestAskUserRequest(events);
-  return (
-    request !== undefined &&
-    !askUserAnswersFor(events, request.requestId) &&
-    !hasAskUserTimedOut(events, request.requestId)
-  );
-}
+export const hasPendingAskUser = (events: readonly RunEvent[] = []): boolean =>
+  isAsking(events) && latestAskUserRequest(events) !== undefined;
 
 const NOTHING = ['-'];
 
