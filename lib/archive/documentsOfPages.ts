@@ -70,8 +70,8 @@ export function documentsOfPage(
     topFolder,
   );
   const home = pageFolder(page);
-  const isOfWorld = (folder: unknown) =>
-    folder !== home && pageCalled((usual) => usual === plainName(String(folder))) === 'settings';
+  const isOfWorld = (folder: string) =>
+    folder !== home && pageCalled((usual) => usual === plainName(folder)) === 'settings';
   const own = [home, ...[...found.keys()].filter(isOfWorld)].flatMap((one) => found.get(one) ?? []);
   const atTop = found.get('') ?? [];
   const isFound = own.length > 0 || atTop.some((path) => pageNamedBy(path, false) === page.id);

@@ -45,42 +45,22 @@ function toRunEvent(event: CloudRunEvent, at: string): RunEvent | undefined {
 export function cloudRunEvents(snapshot: CloudProjectSnapshot, run: CloudRun): readonly RunEvent[] {
   const { created_at: at, completed_at: endedAt } = run;
   const { pendingAsk: ask } = snapshot;
-  const events = snapshot.events
-    .filter(({ run_id }) => run_id === run.id)
-    .flatMap((event) => toRunEvent(event, at) ?? []);
-  return [
-    ...(snapshot.eventsTruncated
-      ? [
-          {
-            type: 'warning',
-            at,
-            message: '仅展示最近的执行记录，最终回复以云端保存结果为准。',
-          } as const,
-        ]
-      : []),
-    ...events,
-    ...(ask?.runId === run.id
-      ? [
-          {
-            type: 'ask-user',
-            at,
-            requestId: ask.requestId,
-            allowFreeform: ask.allowFreeform,
-            questions: ask.questions,
-          } as const,
-        ]
-      : []),
-    ...(run.status === 'cancelled'
-      ? [
-          {
-            type: 'warning',
-            at: endedAt ?? at,
-            message: '任务已停止',
-            code: STOPPED_BY_AUTHOR,
-          } as const,
-        ]
-      : []),
-  ];
+  const events: RunEvent[] = [];
+  if (snapshot.eventsTruncated) {
+    const message = '仅展示最近的执行记录，最终回复以云端保存结果为准。';
+    events.push({ type: 'warning', at, message });
+  }
+  const done = snapshot.events.filter(({ run_id }) => run_id === run.id);
+  events.push(...done.flatMap((event) => toRunEvent(event, at) ?? []));
+  if (ask?.runId === run.id) {
+    const { requestId, allowFreeform, questions } = ask;
+    events.push({ type: 'ask-user', at, requestId, allowFreeform, questions });
+  }
+  if (run.status === 'cancelled') {
+    const stopped = { message: '任务已停止', code: STOPPED_BY_AUTHOR };
+    events.push({ type: 'warning', at: endedAt ?? at, ...stopped });
+  }
+  return events;
 }
 
 /** A later text of the same item takes the place of the earlier one. */
