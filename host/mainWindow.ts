@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { desktopUiChannels } from '../bridge/channels/shell';
+import { oneAnswer } from '../shared/oneAnswer';
 import type { AppearanceMode } from '../shared/records/shell';
 import { activeAgentRuns } from './agent/activeRuns';
 import { getAppIconPath, setDockIcon } from './appIcon';
@@ -146,13 +147,8 @@ export function createWindow(options: { readonly show?: false } = {}): Window {
   });
   mainWindow = window;
   bindAccountWindow(window.webContents);
-  let loading: Promise<void> | undefined;
-  const load = (mayReplace?: () => void) => {
-    loading ??= loadMainWindowContent(window, mayReplace).finally(() => {
-      loading = undefined;
-    });
-    return loading;
-  };
+  const load = (mayReplace?: () => void) =>
+    oneAnswer(window, () => loadMainWindowContent(window, mayReplace));
   bindDesktopUiHost({
     window,
     reload: async () => {

@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { analyticsChannels } from '../../bridge/channels/shell';
 import type { Served } from '../../bridge/contract';
+import { oneAnswer } from '../../shared/oneAnswer';
 import type {
   AnalyticsEventInput,
   AnalyticsFlushResult,
@@ -61,7 +62,6 @@ export function createAnalytics(surroundings: Surroundings) {
   let sendInDev = false;
   let failures = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let underWay: Promise<AnalyticsFlushResult> | undefined;
 
   /** One timer for all: an event that comes while a retry waits does not hurry it. */
   const schedule = (delay = FLUSH_INTERVAL_MS) => {
@@ -98,12 +98,7 @@ export function createAnalytics(surroundings: Surroundings) {
     }
   };
 
-  const flush = (): Promise<AnalyticsFlushResult> => {
-    underWay ??= send().finally(() => {
-      underWay = undefined;
-    });
-    return underWay;
-  };
+  const flush = (): Promise<AnalyticsFlushResult> => oneAnswer(send, send);
 
   return {
     async track(input: AnalyticsEventInput): Promise<AnalyticsTrackResult> {

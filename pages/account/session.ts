@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/jsonValues';
+import { oneAnswer } from '../../shared/oneAnswer';
 import type { AccountUser, DesktopAuthState } from '../../shared/records/account';
 import { AccountServiceError, requestService, type ServiceRequest } from './serviceRequest';
 import { type AccountSession, loadSession, saveSession } from './storedSession';
@@ -107,7 +108,8 @@ export async function getDesktopAuthState(): Promise<DesktopAuthState> {
   const wasValid = isValid(session);
   // A clock may also have been set back.
   if (wasValid && Math.abs(Date.now() - checkedAt) > CHECK_EVERY_MS) {
-    await Promise.race([refreshOnce(), new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
+    const asking = oneAnswer(refreshDesktopSession, refreshDesktopSession);
+    await Promise.race([asking, new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
   }
   const { user, expiresAt, pending } = session;
   if (isValid(session) && user && expiresAt) {
@@ -120,15 +122,6 @@ export async function getDesktopAuthState(): Promise<DesktopAuthState> {
   }
   tellHost();
   return state;
-}
-
-let refreshing: Promise<void> | undefined;
-
-function refreshOnce(): Promise<void> {
-  refreshing ??= refreshDesktopSession().finally(() => {
-    refreshing = undefined;
-  });
-  return refreshing;
 }
 
 async function refreshDesktopSession(): Promise<void> {

@@ -1,4 +1,5 @@
 import { messageOf } from '../../shared/messageOf';
+import { oneAnswer } from '../../shared/oneAnswer';
 import type { AccountUser, DesktopAuthState, LoginMethod } from '../../shared/records/account';
 import { loginMethodBits } from './loginMethods';
 import { serviceAddress } from './serviceRequest';
@@ -74,16 +75,9 @@ export async function startDesktopAuthLogin(
   return currentAuthState();
 }
 
-const exchanges = new Map<string, Promise<DesktopAuthState>>();
-
 /** Ends the sign-in that a link brings back. The same link may come twice; it is redeemed once. */
-export function handleAccountCallback(url: string): Promise<DesktopAuthState> {
-  const known = exchanges.get(url);
-  if (known) return known;
-  const exchange = exchangeAuthCallback(url).finally(() => exchanges.delete(url));
-  exchanges.set(url, exchange);
-  return exchange;
-}
+export const handleAccountCallback = (url: string): Promise<DesktopAuthState> =>
+  oneAnswer(url, () => exchangeAuthCallback(url));
 
 /** Whether it comes in time is the service's to say. */
 function codeOf({ protocol, host, pathname, searchParams }: URL): string {

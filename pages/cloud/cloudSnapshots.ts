@@ -1,3 +1,4 @@
+import { oneAnswer } from '../../shared/oneAnswer';
 import { cloudId, parseCloudId } from './cloudIds';
 import type { CloudProjectSnapshot } from './cloudRecords';
 import { cloudRequest, requireCloudOwner } from './cloudRequests';
@@ -15,8 +16,6 @@ export async function resolveCloudId(id: string) {
 
 export const projectPath = (id: string): string =>
   `/api/writing/projects/${encodeURIComponent(id)}`;
-
-const underWay = new Map<string, Promise<CloudProjectSnapshot>>();
 
 async function ask(
   owner: string,
@@ -39,10 +38,6 @@ export async function readSnapshot(
 ): Promise<CloudProjectSnapshot> {
   const { owner, id } = await resolveCloudId(projectId);
   const conversation = conversationId ? (await resolveCloudId(conversationId)).id : undefined;
-  const key = `${cloudId(owner, id)}:${conversation ?? ''}`;
-  const known = underWay.get(key);
-  if (known) return known;
-  const question = ask(owner, id, conversation).finally(() => underWay.delete(key));
-  underWay.set(key, question);
-  return question;
+  const thing = `${cloudId(owner, id)}:${conversation ?? ''}`;
+  return oneAnswer(thing, () => ask(owner, id, conversation));
 }

@@ -1,4 +1,5 @@
 import { isCloudId } from '../../shared/isCloudId';
+import { oneAnswer } from '../../shared/oneAnswer';
 import type { RecountScope } from '../../shared/records/facts';
 import { bridge } from '../bridge/bridge';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
@@ -26,7 +27,6 @@ const isOverviewVisible = () => {
 
 export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSiteActions {
   const site = () => useProjectSiteStore.getState();
-  const loads = new Map<string, Promise<void>>();
   const refreshedAt = new Map<string, number>();
 
   const isShortDrama = () => get().selectedProject?.scene === 'short-drama';
@@ -91,13 +91,7 @@ export function projectSiteActions({ get }: ConversationStoreAccess): ProjectSit
   return {
     refreshProjectSite,
 
-    openProjectSite(projectId) {
-      const running = loads.get(projectId);
-      if (running) return running;
-      const loading = follow(projectId).finally(() => loads.delete(projectId));
-      loads.set(projectId, loading);
-      return loading;
-    },
+    openProjectSite: (projectId) => oneAnswer(`overview ${projectId}`, () => follow(projectId)),
 
     async rescanProjectSite() {
       const { projectId, reloadProjectSite, recountProjectSite } = site();

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { oneAnswer } from '../../shared/oneAnswer';
 import type { PromptShortcut, PromptShortcutPage } from '../../shared/records/feeds';
 import { bridge } from '../bridge/bridge';
 import { onWindowReturn } from './staleness';
@@ -7,17 +8,9 @@ const ASKS_AGAIN_AFTER_MS = 30_000;
 
 const none: readonly PromptShortcut[] = [];
 let found = none;
-let asking: Promise<void> | undefined;
 
-function ask(): Promise<void> {
-  asking ??= bridge
-    .listPromptShortcuts()
-    .catch(() => none)
-    .then((list) => {
-      found = list;
-      asking = undefined;
-    });
-  return asking;
+async function ask(): Promise<void> {
+  found = await bridge.listPromptShortcuts().catch(() => none);
 }
 
 /** The ready prompts that stand at one place of the workbench. They are asked for until there are any. */
@@ -27,7 +20,7 @@ export function usePromptShortcuts(page: PromptShortcutPage): readonly PromptSho
     let isWanted = true;
     const show = async () => {
       // An empty list mostly means that nobody has answered.
-      if (found.length === 0) await ask();
+      if (found.length === 0) await oneAnswer(ask, ask);
       if (isWanted) setShortcuts(found.filter((shortcut) => shortcut.page === page));
     };
     void show();

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import type { runFeedbackChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
 import { isRecord } from '../../../shared/jsonValues';
+import { oneAnswer } from '../../../shared/oneAnswer';
 import type { ConversationMessage } from '../../../shared/records/conversation';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RunEvent } from '../../../shared/records/runEvent';
-import type { RunFeedbackResult } from '../../../shared/records/runFeedback';
 import { submitDesktopDiagnosticReport } from '../../auth/accountWork';
 import type { Page } from '../../channels';
 import { desktop } from '../../desktop/port';
@@ -31,8 +31,6 @@ interface StoredFeedbackDraft {
 }
 
 const drafts = new Map<string, StoredFeedbackDraft>();
-/** By run: the author may press twice. */
-const uploads = new Map<string, Promise<RunFeedbackResult>>();
 
 function dropExpiredDrafts(): void {
   for (const [id, { expiresAt }] of drafts) if (expiresAt <= Date.now()) drafts.delete(id);
@@ -160,10 +158,7 @@ export const runFeedbackHandlers: Served<typeof runFeedbackChannels, Page> = {
     const { text } = createSanitizer([desktop.app.getPath('home')]);
     const report = note ? { ...draft.report, additionalInfo: text(note) } : draft.report;
     const json = textOfReport(report);
-    const uploading =
-      uploads.get(draft.runId) ??
-      upload(draftId, draft, json).finally(() => uploads.delete(draft.runId));
-    uploads.set(draft.runId, uploading);
-    return uploading;
+    // The author may press twice.
+    return oneAnswer(`feedback ${draft.runId}`, () => upload(draftId, draft, json));
   },
 };

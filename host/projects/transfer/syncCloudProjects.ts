@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { oneAnswer } from '../../../shared/oneAnswer';
 import type { CloudProjectSyncResult } from '../../../shared/records/projectTransfer';
 import { confirmDesktopProjectSync, listDesktopCloudProjects } from '../../auth/accountWork';
 import { getDesktopAuthState } from '../../auth/authService';
@@ -94,15 +95,9 @@ async function sync(onlyUnfinished: boolean): Promise<CloudProjectSyncResult> {
   return bringAll(offer, synced).finally(forgetProgress);
 }
 
-let running: Promise<CloudProjectSyncResult> | undefined;
-
 /**
  * Brings the account's cloud projects down to a machine that has none, once. Whoever merely starts the
  * program gets what is left of an import that was cut off.
  */
-export function syncCloudProjects(onlyUnfinished = false): Promise<CloudProjectSyncResult> {
-  running ??= sync(onlyUnfinished).finally(() => {
-    running = undefined;
-  });
-  return running;
-}
+export const syncCloudProjects = (onlyUnfinished = false): Promise<CloudProjectSyncResult> =>
+  oneAnswer(sync, () => sync(onlyUnfinished));

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { isRecord, type JsonRecord, rawTextOf, uniqueTextsOf } from '../../../shared/jsonValues';
+import { oneAnswer } from '../../../shared/oneAnswer';
 import type { CommunityCatalogStatus } from '../../../shared/records/skillCatalogue';
 import { DEFAULT_SKILL_HUB_URL } from '../../constants';
 import { desktop } from '../../desktop/port';
@@ -143,12 +144,5 @@ async function refresh(force: boolean): Promise<CommunityCatalogStatus> {
   return { fetchedAt };
 }
 
-let refreshing: Promise<CommunityCatalogStatus> | undefined;
-
-/** Whoever asks while the catalogue is on its way waits for the same answer. */
-export function refreshCommunityCatalog(force = true): Promise<CommunityCatalogStatus> {
-  refreshing ??= refresh(force).finally(() => {
-    refreshing = undefined;
-  });
-  return refreshing;
-}
+export const refreshCommunityCatalog = (force = true): Promise<CommunityCatalogStatus> =>
+  oneAnswer(refresh, () => refresh(force));

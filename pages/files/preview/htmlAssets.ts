@@ -1,3 +1,4 @@
+import { oneAnswer } from '../../../shared/oneAnswer';
 import { bridge } from '../../bridge/bridge';
 import { resolveHtmlAssetPath } from '../../reading/document/assetPaths';
 
@@ -85,23 +86,14 @@ function replaceAt(
   return result + text.slice(at);
 }
 
-/** Pictures that are being read: each once for all its places. The next preview reads it anew. */
-const previewImageReads = new Map<string, Promise<string | undefined>>();
-
 /** What all pictures of a page may weigh: they stand in its text, which no window holds at any length. */
 const MAX_PAGE_BYTES = 64 * 1024 * 1024;
 
-function readImage(projectId: string, path: string, budget: number): Promise<string | undefined> {
-  const key = `${projectId}:${path}`;
-  const reading =
-    previewImageReads.get(key) ??
-    bridge
-      .readImageDataUrl(projectId, path, budget)
-      .catch(() => undefined)
-      .finally(() => previewImageReads.delete(key));
-  previewImageReads.set(key, reading);
-  return reading;
-}
+/** A picture is read once for all its places. The next preview reads it anew. */
+const readImage = (projectId: string, path: string, budget: number): Promise<string | undefined> =>
+  oneAnswer(`picture ${projectId}:${path}`, () =>
+    bridge.readImageDataUrl(projectId, path, budget).catch(() => undefined),
+  );
 
 export async function inlineHtmlAssets(
   text: string,

@@ -1,5 +1,6 @@
 import { ArrowRight, TextCursorInput } from 'lucide-react';
 import { useEffect, useLayoutEffect, useState } from 'react';
+import { oneAnswer } from '../../../shared/oneAnswer';
 import { fetchFollowUpSuggestions } from '../../account/followUpSuggestions';
 import { IconButton } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
@@ -8,14 +9,6 @@ import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
 
 /** By run id, for the life of the page; a run without suggestions is not asked about again. */
 const cache = new Map<string, readonly string[]>();
-/** A reply from the cloud is drawn anew while its suggestions are on their way. */
-const asked = new Map<string, Promise<readonly string[]>>();
-
-function askOnce(runId: string, exchange: Parameters<typeof fetchFollowUpSuggestions>[0]) {
-  const answer = asked.get(runId) ?? fetchFollowUpSuggestions(exchange);
-  asked.set(runId, answer);
-  return answer.finally(() => asked.delete(runId));
-}
 
 /** Two ways to go on, under the last reply. Sending one leaves the author's own draft alone. */
 export function FollowUpSuggestions({
@@ -34,7 +27,8 @@ export function FollowUpSuggestions({
   useEffect(() => {
     if (!isAtRest || cache.has(runId)) return;
     let isWanted = true;
-    askOnce(runId, { prompt, answer })
+    // A reply from the cloud is drawn anew while its suggestions are on their way.
+    oneAnswer(`suggestions ${runId}`, () => fetchFollowUpSuggestions({ prompt, answer }))
       .then((texts) => {
         cache.set(runId, texts);
         if (isWanted) setSuggestions(texts);
