@@ -32,11 +32,12 @@ export function Cases({
 }: Pick<Examples, 'examples' | 'status'> & {
   readonly onChoose: (example: ZeroStateExample) => void;
 }) {
-  const reason = {
-    loading: '正在准备案例…',
-    failed: '案例暂时加载失败，可直接输入。',
-    ready: examples.length === 0 && '这一类还在准备中，可直接输入。',
-  }[status];
+  const reason =
+    status === 'loading'
+      ? '正在准备案例…'
+      : status === 'error'
+        ? '案例暂时加载失败，可直接输入。'
+        : examples.length === 0 && '这一类还在准备中，可直接输入。';
   if (reason) return <p className={style.status}>{reason}</p>;
   return examples.map((example) => (
     <button
