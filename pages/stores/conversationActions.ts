@@ -1,4 +1,5 @@
 import { conversationKey } from '../../shared/conversationKey';
+import { groupBy } from '../../shared/groupBy';
 import type { ConversationRecord } from '../../shared/records/conversation';
 import { bridge } from '../bridge/bridge';
 import type { ListedProject } from '../bridge/projectOperations';
@@ -203,10 +204,8 @@ export function conversationActions(
             );
             let isComplete = idle.length === selection.length;
             if (!isComplete) toast.warning(BUSY);
-            for (const projectId of new Set(idle.map(({ project }) => project.id))) {
-              const ids = idle
-                .filter(({ project }) => project.id === projectId)
-                .map(({ conversation }) => conversation.id);
+            for (const [projectId, picked] of groupBy(idle, ({ project }) => project.id)) {
+              const ids = picked.map(({ conversation }) => conversation.id);
               if (!(await deleteGroup(projectId, ids))) isComplete = false;
             }
             if (isComplete) onDone?.();

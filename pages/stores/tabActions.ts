@@ -112,6 +112,14 @@ export function tabActions(
     activateIn([...getWithTyping().rightPanelTabs, tab], tab.id);
     return tab.id;
   };
+  /** The first tab of a kind, or a new one. */
+  const showTab = (kind: RightPanelTabKind) => {
+    const tabs = normalized(getWithTyping().rightPanelTabs);
+    const existing = tabs.find((tab) => tab.kind === kind);
+    if (existing || kind === 'projectSite') activateIn(tabs, existing?.id);
+    else if (kind === 'browser') append(newBrowserTab());
+    else append(kind === 'review' ? reviewTab : newFilesTab(get()));
+  };
   const change = (id: string | null, tabAfter: (tab: RightPanelTab) => RightPanelTab) =>
     get().rightPanelTabs.map((tab) => (tab.id === id ? tabAfter(tab) : tab));
   /** The view of the active files tab, in the tab and in the mirror. */
@@ -149,18 +157,8 @@ export function tabActions(
       return append(newFilesTab());
     },
     addRightPanelBrowserTab: (url, title) => append(newBrowserTab(url, title)),
-    openRightPanelReviewTab: () => {
-      const tabs = getWithTyping().rightPanelTabs;
-      if (tabs.some(({ id }) => id === reviewTab.id)) activateIn(tabs, reviewTab.id);
-      else append(reviewTab);
-    },
-    setRightPanelTab(kind) {
-      const tabs = normalized(getWithTyping().rightPanelTabs);
-      const existing = tabs.find((tab) => tab.kind === kind);
-      if (existing || kind === 'projectSite') activateIn(tabs, existing?.id);
-      else if (kind === 'browser') append(newBrowserTab());
-      else append(kind === 'review' ? reviewTab : newFilesTab(get()));
-    },
+    openRightPanelReviewTab: () => showTab('review'),
+    setRightPanelTab: showTab,
     setActiveRightPanelTab: (id) => activateIn(getWithTyping().rightPanelTabs, id),
     closeRightPanelTab(id) {
       const { rightPanelTabs: tabs, activeRightPanelTabId } = getWithTyping();

@@ -91,17 +91,16 @@ export function messageQueue(
   const command = (order: ConversationQueueCommand) => bridge.conversationQueueCommand(order);
   const list = () => command({ type: 'list', expectedOwnerId: signedInUserId() });
 
+  const firstOf = ({ messages }: ConversationQueueSnapshot, key: string) =>
+    messages.find((message) => messageKey(message) === key);
+
   const keepDirect = (snapshot: ConversationQueueSnapshot): ReadonlySet<string> => {
-    const first = new Map<string, QueuedMessage>();
-    for (const message of snapshot.messages) {
-      if (!first.has(messageKey(message))) first.set(messageKey(message), message);
-    }
     const isDirect = (runId: string) => {
       const message = snapshot.messages.find(({ input }) => input.clientRunId === runId);
       if (!message) return true;
       const key = messageKey(message);
       const isHeld = holdsBack(snapshot, key) || message.status === 'interrupted';
-      return !isHeld && first.get(key) === message;
+      return !isHeld && firstOf(snapshot, key) === message;
     };
     return new Set([...get().directMessageRunIds].filter(isDirect));
   };
@@ -167,7 +166,7 @@ export function messageQueue(
     !signedInUserId();
 
   const firstQueued = (key: string, snapshot: ConversationQueueSnapshot) => {
-    const message = snapshot.messages.find((entry) => messageKey(entry) === key);
+    const message = firstOf(snapshot, key);
     return message?.status === 'queued' && !holdsBack(snapshot, key) ? message : undefined;
   };
 
@@ -265,7 +264,7 @@ export function messageQueue(
     const { projectId, conversationId = '', clientRunId: runId = '' } = input;
     const key = conversationKey(projectId, conversationId);
     const { isFree, goesOn, insteadOf } = await interrupted.makeWay(input);
-    const isWaiting = get().messageQueue.messages.some((message) => messageKey(message) === key);
+    const isWaiting = firstOf(get().messageQueue, key) !== undefined;
     if (isFree || (!isWaiting && !isHeldBack(key))) {
       writeState({ directMessageRunIds: new Set(get().directMessageRunIds).add(runId) });
     }
