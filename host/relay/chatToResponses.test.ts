@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { JsonRecord } from '../../shared/jsonValues';
 import { chatToResponses, type ReasoningHooks } from './chatToResponses';
 
@@ -124,8 +124,12 @@ test.each([
   ['look', '{}', { type: 'function_call', name: 'look' }],
   ['rm', '{}', { type: 'function_call', name: 'rm' }],
 ])('the call of %s with %j reaches the tool', async (name, args, expected) => {
-  const events = await translate(arriving(called(0, 'c', name, args), ...END));
+  const onCalls = vi.fn();
+  const hooks = { onDelta: vi.fn(), onDone: vi.fn(), onCalls };
+  const events = await translate(arriving(called(0, 'c', name, args), ...END), hooks);
   expect(outputOf(events)).toMatchObject([expected]);
+  // Whoever asks the workbench writes nothing meanwhile.
+  expect(onCalls).toHaveBeenCalledTimes('namespace' in expected ? 0 : 1);
 });
 
 test('bytes may break anywhere: between frames, lines and the bytes of a character', async () => {

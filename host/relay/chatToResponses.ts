@@ -14,8 +14,8 @@ export interface ReasoningHooks {
   onDone(text: string, itemId: string): Promise<void>;
   /** All that it has said until now. */
   onAnswer?(text: string, itemId: string): Promise<void>;
-  /** Its calls are known, and none of them has begun. */
-  onCalls?(tools: readonly string[]): Promise<void>;
+  /** It calls tools of the agent program itself, which may write to files. None of them has begun. */
+  onCalls?(): Promise<void>;
   onAnswered?(call: AnsweredCall): Promise<void>;
 }
 
@@ -186,7 +186,7 @@ export async function* chatToResponses(
   }
   yield* tellFinishedReasoning();
   const called = calls.items();
-  if (called.length > 0) await hooks?.onCalls?.(called.map(({ name }) => `${name}`));
+  if (called.some(({ namespace }) => !namespace)) await hooks?.onCalls?.();
   for (const call of called) yield finishItem(nextIndex++, call);
   yield toEvent('response.completed', {
     response: {

@@ -64,7 +64,7 @@ async function takeStep(run: Run, item: object, happens: Happens, later?: Happen
   const tell = (type: 'item.started' | 'item.completed') =>
     onEvent({ type, item: { id: '0', ...item } as ThreadItem });
   await onAsked?.();
-  await onCalls?.(['exec_command']);
+  await onCalls?.();
   await tell('item.started');
   await happens();
   await onAsked?.();
@@ -85,10 +85,9 @@ const duringCommand = (run: Run, happens: Happens, later?: Happens) =>
   takeStep(run, { type: 'command_execution', command: 'x', aggregated_output: '' }, happens, later);
 
 /** What happens while the agent waits for somebody to whom it has turned. */
-async function duringWait(run: Run, tool: string, happens: Happens): Promise<void> {
-  const { onAsked, onCalls, end } = await openTurn(run);
+async function duringWait(run: Run, happens: Happens): Promise<void> {
+  const { onAsked, end } = await openTurn(run);
   await onAsked?.();
-  await onCalls?.([tool]);
   await happens();
   await onAsked?.();
   await end();
@@ -116,9 +115,9 @@ const writers = {
     await end();
   },
   'another program while 甲 asks its author': ({ own }: Runs) =>
-    duringWait(own, 'inkloom_ask_user', () => appendFile(chapter(), '外')),
+    duringWait(own, () => appendFile(chapter(), '外')),
   'another program once a helper of 甲 has written': ({ own }: Runs) =>
-    duringWait(own, 'quenda_subagent_run', async () => {
+    duringWait(own, async () => {
       await patch(begin(own.id), '甲');
       await appendFile(chapter(), '外');
     }),

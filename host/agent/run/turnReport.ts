@@ -22,8 +22,6 @@ const MAX_OUTPUT = 4000;
 /** The agent program also speaks of these in runs that go well. */
 const MERE_NOTICE = /^(?:Heads up: Long threads|This session was recorded with model)/;
 
-/** Whoever waits for the author or for a helper writes nothing, and helpers tell of their own steps. */
-const WAITING = ['inkloom_ask_user', 'quenda_subagent_run'];
 /** What a command begins so goes on writing once it is over itself. */
 const GOES_ON = /\b(?:setsid|start-process|popen)\b/i;
 
@@ -86,7 +84,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
 
   const { project } = run;
   const root = rootRunOf(run);
-  /** The agent program writes whenever it does not wait: for the model, the author or a helper. */
+  /** The agent program writes whenever it waits for no answer. Helpers and new pictures tell of themselves. */
   const changeWork = (isAtWork: boolean, step = mark) =>
     changeSteps(project, root, (steps) => (isAtWork ? steps.add(step) : steps.delete(step)));
 
@@ -242,9 +240,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       tellAnswer(mark + answerId, text);
     },
     onAsked: () => changeWork(false),
-    onCalls: async (tools) => {
-      if (tools.some((name) => !WAITING.includes(name))) await changeWork(true);
-    },
+    onCalls: () => changeWork(true),
     onAnswered: async ({ name, input, answer, isRefused }) => {
       if (!isRefused) {
         if (isForAuthor) await noteWholeTexts(input, answer);

@@ -5,6 +5,7 @@ import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { isBookContainer } from '../../projects/stateRoots';
 import { textsWrittenSince } from '../../workspace/unseenTexts';
+import { noteRunTexts } from '../../workspace/whoWrote';
 import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';
@@ -14,7 +15,7 @@ import { startHostManagedSubagentToolBroker } from '../subagents/subagentBroker'
 import { createBusinessCodexTools } from '../tools/codexBusinessTools';
 import { startCodexTools } from '../tools/codexTools';
 import { readProjectSite, updateProjectSite } from '../tools/siteTools';
-import type { AgentRun } from './agentRun';
+import { type AgentRun, rootRunOf } from './agentRun';
 import { isHiddenBranch } from './runInput';
 
 const READ_AGAIN =
@@ -71,7 +72,11 @@ export async function openTurnTools(
         };
       },
     }),
-    onImages: (files) => run.record({ type: 'generated-image', files }),
+    onImages: async (files) => {
+      const paths = files.map(({ path }) => path);
+      await noteRunTexts(run.project, rootRunOf(run), paths).catch(() => {});
+      await run.record({ type: 'generated-image', files });
+    },
   });
   const endpoint = await startCodexTools(tools, signal);
   const questions = hasAuthor
