@@ -4,6 +4,7 @@ import { rowClass } from './rowClass';
 test.each([
   ['。'.repeat(5000), true],
   [`雾渡${'EP'.repeat(5000)}`, true],
+  ['+ '.repeat(5000), true],
   [
     `![](data:image/png;base64,${Buffer.from(Array.from({ length: 9000 }, (_, n) => n * n)).toString('base64')})`,
     false,
