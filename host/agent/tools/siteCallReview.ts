@@ -10,6 +10,7 @@ import {
 import { ARCHIVE_BLOCKS } from '../../projects/archive/archiveBlocks';
 import {
   ARRAY_IDENTITY,
+  identityIn,
   type ProjectSiteEditError,
   resolveProjectSitePath,
 } from '../../projects/archive/archivePaths';
@@ -88,7 +89,7 @@ function findForgottenRows(
     const rows = key && isRecord(given) ? listOf(given[key]) : [];
     if (!key || rows.length === 0) return [];
     const path = `/archive/${page}/${key}`;
-    const member = ARRAY_IDENTITY.get(key) ?? 'name';
+    const member = identityIn(key);
     const nameOf = (row: unknown) => isRecord(row) && row[member];
     const kept = listOf(resolveProjectSitePath(after, path)).map(nameOf);
     const forgotten = findLeftOut(listOf(resolveProjectSitePath(before, path)), rows)

@@ -1,18 +1,13 @@
 import { isRecord, listOf } from '../../../shared/jsonValues';
 import { type ProjectSiteEditError, resolveProjectSitePath } from './archivePaths';
 
-interface ChildList {
-  readonly key: string;
-  /** Which member names an item of the list. */
-  readonly identity: string;
-}
-
 /** What a part of the archive holds, in the words that the agent reads. */
 export interface CatalogEntry {
   readonly label: string;
   /** Each field with its form; those that a good entry always has end in "*". */
   readonly fields: string;
-  readonly children?: readonly ChildList[];
+  /** Those of the fields whose rows have paths of their own. */
+  readonly children?: readonly string[];
 }
 
 const FIELD_CATALOG = {
@@ -34,13 +29,13 @@ const FIELD_CATALOG = {
   rules: {
     label: '正典设定',
     fields: 'title:text* note:text detail:text subrules:list source:{file,heading}',
-    children: [{ key: 'subrules', identity: 'title' }],
+    children: ['subrules'],
   },
   factions: { label: '势力', fields: 'key:text* label:text note:text' },
   regions: {
     label: '分区',
     fields: 'key:text* name:text* note:text faction:text landmarks:list',
-    children: [{ key: 'landmarks', identity: 'name' }],
+    children: ['landmarks'],
   },
   links: { label: '分区关系', fields: 'from:text* to:text* type:text status:canon|idea' },
   timeline: { label: '世界历史', fields: 'at:text* text:text*' },
@@ -48,17 +43,14 @@ const FIELD_CATALOG = {
     label: '人物库',
     fields:
       'name:text* kind:lead|support|villain|idea* status:canon|idea* title:text motivation:text arc:text relations:list source:{file,heading}',
-    children: [{ key: 'relations', identity: 'target' }],
+    children: ['relations'],
   },
   roleFactions: { label: '阵营', fields: 'key:text* label:text* members:text[]' },
   volumes: {
     label: '卷',
     fields:
       'id:text* title:text* subtitle:text goal:text enemy:text climax:text foreshadows:text[] acts:list docs:list',
-    children: [
-      { key: 'acts', identity: 'id' },
-      { key: 'docs', identity: 'title' },
-    ],
+    children: ['acts', 'docs'],
   },
   lines: {
     label: '剧情线',

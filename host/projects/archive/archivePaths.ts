@@ -24,6 +24,9 @@ export const ARRAY_IDENTITY: ReadonlyMap<string, string> = new Map([
   ['docs', 'title'],
 ]);
 
+/** Which member names a row of any list. */
+export const identityIn = (list: string): string => ARRAY_IDENTITY.get(list) ?? 'name';
+
 type Segment =
   | { readonly kind: 'key'; readonly name: string }
   | { readonly kind: 'row'; readonly selector: string };
@@ -119,7 +122,7 @@ export function resolveProjectSitePath(domain: unknown, path: string): unknown {
 /** A new row bears the name by which the path calls it, unless the value says it better. */
 function createRow(selector: string, value: unknown, listKey: string): Record<string, unknown> {
   const given = isRecord(value) ? value : {};
-  const member = ARRAY_IDENTITY.get(listKey) ?? 'name';
+  const member = identityIn(listKey);
   if ((memberOf(given, member) ?? '') !== '' || matches(given, selector)) return given;
   const isNumber = member === 'number' && /^[0-9]+$/.test(selector);
   return { ...given, [member]: isNumber ? Number(selector) : selector };

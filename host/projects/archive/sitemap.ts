@@ -8,7 +8,7 @@ import {
   type CatalogField,
   fieldsOf,
 } from './archiveBlocks';
-import { ARRAY_IDENTITY, resolveProjectSitePath } from './archivePaths';
+import { ARRAY_IDENTITY, identityIn, resolveProjectSitePath } from './archivePaths';
 
 /** The name by which the update guidance sends the agent here. */
 export const SITEMAP_TITLE = '项目总控 sitemap';
@@ -64,7 +64,8 @@ function ownName(domain: unknown, list: string, item: unknown): string | undefin
 }
 
 function childLines(row: string, item: unknown, { children = [] }: CatalogEntry): string[] {
-  return children.flatMap(({ key, identity }) => {
+  return children.flatMap((key) => {
+    const identity = identityIn(key);
     const items = isRecord(item) ? listOf(item[key]) : [];
     if (items.length === 0) return [];
     const paths = items.slice(0, MAX_CHILD_PATHS).map((child, index) => {
