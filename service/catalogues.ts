@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { Hono } from 'hono';
 import { ZipFile } from 'yazl';
 import { refuse } from './refusal';
@@ -35,9 +36,7 @@ async function pack(folder: string): Promise<Buffer> {
     zip.addBuffer(await readFile(path), name.replaceAll('\\', '/'), options);
   }
   zip.end();
-  const parts: Buffer[] = [];
-  for await (const part of zip.outputStream) parts.push(part as Buffer);
-  return Buffer.concat(parts);
+  return buffer(zip.outputStream);
 }
 
 async function readVersion(folder: string, version: string, manifest: string): Promise<Version> {

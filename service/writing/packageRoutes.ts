@@ -1,3 +1,4 @@
+import { buffer } from 'node:stream/consumers';
 import { Hono } from 'hono';
 import { ZipFile } from 'yazl';
 import { textsOf } from '../../shared/jsonValues';
@@ -72,9 +73,7 @@ async function packWork(work: CloudWork): Promise<Buffer> {
   for (const [path, file] of Object.entries(work.revision.files)) add(`files/${path}`, file);
   for (const [path, text] of Object.entries(stateOf(work))) add(`state/${path}`, text);
   zip.end();
-  const parts: Buffer[] = [];
-  for await (const part of zip.outputStream) parts.push(part as Buffer);
-  return Buffer.concat(parts);
+  return buffer(zip.outputStream);
 }
 
 /** An author's works, to be taken once to a machine that has none. */

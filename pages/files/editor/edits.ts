@@ -1,5 +1,6 @@
 import type { Node } from '@milkdown/kit/prose/model';
 import { diffIndices } from 'node-diff3';
+import { groupBy } from '../../../shared/groupBy';
 import type { OpenedText } from './keepSource';
 import type { Span } from './markdownKit';
 import { type Spaced, withSpace } from './space';
@@ -37,13 +38,8 @@ interface Difference {
 /** Enter, undo and moving text make new blocks of old ones. Those that say the same are the same, each once. */
 function asOpened(opened: readonly Node[], blocks: readonly Node[]): Node[] {
   const kept = new Set(blocks);
-  const gone = new Map<string, Node[]>();
-  for (const block of opened) {
-    if (kept.has(block)) continue;
-    const alike = gone.get(block.textContent);
-    if (alike) alike.push(block);
-    else gone.set(block.textContent, [block]);
-  }
+  const others = opened.filter((block) => !kept.has(block));
+  const gone = groupBy(others, ({ textContent }) => textContent);
   const own = new Set(opened);
   return blocks.map((block) => {
     const alike = own.has(block) ? undefined : gone.get(block.textContent);

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../shared/groupBy';
 import { parentPath } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 
@@ -28,15 +29,9 @@ export interface Tree {
 
 /** What the folders hold that were never opened is known from the list of all files. */
 export function withUnopened(listings: Listings, files: readonly ProjectFileEntry[]): Listings {
-  const all = new Map<string, ProjectFileEntry[]>();
   const folders = files.filter(({ kind }) => kind === 'directory');
-  for (const entry of [...folders, ...files.filter(({ kind }) => kind === 'file')]) {
-    const folder = parentPath(entry.path);
-    const list = all.get(folder);
-    if (list) list.push(entry);
-    else all.set(folder, [entry]);
-  }
-  return new Map([...all, ...listings]);
+  const inOrder = [...folders, ...files.filter(({ kind }) => kind === 'file')];
+  return new Map([...groupBy(inOrder, ({ path }) => parentPath(path)), ...listings]);
 }
 
 /** "第7章" also finds 第007章. */

@@ -17,6 +17,7 @@ import {
   UNGROUPED_COLOR_INDEX,
   UNGROUPED_FACTION_KEY,
 } from '../../../shared/characterGraph';
+import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
   ProjectArchive,
@@ -112,8 +113,7 @@ function groupNames(
 
 /** Of several people with one name each card opens another one. */
 function rolesInTurn(roles: readonly Keyed<ArchiveRole>[]) {
-  const left = new Map<string, Keyed<ArchiveRole>[]>();
-  for (const role of roles) left.set(role.entry.name, [...(left.get(role.entry.name) ?? []), role]);
+  const left = groupBy(roles, ({ entry }) => entry.name);
   return ({ id, kind }: GraphNode): Keyed<ArchiveRole> | undefined => {
     const namesakes = left.get(id) ?? [];
     const same = namesakes.findIndex(({ entry }) => roleKindOf(entry) === kind);
