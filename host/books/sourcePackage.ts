@@ -1,4 +1,5 @@
 import { basename, join, parse } from 'node:path';
+import { groupBy } from '../../shared/groupBy';
 import {
   isFilledText,
   isRecord,
@@ -6,6 +7,7 @@ import {
   listOf,
   rawTextOf,
 } from '../../shared/jsonValues';
+import { sumOf } from '../../shared/numbers';
 import type { BookAsset, ReferenceBookSummary } from '../../shared/records/book';
 import { readJsonFile } from '../disk/jsonFiles';
 import { finiteOr0, qualityReasonsOf, readCleaningSummary } from './cleaningSummary';
@@ -82,14 +84,9 @@ function describeAssets(
   files: ReadonlyMap<string, SourceFile>,
   fingerprints: ReadonlyMap<string, Fingerprint>,
 ): BookAsset[] {
-  const chars = new Map<string, number>();
-  for (const chapter of chapters) {
-    const id = rawTextOf(chapter.assetId);
-    chars.set(id, (chars.get(id) ?? 0) + finiteOr0(chapter.chars));
-  }
-  const ids = [...new Set(volumes.map(({ assetId }) => rawTextOf(assetId)))];
-  return ids.map((assetId) => {
-    const own = volumes.filter((volume) => rawTextOf(volume.assetId) === assetId);
+  const assetOf = ({ assetId }: JsonRecord) => rawTextOf(assetId);
+  const chaptersOf = groupBy(chapters, assetOf);
+  return [...groupBy(volumes, assetOf)].map(([assetId, own]) => {
     const volumeName = rawTextOf(own[0]?.name) || assetId;
     const file = files.get(assetId);
     const { shortHash, sha256 } = fingerprints.get(assetId) ?? {};
@@ -97,8 +94,8 @@ function describeAssets(
       assetId,
       fileName: file?.name ?? `${volumeName}.txt`,
       volumeName,
-      chapterCount: own.reduce((sum, { chapterCount }) => sum + finiteOr0(chapterCount), 0),
-      wordCount: chars.get(assetId) ?? 0,
+      chapterCount: sumOf(own, ({ chapterCount }) => finiteOr0(chapterCount)),
+      wordCount: sumOf(chaptersOf.get(assetId) ?? [], ({ chars }) => finiteOr0(chars)),
       fingerprint: shortHash || sha256 || '',
       analysisState: 'done',
       ...(file?.path && { filePath: file.path }),
@@ -131,9 +128,7 @@ export async function readBookSummary(
     title: rawTextOf(book.name) || rawTextOf(index.bookName) || basename(bookRoot),
     chapterCount:
       finiteOr0(manifest.totalChapters) || finiteOr0(index.totalChapters) || chapters.length,
-    totalChars:
-      finiteOr0(manifest.totalChars) ||
-      chapters.reduce((sum, { chars }) => sum + finiteOr0(chars), 0),
+    totalChars: finiteOr0(manifest.totalChars) || sumOf(chapters, ({ chars }) => finiteOr0(chars)),
     ...(typeof confidence === 'number' && { confidence }),
     ...(typeof agentArbitrationRequired === 'boolean' && { agentArbitrationRequired }),
     ...(reasons.length > 0 && { qualityReasons: reasons }),

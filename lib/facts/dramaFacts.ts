@@ -7,6 +7,7 @@ import {
   resolveDramaRoles,
   toDramaRolePaths,
 } from '../../shared/dramaRoles';
+import { groupBy } from '../../shared/groupBy';
 import { sumOf } from '../../shared/numbers';
 import type { DramaFacts, ProjectFacts } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -98,15 +99,14 @@ export async function countDrama(
     .filter(({ role }) => role !== 'source')
     .sort((a, b) => a.modifiedAt - b.modifiedAt);
   const latest = written.slice(-RECENT_FILES);
-  const wordsByDate = new Map<string, number>();
-  for (const { modifiedAt, words } of written) {
-    const date = beijingDateOf(modifiedAt);
-    wordsByDate.set(date, (wordsByDate.get(date) ?? 0) + words);
-  }
+  const byDate = groupBy(written, ({ modifiedAt }) => beijingDateOf(modifiedAt));
   const days = new Map(
-    [...wordsByDate].map(([date, words]) => [date, { date, words, settingsOnly: false }]),
+    [...byDate].map(([date, own]) => {
+      const words = sumOf(own, (file) => file.words);
+      return [date, { date, words, settingsOnly: false }];
+    }),
   );
-  const activeDates = [...wordsByDate.keys()];
+  const activeDates = [...byDate.keys()];
   const streaks = countStreaks(activeDates);
   const total = sumOf(withRole(files, 'script'), ({ words }) => words);
   const writtenToday = withRole(files, 'script').filter(
@@ -124,7 +124,7 @@ export async function countDrama(
     days: {
       active: activeDates.length,
       // Here a streak lives only as long as today is part of it.
-      streak: wordsByDate.has(today)
+      streak: byDate.has(today)
         ? countStreaks(activeDates.filter((date) => date <= today)).current
         : 0,
       longestStreak: streaks.longest,
