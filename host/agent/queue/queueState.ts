@@ -71,8 +71,17 @@ export const findMessage = (messages: readonly QueuedMessage[], id: string) =>
 const replace = (messages: readonly QueuedMessage[], id: string, change: Partial<QueuedMessage>) =>
   messages.map((message) => (message.id === id ? { ...message, ...change } : message));
 
-const without = (messages: readonly QueuedMessage[], id: string) =>
-  messages.filter((message) => message.id !== id);
+const changeMessage = (
+  state: ConversationQueueState,
+  owner: string,
+  id: string,
+  change: Partial<QueuedMessage>,
+) => changeQueue(state, owner, ({ messages }) => ({ messages: replace(messages, id, change) }));
+
+const removeMessage = (state: ConversationQueueState, owner: string, id: string) =>
+  changeQueue(consume(state, owner, id), owner, ({ messages }) => ({
+    messages: messages.filter((message) => message.id !== id),
+  }));
 
 const pausesOf = (messages: readonly QueuedMessage[], reason: string) =>
   Object.fromEntries(messages.map(({ input }) => [keyOf(input), reason]));
@@ -235,30 +244,23 @@ export function applyQueueCommand(
     }
     case 'remove': {
       const { id } = requireIdle(state, owner, command.id);
-      return changeQueue(consume(state, owner, id), owner, ({ messages }) => ({
-        messages: without(messages, id),
-      }));
+      return removeMessage(state, owner, id);
     }
     case 'edit': {
       const { id, status, input } = requireIdle(state, owner, command.id);
       if (status !== 'queued') throw new Error('请先检查中断的任务');
       const edited = editedInput(input, command.instruction, projectPaths);
-      return changeQueue(state, owner, ({ messages }) => ({
-        messages: replace(messages, id, sentNow({ input: edited })),
-      }));
+      return changeMessage(state, owner, id, sentNow({ input: edited }));
     }
     case 'hand-over': {
       const { id, input } = requireIdle(state, owner, command.id);
-      return changeQueue(state, owner, ({ messages }) => ({
-        messages: replace(messages, id, { input: { ...withoutExpert(input), ...command.expert } }),
-      }));
+      const handed = { ...withoutExpert(input), ...command.expert };
+      return changeMessage(state, owner, id, { input: handed });
     }
     case 'retry': {
       const { id, input } = requireInterrupted(state, owner, command.id);
       const again: AgentRunInput = { ...input, clientRunId: randomUUID() };
-      return changeQueue(state, owner, ({ messages }) => ({
-        messages: replace(messages, id, sentNow({ status: 'queued', input: again })),
-      }));
+      return changeMessage(state, owner, id, sentNow({ status: 'queued', input: again }));
     }
   }
 }
@@ -283,9 +285,7 @@ export function claimMessage(
   if (messages.find(({ input }) => keyOf(input) === key) !== message) {
     throw new Error('请按消息顺序执行');
   }
-  return changeQueue(state, owner, () => ({
-    messages: replace(messages, id, { status: 'running' }),
-  }));
+  return changeMessage(state, owner, id, { status: 'running' });
 }
 
 /** The message of a conversation that may start as soon as the one at work has ended. */
@@ -308,11 +308,7 @@ export function settleMessage(
 ): ConversationQueueState {
   const message = findMessage(queueOf(state, owner).messages, id);
   if (!message) return state;
-  if (isDone) {
-    return changeQueue(consume(state, owner, id), owner, ({ messages }) => ({
-      messages: without(messages, id),
-    }));
-  }
+  if (isDone) return removeMessage(state, owner, id);
   return changeQueue(state, owner, ({ messages, paused }) => ({
     messages: replace(messages, id, { status: 'interrupted' }),
     // Whoever paused the conversation while it ran had the better reason.
