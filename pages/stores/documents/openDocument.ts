@@ -1,3 +1,4 @@
+import { diff3MergeRegions } from 'node-diff3';
 import { isEditableTextPath } from '../../../shared/fileKinds';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
@@ -58,7 +59,15 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
   await forgetDraft(projectId, path);
 }
 
-/** The open document may have changed where it lies: it follows, unless the author has typed into it. */
+/** A text with what two have changed in it, as long as neither has touched a line of the other. */
+function withBoth(before: string, own: string, others: string): string | undefined {
+  const [a, o, b] = [own, before, others].map((text) => text.split('\n'));
+  const parts = diff3MergeRegions(a ?? [], o ?? [], b ?? []);
+  const lines = parts.map((part) => (part.stable ? part.bufferContent : undefined));
+  return lines.includes(undefined) ? undefined : lines.flat().join('\n');
+}
+
+/** The open document follows what changes where it lies. Where its author types as well, they are asked. */
 export async function followDisk(read = bridge.readFile): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
   if (!projectId || !opened || !isEditableTextPath(opened.path)) return;
@@ -73,12 +82,20 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   // An undo may have brought just this text back.
   const isShownAlready = file.content === workspace().draftFileContent;
   const isTyped = !isShownAlready && (isComposing || hasUnsavedDraft(workspace()));
+  const own = isChanged ? overwrittenWords(projectId, opened.path, file.content) : undefined;
   if (isChanged && !isTyped) {
-    const own = overwrittenWords(projectId, opened.path, file.content);
     if (own && !isShownAlready) return offerBack(projectId, opened.path, own);
     workspace().reloadOpenFile(file);
   }
-  workspace().setPendingDiskFilePath(isChanged && isTyped ? opened.path : null);
+  // A word that is half typed comes later, and what the agent wrote over would be gone for good.
+  const canBeJoined = isChanged && isTyped && !isComposing && !own;
+  const both = canBeJoined
+    ? withBoth(opened.content, workspace().draftFileContent, file.content)
+    : undefined;
+  if (both !== undefined) workspace().reloadOpenFile(file, both);
+  workspace().setPendingDiskFilePath(
+    isChanged && isTyped && both === undefined ? opened.path : null,
+  );
 }
 
 /** What the agent has written over is an unsaved text again, for the author to decide about. */

@@ -467,6 +467,17 @@ describe('the agent writes a chapter anew that the author is working on', () => 
   });
 });
 
+test('what the author types and what another writer changes in other paragraphs stand in one text', async () => {
+  disk.set(CHAPTER, '雾浓。\n\n船。\n\n灯。');
+  await followDisk();
+  type('雾浓。\n\n船。\n\n灯灭。');
+  disk.set(CHAPTER, '雾散。\n\n天亮。\n\n船。\n\n灯。');
+  await followDisk();
+  expect(workspace().pendingDiskFilePath).toBe(null);
+  await saveDocument();
+  expect(disk.get(CHAPTER)).toBe('雾散。\n\n天亮。\n\n船。\n\n灯灭。');
+});
+
 test('another writer’s text does not break into a word that is half typed', async () => {
   const stop = reportsTyping(() => true);
   disk.set(CHAPTER, '雾浓。');
@@ -687,7 +698,8 @@ test('whatever the author and the agent do, no word of either is lost', async ()
       () => {
         const path = paths[pick(2)] ?? '';
         agents.push(`它${agents.length}。`);
-        disk.set(path, `${disk.get(path)}${agents.at(-1)}`);
+        const text = disk.get(path);
+        disk.set(path, pick(2) ? `${text}${agents.at(-1)}` : `${agents.at(-1)}\n\n${text}`);
       },
       async () => {
         const which = pick(2);
