@@ -17,6 +17,7 @@ const keyOf = (projectId: string, path: string) => `${projectId}:${path}`;
 
 export async function forgetDraft(projectId: string, path: string): Promise<void> {
   const key = keyOf(projectId, path);
+  dismissUnsaved(path);
   changes += 1;
   // The disk may be about to refuse it once more.
   newest.set(key, undefined);
@@ -37,7 +38,6 @@ export function beginSave(projectId: string, draft: Draft) {
   const key = keyOf(projectId, path);
   newest.set(key, draft);
   return async (): Promise<void> => {
-    dismissUnsaved(path);
     const isNewest = newest.get(key)?.draftFileContent === draft.draftFileContent;
     if (isNewest) await forgetDraft(projectId, path);
   };

@@ -56,28 +56,28 @@ export async function saveDocument(options?: {
 }
 
 /** What was typed into documents that are no longer open, and could not be saved at the time. */
-async function saveLeftDrafts(projectId: string): Promise<void> {
+async function leftDrafts(projectId: string): Promise<Draft[]> {
   const kept = await keptDrafts(projectId).catch(() => []);
   const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
-  const left = kept.filter(
+  return kept.filter(
     // What has been left since this was read is being saved as it was left.
     (draft) => !isOpen.has(draft.selectedFile?.path) && !isOutdated(projectId, draft),
   );
-  // The author has been told when it was left, and is asked when the document is opened again.
-  await Promise.all(left.map((draft) => saveLeftDraft(projectId, draft).catch(() => {})));
 }
 
-/** Writes every document that the author has typed into: the agent shall read what the author sees. */
+/** Writes all that was typed: the agent shall read what the author sees, or the author hear of it. */
 export async function flushEdits(): Promise<void> {
   collectTyping();
   const projectId = workspace().selectedProjectId;
   if (!projectId) return;
-  await Promise.all([
-    saveLeftDrafts(projectId),
-    ...drafts().map((tab) =>
-      save(projectId, tab).catch((error) => tellUnsaved(tab.selectedFile?.path ?? '', error)),
-    ),
-  ]);
+  const flush = (saveIt: typeof saveLeftDraft) => async (draft: Draft) => {
+    const tell = (why: unknown) => tellUnsaved(draft.selectedFile?.path ?? '', why);
+    const outcome = await saveIt(projectId, draft).catch(tell);
+    const isKeptOut = outcome?.kind === 'changed on disk';
+    if (isKeptOut) tell(new Error('磁盘上的文件有了别的改动，请打开它选择保留哪一份。'));
+  };
+  const left = leftDrafts(projectId).then((all) => Promise.all(all.map(flush(saveLeftDraft))));
+  await Promise.all([left, ...drafts().map(flush(save))]);
 }
 
 /** The tabs as they were when they were last looked at. */

@@ -219,6 +219,23 @@ describe('while the author types, the agent writes to the same file', () => {
     expect(workspace().pendingDiskFilePath).toBe(null);
   });
 
+  test('the author hears that the agent will not read the draft, until there is one text', async () => {
+    const { useToastStore } = await import('../toastStore');
+    const notices = () => useToastStore.getState().toasts.map(({ message }) => message);
+    const notice = expect.stringContaining('「第一章.md」没有保存');
+    await flushEdits();
+    expect(notices()).toEqual([notice]);
+    useToastStore.getState().clear();
+    workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+    await quiet();
+    await flushEdits();
+    expect(notices()).toEqual([notice]);
+    workspace().addRightPanelFileTab();
+    await open();
+    await loadFromDisk('雾渡', CHAPTER);
+    expect(notices()).toEqual([]);
+  });
+
   test('a draft that may not be saved comes back when its file is opened again', async () => {
     for (const leave of [
       () => open('正文/第二章.md'),
