@@ -476,6 +476,9 @@ test.each([
 test('the program ends at once after the last letter, and begins with it', async () => {
   const { page } = workbench;
   await sidebarRow('第一次谈').click();
+  agentWrites(Array.from({ length: 60 }, (_, index) => `第${index}声。`).join('\n\n'), OTHER);
+  await open(OTHER);
+  await page.getByText('第59声。').scrollIntoViewIfNeeded();
   await open(CHAPTER);
   await button('退出阅读视图').click();
   await page.locator('.ProseMirror p').click();
@@ -488,4 +491,7 @@ test('the program ends at once after the last letter, and begins with it', async
   await open(CHAPTER);
   await workbench.page.getByText('雾。散了。').waitFor();
   await saved('雾。散了。');
+  await open(OTHER);
+  const last = workbench.page.getByText('第59声。');
+  await expect.poll(async () => (await last.boundingBox())?.y).toBeLessThan(1000);
 });

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react';
+import { readJsonEntry, writeEntry } from '../stores/pageStorage';
 import { type FoundLine, showFound, unmarkFound } from './foundLine';
 import type { ViewMode } from './viewMode';
 
@@ -14,6 +15,7 @@ const roomOf = (scroller: HTMLElement) => scroller.scrollHeight - scroller.clien
 /** What is read or written on in the middle of the view. */
 interface Passage {
   readonly index: number;
+  /** How it begins. */
   readonly text: string;
   /** How much of it stands above the middle, as a share of its height. */
   readonly above: number;
@@ -26,8 +28,8 @@ interface Place {
   readonly passage?: Passage;
 }
 
-/** Where each document was when it was last looked at. */
-const places = new Map<string, Place>();
+/** Each document is found again where it was last looked at, also by who comes back in the next break. */
+const keyOf = (document: string) => `quenda.documentPlace:${document}`;
 
 /** What stands below the title. The page that is read has a long text in several sections. */
 const PARAGRAPHS =
@@ -53,14 +55,15 @@ function passageIn(scroller: HTMLElement): Passage | undefined {
   const paragraph = paragraphs[index];
   if (!paragraph) return undefined;
   const { top, height } = paragraph.getBoundingClientRect();
-  return { index, text: paragraph.textContent, above: (middle - top) / Math.max(1, height) };
+  const above = (middle - top) / Math.max(1, height);
+  return { index, text: paragraph.textContent.slice(0, 50), above };
 }
 
 function findPassage(scroller: HTMLElement, { index, text }: Passage): Element | undefined {
   const paragraphs = scroller.querySelectorAll(PARAGRAPHS);
   for (let away = 0; away < NEAR; away += 1) {
     const near = [paragraphs[index - away], paragraphs[index + away]];
-    const same = near.find((paragraph) => paragraph?.textContent === text);
+    const same = near.find((paragraph) => paragraph?.textContent.startsWith(text));
     if (same) return same;
   }
   return paragraphs[index];
@@ -91,17 +94,18 @@ export function useKeptPlace(
     const note = ({ target }: Event) => {
       if (!element || target !== scrollerIn(element) || !(target instanceof HTMLElement)) return;
       const share = target.scrollTop / Math.max(1, roomOf(target));
-      places.set(shown.current, { share, passage: passageIn(target) });
+      const place: Place = { share, passage: passageIn(target) };
+      writeEntry(keyOf(shown.current), JSON.stringify(place));
     };
-    element?.addEventListener('scroll', note, { capture: true, passive: true });
-    return () => element?.removeEventListener('scroll', note, { capture: true });
+    element?.addEventListener('scrollend', note, { capture: true, passive: true });
+    return () => element?.removeEventListener('scrollend', note, { capture: true });
   }, [viewer]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each mode is another page to scroll.
   useEffect(() => {
     const element = viewer.current;
     shown.current = document;
-    const place = places.get(document) ?? { share: 0 };
+    const place = (readJsonEntry(keyOf(document)) ?? { share: 0 }) as Place;
     const line = found === lastFound.current ? undefined : found;
     lastFound.current = found;
     if (!element || !(line || place.share > 0)) return;
