@@ -74,7 +74,7 @@ export async function flushEdits(): Promise<void> {
     const tell = (why: unknown) => tellUnsaved(draft.selectedFile?.path ?? '', why);
     const outcome = await saveIt(projectId, draft).catch(tell);
     const isKeptOut = outcome?.kind === 'changed on disk';
-    if (isKeptOut) tell(new Error('磁盘上的文件有了别的改动，请打开它选择保留哪一份。'));
+    if (isKeptOut) tell(new Error('磁盘上的文件有了别的改动，请打开它确认。'));
   };
   const left = leftDrafts(projectId).then((all) => Promise.all(all.map(flush(saveLeftDraft))));
   await Promise.all([left, ...drafts().map(flush(save))]);
