@@ -112,12 +112,10 @@ export function Menu({
 export function ContextMenu({
   target,
   children,
-  className,
   onOpenChange,
 }: {
   readonly target: ReactElement;
   readonly children: ReactNode;
-  readonly className?: string;
   readonly onOpenChange?: (open: boolean) => void;
 }) {
   const { kind, runChosen } = useChoice(AtPointer);
@@ -125,11 +123,7 @@ export function ContextMenu({
     <AtPointer.Root onOpenChange={onOpenChange}>
       <AtPointer.Trigger asChild>{target}</AtPointer.Trigger>
       <AtPointer.Portal>
-        <AtPointer.Content
-          className={classes('menu', className)}
-          collisionPadding={8}
-          onCloseAutoFocus={runChosen}
-        >
+        <AtPointer.Content className="menu" collisionPadding={8} onCloseAutoFocus={runChosen}>
           <MenuKindContext value={kind}>{children}</MenuKindContext>
         </AtPointer.Content>
       </AtPointer.Portal>

@@ -18,27 +18,24 @@ export function useProjectImage(projectId: string, path: string | undefined, rev
 export function ProjectImage({
   projectId,
   path,
-  alt = '',
-  caption,
+  alt,
 }: {
   readonly projectId: string;
   readonly path: string;
-  readonly alt?: string;
-  readonly caption?: string;
+  readonly alt: string;
 }) {
   const { url, hasFailed } = useProjectImage(projectId, path);
   if (hasFailed) {
     return (
       <p className={style.missing}>
         <Icon of={ImageOff} size={14} />
-        {caption ? `无法预览图片：${path}` : '无法预览图片'}
+        无法预览图片
       </p>
     );
   }
   return (
     <figure className={style.figure}>
       {url ? <img src={url} alt={alt} /> : <div className={`skeleton ${style.loading}`} />}
-      {caption && <figcaption>{caption}</figcaption>}
     </figure>
   );
 }

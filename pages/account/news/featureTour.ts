@@ -51,10 +51,8 @@ export function readFeatureTourRecord(): Partial<FeatureTourRecord> | undefined 
   return isRecord(record) ? record : undefined;
 }
 
-export const shouldShowFeatureTour = (
-  record: Partial<FeatureTourRecord> | undefined,
-  today = shanghaiDate(),
-): boolean => !record || (record.day !== today && record.stamp !== featureTourStamp);
+export const shouldShowFeatureTour = (record?: Partial<FeatureTourRecord>): boolean =>
+  !record || (record.day !== shanghaiDate() && record.stamp !== featureTourStamp);
 
 export function writeFeatureTourRecord(): void {
   const { count } = readFeatureTourRecord() ?? {};

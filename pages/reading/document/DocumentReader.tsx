@@ -42,8 +42,6 @@ export interface DocumentReaderProps {
   readonly text: string;
   readonly path?: string;
   readonly className?: string;
-  /** What scrolls the reader, where that is not the reader itself; null until it stands. */
-  readonly scroller?: HTMLElement | null;
   /** Opens a file of the work that the text links. */
   readonly onOpenFile: (path: string) => void;
 }
@@ -63,19 +61,13 @@ function describe(text: string, path: string) {
   };
 }
 
-interface Scrolling {
-  readonly own: RefObject<HTMLElement | null>;
-  readonly scroller: HTMLElement | null | undefined;
-}
-
-const scrolledIn = ({ own, scroller }: Scrolling) =>
-  scroller === undefined ? own.current : scroller;
+type Reader = RefObject<HTMLElement | null>;
 
 /** How far the author has scrolled, drawn without drawing the document anew. */
-function useProgress({ own, scroller }: Scrolling) {
+function useProgress(reader: Reader) {
   const bar = useRef<HTMLElement>(null);
   useEffect(() => {
-    const scrolled = scrolledIn({ own, scroller });
+    const scrolled = reader.current;
     if (!scrolled) return;
     let frame = 0;
     const draw = () => {
@@ -97,15 +89,15 @@ function useProgress({ own, scroller }: Scrolling) {
       resizing.disconnect();
       scrolled.removeEventListener('scroll', onScroll);
     };
-  }, [own, scroller]);
+  }, [reader]);
   return bar;
 }
 
 /** Tells, once a document is left, how much of it was read. */
-function useReadingReport({ own, scroller }: Scrolling, text: string, path: string) {
+function useReadingReport(reader: Reader, text: string, path: string) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another reading.
   useEffect(() => {
-    const scrolled = scrolledIn({ own, scroller });
+    const scrolled = reader.current;
     if (!scrolled) return;
     const shownAt = Date.now();
     let visiblePercent = 0;
@@ -124,7 +116,7 @@ function useReadingReport({ own, scroller }: Scrolling, text: string, path: stri
         resultKind: 'document',
       });
     };
-  }, [own, scroller, text, path]);
+  }, [reader, text, path]);
 }
 
 /** The page keeps the lines of a paragraph apart by its style, which stays behind. */
@@ -167,16 +159,10 @@ function copyShown(event: ClipboardEvent): void {
 }
 
 /** A document to read: its title, its length, and a body set like a page. */
-export function DocumentReader({
-  text,
-  path = '',
-  className,
-  scroller,
-  onOpenFile,
-}: DocumentReaderProps) {
-  const own = useRef<HTMLDivElement>(null);
-  const bar = useProgress({ own, scroller });
-  useReadingReport({ own, scroller }, text, path);
+export function DocumentReader({ text, path = '', className, onOpenFile }: DocumentReaderProps) {
+  const reader = useRef<HTMLDivElement>(null);
+  const bar = useProgress(reader);
+  useReadingReport(reader, text, path);
   const { title, place, figures, sections, setting, plugins } = useMemo(
     () => describe(text, path),
     [text, path],
@@ -213,8 +199,8 @@ export function DocumentReader({
 
   return (
     <div
-      className={classes(scroller === undefined && 'file-scroll', style.reader, className)}
-      ref={own}
+      className={classes('file-scroll', style.reader, className)}
+      ref={reader}
       onCopy={copyShown}
     >
       <div className={classes('progress', style.progress)}>

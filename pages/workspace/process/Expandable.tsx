@@ -3,12 +3,10 @@ import style from './process.module.css';
 
 /** A line that shows more of itself on request. */
 export function Expandable({
-  label,
   isOpenAtFirst = false,
   summary,
   children,
 }: {
-  readonly label?: string;
   readonly isOpenAtFirst?: boolean;
   readonly summary: ReactNode;
   readonly children: ReactNode;
@@ -20,7 +18,6 @@ export function Expandable({
         type="button"
         className={style.more}
         aria-expanded={isOpen}
-        aria-label={label}
         onClick={() => setIsOpen(!isOpen)}
       >
         {summary}
