@@ -5,6 +5,7 @@ import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationState';
 import { followMoves } from './documents/movedDocuments';
 import { followDisk, typedDraft } from './documents/openDocument';
+import { flushEdits } from './documents/saveDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
 import { allChangesOf } from './fileChanges';
@@ -133,6 +134,8 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     // The dialog that asked closes first; what is raised before that would go with it.
     const tell = (title: string, text: string) => setTimeout(() => get().showNotice(title, text));
     try {
+      // What was typed a moment ago is in no file yet.
+      await flushEdits();
       const outcome = await words.run(projectId, changes);
       const done = changes.filter(({ path }) => outcome.done.includes(path));
       noteUndone(

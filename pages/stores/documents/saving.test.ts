@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DraftKind, KeptDraft } from '../../../shared/records/draft';
+import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ConversationStoreAccess } from '../conversationState';
 
 /** The project folder, with a moment's delay for each answer as the host has it. */
@@ -34,9 +35,10 @@ vi.mock('../../bridge/bridge', () => {
         if (content === undefined) throw new Error(`找不到文件，它可能已被移走或删除：${path}`);
         return { path, content, updatedAt: '' };
       },
-      async revertFileChanges(_projectId: string, changes: readonly { readonly path: string }[]) {
-        for (const { path } of changes) disk.delete(path);
-        return { reverted: changes.map(({ path }) => path), skipped: [] };
+      async revertFileChanges(_projectId: string, changes: readonly ProjectFileChange[]) {
+        const asLeft = changes.filter(({ path, nextContent }) => disk.get(path) === nextContent);
+        for (const { path } of asLeft) disk.delete(path);
+        return { reverted: asLeft.map(({ path }) => path), skipped: [] };
       },
       async writeFile(_projectId: string, path: string, content: string, startedFrom?: string) {
         await moment();
@@ -533,7 +535,7 @@ test('a deleted file leaves every tab and is not written again', async () => {
 
 test.each([
   ['is closed', '雾。', undefined],
-  ['stays open with the author’s unsaved words', '雾散。', CHAPTER],
+  ['stays with what its author has just typed into it', '雾散。', CHAPTER],
 ])('a chapter whose creation is taken back %s', async (_what, typed, opened) => {
   type(typed);
   const store = { selectedProject: { id: '雾渡' }, showNotice() {}, refreshProjectData: quiet };
@@ -545,7 +547,7 @@ test.each([
   const dialog = set.mock.lastCall?.[0].dialogRequest;
   if (dialog?.kind === 'confirm') await dialog.onConfirm();
   expect(workspace().selectedFile?.path).toBe(opened);
-  if (opened) expect(workspace().draftFileContent).toBe(typed);
+  expect(disk.get(CHAPTER)).toBe(opened && typed);
 });
 
 test('a chapter that the agent moves takes along what is being written in it', async () => {
