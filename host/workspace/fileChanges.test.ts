@@ -376,6 +376,13 @@ test.each<[string, readonly ('agent' | 'author')[], readonly (string | null)[], 
     '二',
   ],
   ['the author takes it back', ['author', 'author', 'agent'], ['二', '一', '三'], ['一→三'], '一'],
+  [
+    'the author writes in other lines than the agent',
+    ['author', 'agent', 'author', 'agent'],
+    ['一\n\n二\n\n三', '甲\n\n二\n\n三', '甲\n\n二\n\n三我', '甲\n\n乙\n\n三我'],
+    ['一\n\n二\n\n三→甲\n\n二\n\n三', '甲\n\n二\n\n三我→甲\n\n乙\n\n三我'],
+    '一\n\n二\n\n三我',
+  ],
 ])('an undo takes none of the author’s words: %s', async (_who, hands, texts, expected, left) => {
   await lay({ 'a.md': '一' });
   const files = await followProjectFiles(project);
@@ -387,6 +394,8 @@ test.each<[string, readonly ('agent' | 'author')[], readonly (string | null)[], 
   expect(changes.map((each) => `${each.previousContent}→${each.nextContent}`)).toEqual(expected);
   await revertProjectFileChanges(project.id, changes);
   expect(await read('a.md').catch(() => '')).toBe(left);
+  await applyProjectFileChanges(project.id, changes);
+  expect(await read('a.md').catch(() => null)).toBe(texts.at(-1));
 });
 
 test('after any history an undo leaves what the author wrote last, and a redo what the agent did', async () => {

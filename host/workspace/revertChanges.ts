@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { merge } from 'node-diff3';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { messageOf } from '../../shared/messageOf';
 import { normalizeRelativePath } from '../../shared/paths';
@@ -134,6 +135,24 @@ const MOVED_TOGETHER = '它和另一个文件一起移动过，那个文件已�
 const isSame = (one: Buffer | undefined, other: Buffer | undefined): boolean =>
   one && other ? one.equals(other) : one === other;
 
+/**
+ * Makes one change of two to a file, between which its author has written in other lines. Where another run has
+ * written there too, each of them can only be taken back step by step.
+ */
+function joinChanges(changes: readonly ProjectFileChange[]): ProjectFileChange[] {
+  const joined: ProjectFileChange[] = [];
+  for (const change of changes.toReversed()) {
+    const later = joined.at(-1);
+    const texts = [later && textBefore(later), change.nextContent, textBefore(change)];
+    const [now, left, before] = texts.map((text) => text?.split('\n'));
+    const isOneFile = later?.path === change.path && !change.hasOtherWriter;
+    const merged = isOneFile && now && left && before && merge(now, left, before);
+    if (!merged || merged.conflict) joined.push(change);
+    else joined.splice(-1, 1, { ...later, previousContent: merged.result.join('\n') });
+  }
+  return joined.reverse();
+}
+
 /** The last change of each path, which is the one that counts, from the last path to the first. */
 function lastChanges(changes: readonly ProjectFileChange[]): Map<string, ProjectFileChange> {
   const last = new Map<string, ProjectFileChange>();
@@ -162,7 +181,7 @@ export async function listRevertedFiles(
   changes: readonly ProjectFileChange[],
 ): Promise<string[]> {
   const project = await requireProject(projectId);
-  const last = [...lastChanges(changes)];
+  const last = [...lastChanges(joinChanges(changes))];
   const areReverted = await mapWithConcurrency(last, 8, ([path, change]) =>
     resolveProjectPath(project, path)
       .then((file) => isReverted(projectId, file, change))
@@ -251,7 +270,7 @@ async function restore(
   const last = lastChanges(changes);
   const inOrder = [...last].sort(([, a], [, b]) => writes(a) - writes(b));
   const groups = groupMoves(changes, textBefore);
-  // What the author has written between two changes of a file, nobody takes back: the first of them stays.
+  // Where the author has written into what the first of two changes left, that one stays.
   const isLast = (change: ProjectFileChange) =>
     last.get(normalizeRelativePath(change.path)) === change;
   const held = new Set(changes.filter((change) => !isLast(change)).map((one) => groups.get(one)));
@@ -297,7 +316,7 @@ export async function revertProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeRevertResult> {
-  const { done, skipped } = await restore(projectId, changes, back);
+  const { done, skipped } = await restore(projectId, joinChanges(changes), back);
   return { reverted: done, skipped };
 }
 
@@ -305,6 +324,6 @@ export async function applyProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeApplyResult> {
-  const { done, skipped } = await restore(projectId, changes, again);
+  const { done, skipped } = await restore(projectId, joinChanges(changes), again);
   return { applied: done, skipped };
 }
