@@ -120,7 +120,7 @@ export interface FollowedFiles {
 }
 
 /** So much of a document shows in which writing it is. */
-const ENOUGH_BYTES = 1500;
+const ENOUGH_BYTES = 900;
 
 /** The documents in traditional characters, unless all are. */
 async function findTraditional(snapshot: ProjectFileSnapshot): Promise<string[]> {

@@ -2,7 +2,8 @@ import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, copyingFiles } from '../disk/documents';
 import { resolveProjectPath, toProjectRelative } from '../disk/projectPaths';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
-import { listFiles } from './fileListing';
+import { inThread } from '../disk/threads/inThread';
+import { describeWorkFiles } from '../disk/workFiles';
 import {
   hasOverlappingRootRunWindow,
   isNamedBeside,
@@ -102,14 +103,18 @@ const watchersOf = (projectId: string): readonly Watcher[] => [
 /** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
 async function look(project: ProjectRecord): Promise<void> {
   const folder = folders.get(project.id);
-  const files = folder && (await listFiles(project.id, '', false, true).catch(() => undefined));
-  // Nobody has deleted the files of a disk that is away.
-  if (!files || files.length === 0) return;
-  const now = new Map(files.map(({ path, size, updatedAt }) => [path, `${updatedAt} ${size}`]));
+  if (!folder) return;
+  const paths = await inThread('listCompared', project.folderPath);
+  // Nobody has deleted the files of a disk that is away, or of a folder that cannot be read.
+  if (paths.length === 0 || paths.some((path) => /(?:^|\/)$/.test(path))) return;
+  const details = await describeWorkFiles(project.folderPath, paths);
+  const now = new Map(
+    paths.map((path, index) => [path, `${details[index]?.mtimeMs} ${details[index]?.size}`]),
+  );
   const { seen = now } = folder;
   folder.seen = now;
   const changed = [...new Set([...seen.keys(), ...now.keys()])].filter(
-    (path) => seen.get(path) !== now.get(path) && isComparedPath(path),
+    (path) => seen.get(path) !== now.get(path),
   );
   const texts = await snapshotFiles(project, changed);
   for (const path of changed) {
@@ -197,11 +202,13 @@ export function watchWriters(
     paths: (): Iterable<string> => writings.keys(),
     /** The first one is what the agent's work is compared with, and later ones are the comparison. */
     async snapshot(earlier?: ProjectFileSnapshot): Promise<ProjectFileSnapshot> {
-      // What is just being written is there then, and has told of itself.
-      await changeSteps(project, runId);
+      const looked = changeSteps(project, runId);
+      // Nothing is known yet that the first look could be compared with.
+      if (earlier) await looked;
       await copyingFiles(project.id, async () => {});
       recent = new Map();
       const snapshot = new Map(await snapshotProjectFiles(project, earlier));
+      // What is just being written is there then, and has told of itself.
       await changingDocuments(project.id, async () => {});
       await copyingFiles(project.id, async () => {});
       for (const [path, left] of recent) {
