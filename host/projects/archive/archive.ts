@@ -16,7 +16,7 @@ import { resolveCoverSource } from './cover';
 import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
 import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
-import { buildProjectSiteBase, readNamesInNotes, type Skeleton } from './skeleton';
+import { buildProjectSiteBase, readListed, type Skeleton } from './skeleton';
 
 export const notifyDomainUpdated = (projectId: string): void =>
   pushToAll(projectSiteChannels.onProjectDomainUpdated, { projectId });
@@ -95,7 +95,7 @@ const arrange = async (
   project: ProjectRecord,
   looked: ProjectDomain,
   skeleton: Skeleton,
-): Promise<ProjectDomain> => arrangeAsDocuments(looked, skeleton, await readNamesInNotes(project));
+): Promise<ProjectDomain> => arrangeAsDocuments(looked, skeleton, await readListed(project));
 
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);

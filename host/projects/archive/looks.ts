@@ -1,6 +1,7 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers, volumeNumber } from '../../../lib/archive/plotVolumes';
-import { placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
+import { contradict, placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
+import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
   PlotAct,
@@ -162,12 +163,12 @@ const sourcesOf = ({ source, docs = [] }: Row) =>
 /**
  * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
  * they no longer name goes, unless that may only be because they could not all be read. Nor is anybody gone who has
- * moved into a list, a table or a note that feeds no page: the names are those in all notes.
+ * moved into a list, a table or a note that feeds no page. A note that says something else there only mentions them.
  */
 export function arrangeAsDocuments(
   stored: ProjectDomain,
   skeleton: Skeleton,
-  names: ReadonlySet<string>,
+  listed: readonly Told[],
 ): ProjectDomain {
   if (!skeleton.isComplete) return stored;
   const { told } = stored;
@@ -179,18 +180,24 @@ export function arrangeAsDocuments(
     ...others
   } = readAsStored(skeleton, stored);
 
+  const places = groupBy(listed, ({ name }) => name);
   /** The documents' rows, and behind them those that are not gone: no document can say so of what only the agent tells. */
   const arrange = <T extends Row>(
     list: keyof ToldThings,
     read: readonly T[],
     rows: readonly T[] = [],
   ): readonly T[] => {
-    const gone = new Set(told?.[list].flatMap(({ key, source }) => (source ? [] : key)));
-    const isGone = (row: Row) =>
-      gone.has(keyOf(row) ?? '') &&
-      ![keyOf(row), ...sourcesOf(row).map(({ heading }) => heading)].some((one) =>
-        names.has(one ?? ''),
-      );
+    const gone = told?.[list].filter(({ source }) => !source) ?? [];
+    const said = groupBy([...gone, ...thingsIn(stored.archive)[list]], ({ key }) => key);
+    const isGone = (row: Row) => {
+      const key = keyOf(row);
+      const names = [key, ...sourcesOf(row).map(({ heading }) => heading)];
+      const mentions = names.flatMap((name) => places.get(name) ?? []);
+      // An outline may have been written anew.
+      const isOther = (place: Told) =>
+        said.get(key)?.every((one) => one.within === undefined && contradict(one, place));
+      return gone.some((one) => one.key === key) && mentions.every(isOther);
+    };
     const documented = new Set(read.map(keyOf));
     const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
     const known = new Set(rows.map(keyOf));

@@ -58,6 +58,25 @@ test.each([
   expect.soft(plot?.volumes?.map(({ goal }) => goal)).toContain('说清');
 });
 
+test.each([
+  ['- 方雨桐，法医，话多', ['许砚', '方雨桐']],
+  ['| 方雨桐 | 27 |', ['许砚', '方雨桐']],
+  ['- 方雨桐：第三章交报告', ['许砚']],
+])('whose document is gone: "%s" leaves %j', async (line, names) => {
+  const { id, folderPath } = await createProject({ name: '沉渡' });
+  const document = (name: string, title: string) => `# ${name}\n- 身份：${title}\n`;
+  await writeDocuments(folderPath, {
+    '人物/许砚.md': document('许砚', '刑警'),
+    '人物/方雨桐.md': document('方雨桐', '实习法医'),
+    '案卷.md': line,
+  });
+  await rescanProjectDomain(id);
+  await rm(join(folderPath, '人物/方雨桐.md'));
+  await rescanProjectDomain(id);
+  const { characters } = (await readProjectDomain(id)).domain?.archive ?? {};
+  expect(characters?.roles?.map(({ name }) => name)).toEqual(names);
+});
+
 test('leaves out whom a drama now has only in its delivery and in its novel', async () => {
   const { id, folderPath } = await createProject({ name: '旧账', scene: 'short-drama' });
   const [heroine, boatman] = ['## 林照雪\n- 身份：账房\n\n', '## 江九\n- 身份：船工\n'];

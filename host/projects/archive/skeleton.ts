@@ -8,7 +8,12 @@ import {
 } from '../../../lib/archive/skeleton';
 import { placeKey } from '../../../lib/archive/told';
 import { mapWithConcurrency } from '../../../shared/concurrency';
-import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type {
+  PlotVolume,
+  ProjectArchive,
+  ProjectDomain,
+  Told,
+} from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../../shared/wordCounts';
 import { decodeDocument } from '../../disk/documents';
@@ -31,21 +36,23 @@ export async function documentsOf(
   return { paths, read, areComplete: () => areComplete };
 }
 
-/** What a line of a list, a cell of a table or a heading begins with, and what stands in brackets behind it. */
-const namesIn = (line: string): readonly string[] =>
+/** What a heading, a line of a list or a cell of a table begins with or has in brackets, and what it says beside that. */
+const listedIn = (line: string): readonly Told[] =>
   line.split('|').flatMap((cell) => {
     const text = withoutBold(cell).replace(/^[\s#>*+-]+|^\s*[0-9]+[.、]\s*|[\s#]+$/g, '');
-    return [
-      text,
-      ...(/^(([^\s，,：:（(]+)[^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text)?.slice(1) ?? []),
-    ];
+    const names = /^(([^\s，,：:（(]+)[^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text)?.slice(1) ?? [];
+    return [text, ...names.filter(Boolean)].map((name) => ({
+      key: name,
+      name,
+      trait: text.replace(name, '').replace(/^[\s\p{P}]+/u, ''),
+    }));
   });
 
 /**
- * Under which names the notes list anything, also those that feed no page. A drama's delivery repeats its people,
- * and its source has others.
+ * Whatever the notes list, also those that feed no page. A drama's delivery repeats its people, and its source has
+ * others.
  */
-export async function readNamesInNotes(project: ProjectRecord): Promise<ReadonlySet<string>> {
+export async function readListed(project: ProjectRecord): Promise<readonly Told[]> {
   const documents = await documentsOf(project.folderPath);
   const roles = project.scene === 'short-drama' && (await groupDramaDocuments(documents));
   const apart = roles ? [...roles.delivery, ...roles.source] : [];
@@ -58,10 +65,10 @@ export async function readNamesInNotes(project: ProjectRecord): Promise<Readonly
       !path.startsWith(`${REFERENCE_FOLDER}/`) &&
       classifyProjectFile(path) !== 'manuscript',
   );
-  const names = await mapWithConcurrency(notes, 8, async (path) =>
-    (await documents.read(path)).split('\n').flatMap(namesIn),
+  const listed = await mapWithConcurrency(notes, 8, async (path) =>
+    (await documents.read(path)).split('\n').flatMap(listedIn),
   );
-  return new Set(names.flat());
+  return listed.flat();
 }
 
 export interface ChapterScan {
