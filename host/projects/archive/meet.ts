@@ -78,6 +78,16 @@ function find(
   });
 }
 
+/** What is said of people, but for their names: "父赵大河" stays as true when the father has another one. */
+function withoutNames(...lists: readonly (readonly Told[])[]): readonly (readonly Told[])[] {
+  const names = [...new Set(lists.flat().map(({ name }) => name))];
+  if (names.length === Math.max(...lists.map(({ length }) => length))) return lists;
+  const plain = (text: string) => names.reduce((rest, name) => rest.replaceAll(name, ''), text);
+  return lists.map((list) =>
+    list.map((one) => (one.trait ? { ...one, trait: plain(one.trait) } : one)),
+  );
+}
+
 const named = (found: readonly Found[]): readonly Met[] =>
   found.map((one) => ({ ...one, key: one.key ?? one.thing.key }));
 
@@ -125,11 +135,12 @@ export function meetDocuments(
       ?.map(({ volumeId }) => volumeId)
       .filter((id) => !rows.volumes.some(({ key }) => key === id)),
   );
+  const [people = [], former = []] = withoutNames(now.roles, before.roles);
   const volumeOf = keysOf(volumes);
   const present = now.acts.map((act) => ({ ...act, within: volumeOf(act.within ?? '') }));
   const acts = find(present, before.acts, rows.acts);
   return {
-    roles: named(find(now.roles, before.roles, rows.roles)),
+    roles: named(find(people, former, rows.roles)),
     rules: named(find(now.rules, before.rules, rows.rules)),
     volumes,
     acts: numbered(acts, rows.acts, ({ within, key }) => [

@@ -177,7 +177,7 @@ test('a run takes over what the documents say otherwise now, and leaves what the
 
 test('a son who takes his father’s name in a wide table remains himself', async () => {
   const table = (father: string, son: string) =>
-    `# 人物\n| 姓名 | 称呼 | 职事 |\n|--|--|--|\n| ${father} | 河叔 | 屯长 |\n| 钱老四 | 四爷 | 木匠 |\n| ${son} | 石头 | 民兵 |`;
+    `# 人物\n| 姓名 | 称呼 | 职事 | 家人 |\n|--|--|--|--|\n| ${father} | 河叔 | 屯长 | 子${son} |\n| 钱老四 | 四爷 | 木匠 | 无 |\n| ${son} | 石头 | 民兵 | 父赵大河 |`;
   await write({ '人物.md': table('赵大河', '赵石头') });
   await refreshProjectDomain(project.id);
   await edit(
