@@ -106,13 +106,13 @@ function findForgottenRows(
 
 /** Volumes stand by the numbers in their titles: one that is only given another place would be back at once. */
 function findMisplacedVolumes(before: ProjectDomain, after: ProjectDomain): ProjectSiteEditError[] {
-  const known = new Set(before.archive.plot?.volumes?.map(({ id }) => id));
-  const volumes = after.archive.plot?.volumes ?? [];
-  const [given, placed] = [volumes, inOrderOfNumbers(volumes)].map((rows) =>
-    rows.flatMap(({ id }) => (known.has(id) ? id : [])).join(),
+  const [former = [], volumes = []] = [before, after].map(({ archive }) => archive.plot?.volumes);
+  const ids = [former, volumes, inOrderOfNumbers(volumes)].map((rows) => rows.map(({ id }) => id));
+  const [was, given, placed] = ids.map((list) =>
+    list.filter((id) => ids.every((other) => other.includes(id))).join(),
   );
   const error = '各卷按 title 里的卷号排列，要换先后须把 title 一起改';
-  return given === placed ? [] : [{ path: '/archive/plot/volumes', error }];
+  return given === placed || given === was ? [] : [{ path: '/archive/plot/volumes', error }];
 }
 
 /** People and rules whom a call would drop, though the next look at the documents brings them back. */

@@ -112,6 +112,11 @@ test('a list drops nobody by itself, and what has no effect is said', async () =
   await call({ ...people('陆崇山', '洛恩', '新郎中'), ...drop('薇拉') });
   const volumes = (...ids: string[]) => ({ plot: { volumes: ids.map((id) => ({ id })) } });
   await expect(call(volumes('vol2', 'vol1'))).rejects.toThrow('把 title 一起改');
+  const title = (id: string, value: string) => ({
+    path: `/archive/plot/volumes[${id}]/title`,
+    value,
+  });
+  await call({ edits: [title('vol1', '卷二'), title('vol2', '卷一')] });
   const line = (summary: string) => ({
     plot: { lines: [{ volumeId: 'vol1', name: '债', summary }] },
   });
