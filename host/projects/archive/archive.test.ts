@@ -326,6 +326,22 @@ test('a rescan follows the documents and keeps what the agent knows of them', as
   expect(archive?.settings?.map?.summary).toBe('一条河');
 });
 
+test('a rescan leaves a document away whose rules the agent has told of one by one', async () => {
+  const { id, folderPath } = await createProject({ name: '当铺' });
+  await writeDocuments(folderPath, { '设定集.md': '# 设定集\n## 规矩\n### 灯\n灯灭关门。\n' });
+  await refreshProjectDomain(id);
+  const value = { title: '灯', source: { file: '设定集.md', heading: '灯' } };
+  const edits = [
+    { path: '/archive/settings/rules[设定集]', op: 'delete' },
+    { path: '/archive/settings/rules', op: 'append', value },
+  ];
+  await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
+  await rescanProjectDomain(id);
+  const { settings } = (await readProjectDomain(id)).domain?.archive ?? {};
+  expect(settings?.rules?.map(({ title }) => title)).toEqual(['灯']);
+  await deleteProject(id);
+});
+
 test.each([true, false])(
   'a rescan leaves alone what the agent has read in the tables of a work: volumes with their place %s',
   async (isPlaced) => {

@@ -4,6 +4,7 @@ import { contradict, placeKey, rememberGone, thingsIn } from '../../../lib/archi
 import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
+  ArchiveSource,
   PlotAct,
   PlotVolume,
   ProjectArchive,
@@ -181,6 +182,7 @@ export function arrangeAsDocuments(
   } = readAsStored(skeleton, stored);
 
   const places = groupBy(listed, ({ name }) => name);
+
   /** The documents' rows, and behind them those that are not gone: no document can say so of what only the agent tells. */
   const arrange = <T extends Row>(
     list: keyof ToldThings,
@@ -190,7 +192,7 @@ export function arrangeAsDocuments(
     const gone = told?.[list].filter(({ source }) => !source) ?? [];
     const said = groupBy([...gone, ...thingsIn(stored.archive)[list]], ({ key }) => key);
     const isGone = (row: Row) => {
-      const key = keyOf(row);
+      const key = keyOf(row) ?? '';
       const names = [key, ...sourcesOf(row).map(({ heading }) => heading)];
       const mentions = names.flatMap((name) => places.get(name) ?? []);
       // An outline may have been written anew.
@@ -201,9 +203,11 @@ export function arrangeAsDocuments(
     const documented = new Set(read.map(keyOf));
     const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
     const known = new Set(rows.map(keyOf));
-    const taken = new Set(own.flatMap(sourcesOf).map(placeKey));
-    // What the agent has put others in place of, such as the terms of a list, is there already.
-    const isReplaced = (row: Row) => sourcesOf(row).some((place) => taken.has(placeKey(place)));
+    // What the agent has put others in place of, such as the terms of a list, is there already. A document with all
+    // rules in it is one rule of its own.
+    const placeOf = (place: ArchiveSource) => (list === 'rules' ? place.file : placeKey(place));
+    const taken = new Set(own.flatMap(sourcesOf).map(placeOf));
+    const isReplaced = (row: Row) => sourcesOf(row).some((place) => taken.has(placeOf(place)));
     return [...read.filter((row) => known.has(keyOf(row)) || !isReplaced(row)), ...own];
   };
   // Agents regroup rules all the time: one that the documents have below another stands there already.
