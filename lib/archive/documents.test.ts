@@ -525,6 +525,11 @@ test.each([
     '人物/证人.md',
   );
   expect(witnesses.map(({ name }) => name)).toEqual(['莫三水']);
+  const neighbours = parseCharacters(
+    '# 街坊\n| 门牌 | 谁 | 欠什么 |\n|--|--|--|\n| 甲一 | 吕半仙 | 三年 |',
+    '人物/街坊.md',
+  );
+  expect(neighbours.map(({ name }) => name)).toEqual(['吕半仙']);
   const cards = '# 人物\n## 陈默\n| 姓名 | 陈默 |\n|--|--|\n| 武器 | 木刀 |\n## 林晚';
   expect(parseCharacters(cards, '人物.md').map(({ name }) => name)).toEqual(['陈默', '林晚']);
 });

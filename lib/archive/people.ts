@@ -94,7 +94,7 @@ function cardsOf(node: HeadingNode): Card[] {
 
 /** 角色名称 is the 名称 of a person, and 角色 alone says as much. */
 const NAME_HEADER = new RegExp(
-  `^(?:人物|角色|(?:人物|角色)?(?:${ROLE_FIELD_ALIASES.name.join('|')}|名))$`,
+  `^(?:谁|人物|角色|(?:人物|角色)?(?:${ROLE_FIELD_ALIASES.name.join('|')}|名))$`,
 );
 
 /** In a table of 证人, the names stand below 证人. */
