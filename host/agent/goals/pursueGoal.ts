@@ -139,9 +139,9 @@ function saidSince({ events, active }: AgentRun, begin: number): string {
 }
 
 /**
- * Lets the agent take one round of a goal. Three things break it off and must not end a whole night: one
- * empty answer, a service that has too much to do for a moment, and a thread that becomes too long for the
- * model in the middle of the work. The next round finds in the files how far this one has come.
+ * Lets the agent take one round of a goal. Four things break it off and must not end a whole night: one empty
+ * answer, a connection that is lost, as by a machine that sleeps, a service that has too much to do for a moment,
+ * and a thread that becomes too long for the model. The next round finds in the files how far this one has come.
  */
 export async function takeRound(
   run: AgentRun,
@@ -151,9 +151,9 @@ export async function takeRound(
   try {
     return await takeTurn();
   } catch (error) {
+    const { errorCode, reason } = describeFailure(run.project, error);
     const isRefused = hasWorkedSince(run, begin) && (isBusy(error) || isThreadLost(error));
-    if (!isSilence(error) && !isRefused) throw error;
-    const { reason } = describeFailure(run.project, error);
+    if (!isSilence(error) && errorCode !== 'MODEL_STREAM_INTERRUPTED' && !isRefused) throw error;
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
     return {
       content: `${saidSince(run, begin)}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`,

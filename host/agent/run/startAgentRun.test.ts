@@ -657,15 +657,17 @@ describe('a run that ends well', () => {
     expect((await start('每章八百字')).content).toContain('**目标规格书已就绪。**');
 
     let round = 0;
-    let isBusy = true;
+    // The second is what a machine finds that has slept while a chapter arrived.
+    const breaks = [
+      'exceeded retry limit, last status: 429 Too Many Requests',
+      'stream disconnected before completion: error decoding response body',
+    ];
     work = async (turn) => {
       const { home, prompt } = turn;
       const [text] = prompt;
       await keepThread(home);
-      if (round === 1 && isBusy) {
-        isBusy = false;
-        throw new Error('exceeded retry limit, last status: 429 Too Many Requests');
-      }
+      const reason = round > 0 && breaks.shift();
+      if (reason) throw new Error(reason);
       round += 1;
       const said = text?.type === 'text' ? text.text : '';
       expect(said).toContain('目标模式（执行阶段）');
@@ -682,7 +684,7 @@ describe('a run that ends well', () => {
     expect(content).toMatch(/^第3轮写好了。\n\n---\n\n\*\*验收脚本已判定完成。\*\*/);
     expect(
       events?.filter((event) => event.type === 'tool' && event.name === 'goal.round'),
-    ).toHaveLength(3);
+    ).toHaveLength(4);
     const replies = (await readConversation(project.id, conversationId)).slice(-4);
     expect(replies.slice(0, 3).map((message) => message.content)).toEqual([
       '/goal',
