@@ -37,8 +37,18 @@ describe('what ended a run', () => {
     ],
     [
       'unexpected status 502 Bad Gateway: ai_forward_failed, url: http://127.0.0.1:1/v1/responses',
+      'MODEL_STREAM_INTERRUPTED',
+      /^无法连接 AI 服务/,
+    ],
+    [
+      'unexpected status 502 Bad Gateway: ai_forward_failed: no connection, url: http://127.0.0.1',
       'network_failed',
       /^无法连接 AI 服务/,
+    ],
+    [
+      'stream disconnected before completion: 语言模型（api.cn）没有回答就断开了连接，请再试一次。',
+      'MODEL_STREAM_INTERRUPTED',
+      /^模型响应中途断开/,
     ],
     ['exceeded retry limit, last status: 429 Too Many Requests', 'rate_limited', /^请求过于频繁/],
     ['语言模型返回错误（429）：Rate limit reached', 'rate_limited', /^请求过于频繁/],

@@ -97,7 +97,7 @@ export function meaningfulFailureText(value: unknown): string {
 }
 
 const STREAM_INTERRUPTED =
-  /stream disconnected before completion|error decoding response body|incomplete response returned|incomplete_event_stream|model stream interrupted|模型流未完整结束/i;
+  /stream disconnected before completion|error decoding response body|incomplete response returned|incomplete_event_stream|model stream interrupted|模型流未完整结束|没有回答就断开了连接|ai_forward_failed(?!: no connection)/i;
 
 /**
  * What an error says itself, without the documents that it names: those may be called 第402章 or 算力不足.
