@@ -8,7 +8,7 @@ import { postUpstream } from './upstream';
 async function askTwice(workedMs: number) {
   let asked = 0;
   // Else a machine that is busy for so long would have worked on it, too.
-  const now = vi.spyOn(performance, 'now').mockReturnValue(0);
+  const now = vi.spyOn(Date, 'now').mockReturnValue(0);
   const server = createServer((request, response) => {
     asked += 1;
     if (asked !== 2) return response.end('好');

@@ -21,7 +21,7 @@ const secure = { request: https.request, agent: new https.Agent(idle) };
 const isClosed = (error: NodeJS.ErrnoException) =>
   error.code === 'ECONNRESET' || error.code === 'EPIPE';
 
-/** Later than that, the service may have been at work on the request, and would be paid for it twice. */
+/** Later than that, also on a machine that slept, the service may have done the work, and would be paid twice. */
 const AT_ONCE_MS = 3_000;
 
 /**
@@ -31,12 +31,12 @@ const AT_ONCE_MS = 3_000;
 export const postUpstream: FetchUpstream = (address, { headers, body, signal }) =>
   new Promise((done, fail) => {
     const { request, agent } = address.startsWith('https:') ? secure : plain;
-    const begin = performance.now();
+    const begin = Date.now();
     const send = (connections: http.Agent | false) => {
       const post = request(address, { method: 'POST', headers, signal, agent: connections }, done);
       post.on('error', (error) => {
         // On a busy machine an idle connection can be closed before we hear of it: a new one is not.
-        const isAtOnce = performance.now() - begin < AT_ONCE_MS;
+        const isAtOnce = Date.now() - begin < AT_ONCE_MS;
         if (post.reusedSocket && isAtOnce && isClosed(error)) send(false);
         else fail(error);
       });
