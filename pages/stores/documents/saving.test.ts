@@ -224,7 +224,7 @@ describe('while the author types, the agent writes to the same file', () => {
   test('the author hears that the agent will not read the draft, until there is one text', async () => {
     const { useToastStore } = await import('../toastStore');
     const notices = () => useToastStore.getState().toasts.map(({ message }) => message);
-    const notice = expect.stringContaining('「第一章.md」没有保存');
+    const notice = expect.stringContaining(`「${CHAPTER}」没有保存`);
     await flushEdits();
     expect(notices()).toEqual([notice]);
     useToastStore.getState().clear();

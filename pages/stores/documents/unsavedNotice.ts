@@ -1,4 +1,3 @@
-import { baseName } from '../../../shared/paths';
 import { errorText } from '../errorText';
 import { toast } from '../toastStore';
 
@@ -10,9 +9,9 @@ export function dismissUnsaved(path: string): void {
   notices.delete(path);
 }
 
-/** Says once for each document that it could not be saved, and why. */
+/** Says once for each document that it could not be saved, and why. Many may share one name. */
 export function tellUnsaved(path: string, error: unknown, consolation = ''): void {
   dismissUnsaved(path);
-  const text = `「${baseName(path)}」没有保存${consolation}：${errorText(error)}`;
+  const text = `「${path}」没有保存${consolation}：${errorText(error)}`;
   notices.set(path, toast.error(text, 0));
 }
