@@ -75,16 +75,20 @@ async function moveAll(
   const wanted = found.flatMap(([file, to]) => (to && draftOf(file, all) ? [{ file, to }] : []));
   const moves = withoutClashes(wanted, all);
   workspace().moveDocuments(moves);
+  // A tab that comes to where words wait for its document shows them, or its next ones would replace them.
+  const waiting = left.map((draft) => {
+    const move = moves.find(({ file }) => draftOf(file, [draft]));
+    return move ? { ...draft, selectedFile: { ...move.file, path: move.to } } : draft;
+  });
   for (const { file, to } of moves) {
-    const open = typedDraft(to) ?? draftOf({ ...file, path: to }, drafts());
+    const open = typedDraft(to) ?? draftOf({ ...file, path: to }, [...waiting, ...drafts()]);
     // What was open at this place until now says something else.
     if (open?.selectedFile) workspace().reloadOpenFile(open.selectedFile, open.draftFileContent);
   }
   // What stays is of no file any more, and the agent's work is done all the same.
   for (const { file } of moves) await forgetMoved(projectId, file).catch(() => {});
   for (const { file, to } of moves) {
-    const own = draftOf(file, left);
-    const draft = typedDraft(to) ?? (own && { ...own, selectedFile: { ...file, path: to } });
+    const draft = typedDraft(to) ?? draftOf({ ...file, path: to }, waiting);
     if (draft) await keepDraft(projectId, draft).catch(() => {});
   }
 }

@@ -96,6 +96,13 @@ const reload = () => {
 };
 /** The files are listed anew, as whenever the tree has news. */
 const look = async () => followRenames('雾渡', await bridge.listFiles('雾渡', '', false, true));
+/** Two files change places in another program. */
+const swap = async (one: string, other: string) => {
+  disk.move(one, 'between.md');
+  disk.move(other, one);
+  disk.move('between.md', other);
+  await look();
+};
 /** Lets everything come to its end: counted in turns, since clocks jump on a busy machine. */
 async function quiet() {
   for (let turn = 0; turn < 50; turn += 1) await new Promise((resolve) => setImmediate(resolve));
@@ -667,6 +674,22 @@ test('where chapters are numbered anew each open one goes on, and one that is wr
   expect([...disk.values()].sort()).toEqual(['大雾。', '船来了。', '雾。'].sort());
 });
 
+test('a chapter that comes back to where unsaved words wait for it shows them', async () => {
+  const next = '正文/第二章.md';
+  await look();
+  type('雾散。');
+  // Written a moment ago, it is not known again in its new place: the words stay behind.
+  disk.set(next, '船来。');
+  await swap(CHAPTER, next);
+  await open(next);
+  await quiet();
+  await swap(CHAPTER, next);
+  expect(workspace()).toMatchObject({
+    selectedFile: { path: CHAPTER },
+    draftFileContent: '雾散。',
+  });
+});
+
 test('what is typed last into a chapter that has been moved goes along when its tab is closed', async () => {
   await look();
   type('雾散。');
@@ -727,13 +750,7 @@ test('whatever the author and the agent do, no word of either is lost', async ()
         paths[which] = to;
         await look();
       },
-      async () => {
-        const [one = '', other = ''] = paths;
-        disk.move(one, 'between.md');
-        disk.move(other, one);
-        disk.move('between.md', other);
-        await look();
-      },
+      () => swap(paths[0] ?? '', paths[1] ?? ''),
       () => void saveDocument(),
       () => void followDisk().catch(noticeGone),
       () => void workspace().addRightPanelFileTab(),
