@@ -60,7 +60,7 @@ type Move = (project: ProjectRecord, goal: GoalRecord, isOwn: boolean) => Step |
 
 /**
  * Freezes the goal as its files stand now. One that was stuck gets all its rounds anew. Until the script has followed
- * what its author has rewritten, the record names the specification that it was written for.
+ * what its author has rewritten, the record names the text that it was written for.
  */
 export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
   const fresh = { ...goal, round_count: 0, last_artifact_fingerprint: '' };
