@@ -14,10 +14,10 @@ import {
   writeJsonFileAtomically,
 } from '../disk/jsonFiles';
 import { normalizeOpenClawYieldedArtifactContent } from './handOffNotice';
+import { COPIES } from './keptForUndo';
 import { isPathSegment, requirePathSegment } from './projectId';
 import { initializeProjectIndex } from './projectIndex';
 import { requireProject, touchProject } from './projectStore';
-import { COPIES } from './removedFiles';
 import { projectStateRoot } from './stateRoots';
 
 /** Enough to keep the disk busy without running out of open files. */

@@ -7,7 +7,7 @@ import { decodeDocument, isReadable, isText } from '../disk/documents';
 import { readIfPresent } from '../disk/existence';
 import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes } from '../disk/threads/digests';
-import { placeOfRemoved, readRemoved } from '../projects/removedFiles';
+import { placeOfRemoved, readRemoved } from '../projects/keptForUndo';
 import { diffLongTexts } from './diffText';
 import type { ProjectFileSnapshot } from './snapshots';
 

@@ -1,15 +1,14 @@
 import { TriangleAlert } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, useId, useRef, useState } from 'react';
-import type { ProjectScene } from '../../shared/records/project';
+import { type FormEvent, useId, useRef, useState } from 'react';
 import { Button } from '../kit/Button';
 import { Dialog } from '../kit/Dialog';
 import { Icon } from '../kit/Icon';
-import type { DialogRequest, ProjectCreateRequest, PromptRequest } from '../stores/dialogRequest';
+import type { DialogRequest, PromptRequest } from '../stores/dialogRequest';
 import { errorText } from '../stores/errorText';
 import { useOpening } from '../stores/quietMoment';
 import { toast } from '../stores/toastStore';
 import { useDialogAnalytics } from '../stores/useDialogAnalytics';
-import { ProjectTypeCards } from './newProject/ProjectTypeCards';
+import { type Answer, holdWhileComposing, ProjectForm } from './newProject/ProjectForm';
 
 export interface DialogRequestHostProps {
   readonly request: DialogRequest | null;
@@ -45,11 +44,6 @@ export function DialogRequestHost({ request: wanted, onOpenChange }: DialogReque
 export function dialogKindOf(title: string): string | undefined {
   if (/新建项目|新建空白项目|打开本地文件夹/.test(title)) return 'project_form';
   return title.includes('删除') ? 'delete_confirm' : undefined;
-}
-
-interface Answer {
-  readonly text: string;
-  readonly scene?: ProjectScene;
 }
 
 const initialAnswer = (request: DialogRequest): Answer => ({
@@ -164,11 +158,6 @@ function RequestDialog({
   );
 }
 
-/** An Enter that only ends the composition of a Chinese word is no answer yet. */
-const holdWhileComposing = (event: KeyboardEvent) => {
-  if (event.key === 'Enter' && event.nativeEvent.isComposing) event.preventDefault();
-};
-
 function PromptField({
   request,
   text,
@@ -214,39 +203,6 @@ function PromptField({
             {text.length}/{request.maxLength}
           </span>
         </div>
-      )}
-    </div>
-  );
-}
-
-function ProjectForm({
-  request,
-  answer,
-  onChange,
-}: {
-  readonly request: ProjectCreateRequest;
-  readonly answer: Answer;
-  readonly onChange: (answer: Answer) => void;
-}) {
-  return (
-    <div className="project-form">
-      <ProjectTypeCards value={answer.scene} onChange={(scene) => onChange({ ...answer, scene })} />
-      {request.mode === 'existing' ? (
-        <p className="faint">不选类型，就由文件夹里的文稿决定。</p>
-      ) : (
-        <label className="form-row">
-          <span className="form-label">项目名字</span>
-          <input
-            className="input"
-            value={answer.text}
-            maxLength={40}
-            // biome-ignore lint/a11y/noAutofocus: the one field of a dialog that was just opened.
-            autoFocus
-            placeholder={answer.scene === 'short-drama' ? '例如：死亡复苏' : '例如：长篇新坑'}
-            onChange={(event) => onChange({ ...answer, text: event.target.value })}
-            onKeyDown={holdWhileComposing}
-          />
-        </label>
       )}
     </div>
   );

@@ -5,12 +5,12 @@ import { baseName } from '../../../shared/paths';
 import { MAX_SEARCH_HITS, type ProjectSearchHit } from '../../../shared/records/file';
 import { classes } from '../../kit/classes';
 import { Icon, Spinner } from '../../kit/Icon';
+import { PathName } from '../../kit/PathName';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import type { FoundLine } from '../foundLine';
-import { MiddleTruncatedName } from '../MiddleTruncatedName';
 import { hitExcerpt } from './hitExcerpt';
 import { openEntry } from './openEntry';
 import style from './TextSearch.module.css';
@@ -103,7 +103,7 @@ function Hits({
               if (line) onFound(line);
             }}
           >
-            <MiddleTruncatedName name={baseName(hit.path)} />
+            <PathName path={hit.path} />
             <span className="cut">
               {excerpt.before}
               <mark>{excerpt.words}</mark>

@@ -9,7 +9,7 @@ import { unattributedChangeCount, unattributedChangesOf } from '../../stores/fil
 import { TouchedFileRow } from './TouchedFileRow';
 import { UndoButtons } from './UndoButtons';
 
-/** Files that may be another conversation's work: a line that unfolds into their names. */
+/** Files that may be the work of another conversation or program: a line that unfolds into their names. */
 export function UnattributedFiles({ events }: { readonly events: readonly RunEvent[] }) {
   const [isOpen, setIsOpen] = useState(false);
   const known = useMemo(() => unattributedChangesOf(events), [events]);
