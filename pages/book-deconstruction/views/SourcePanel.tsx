@@ -11,10 +11,10 @@ import { areAssetsDirty, buildLedgerFileRows, isDuplicate } from '../model/ledge
 import type { ReferenceBook } from '../model/records';
 import { reorderVolumes, retryImport } from '../state/volumes';
 import { openDialog, useWorkbench } from '../state/workbench';
+import { CoverageRecord } from './CoverageRecord';
 import { IssueButton } from './Issues';
 import { SourceCheck } from './SourceCheck';
 import style from './source.module.css';
-import { UploadRecord } from './UploadRecord';
 import { useOrdering } from './useOrdering';
 import { VolumeRow } from './VolumeRow';
 
@@ -107,7 +107,7 @@ export function SourcePanel({ book }: { readonly book: ReferenceBook }) {
           ))}
         </ol>
       )}
-      {ledger && <UploadRecord ledger={ledger} />}
+      {ledger && <CoverageRecord ledger={ledger} />}
     </section>
   );
 }

@@ -17,8 +17,8 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { attachFiles, chooseAttachments } from './attachments';
 import style from './Composer.module.css';
 import { ComposerField, type ComposerFieldHandle } from './ComposerField';
+import { ExpertMenu } from './ExpertMenu';
 import { ModelMenu } from './ModelMenu';
-import { ModeMenu } from './ModeMenu';
 import { ReferenceChips } from './ReferenceChips';
 import { draftSkills, isSkillUsable } from './skills';
 import { useMentionPopup } from './useMentionPopup';
@@ -165,7 +165,7 @@ export function Composer({
           title="插入文件引用"
           onClick={() => field.current?.openPopup('@')}
         />
-        <ModeMenu projectId={projectId} />
+        <ExpertMenu projectId={projectId} />
         <span className="grow" />
         {hasModelMenu && <ModelMenu />}
         <SendButtons canQueue={messageQueue} />

@@ -14,7 +14,7 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './Composer.module.css';
 
 /** Who answers: one of the experts that the author keeps at hand, or nobody in particular. */
-export function ModeMenu({ projectId }: { readonly projectId: string }) {
+export function ExpertMenu({ projectId }: { readonly projectId: string }) {
   const experts = useConversationStore((store) => store.experts);
   const pinned = useConversationStore(({ pinnedExpertIds }) => pinnedExpertIds);
   const openSkillsPage = useConversationStore((store) => store.openSkillsPage);

@@ -15,7 +15,7 @@ function coverageText({
 }
 
 /** What was uploaded, and which chapters have been taken apart. */
-export function UploadRecord({ ledger }: { readonly ledger: BookLedger }) {
+export function CoverageRecord({ ledger }: { readonly ledger: BookLedger }) {
   const summary = summarizeLedger(ledger);
   const { fileCount, totalChapters, hasUncovered, riskCount, warnings } = summary;
   return (
