@@ -182,8 +182,10 @@ async function forwardOnce(
   const body = isTranslated ? translate(parsed) : received;
   claimOperation(request.headers['x-inkloom-operation-id'], run.operations);
   if (isTranslated) {
-    await run.reasoning?.onAsked?.();
-    for (const call of answeredCalls(parsed as JsonRecord)) await run.reasoning?.onAnswered?.(call);
+    const isHeard = run.reasoning?.onAsked?.();
+    const answered = answeredCalls(parsed as JsonRecord);
+    if (answered.length > 0) await isHeard;
+    for (const call of answered) await run.reasoning?.onAnswered?.(call);
   }
 
   const requestId = randomUUID();
