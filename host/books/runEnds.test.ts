@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { recordStatusKind } from '../../pages/book-deconstruction/model/artifacts';
-import { runOutcome } from '../../pages/book-deconstruction/model/outcome';
+import { runOutcome } from '../../pages/book-deconstruction/model/outcomeTexts';
 import { deconstructionProgress } from '../../shared/bookDeconstructionProgress';
 import type { DeconstructionStatus } from '../../shared/records/deconstruction';
 import { syncLedger } from './ledger';

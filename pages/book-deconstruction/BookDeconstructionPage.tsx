@@ -5,7 +5,7 @@ import { WorkspacePageLayout } from '../shell/WorkspacePageLayout';
 import type { SidePageProps } from '../stores/sidePages';
 import { resizeColumn } from './columnWidths';
 import { useKeptFocus } from './keptFocus';
-import { backToSetup } from './state/results';
+import { backToSetup } from './state/resultActions';
 import { useWorkbenchLife } from './state/useWorkbenchLife';
 import { shownBook, useParts, useWorkbench, type WorkbenchView } from './state/workbench';
 import { PageError } from './views/Issues';

@@ -10,7 +10,7 @@ import { Icon } from '../../kit/Icon';
 import { useOneAction } from '../../stores/useOneAction';
 import { volumeNameOf } from '../model/books';
 import type { ReferenceBook } from '../model/records';
-import { addTxtFiles, type TxtFile } from '../state/volumes';
+import { addTxtFiles, type TxtFile } from '../state/volumeActions';
 import style from './dialogs.module.css';
 
 const isTxt = ({ filePath }: TxtFile) => /\.txt$/i.test(filePath);

@@ -3,7 +3,7 @@ import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
 import { FormError } from '../../kit/FormError';
 import { freeBookTitle, validateBookTitle } from '../model/books';
-import { createBook } from '../state/books';
+import { createBook } from '../state/bookActions';
 import { useWorkbench } from '../state/workbench';
 import style from './dialogs.module.css';
 

@@ -4,7 +4,7 @@ import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
 import { useOneAction } from '../../stores/useOneAction';
 import type { ReferenceBook } from '../model/records';
-import { deleteBook } from '../state/books';
+import { deleteBook } from '../state/bookActions';
 import { useWorkbench } from '../state/workbench';
 
 export function DeleteBookDialog({

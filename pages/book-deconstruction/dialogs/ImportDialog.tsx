@@ -9,9 +9,9 @@ import { Checkbox } from '../../kit/Toggle';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useOneAction } from '../../stores/useOneAction';
 import { filesOfVersion, recordVersionDir } from '../model/artifacts';
-import { sortedGroups } from '../model/outcome';
+import { sortedGroups } from '../model/outcomeTexts';
 import type { DeconstructionRecord } from '../model/records';
-import { importIntoProject } from '../state/results';
+import { importIntoProject } from '../state/resultActions';
 import { useParts } from '../state/workbench';
 import style from './dialogs.module.css';
 

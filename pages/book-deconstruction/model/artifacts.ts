@@ -3,7 +3,7 @@ import { twoDigits } from '../../../shared/numbers';
 import type { BookLedger, LedgerRun } from '../../../shared/records/bookLedger';
 import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
 import { inNameOrder } from '../../../shared/sorting';
-import { type RunOutcome, runOutcome } from './outcome';
+import { type RunOutcome, runOutcome } from './outcomeTexts';
 import type { DeconstructionRecord } from './records';
 
 /** One file of results. */

@@ -10,11 +10,11 @@ import {
   versionFolderLabel,
 } from './artifacts';
 import { groupAuditFindings } from './audit';
-import { summarizeCleaning } from './cleaning';
+import { summarizeCleaning } from './cleaningTexts';
+import { rangeListText } from './coverageTexts';
 import { buildImportRecord } from './imports';
-import { buildBookIssues } from './issues';
-import { rangeListText } from './ledgerView';
-import { buildReportView, runOutcome } from './outcome';
+import { buildBookIssues } from './issueTexts';
+import { buildReportView, runOutcome } from './outcomeTexts';
 import type { ReferenceBook } from './records';
 import { buildRunLogMarkdown } from './runLog';
 import { buildSampleArtifacts, buildSampleRecord, buildSampleRunLog } from './sample';

@@ -4,7 +4,7 @@ import { applyAssetOrder, freeBookTitle, validateBookTitle } from './books';
 import { buildChapterList } from './chapters';
 import { mergeRuns } from './deconstructions';
 import type { BookAsset, DeconstructionDraft, ReferenceBook } from './records';
-import { estimateReuse } from './reuse';
+import { estimateReuse } from './savedBatches';
 import {
   DEFAULT_DRAFT,
   draftForGap,
@@ -14,7 +14,7 @@ import {
   resetDraftForBook,
   volumeSelectionLabels,
 } from './setup';
-import { validateDraft } from './validateDraft';
+import { validateDraft } from './startRefusals';
 
 const volume = (
   assetId: string,

@@ -1,4 +1,4 @@
-import type { StopState } from './outcome';
+import type { StopState } from './outcomeTexts';
 
 const TEXTS = {
   stopped: { title: '任务已停止，检查点已保留', note: '已停止的批次与检查点已保留' },

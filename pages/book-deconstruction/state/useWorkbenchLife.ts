@@ -2,8 +2,8 @@ import { useEffect } from 'react';
 import { bridge } from '../../bridge/bridge';
 import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
 import { refreshLibrary } from './library';
-import { checkRun, land, recallStop } from './runs';
-import { takeImportProgress } from './volumes';
+import { checkRun, land, recallStop } from './runActions';
+import { takeImportProgress } from './volumeActions';
 import { useDraft, useWorkbench } from './workbench';
 
 /** How often the page asks for the run that it follows, in milliseconds. */

@@ -11,11 +11,17 @@ import { useConversationStore } from '../../stores/conversationStore';
 import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore';
 import type { ConfirmRequest } from '../../stores/dialogRequest';
 import type { ReferenceBook } from '../model/records';
-import { createBook, selectBook } from './books';
+import { createBook, selectBook } from './bookActions';
 import { refreshLibrary } from './library';
-import { backToSetup, closeReader, continueRecord, continueUncovered, openReader } from './results';
-import { checkRun, land, startRun } from './runs';
-import { addTxtFiles, askRemoveVolume, reorderVolumes, takeImportProgress } from './volumes';
+import {
+  backToSetup,
+  closeReader,
+  continueRecord,
+  continueUncovered,
+  openReader,
+} from './resultActions';
+import { checkRun, land, startRun } from './runActions';
+import { addTxtFiles, askRemoveVolume, reorderVolumes, takeImportProgress } from './volumeActions';
 import { changeDraft, shownBook, useWorkbench } from './workbench';
 
 // The conversation behind the pages watches its thread.

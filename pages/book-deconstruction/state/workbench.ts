@@ -4,7 +4,7 @@ import { useShallow } from 'zustand/react/shallow';
 import type { BookImportJob, CleaningSummary } from '../../../shared/records/book';
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import type { ArtifactFile } from '../model/artifacts';
-import type { StopState } from '../model/outcome';
+import type { StopState } from '../model/outcomeTexts';
 import type {
   DeconstructionDraft,
   DeconstructionRecord,

@@ -1,7 +1,7 @@
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import { classes } from '../../kit/classes';
 import { Fold } from '../../kit/Fold';
-import { type LedgerSummaryView, summarizeLedger } from '../model/ledgerView';
+import { type LedgerSummaryView, summarizeLedger } from '../model/coverageTexts';
 import style from './source.module.css';
 
 function coverageText({

@@ -5,7 +5,7 @@ import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
 import { Icon } from '../../kit/Icon';
 import dialogs from '../dialogs/dialogs.module.css';
-import { isBlocking, type WorkbenchIssue } from '../model/issues';
+import { isBlocking, type WorkbenchIssue } from '../model/issueTexts';
 import type { ReferenceBook } from '../model/records';
 import { openDialog, shownBook, useWorkbench } from '../state/workbench';
 import style from './issues.module.css';

@@ -14,7 +14,7 @@ import {
   continueRecord,
   openFolder,
   openSample,
-} from '../state/results';
+} from '../state/resultActions';
 import { openDialog, useParts, useWorkbench } from '../state/workbench';
 import { ArtifactText } from './ArtifactText';
 import { ArtifactTree, useClosedFolders } from './ArtifactTree';

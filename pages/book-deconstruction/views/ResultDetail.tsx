@@ -8,10 +8,10 @@ import {
   recordVersionDir,
   resolveFile,
 } from '../model/artifacts';
-import { reportErrorIssue } from '../model/issues';
-import { buildReportView } from '../model/outcome';
+import { reportErrorIssue } from '../model/issueTexts';
+import { buildReportView } from '../model/outcomeTexts';
 import type { DeconstructionRecord } from '../model/records';
-import { askDeleteRecord, continueRecord, openFolder, openReader } from '../state/results';
+import { askDeleteRecord, continueRecord, openFolder, openReader } from '../state/resultActions';
 import { openDialog, useParts, useWorkbench } from '../state/workbench';
 import { ArtifactTree, type useClosedFolders } from './ArtifactTree';
 import { AuditSection } from './AuditSection';

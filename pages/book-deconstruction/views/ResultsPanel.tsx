@@ -11,10 +11,10 @@ import {
   shortTimeLabel,
   versionLabel,
 } from '../model/artifacts';
-import { coverageOf } from '../model/ledgerView';
+import { coverageOf } from '../model/coverageTexts';
 import { chapterRangeText } from '../model/numbers';
 import type { DeconstructionRecord } from '../model/records';
-import { selectRecord } from '../state/results';
+import { selectRecord } from '../state/resultActions';
 import { shownBook, useParts, useWorkbench } from '../state/workbench';
 import { useClosedFolders } from './ArtifactTree';
 import { ResultDetail } from './ResultDetail';

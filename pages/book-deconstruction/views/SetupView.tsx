@@ -5,16 +5,16 @@ import { classes } from '../../kit/classes';
 import { LANDING } from '../keptFocus';
 import { versionLabel } from '../model/artifacts';
 import { isBookAnalysing, isSplitDoubtful } from '../model/bookState';
-import { buildBookIssues } from '../model/issues';
+import { buildBookIssues } from '../model/issueTexts';
 import type { ReferenceBook, RunKind } from '../model/records';
-import { estimateReuse } from '../model/reuse';
+import { estimateReuse } from '../model/savedBatches';
 import { defaultTaskName } from '../model/setup';
-import { openSample } from '../state/results';
+import { openSample } from '../state/resultActions';
 import { changeDraft, openDialog, useDraft, usePlan, useWorkbench } from '../state/workbench';
 import { ChoiceChip } from './ChoiceChip';
 import { IssueBanner, NoticeBox } from './Issues';
-import { Outlook } from './Outlook';
 import { RangeChoice } from './RangeChoice';
+import { RunPreview } from './RunPreview';
 import { SplitQuality } from './SplitQuality';
 import style from './setup.module.css';
 
@@ -164,7 +164,7 @@ export function SetupView({ book }: { readonly book: ReferenceBook }) {
           </div>
         </div>
       </section>
-      <Outlook book={book} />
+      <RunPreview book={book} />
     </>
   );
 }

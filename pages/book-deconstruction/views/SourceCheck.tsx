@@ -3,9 +3,9 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon, Spinner } from '../../kit/Icon';
 import { ProgressBar } from '../../kit/ProgressBar';
-import { summarizeCleaning } from '../model/cleaning';
+import { summarizeCleaning } from '../model/cleaningTexts';
 import type { ReferenceBook } from '../model/records';
-import { askDeleteBlockingRuns, cleanSource, inspectSource } from '../state/volumes';
+import { askDeleteBlockingRuns, cleanSource, inspectSource } from '../state/volumeActions';
 import { useWorkbench } from '../state/workbench';
 import style from './sourceCheck.module.css';
 

@@ -4,7 +4,7 @@ import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { Checkbox } from '../../kit/Toggle';
 import { SPLIT_CONFIDENCE_GATE } from '../model/bookState';
-import { percentText } from '../model/issues';
+import { percentText } from '../model/issueTexts';
 import type { ReferenceBook } from '../model/records';
 import { changeDraft, openDialog, useWorkbench } from '../state/workbench';
 import style from './setup.module.css';

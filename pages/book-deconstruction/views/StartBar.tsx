@@ -2,8 +2,8 @@ import { grouped, sumOf } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
 import { LANDING } from '../keptFocus';
 import type { ReferenceBook } from '../model/records';
-import { estimateReuse } from '../model/reuse';
-import { startGate, startRun } from '../state/runs';
+import { estimateReuse } from '../model/savedBatches';
+import { startGate, startRun } from '../state/runActions';
 import { useDraft, usePlan, useWorkbench } from '../state/workbench';
 import style from './setup.module.css';
 

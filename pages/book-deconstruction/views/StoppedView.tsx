@@ -3,7 +3,7 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { LANDING } from '../keptFocus';
-import { backToSetup, openRunLog, repeatRun, restart } from '../state/results';
+import { backToSetup, openRunLog, repeatRun, restart } from '../state/resultActions';
 import { BackButton } from './BackButton';
 import { IssueBanner } from './Issues';
 import style from './run.module.css';

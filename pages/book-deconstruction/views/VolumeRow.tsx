@@ -5,9 +5,9 @@ import { Button, IconButton } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { ProgressBar } from '../../kit/ProgressBar';
-import type { LedgerFileRow } from '../model/ledgerView';
+import type { LedgerFileRow } from '../model/coverageTexts';
 import type { BookAsset } from '../model/records';
-import { askRemoveVolume } from '../state/volumes';
+import { askRemoveVolume } from '../state/volumeActions';
 import style from './source.module.css';
 import type { useOrdering } from './useOrdering';
 

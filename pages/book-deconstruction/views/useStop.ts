@@ -1,5 +1,5 @@
 import { runOf } from '../model/artifacts';
-import { stopStateOf } from '../model/outcome';
+import { stopStateOf } from '../model/outcomeTexts';
 import { stopTexts } from '../model/stopTexts';
 import { useWorkbench } from '../state/workbench';
 

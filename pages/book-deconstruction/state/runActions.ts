@@ -14,11 +14,11 @@ import { toast } from '../../stores/toastStore';
 import { isSplitDoubtful } from '../model/bookState';
 import { isNamed, libraryNameOf } from '../model/books';
 import { buildDeconstructionRecord, draftOfRun } from '../model/deconstructions';
-import { sourceRepairIssue } from '../model/issues';
-import { type StopState, stopStateOf } from '../model/outcome';
+import { sourceRepairIssue } from '../model/issueTexts';
+import { type StopState, stopStateOf } from '../model/outcomeTexts';
 import { buildRequestConfig } from '../model/setup';
-import { validateDraft } from '../model/validateDraft';
-import { FAILURE_SHOWN } from './books';
+import { validateDraft } from '../model/startRefusals';
+import { FAILURE_SHOWN } from './bookActions';
 import { readResults } from './library';
 import { changeDraft, currentPlan, shownBook, useWorkbench, type Workbench } from './workbench';
 

@@ -1,10 +1,10 @@
 import { clamp, grouped, sumOf } from '../../../shared/numbers';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
 import { classes } from '../../kit/classes';
-import { rangeListText } from '../model/ledgerView';
+import { rangeListText } from '../model/coverageTexts';
 import { tenThousands } from '../model/numbers';
 import type { ReferenceBook } from '../model/records';
-import { estimateReuse } from '../model/reuse';
+import { estimateReuse } from '../model/savedBatches';
 import { CHOICE, estimateDraftWork } from '../model/setup';
 import { useDraft, usePlan, useWorkbench } from '../state/workbench';
 import style from './setup.module.css';
@@ -12,7 +12,7 @@ import style from './setup.module.css';
 const percent = (place: number, total: number) => `${clamp((place / total) * 100, 0, 100)}%`;
 
 /** What will come of the draft, beside what has been done. */
-export function Outlook({ book }: { readonly book: ReferenceBook }) {
+export function RunPreview({ book }: { readonly book: ReferenceBook }) {
   const { rangeConfirmed, ...draft } = useDraft('rangeConfirmed', 'focus', ...CHOICE);
   const ledger = useWorkbench((state) => state.ledger);
   const plan = usePlan();
@@ -38,7 +38,7 @@ export function Outlook({ book }: { readonly book: ReferenceBook }) {
     </i>
   );
   return (
-    <section className={style.outlook} aria-label="预览">
+    <section className={style.preview} aria-label="预览">
       {total > 0 && (
         <>
           <p className={style.measureHead}>

@@ -1,5 +1,5 @@
 import { failedVolumes, hasWriteDeniedVolume, isSplitDoubtful } from './bookState';
-import type { DeconstructionReportView } from './outcome';
+import type { DeconstructionReportView } from './outcomeTexts';
 import type { ReferenceBook } from './records';
 
 /** A problem of a book or of a run, with a way out of it. */

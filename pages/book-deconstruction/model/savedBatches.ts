@@ -4,7 +4,7 @@ import { sumOf } from '../../../shared/numbers';
 import type { BookLedger } from '../../../shared/records/bookLedger';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
 import { countChapters } from './chapters';
-import { rangeListText } from './ledgerView';
+import { rangeListText } from './coverageTexts';
 import type { DraftPlan } from './setup';
 
 /** The batches that earlier runs have read: a run takes over those that are the same in its own plan. */

@@ -3,7 +3,7 @@ import { groupBy } from '../../../shared/groupBy';
 import type { BookLedger, LedgerRun } from '../../../shared/records/bookLedger';
 import type { DeconstructionStatus } from '../../../shared/records/deconstruction';
 import { inNameOrder } from '../../../shared/sorting';
-import { coverageOf, rangeText } from './ledgerView';
+import { coverageOf, rangeText } from './coverageTexts';
 
 export interface RunOutcome {
   readonly key:

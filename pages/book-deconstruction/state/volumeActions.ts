@@ -21,11 +21,11 @@ import {
   volumeNameOf,
   withoutAsset,
 } from '../model/books';
-import { lossNote } from '../model/ledgerView';
+import { lossNote } from '../model/coverageTexts';
 import type { BookAsset, ReferenceBook } from '../model/records';
 import { assetIdsOf, planDraft } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
-import { FAILURE_SHOWN } from './books';
+import { FAILURE_SHOWN } from './bookActions';
 import { noteVolumes, refreshLibrary, setBooks } from './library';
 import { shownBook, useWorkbench } from './workbench';
 

@@ -7,13 +7,13 @@ import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { recordVersionDir, runOf } from '../model/artifacts';
 import { isNamed } from '../model/books';
+import { lossNote } from '../model/coverageTexts';
 import { draftFromRecord, draftOfTask, speedOf } from '../model/deconstructions';
 import { buildImportRecord } from '../model/imports';
-import { lossNote } from '../model/ledgerView';
 import type { DeconstructionRecord, RunKind } from '../model/records';
 import { buildRunLogMarkdown, fallbackRunLog } from '../model/runLog';
 import { draftForGap, resetDraftForBook } from '../model/setup';
-import { enterSetup, FAILURE_SHOWN, hasGone } from './books';
+import { enterSetup, FAILURE_SHOWN, hasGone } from './bookActions';
 import { readResults } from './library';
 import { changeDraft, currentPlan, openDialog, shownBook, useWorkbench } from './workbench';
 
