@@ -16,9 +16,9 @@ import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { downloadCloudFile } from './downloadCloudFile';
 import { FileBody } from './FileBody';
-import { FileChips, ReadOnlyChip } from './FileChips';
 import { clampFileTreeWidth } from './fileTreeWidth';
 import type { FoundLine } from './foundLine';
+import { ReadOnlyChip, SaveState } from './SaveState';
 import { FileTree } from './tree/FileTree';
 import { useAutosave } from './useAutosave';
 import { useKeptPlace } from './useKeptPlace';
@@ -133,7 +133,7 @@ export function FilesView({
           viewer={viewer}
         />
         {reason && <ReadOnlyChip reason={reason} />}
-        {isEditable && <FileChips status={status} isChangedOnDisk={isChangedOnDisk} />}
+        {isEditable && <SaveState status={status} isChangedOnDisk={isChangedOnDisk} />}
         <FileTree
           projectId={project.id}
           width={treeWidth}

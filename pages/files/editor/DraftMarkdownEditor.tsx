@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { reportsTyping } from '../../stores/documents/typing';
 import './editor.css';
 import { leaveDesk, takeDesk } from './desks';
-import type { EditorLook } from './features';
+import type { EditorLook } from './editorMenus';
 import type { RichEditor } from './richEditor';
 
 export interface DraftMarkdownEditorProps extends Partial<EditorLook> {

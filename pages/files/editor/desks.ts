@@ -1,4 +1,4 @@
-import type { EditorLook } from './features';
+import type { EditorLook } from './editorMenus';
 import { openRichEditor, type RichEditor } from './richEditor';
 
 /** What the page around an editor says now. */

@@ -28,7 +28,7 @@ import { toast } from '../../stores/toastStore';
 import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besideBlocks';
 import { cellCaret, selectWordsOfCell } from './cellCaret';
 import { pasteBack, rememberCut } from './cutText';
-import { addFeatures, type EditorLook } from './features';
+import { addFeatures, type EditorLook } from './editorMenus';
 import { headingGoesWithSection, headingIsOneLine } from './headings';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';

@@ -4,9 +4,9 @@ import { useProjectImage } from '../../reading/ProjectImage';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
-import type { OverviewCopy } from './copy';
 import style from './HeroCard.module.css';
 import { heroFieldValue } from './overviewRules';
+import type { OverviewCopy } from './overviewTexts';
 
 const COVER_NAME_MAX_CHARS = 12;
 

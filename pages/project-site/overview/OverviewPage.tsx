@@ -5,10 +5,10 @@ import {
 } from '../../../shared/pageViews';
 import type { ProjectFacts } from '../../../shared/records/facts';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
-import { DRAMA_OVERVIEW_COPY, NOVEL_OVERVIEW_COPY, type OverviewCopy } from './copy';
 import { HeroCard } from './HeroCard';
 import { OutputLogCard } from './OutputLogCard';
 import { pairOverviewSections } from './overviewRules';
+import { DRAMA_OVERVIEW_COPY, NOVEL_OVERVIEW_COPY, type OverviewCopy } from './overviewTexts';
 import { RhythmCard } from './RhythmCard';
 import { StagesCard } from './StagesCard';
 import { TodosCard } from './TodosCard';

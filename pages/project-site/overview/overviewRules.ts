@@ -8,7 +8,7 @@ import {
 } from '../../../shared/pageViews';
 import type { DomainProfile, DomainTodo } from '../../../shared/records/archive';
 import type { OverviewPhase, OverviewStage, ProjectFacts } from '../../../shared/records/facts';
-import type { OverviewCopy } from './copy';
+import type { OverviewCopy } from './overviewTexts';
 
 const PAIRED_SECTION_IDS: readonly string[] = ['todos', 'rhythm'];
 const PHASE_MAX_CHARS = 30;

@@ -7,7 +7,7 @@ import { Switch } from '../../kit/Toggle';
 import { useHasOwnModel } from '../../stores/modelGatewayStore';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
-import { AgentInstructionsEditor } from './AgentInstructionsEditor';
+import { AgentInstructionsEditor } from './AgentInstructionsDialog';
 import { LocalSkillsDialog } from './LocalSkillsDialog';
 import { ModelGatewayDialog } from './ModelGatewayDialog';
 import styles from './settings.module.css';

@@ -16,7 +16,7 @@ import { useSettingsStore } from '../../stores/settingsStore';
 import { useDialogAnalytics } from '../../stores/useDialogAnalytics';
 import { AppearanceSection } from './AppearanceSection';
 import { FontsSection } from './FontsSection';
-import { ModelSection, StorageSection, WorkflowSection } from './sections';
+import { ModelSection, StorageSection, WorkflowSection } from './OtherSections';
 import styles from './settings.module.css';
 import { UpdatesSection } from './UpdatesSection';
 

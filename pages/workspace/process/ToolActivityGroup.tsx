@@ -12,7 +12,7 @@ import { Icon, Spinner } from '../../kit/Icon';
 import { MessageContent } from '../message/MessageContent';
 import { Expandable } from './Expandable';
 import style from './process.module.css';
-import type { ToolActivity } from './toolActivity';
+import type { ToolActivity } from './stepTexts';
 
 const kindIcons: Readonly<Record<ToolActivity['kind'], LucideIcon>> = {
   command: SquareTerminal,

@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import type { ModelTraceItem, RunEvent } from '../../../shared/records/runEvent';
 import { classifyShellCommand } from './shellCommand';
+import { describeToolActivity } from './stepTexts';
 import { summarizeList, summarizePaths, truncateToolText } from './summaries';
 import { buildProcessTimeline, summarizeRunActivity } from './timeline';
-import { describeToolActivity } from './toolActivity';
 
 test('long lists and texts are cut', () => {
   expect(summarizeList(['甲', '乙', '丙'])).toBe('甲、乙、丙');

@@ -2,8 +2,8 @@ import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/recor
 import { normalizeRuntimeFailureReason } from '../../../shared/runFailure';
 import { changedPathsOf } from '../../stores/fileChanges';
 import { traceItemsOf } from '../../stores/messages/traceEvents';
-import { describeToolActivity, type ToolActivity } from './toolActivity';
-import { isAskingTool, isShellTool, knownToolName } from './toolLabels';
+import { describeToolActivity, type ToolActivity } from './stepTexts';
+import { isAskingTool, isShellTool, knownToolName } from './toolNames';
 
 export type ProcessTimelineEntry =
   | {

@@ -2,7 +2,7 @@ import { Check, Lock, TriangleAlert } from 'lucide-react';
 import { Button } from '../kit/Button';
 import { Icon, Spinner } from '../kit/Icon';
 import { useConversationStore } from '../stores/conversationStore';
-import style from './FileChips.module.css';
+import style from './SaveState.module.css';
 import type { SaveStatus } from './useAutosave';
 
 const words = {
@@ -76,7 +76,7 @@ function ChangedChip() {
 }
 
 /** Where the open document stands between the screen and the disk. */
-export function FileChips({
+export function SaveState({
   status,
   isChangedOnDisk,
 }: {

@@ -2,7 +2,7 @@ import { isFilledText, isRecord, listOf, parseJson } from '../../../shared/jsonV
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
 import { classifyShellCommand } from './shellCommand';
 import { cutItem, summarizePaths, truncateToolText } from './summaries';
-import { isAskingTool, isShellTool, knownToolName, toolLabel } from './toolLabels';
+import { isAskingTool, isShellTool, knownToolName, toolLabel } from './toolNames';
 
 export interface ToolActivity {
   readonly id: string;
