@@ -5,7 +5,7 @@ import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { ProgressBar } from '../../kit/ProgressBar';
 import { Hint } from './Hint';
-import { percentOf, statusLabel } from './rewardTasks';
+import { percentOf, statusLabel } from './rewardTexts';
 import styles from './tasks.module.css';
 
 interface TaskProps {

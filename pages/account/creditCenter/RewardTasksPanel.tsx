@@ -10,7 +10,7 @@ import { errorText } from '../../stores/errorText';
 import { useSettingsStore } from '../../stores/settingsStore';
 import { toast } from '../../stores/toastStore';
 import { FeaturedTaskCard, RewardTaskCard } from './RewardTaskCard';
-import { featuredNote, featuredTasks, groupedTasks } from './rewardTasks';
+import { featuredNote, featuredTasks, groupedTasks } from './rewardTexts';
 import styles from './tasks.module.css';
 import { WecomJoinDialog } from './WecomJoinDialog';
 

@@ -4,7 +4,7 @@ import type { InvitationStatus } from '../../../shared/records/credits';
 import { Button } from '../../kit/Button';
 import { Icon } from '../../kit/Icon';
 import styles from './invitation.module.css';
-import { recordLabel } from './invitations';
+import { recordLabel } from './invitationTexts';
 import { RedeemForm } from './RedeemForm';
 import { Rewards } from './Rewards';
 import { Share } from './Share';

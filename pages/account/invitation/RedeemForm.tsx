@@ -7,7 +7,7 @@ import { useCreditBalance } from '../../stores/creditBalance';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import styles from './invitation.module.css';
-import { cleanInviteCode, INVITE_CODE_LENGTH, refusalText } from './invitations';
+import { cleanInviteCode, INVITE_CODE_LENGTH, refusalText } from './invitationTexts';
 
 /** Takes the code of a friend. */
 export function RedeemForm({

@@ -3,7 +3,7 @@ import { grouped } from '../../../shared/numbers';
 import type { InvitationStatus } from '../../../shared/records/credits';
 import { classes } from '../../kit/classes';
 import styles from './invitation.module.css';
-import { milestoneProgress } from './invitations';
+import { milestoneProgress } from './invitationTexts';
 
 const at = (place: string) => ({ '--at': place }) as CSSProperties;
 

@@ -9,7 +9,7 @@ import { track } from '../../stores/analytics';
 import { toast } from '../../stores/toastStore';
 import { useReading } from '../../stores/useReading';
 import styles from './invitation.module.css';
-import { fillShareText } from './invitations';
+import { fillShareText } from './invitationTexts';
 
 const COPIED_MS = 1600;
 

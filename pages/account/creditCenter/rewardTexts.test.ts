@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RewardTask } from '../../../shared/records/credits';
-import { featuredTasks, groupedTasks, percentOf } from './rewardTasks';
+import { featuredTasks, groupedTasks, percentOf } from './rewardTexts';
 
 const task = (
   key: string,

@@ -5,7 +5,7 @@ import {
   milestoneProgress,
   recordLabel,
   refusalText,
-} from './invitations';
+} from './invitationTexts';
 
 test.each([
   ['ab-12 cd34xyz', 'AB12CD34'],
