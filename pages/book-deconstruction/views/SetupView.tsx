@@ -14,7 +14,7 @@ import { changeDraft, openDialog, useDraft, usePlan, useWorkbench } from '../sta
 import { ChoiceChip } from './ChoiceChip';
 import { IssueBanner, NoticeBox } from './Issues';
 import { RangeChoice } from './RangeChoice';
-import { RunPreview } from './RunPreview';
+import { RunEstimate } from './RunEstimate';
 import { SplitQuality } from './SplitQuality';
 import style from './setup.module.css';
 
@@ -164,7 +164,7 @@ export function SetupView({ book }: { readonly book: ReferenceBook }) {
           </div>
         </div>
       </section>
-      <RunPreview book={book} />
+      <RunEstimate book={book} />
     </>
   );
 }

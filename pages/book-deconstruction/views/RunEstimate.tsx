@@ -12,7 +12,7 @@ import style from './setup.module.css';
 const percent = (place: number, total: number) => `${clamp((place / total) * 100, 0, 100)}%`;
 
 /** What will come of the draft, beside what has been done. */
-export function RunPreview({ book }: { readonly book: ReferenceBook }) {
+export function RunEstimate({ book }: { readonly book: ReferenceBook }) {
   const { rangeConfirmed, ...draft } = useDraft('rangeConfirmed', 'focus', ...CHOICE);
   const ledger = useWorkbench((state) => state.ledger);
   const plan = usePlan();
@@ -38,7 +38,7 @@ export function RunPreview({ book }: { readonly book: ReferenceBook }) {
     </i>
   );
   return (
-    <section className={style.preview} aria-label="预览">
+    <section className={style.estimate} aria-label="预览">
       {total > 0 && (
         <>
           <p className={style.measureHead}>
