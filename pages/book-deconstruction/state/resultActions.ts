@@ -1,3 +1,4 @@
+import { completedRuns } from '../../../shared/analysedFiles';
 import { groupBy } from '../../../shared/groupBy';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
@@ -6,15 +7,15 @@ import { useDeconstructionRunsStore } from '../../stores/deconstructionRunsStore
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
 import { recordVersionDir, runOf } from '../model/artifacts';
-import { isNamed } from '../model/books';
+import { isNamed, libraryNameOf } from '../model/books';
 import { lossNote } from '../model/coverageTexts';
 import { draftFromRecord, draftOfTask, speedOf } from '../model/deconstructions';
 import { buildImportRecord } from '../model/imports';
-import type { DeconstructionRecord, RunKind } from '../model/records';
+import type { DeconstructionRecord, ReferenceBook, RunKind } from '../model/records';
 import { buildRunLogMarkdown, fallbackRunLog } from '../model/runLog';
 import { draftForGap, resetDraftForBook } from '../model/setup';
 import { enterSetup, FAILURE_SHOWN, hasGone } from './bookActions';
-import { readResults } from './library';
+import { readResults, refreshLibrary } from './library';
 import { changeDraft, currentPlan, openDialog, shownBook, useWorkbench } from './workbench';
 
 const { getState: get, setState: set } = useWorkbench;
@@ -171,3 +172,33 @@ export const askDeleteRecord = (record: DeconstructionRecord): void =>
     destructive: true,
     onConfirm: () => deleteRecord(record),
   });
+
+async function deleteRuns(book: ReferenceBook, runIds: readonly string[]): Promise<void> {
+  let failures = 0;
+  for (const runId of runIds) {
+    const isGone = await bridge.deleteDeconstruction(libraryNameOf(book), runId).catch(() => false);
+    if (!isGone) failures += 1;
+    else set({ records: get().records.filter(({ id }) => id !== runId) });
+  }
+  if (failures > 0) {
+    toast.error(`有 ${failures} 次删除失败，它们仍然存在。请检查文件是否被占用。`, FAILURE_SHOWN);
+  }
+  if (runIds.includes(get().selectedRecordId ?? '')) set({ selectedRecordId: null });
+  set({ sourceAction: null });
+  await refreshLibrary();
+}
+
+/** Results name chapters by their numbers: a book cannot be split anew as long as it has any. */
+export function askDeleteBlockingRuns(book: ReferenceBook): void {
+  const { ledger } = get();
+  const runIds = ledger ? completedRuns(ledger).map(({ runId }) => runId) : [];
+  if (runIds.length === 0) return;
+  useConversationStore.getState().ask({
+    kind: 'confirm',
+    title: `删除 ${runIds.length} 次拆解记录`,
+    description: `《${book.title}》已有 ${runIds.length} 次拆解成品。删除后不可恢复（版本目录一并移除），之后才能重新分章并清洗源文本。${lossNote(ledger, runIds)}`,
+    confirmText: '删除',
+    destructive: true,
+    onConfirm: () => deleteRuns(book, runIds),
+  });
+}

@@ -1,4 +1,4 @@
-import { analysedFiles, completedRuns } from '../../../shared/analysedFiles';
+import { analysedFiles } from '../../../shared/analysedFiles';
 import {
   type BookImportJob,
   type BookImportProgress,
@@ -21,7 +21,6 @@ import {
   volumeNameOf,
   withoutAsset,
 } from '../model/books';
-import { lossNote } from '../model/coverageTexts';
 import type { BookAsset, ReferenceBook } from '../model/records';
 import { assetIdsOf, planDraft } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
@@ -267,35 +266,4 @@ export async function cleanSource(book: ReferenceBook): Promise<void> {
   } catch (error) {
     set({ sourceAction: { bookId, inspection, error: errorText(error, '源清洗失败。') } });
   }
-}
-
-async function deleteRuns(book: ReferenceBook, runIds: readonly string[]): Promise<void> {
-  let failures = 0;
-  for (const runId of runIds) {
-    const isGone = await bridge.deleteDeconstruction(libraryNameOf(book), runId).catch(() => false);
-    if (!isGone) failures += 1;
-    else set({ records: get().records.filter(({ id }) => id !== runId) });
-  }
-  if (failures > 0) {
-    toast.error(`有 ${failures} 次删除失败，它们仍然存在。请检查文件是否被占用。`, FAILURE_SHOWN);
-  }
-  const { selectedRecordId } = get();
-  if (selectedRecordId && runIds.includes(selectedRecordId)) set({ selectedRecordId: null });
-  set({ sourceAction: null });
-  await refreshLibrary();
-}
-
-/** Results name chapters by their numbers: a book cannot be split anew as long as it has any. */
-export function askDeleteBlockingRuns(book: ReferenceBook): void {
-  const { ledger } = get();
-  const runIds = ledger ? completedRuns(ledger).map(({ runId }) => runId) : [];
-  if (runIds.length === 0) return;
-  ask()({
-    kind: 'confirm',
-    title: `删除 ${runIds.length} 次拆解记录`,
-    description: `《${book.title}》已有 ${runIds.length} 次拆解成品。删除后不可恢复（版本目录一并移除），之后才能重新分章并清洗源文本。${lossNote(ledger, runIds)}`,
-    confirmText: '删除',
-    destructive: true,
-    onConfirm: () => deleteRuns(book, runIds),
-  });
 }

@@ -5,7 +5,8 @@ import { Icon, Spinner } from '../../kit/Icon';
 import { ProgressBar } from '../../kit/ProgressBar';
 import { summarizeCleaning } from '../model/cleaningTexts';
 import type { ReferenceBook } from '../model/records';
-import { askDeleteBlockingRuns, cleanSource, inspectSource } from '../state/volumeActions';
+import { askDeleteBlockingRuns } from '../state/resultActions';
+import { cleanSource, inspectSource } from '../state/volumeActions';
 import { useWorkbench } from '../state/workbench';
 import style from './sourceCheck.module.css';
 
