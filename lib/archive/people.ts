@@ -23,6 +23,7 @@ import {
   readPersonHeadings,
   withoutPersonIds,
 } from './personNames';
+import { factsIn } from './told';
 
 /** What tells either the part that somebody plays, or the position. */
 const POSITION = ['定位', '角色定位', '人物定位'];
@@ -280,16 +281,23 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
 /** Fewer characters than these, such as "（待补）", tell nobody from others. */
 const TELLING_WORDS = 8;
 
-/** What a document says first of somebody whose position it does not name. */
-function withFirstWords({ role, text }: Card): ArchiveRole {
-  if (role.title || !role.source) return role;
-  const words = stripFrontMatter(text)
+/** With all that the document says of somebody, and what it says first where it names no position. */
+function withFacts({ role, text }: Card): ArchiveRole {
+  if (!role.source) return role;
+  const told = stripFrontMatter(text);
+  const rows = parseKeyValues(told).map(({ value }) => value);
+  const sentences = told
     .split('\n')
-    .find(
-      (line) =>
-        line.length >= TELLING_WORDS && !/^\s*[#|]/.test(line) && !parseKeyValues(line).length,
-    );
-  return words ? { ...role, source: { ...role.source, words: words.trim() } } : role;
+    .filter((line) => !/^\s*[#|]/.test(line) && !parseKeyValues(line).length);
+  const first = sentences.find((line) => line.length >= TELLING_WORDS)?.trim();
+  const words = role.title ? undefined : (role.source.words ?? first);
+  const facts = factsIn([role.title ?? '', ...rows, ...sentences]);
+  return {
+    ...role,
+    source: { ...role.source, ...(words && { words }) },
+    // A position alone may soon be that of somebody else.
+    ...(facts && facts !== role.title && { facts }),
+  };
 }
 
 /** The people of a novel's character document: an index of many, or the file of one. */
@@ -298,7 +306,7 @@ export const parseCharacters = (text: string, file: string): ArchiveRole[] =>
     uniteRoles(
       readCards(text, file).map((card) => ({
         ...(card.part && { kind: card.part }),
-        ...withFirstWords(card),
+        ...withFacts(card),
       })),
     ),
   );
@@ -317,9 +325,9 @@ function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
 /** The people of a short drama's document, whose cards say what part each plays. */
 export const parseDramaCharacters = (text: string, file: string): ArchiveRole[] =>
   uniteRoles(
-    readCards(text, file, withoutPersonIds).map(({ role, part, text: card }) => ({
-      ...(part && { kind: part }),
-      ...role,
-      ...partOf(card),
+    readCards(text, file, withoutPersonIds).map((card) => ({
+      ...(card.part && { kind: card.part }),
+      ...withFacts(card),
+      ...partOf(card.text),
     })),
   );

@@ -10,6 +10,18 @@ import { actName, volumeName } from './plotVolumes';
 
 export const placeKey = (source?: ArchiveSource) => source && `${source.file}#${source.heading}`;
 
+/** More facts than these need not be known of something to tell what it is. */
+const TELLING_FACTS = 20;
+
+/** What texts say, each fact in a line of its own. */
+export function factsIn(texts: readonly string[]): string {
+  const facts = texts.flatMap((text) => text.split(/[\s，。；,;]+/));
+  return [...new Set(facts)]
+    .filter((fact) => fact.length > 1)
+    .slice(0, TELLING_FACTS)
+    .join('\n');
+}
+
 const sourceOf = ({ docs = [], acts = [] }: PlotVolume) =>
   [...docs, ...acts].find(({ source }) => source)?.source;
 
@@ -39,16 +51,15 @@ export const inEachList = (find: (list: keyof ToldThings) => readonly Told[]): T
 export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
   const volumes = plot?.volumes ?? [];
   return {
-    roles: (characters?.roles ?? []).map(({ name, title, source }) => {
+    roles: (characters?.roles ?? []).map(({ name, title, source, facts }) => {
       const trait = title ?? source?.words?.replaceAll(name, '');
-      return { key: name, name, ...(trait && { trait }), source };
+      return { key: name, name, ...(trait && { trait }), ...(facts && { facts }), source };
     }),
-    rules: (settings?.rules ?? []).map(({ title, note, source }) => ({
-      key: title,
-      name: title,
-      ...(note && { trait: note.replaceAll(title, '') }),
-      source,
-    })),
+    rules: (settings?.rules ?? []).map(({ title, note = '', subrules = [], source }) => {
+      const trait = note.replaceAll(title, '');
+      const facts = factsIn([trait, ...subrules.flatMap((part) => [part.title, part.note ?? ''])]);
+      return { key: title, name: title, ...(trait && { trait }), ...(facts && { facts }), source };
+    }),
     volumes: volumes.map(volumeIn),
     acts: volumes.flatMap(({ id, acts = [] }) =>
       acts.map((act) => ({ key: act.id, name: actName(act), source: act.source, within: id })),
@@ -90,43 +101,41 @@ export function contradict(one: Told, { trait: other }: Told): boolean {
   return !wordsOf(one).some((word) => other.includes(word));
 }
 
-/** How many lines are said of both. */
-function countLines({ trait = '' }: Told, other: Told): number {
-  const lines = new Set(trait.split('\n'));
-  return other.trait?.split('\n').filter((line) => lines.has(line)).length ?? 0;
+const factsOf = ({ facts, trait = '' }: Told): readonly string[] =>
+  (facts ?? trait).split('\n').filter(Boolean);
+
+/** How much is told of both. */
+function countFacts(one: Told, other: Told): number {
+  const known = new Set(factsOf(one));
+  return factsOf(other).filter((fact) => known.has(fact)).length;
 }
 
-/** How much is said of both in the same words, where that is most of what is said of one. */
-function countWords(one: Told, other: Told): number {
-  const [words, others] = [new Set(wordsOf(one)), new Set(wordsOf(other))];
-  const shared = [...words].filter((word) => others.has(word)).length;
-  return shared * 2 > Math.min(words.size, others.size) ? shared : 0;
-}
-
-/** The one of which most is said that is said of another as well: of several acts, some may be new. */
-function likestOf<T extends Told>(
-  things: readonly T[],
-  thing: T,
-  count: typeof countLines,
-): T | undefined {
-  const counts = things.map((other) => count(thing, other));
+/** The one of which most is told that is told of another as well: of several acts, some may be new. */
+export function likestOf<T extends Told>(things: readonly T[], thing: T): T | undefined {
+  const counts = things.map((other) => {
+    const shared = countFacts(thing, other);
+    const isMost = shared * 2 > Math.min(factsOf(thing).length, factsOf(other).length);
+    return isMost ? shared : 0;
+  });
   const most = Math.max(...counts);
   const isAlone = most > 0 && counts.indexOf(most) === counts.lastIndexOf(most);
   return isAlone ? things[counts.indexOf(most)] : undefined;
 }
 
-/** Where somebody has got a new name, another may have taken the old one: each is described as before. */
-function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
-  const traitsOfNew = (things: readonly T[], others: readonly T[]) => {
-    const names = new Set(others.map(({ name }) => name));
-    return new Set(
-      things.filter(({ name }) => !names.has(name)).flatMap(({ trait = [] }) => trait),
+/**
+ * Whoever bears a name now may be another than who bore it: then one of them is described as somebody else is.
+ * One fact is less than a name, since positions change hands.
+ */
+const findTaken =
+  <T extends Told>(now: readonly T[], before: readonly T[]) =>
+  (thing: Told, was: Told): boolean => {
+    if (thing.facts === was.facts && thing.trait === was.trait) return false;
+    const own = countFacts(thing, was) + 1;
+    return (
+      now.some((other) => countFacts(other, was) > own) ||
+      before.some((other) => countFacts(thing, other) > own)
     );
   };
-  const [came, gone] = [traitsOfNew(now, before), traitsOfNew(before, now)];
-  return ({ trait }: Told, was: Told): boolean =>
-    came.size > 0 && gone.has(trait ?? '') && trait !== was.trait && came.has(was.trait ?? '');
-}
 
 /** Finds for each thing what it stands behind, by what is known of the others. */
 function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T | undefined) {
@@ -177,18 +186,13 @@ export function knowAgain<T extends Told>(
   pair((thing) => `${placeOf(thing)} ${thing.name}`, isTaken);
   if (known.size === now.length) return known;
   pair(({ name }) => name, isTaken);
-  const pairLikest = (isMeant: (thing: T) => unknown, count: typeof countLines) => {
-    const described = now.filter((thing) => isMeant(thing) && !known.has(thing));
-    const gone = before.filter((thing) => isMeant(thing) && !found.has(thing));
-    for (const thing of described) {
-      const was = likestOf(gone, thing, count);
-      if (was && likestOf(described, was, count) === thing) know(thing, was);
-    }
-  };
-  pairLikest(({ trait }) => trait, countLines);
+  const came = now.filter((thing) => !known.has(thing));
+  const gone = before.filter((thing) => !found.has(thing));
+  for (const thing of came) {
+    const was = likestOf(gone, thing);
+    if (was && likestOf(came, was) === thing) know(thing, was);
+  }
   pair(({ source }) => placeKey(source), contradict);
-  // Neither place nor order tells several apart whose documents have new names as well.
-  pairLikest(hasOwnDocument, countWords);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),

@@ -24,6 +24,8 @@ export interface Told {
   readonly within?: string;
   /** What tells it from others: the position of a person, the first words of a rule, the acts of a volume. */
   readonly trait?: string;
+  /** All that they say of a person or a rule, each fact in a line of its own. */
+  readonly facts?: string;
   /** A digest of each thing that they said of it: what the archive only repeats, it says as they do now. */
   readonly said?: Readonly<Record<string, string>>;
 }
@@ -120,6 +122,8 @@ export interface ArchiveRole {
   readonly motivation?: string;
   readonly arc?: string;
   readonly relations?: readonly RoleRelation[];
+  /** All that the documents say, as they are read: the archive keeps it only to know this one again. */
+  readonly facts?: string;
 }
 
 export interface RoleFaction {

@@ -96,7 +96,7 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     return [call({ ...said, ...reported, ...(source && { source }) }, name)];
   });
   const told = met.map(({ thing, former, key }) => {
-    const name = renamed.get(key) ?? key;
+    const name = renamed.get(key) ?? (key || thing.name);
     const names = new Set([...(former?.formerly ?? []), former?.key ?? name]);
     const formerly = [...names].filter((one) => one !== name);
     return {
@@ -271,7 +271,7 @@ export function followNamesAndPlaces(
     ['kind', 'title', 'motivation', 'arc'],
     met.roles,
     ({ name }) => name,
-    (row, name) => ({ ...row, name }),
+    ({ facts: _, ...row }, name) => ({ ...row, name }),
   );
   const rules = followRows(
     settings?.rules ?? [],

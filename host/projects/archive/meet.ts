@@ -1,6 +1,6 @@
 import { uniteRoles } from '../../../lib/archive/people';
 import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
-import { contradict, knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
+import { contradict, knowAgain, likestOf, placeKey, thingsIn } from '../../../lib/archive/told';
 import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
 
 /** One thing of which the documents tell. */
@@ -8,7 +8,7 @@ export interface Met {
   readonly thing: Told;
   /** The same at the last look. */
   readonly former?: Told;
-  /** How the archive finds it, or is to find it. */
+  /** How the archive finds it, or is to find it. Empty while it still calls another one so. */
   readonly key: string;
 }
 
@@ -52,8 +52,12 @@ function find(
   const told = new Set(documented.map(({ key }) => key));
   const others = rows.filter(({ key }) => !told.has(key));
   const renamedFrom = knowRenamed(known, documented, rows);
+  // What the agent has read in a list may get a name and a document of its own at once. The list stays where it is.
+  const described = others.flatMap((row) => (row.facts ? { ...row, source: undefined } : []));
+  const describedAs = (thing: Told) =>
+    others.some(({ name }) => name === thing.name) ? undefined : likestOf(described, thing);
   return now.map((thing) => {
-    const former = known.get(thing) ?? renamedFrom(thing);
+    const former = known.get(thing) ?? renamedFrom(thing) ?? describedAs(thing);
     const { source, name } = former ?? thing;
     // 卷2 may be another one than that which has gone.
     const isSamePlace = (row: Told) =>
@@ -84,12 +88,19 @@ function withoutNames(...lists: readonly (readonly Told[])[]): readonly (readonl
   if (names.length === Math.max(...lists.map(({ length }) => length))) return lists;
   const plain = (text: string) => names.reduce((rest, name) => rest.replaceAll(name, ''), text);
   return lists.map((list) =>
-    list.map((one) => (one.trait ? { ...one, trait: plain(one.trait) } : one)),
+    list.map((one) => ({
+      ...one,
+      ...(one.trait && { trait: plain(one.trait) }),
+      ...(one.facts && { facts: plain(one.facts) }),
+    })),
   );
 }
 
-const named = (found: readonly Found[]): readonly Met[] =>
-  found.map((one) => ({ ...one, key: one.key ?? one.thing.key }));
+function named(found: readonly Found[]): readonly Met[] {
+  const borne = new Set(found.map(({ key }) => key));
+  const nameOf = ({ key }: Told) => (borne.has(key) ? '' : key);
+  return found.map((one) => ({ ...one, key: one.key ?? nameOf(one.thing) }));
+}
 
 /**
  * Volumes and acts keep the number that they first had, since others come before them. What is new gets its own
@@ -165,16 +176,18 @@ export function asArchived(
 ): ProjectArchive {
   const [personOf, ruleOf] = [keysOf(roles), keysOf(rules)];
   const [volumeOf, actOf] = [keysOf(volumes), keysOf(acts)];
-  const people = characters?.roles?.map((person) => {
+  const people = characters?.roles?.flatMap(({ facts: _, ...person }) => {
     const name = personOf(person.name);
     // What the documents took for the position must not be read so again.
-    return { ...person, name, ...(name === person.title && { title: person.name }) };
+    return name ? { ...person, name, ...(name === person.title && { title: person.name }) } : [];
+  });
+  const worldRules = settings?.rules?.flatMap((rule) => {
+    const title = ruleOf(rule.title);
+    return title ? { ...rule, title } : [];
   });
   return {
     ...others,
-    ...(settings?.rules && {
-      settings: { rules: settings.rules.map((rule) => ({ ...rule, title: ruleOf(rule.title) })) },
-    }),
+    ...(worldRules && { settings: { rules: worldRules } }),
     ...(people && { characters: { roles: uniteRoles(people) } }),
     ...(plot?.volumes && {
       plot: {

@@ -823,3 +823,57 @@ test.each(looks)(
     ]);
   },
 );
+
+test.each([
+  ['a father who is new takes the name of his son', ['金九爷', '金十爷', '柳三娘'], '金十爷'],
+  ['two swap their names', ['柳三娘', '金九爷'], '柳三娘'],
+  ['one gets another name and position', ['金小九', '柳三娘'], '金小九'],
+])('%s, and all are who they were', async (_, names, heir) => {
+  const rows = {
+    father: '铁匠 | 61 | 回到北方 | 儿子',
+    son: '药铺学徒 | 19 | 把方子传下去 | 师父',
+    healer: '郎中 | 40 | 还清父亲的债 | 徒弟',
+  };
+  const table = (...people: readonly (readonly [string, string])[]) =>
+    write({
+      '人物.md': `# 人物\n| 姓名 | 身份 | 年龄 | 要什么 | 家人 |\n|--|--|--|--|--|\n${people
+        .map(([name, row]) => `| ${name} | ${row} |`)
+        .join('\n')}`,
+    });
+  await table(['金九爷', rows.son], ['柳三娘', rows.healer]);
+  await refreshProjectDomain(project.id);
+  await edit(
+    { path: '/archive/characters/roles[金九爷]/arc', value: '出师' },
+    { path: '/archive/characters/roles[柳三娘]/relations', value: [{ target: '金九爷' }] },
+  );
+  const son = names.includes('金小九') ? rows.son.replace('药铺学徒', '坐堂大夫') : rows.son;
+  const told = names.length > 2 ? [rows.father, son, rows.healer] : [son, rows.healer];
+  await table(...names.map((name, at) => [name, told[at] ?? ''] as const));
+  await rescanProjectDomain(project.id);
+  const { roles = [] } = (await archive())?.characters ?? {};
+  expect(roles.map(({ name }) => name)).toEqual(names);
+  expect(roles.filter(({ arc }) => arc).map(({ name }) => name)).toEqual([heir]);
+  expect(roles.at(-1)?.relations).toEqual([{ target: heir }]);
+});
+
+test('a rule that the agent has read in a table remains one with a document and a name of its own', async () => {
+  const source = { file: '设定/规矩.md', heading: '规矩' };
+  const table = (...rows: readonly string[]) =>
+    write({ [source.file]: `# 规矩\n| 名称 | 说明 |\n|--|--|\n${rows.join('\n')}\n` });
+  await table('| 骨笛 | 听见第三声必须停下 |', '| 夜禁 | 子时以后不点灯 |', '| 船税 | 十抽一 |');
+  await refreshProjectDomain(project.id);
+  const rules = [
+    { title: '骨笛', note: '听见第三声必须停下', source },
+    { title: '夜禁', note: '子时以后不点灯', source },
+    { title: '船税', note: '十抽一', source },
+  ];
+  await edit(
+    { path: '/archive/settings/rules[规矩]', op: 'delete' },
+    { path: '/archive/settings/rules', op: 'append', value: rules },
+  );
+  await table('| 夜禁 | 子时以后不点灯 |', '| 船税 | 十抽一 |');
+  await write({ '设定/走阴.md': '# 走阴\n听见第三声必须停下。\n' });
+  await rescanProjectDomain(project.id);
+  const titles = (await archive())?.settings?.rules?.map(({ title }) => title).sort();
+  expect(titles).toEqual(['夜禁', '船税', '走阴'].sort());
+});
