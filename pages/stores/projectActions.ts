@@ -6,6 +6,7 @@ import type { ListedProject, ProjectLocation } from '../bridge/projectOperations
 import { track } from './analytics';
 import type { ConversationStoreAccess, SharedActions } from './conversationState';
 import { forgetComposers } from './documents/keptComposers';
+import { forgetDraft, keptDrafts } from './documents/keptDrafts';
 import { flushEdits } from './documents/saveDocument';
 import { errorText } from './errorText';
 import { folderRequest } from './folderRequest';
@@ -82,10 +83,7 @@ export function projectActions(
       projects: [project, ...get().projects.filter(({ id }) => id !== project.id)],
       projectConversations: { [project.id]: [], ...get().projectConversations },
     });
-    if (known.has(project.id)) {
-      get().openProject(project);
-      return;
-    }
+    if (known.has(project.id)) return get().openProject(project);
     get().createConversationForProject(project);
     showWork();
   }
@@ -173,16 +171,19 @@ export function projectActions(
     async deleteProject(project) {
       const { id, name } = project;
       const loss = await findLoss(project);
+      // A folder of the author's own stays, and with it what was typed last.
+      await flushEdits();
+      const unsaved = loss === 'records' ? await keptDrafts(id).catch(() => []) : [];
+      const paths = unsaved.map(({ selectedFile }) => selectedFile?.path ?? '');
+      const words = `「${paths.join('」「')}」里还有没存进文件的文字，会一起删除：想留着，请先打开它确认。`;
       set({
         dialogRequest: {
           kind: 'confirm',
           destructive: true,
           title: '删除项目',
-          description: `确定删除「${name}」吗？${LOSSES[loss]}`,
+          description: `确定删除「${name}」吗？${LOSSES[loss]}${paths.length > 0 ? words : ''}`,
           confirmText: '删除',
           onConfirm: async () => {
-            // A folder of the author's own stays, and with it what was typed last.
-            await flushEdits();
             await bridge.deleteProject(id, loss === 'folder');
             track('project_deleted', { source: 'workspace' });
             // Its folder may come back as a work with the same id, and of another kind.
@@ -190,11 +191,10 @@ export function projectActions(
             if (site.projectId === id) site.resetProjectSite();
             const projects = get().projects.filter((project) => project.id !== id);
             if (threads.isSelected(id)) {
-              workspace().setSelectedFile(null);
+              workspace().closeFiles(() => true);
+              for (const path of paths) void forgetDraft(id, path);
               if (projects[0]) selectFirstConversation(access, projects[0].id);
-              else {
-                workspace().setSelection(null, null);
-              }
+              else workspace().setSelection(null, null);
             }
             const { [id]: conversations = [], ...projectConversations } =
               get().projectConversations;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ConversationRecord } from '../../shared/records/conversation';
+import type { KeptDraft } from '../../shared/records/draft';
 
 const host = vi.hoisted(() => ({
   /** Answers the lists that were asked for, in their order. */
@@ -7,6 +8,9 @@ const host = vi.hoisted(() => ({
   skills: [] as readonly string[],
   listFiles: async (): Promise<readonly string[]> => [],
   answerCloud: undefined as undefined | ((works: readonly object[]) => void),
+  takesFolder: true,
+  isDeleted: false,
+  drafts: [] as readonly KeptDraft[],
 }));
 const here = { id: 'here', location: 'local' };
 const inCloud = { id: 'there', location: 'cloud' };
@@ -20,6 +24,17 @@ vi.mock('../bridge/bridge', () => ({
       listSkills: async () => host.skills,
       listFiles: () => host.listFiles(),
       listProjects: async () => [here],
+      takesFolderAlong: async () => host.takesFolder,
+      readDrafts: async (_id: string, kind: string) =>
+        host.drafts.filter((draft) => draft.kind === kind),
+      deleteProject: async () => {
+        host.isDeleted = true;
+      },
+      async writeFile() {
+        if (host.isDeleted) throw new Error('Project not found');
+        // Somebody else has written to the file.
+        return false;
+      },
       listCloudProjects: () =>
         new Promise((resolve) => {
           host.answerCloud = resolve;
@@ -32,7 +47,7 @@ vi.mock('../bridge/bridge', () => ({
 vi.stubGlobal('ResizeObserver', class {});
 const { useConversationStore } = await import('./conversationStore');
 const { useProjectSiteStore } = await import('./projectSiteStore');
-const { toast } = await import('./toastStore');
+const { toast, useToastStore } = await import('./toastStore');
 const { useWorkspaceStore } = await import('./workspaceStore');
 
 test('a conversation that begins while lists are read stays in them, and selected', async () => {
@@ -165,4 +180,29 @@ test('a deleted work leaves no overview behind, where its folder may come back a
     if (dialogRequest?.kind === 'confirm') await dialogRequest.onConfirm();
     expect(useProjectSiteStore.getState().projectId).toBe(left);
   }
+});
+
+test('whoever deletes a work hears of the words that wait outside its files, and of none once it is gone', async () => {
+  const store = useConversationStore.getState;
+  const workspace = useWorkspaceStore.getState;
+  const [path, text] = ['正文/第一章.md', '雾散。'];
+  host.drafts = [{ kind: 'document', name: path, startedFrom: '雾。', text }];
+  const ask = async (takesFolder: boolean) => {
+    host.takesFolder = takesFolder;
+    await store().deleteProject({ id: 'here', name: '雾渡', location: 'local' } as never);
+    const { dialogRequest } = store();
+    if (dialogRequest?.kind !== 'confirm') throw new Error('Nothing was asked.');
+    return dialogRequest;
+  };
+  useToastStore.getState().clear();
+  workspace().setSelection('here', null);
+  workspace().addRightPanelFileTab();
+  workspace().setSelectedFile({ path, content: '雾。' });
+  workspace().setDraftFileContent(text);
+  expect((await ask(true)).description).not.toContain(path);
+  const { description, onConfirm } = await ask(false);
+  expect(description).toContain(`「${path}」`);
+  await onConfirm();
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(useToastStore.getState().toasts).toEqual([]);
 });
