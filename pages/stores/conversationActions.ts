@@ -46,7 +46,7 @@ function deletionText(conversations: readonly ConversationRecord[]): string {
     .join('、');
   const more = count > LISTED_TITLES ? ` 等 ${count} 个` : '';
   const running = conversations.some(isRunning) ? BUSY : '';
-  return `${titles}${more}和其中的消息、改动记录会永久删除，算力记录与项目文件会保留。${running}`;
+  return `${titles}${more}和其中的消息、没发出的文字、改动记录会永久删除，算力记录与项目文件会保留。${running}`;
 }
 
 export function conversationActions(
@@ -174,7 +174,7 @@ export function conversationActions(
           kind: 'confirm',
           destructive: true,
           title: '删除对话',
-          description: `确定删除「${conversation.title}」吗？其中的消息和改动记录会永久删除，项目文件保持现在的样子。`,
+          description: `确定删除「${conversation.title}」吗？其中的消息、没发出的文字和改动记录会永久删除，项目文件保持现在的样子。`,
           confirmText: '删除',
           onConfirm: async () => {
             await bridge.deleteConversation(project.id, conversation.id);
