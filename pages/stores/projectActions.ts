@@ -99,7 +99,6 @@ export function projectActions(
       });
       threads.setMessages(conversationKey(project.id), []);
       workspace().setSelection(project.id, null);
-      workspace().openNewSheet();
       showWork();
     },
 
@@ -171,7 +170,6 @@ export function projectActions(
     async deleteProject(project) {
       const { id, name } = project;
       const loss = await findLoss(project);
-      // A folder of the author's own stays, and with it what was typed last.
       await flushEdits();
       const unsaved = loss === 'records' ? await keptDrafts(id).catch(() => []) : [];
       const paths = unsaved.map(({ selectedFile }) => selectedFile?.path ?? '');
@@ -184,6 +182,8 @@ export function projectActions(
           description: `确定删除「${name}」吗？${LOSSES[loss]}${paths.length > 0 ? words : ''}`,
           confirmText: '删除',
           onConfirm: async () => {
+            // A folder of the author's own stays, and with it what was typed last.
+            await flushEdits();
             await bridge.deleteProject(id, loss === 'folder');
             track('project_deleted', { source: 'workspace' });
             // Its folder may come back as a work with the same id, and of another kind.
