@@ -185,12 +185,12 @@ export function watchWriters(
   return {
     whoWrote: ask,
     /**
-     * What the author has done to a file since the first snapshot and not taken back, and others as well where the
-     * change is this run's own: each then answers for its own text, and an undo finds that of the other.
+     * What the author has done to a file since the first snapshot and not taken back, and others as well where this
+     * run may have written: each then answers for its own text, and an undo finds that of the other.
      */
     stepsOf(path: string): OthersStep[] {
       const known = writings.get(path) ?? [];
-      const { isOwn } = ask(path);
+      const isOwn = ask(path).isOwn || known.some(({ by }) => by.includes(runId));
       return known.flatMap(({ by, left }, index) => {
         const found = index > 0 ? known[index - 1]?.left : firstText(path);
         const isOthers = isOwn && !by.includes(runId) && isKept(found) && isKept(left);
