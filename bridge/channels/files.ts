@@ -57,8 +57,8 @@ export const fileChannels = {
       directoryPath?: string,
     ) => CopyExternalFilesResult
   >('files:copyExternal', { defaults: [undefined, undefined, ''] }),
-  /** The paths whose change could be applied again: their files are as they were before it. */
-  listRevertedFiles:
+  /** The ids of those that could be applied again: their files are as they were before them. */
+  listRevertedChanges:
     request<(projectId: string, changes: readonly ProjectFileChange[]) => string[]>(
       'files:reverted',
     ),

@@ -46,7 +46,7 @@ test('what was done counts as done, though the disk with the lists is full', asy
   await writeFile(chapter, '雾又起了。');
   const change = { id: 'c', action: 'modify', path: '第一章.md', status: 'applied' } as const;
   const texts = { previousContent: '雾散了。', nextContent: '雾又起了。' };
-  expect(await revertProjectFileChanges(id, [{ ...change, ...texts }])).toEqual({
+  expect(await revertProjectFileChanges(id, [{ ...change, ...texts }])).toMatchObject({
     reverted: ['第一章.md'],
     skipped: [],
   });

@@ -12,7 +12,7 @@ import { deleteProjectFile, writeProjectFile } from './projectFiles';
 import { searchProjectFiles } from './projectSearch';
 import {
   applyProjectFileChanges,
-  listRevertedFiles,
+  listRevertedChanges,
   revertProjectFileChanges,
 } from './revertChanges';
 import { snapshotProjectFiles } from './snapshots';
@@ -39,6 +39,11 @@ async function changesOf(before: Files, run: Files): Promise<ProjectFileChange[]
   return detectProjectFileChanges(project, snapshot);
 }
 
+async function revertedPaths(changes: readonly ProjectFileChange[]): Promise<string[]> {
+  const ids = await listRevertedChanges(project.id, changes);
+  return changes.filter(({ id }) => ids.includes(id)).map(({ path }) => path);
+}
+
 beforeEach(async () => {
   project = await createProject({ name: '雾渡' });
 });
@@ -48,14 +53,10 @@ test('of a half undone reply both halves are known by their files', async () => 
     { '改.md': '一', '删.md': '二', '我.md': '三' },
     { '改.md': '四', '删.md': null, '我.md': '五', '新.md': '六', '书.bin': Buffer.from([0]) },
   );
-  expect(await listRevertedFiles(project.id, changes)).toEqual([]);
+  expect(await revertedPaths(changes)).toEqual([]);
   await lay({ '我.md': '我的', '书.bin': null });
   await revertProjectFileChanges(project.id, changes);
-  expect((await listRevertedFiles(project.id, changes)).sort()).toEqual([
-    '删.md',
-    '改.md',
-    '新.md',
-  ]);
+  expect((await revertedPaths(changes)).sort()).toEqual(['删.md', '改.md', '新.md']);
 });
 
 const long = '长'.repeat(100_000);
@@ -163,15 +164,15 @@ test('changes go back and forth any number of times', async () => {
   const changes = await changesOf(before, after);
   for (let round = 0; round < 2; round++) {
     const reverted = await revertProjectFileChanges(project.id, changes);
-    expect(reverted).toEqual({ reverted: ['d/新.md', 'b/c.md', 'a.md'], skipped: [] });
+    expect(reverted).toMatchObject({ reverted: ['d/新.md', 'b/c.md', 'a.md'], skipped: [] });
     expect([await read('a.md'), await read('b/c.md'), await readdir(at('d'))]).toEqual([
       '\uFEFF一',
       '二',
       [],
     ]);
-    expect(await listRevertedFiles(project.id, changes)).toEqual(['b/c.md', 'a.md', 'd/新.md']);
+    expect(await revertedPaths(changes)).toEqual(['d/新.md', 'a.md', 'b/c.md']);
     const applied = await applyProjectFileChanges(project.id, changes);
-    expect(applied).toEqual({ applied: ['b/c.md', 'a.md', 'd/新.md'], skipped: [] });
+    expect(applied).toMatchObject({ applied: ['b/c.md', 'a.md', 'd/新.md'], skipped: [] });
     expect([await read('a.md'), await read('d/新.md'), await readdir(at('b'))]).toEqual([
       '三\r\n',
       '四',
@@ -451,10 +452,10 @@ test('a document that became a folder, and a folder that became one, go back and
       '雾',
       '渡',
     ]);
-    expect((await listRevertedFiles(project.id, changes)).sort()).toEqual(paths);
+    expect((await revertedPaths(changes)).sort()).toEqual(paths);
     expect((await applyProjectFileChanges(project.id, changes)).skipped).toEqual([]);
     expect([await read('人物/林遥.md'), await read('卷')]).toEqual(['舟', '雾渡']);
-    expect(await listRevertedFiles(project.id, changes)).toEqual([]);
+    expect(await revertedPaths(changes)).toEqual([]);
   }
 });
 
@@ -465,7 +466,7 @@ test('what a run made and its record does not hold comes back as well', async ()
     expect((await revertProjectFileChanges(project.id, changes)).skipped).toEqual([]);
     expect(await readdir(project.folderPath)).toEqual(['README.md', '改.md']);
     expect(await read('改.md')).toBe('一');
-    expect(await listRevertedFiles(project.id, changes)).toHaveLength(3);
+    expect(await revertedPaths(changes)).toHaveLength(3);
     expect((await applyProjectFileChanges(project.id, changes)).skipped).toEqual([]);
     for (const [path, content] of Object.entries(run)) {
       expect(await readFile(at(path))).toEqual(Buffer.from(content));
@@ -527,10 +528,10 @@ test('a long text and a foreign document that an agent changed or deleted come b
     for (const [path, content] of Object.entries(before)) {
       expect(await readFile(at(path))).toEqual(Buffer.from(content));
     }
-    expect(await listRevertedFiles(project.id, changes)).toHaveLength(3);
+    expect(await revertedPaths(changes)).toHaveLength(3);
     expect((await applyProjectFileChanges(project.id, changes)).skipped).toEqual([]);
     expect([await read('全书.txt'), await read('旧稿.txt')]).toEqual([`${long}。`, '雾渡']);
-    expect(await listRevertedFiles(project.id, changes)).toEqual([]);
+    expect(await revertedPaths(changes)).toEqual([]);
   }
 });
 

@@ -9,7 +9,7 @@ import { deleteProjectFile, readProjectFile, writeProjectFile } from './projectF
 import { searchProjectFiles } from './projectSearch';
 import {
   applyProjectFileChanges,
-  listRevertedFiles,
+  listRevertedChanges,
   revertProjectFileChanges,
 } from './revertChanges';
 
@@ -23,7 +23,7 @@ export const fileHandlers: Served<typeof fileChannels, Page> = {
   deleteProjectFile,
   chooseExternalFiles,
   copyExternalFiles,
-  listRevertedFiles,
+  listRevertedChanges,
   applyFileChanges: applyProjectFileChanges,
   revertFileChanges: revertProjectFileChanges,
   readImageDataUrl,

@@ -10,7 +10,6 @@ import type {
   FileChangeApplyResult,
   FileChangeRevertResult,
   ProjectFileChange,
-  SkippedFileChange,
 } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { isMostlyIn } from '../../shared/textLikeness';
@@ -135,27 +134,31 @@ const MOVED_TOGETHER = '它和另一个文件一起移动过，那个文件已�
 const isSame = (one: Buffer | undefined, other: Buffer | undefined): boolean =>
   one && other ? one.equals(other) : one === other;
 
-/**
- * Makes one change of two to a file, between which its author has written in other lines. Where another run has
- * written there too, each of them can only be taken back step by step.
- */
-function joinChanges(changes: readonly ProjectFileChange[]): ProjectFileChange[] {
-  const joined: ProjectFileChange[] = [];
+/** Changes to one file that go back, or come again, as one. */
+interface JoinedChange extends ProjectFileChange {
+  readonly ids: readonly string[];
+}
+
+/** Makes one change of two to a file, between which somebody else has written in other lines. */
+function joinChanges(changes: readonly ProjectFileChange[]): JoinedChange[] {
+  const joined: JoinedChange[] = [];
   for (const change of changes.toReversed()) {
     const later = joined.at(-1);
     const texts = [later && textBefore(later), change.nextContent, textBefore(change)];
     const [now, left, before] = texts.map((text) => text?.split('\n'));
-    const isOneFile = later?.path === change.path && !change.hasOtherWriter;
-    const merged = isOneFile && now && left && before && merge(now, left, before);
-    if (!merged || merged.conflict) joined.push(change);
-    else joined.splice(-1, 1, { ...later, previousContent: merged.result.join('\n') });
+    const merged = later?.path === change.path && now && left && before && merge(now, left, before);
+    if (!merged || merged.conflict) joined.push({ ...change, ids: [change.id] });
+    else {
+      const previousContent = merged.result.join('\n');
+      joined.splice(-1, 1, { ...later, ids: [...later.ids, change.id], previousContent });
+    }
   }
   return joined.reverse();
 }
 
 /** The last change of each path, which is the one that counts, from the last path to the first. */
-function lastChanges(changes: readonly ProjectFileChange[]): Map<string, ProjectFileChange> {
-  const last = new Map<string, ProjectFileChange>();
+function lastChanges(changes: readonly JoinedChange[]): Map<string, JoinedChange> {
+  const last = new Map<string, JoinedChange>();
   for (const change of changes.toReversed()) {
     const path = normalizeRelativePath(change.path);
     if (path && !last.has(path)) last.set(path, change);
@@ -175,8 +178,8 @@ async function isReverted(
   return isAsBefore(path, change);
 }
 
-/** Tells from the files themselves which changes have been taken back. */
-export async function listRevertedFiles(
+/** Tells from the files themselves which changes have been taken back, by their ids. */
+export async function listRevertedChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<string[]> {
@@ -188,7 +191,7 @@ export async function listRevertedFiles(
       // What cannot be compared any more cannot be applied either.
       .catch(() => false),
   );
-  return last.flatMap(([path], index) => (areReverted[index] ? [path] : []));
+  return last.flatMap(([, { ids }], index) => (areReverted[index] ? ids : []));
 }
 
 /** One of the two ways: back to what was before a run, or to what the run had made. */
@@ -258,11 +261,7 @@ async function restoreLost(
  * Brings each file to what it was before or after the change. The last change of a path counts, and a
  * file that the author has touched since is left alone, with all that was moved together with it.
  */
-async function restore(
-  projectId: string,
-  changes: readonly ProjectFileChange[],
-  way: Way,
-): Promise<{ readonly done: string[]; readonly skipped: SkippedFileChange[] }> {
+async function restore(projectId: string, changes: readonly JoinedChange[], way: Way) {
   const project = await requireProject(projectId);
   // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
   // changed the case of its name would otherwise stand in its own way and be gone in the end.
@@ -275,7 +274,7 @@ async function restore(
     last.get(normalizeRelativePath(change.path)) === change;
   const held = new Set(changes.filter((change) => !isLast(change)).map((one) => groups.get(one)));
   const isHeld = (change: ProjectFileChange) => held.has(groups.get(change));
-  const rewritten: ProjectFileChange[] = [];
+  const rewritten: JoinedChange[] = [];
   /** Why a file was left alone; nothing, where it was not. */
   const outcome = new Map<string, string | undefined>();
 
@@ -308,22 +307,23 @@ async function restore(
 
   const done = [...outcome].flatMap(([path, reason]) => (reason === undefined ? [path] : []));
   const skipped = [...outcome].flatMap(([path, reason]) => (reason ? [{ path, reason }] : []));
+  const changeIds = done.flatMap((path) => last.get(path)?.ids ?? []);
   if (done.length > 0) await touchProject(projectId);
-  return { done, skipped };
+  return { done, changeIds, skipped };
 }
 
 export async function revertProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeRevertResult> {
-  const { done, skipped } = await restore(projectId, joinChanges(changes), back);
-  return { reverted: done, skipped };
+  const { done, ...rest } = await restore(projectId, joinChanges(changes), back);
+  return { reverted: done, ...rest };
 }
 
 export async function applyProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeApplyResult> {
-  const { done, skipped } = await restore(projectId, joinChanges(changes), again);
-  return { applied: done, skipped };
+  const { done, ...rest } = await restore(projectId, joinChanges(changes), again);
+  return { applied: done, ...rest };
 }

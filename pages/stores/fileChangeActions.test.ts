@@ -8,13 +8,17 @@ vi.stubGlobal('window', {
     setItem: (key: string, text: string) => kept.set(key, text),
   },
 });
-/** The files that are as they were before. */
+/** The changes before which their files were as they are. */
 const asBefore = vi.hoisted((): string[] => []);
 vi.mock('../bridge/bridge', () => ({
   bridge: {
-    revertFileChanges: async () => ({ reverted: ['正文/第一章.md'], skipped: [] }),
-    applyFileChanges: async () => ({ applied: ['正文/第一章.md'], skipped: [] }),
-    listRevertedFiles: async () => asBefore,
+    revertFileChanges: async () => ({
+      reverted: ['正文/第一章.md'],
+      changeIds: ['1'],
+      skipped: [],
+    }),
+    applyFileChanges: async () => ({ applied: ['正文/第一章.md'], changeIds: ['1'], skipped: [] }),
+    listRevertedChanges: async () => asBefore,
   },
 }));
 
@@ -43,15 +47,16 @@ async function openPage() {
 }
 
 test('what the author took back stays marked so the next day, until it is put in again', async () => {
-  // Somebody has written to the file since, and nothing in it tells of the undo.
+  // Somebody has written to the file since, and nothing in it tells of the undo. An earlier change stays.
   const today = await openPage();
-  today.revertChangedFiles([change]);
+  const both = [{ ...change, id: '0' }, change];
+  today.revertChangedFiles(both);
   await today.confirm();
   const tomorrow = await openPage();
-  expect([...(await tomorrow.findRevertedFiles([change])).values()]).toEqual(['已撤销']);
+  expect([...(await tomorrow.findRevertedChanges(both))]).toEqual([['1', '已撤销']]);
   tomorrow.applyChangedFiles([change]);
   await tomorrow.confirm();
-  expect((await (await openPage()).findRevertedFiles([change])).size).toBe(0);
+  expect((await (await openPage()).findRevertedChanges([change])).size).toBe(0);
 });
 
 test.each([
@@ -59,9 +64,9 @@ test.each([
   // Applied again, it would stand in two places.
   ['moved its new file', 'create', '后来移走', '不在原处'],
 ] as const)('a reply is not undone by a later one that %s', async (_how, action, first, second) => {
-  asBefore.splice(0, 1, change.path);
-  const { findRevertedFiles } = await openPage();
+  asBefore.splice(0, 2, '1', '2');
+  const { findRevertedChanges } = await openPage();
   const stateAfter = async (id: string) =>
-    (await findRevertedFiles([{ ...change, id, action }])).get(change.path);
+    (await findRevertedChanges([{ ...change, id, action }])).get(id);
   expect([await stateAfter('1'), await stateAfter('2')]).toEqual([first, second]);
 });

@@ -12,25 +12,20 @@ import { allChangesOf } from './fileChanges';
 import type { ThreadMessage } from './messages/threadMessage';
 import { readJsonEntry, writeEntry } from './pageStorage';
 import { useProjectSiteStore } from './projectSiteStore';
-import { type UndoFacts, undoQuestion } from './undoQuestion';
+import { pathsOf, type UndoFacts, undoQuestion } from './undoQuestion';
 import { useWorkspaceStore } from './workspaceStore';
 
 type FileChangeBatch = readonly ProjectFileChange[];
 
-/** By their paths, the files in which a change does not stand any more, and what has become of it. */
-export type RevertedFiles = ReadonlyMap<string, '已撤销' | '不在原处' | '后来移走'>;
+/** By their ids, the changes that do not stand any more, and what has become of them. */
+export type RevertedChanges = ReadonlyMap<string, '已撤销' | '不在原处' | '后来移走'>;
 
 /** What an author does with the changes that a reply has made. */
 export interface FileChangeActions {
   reviewChangedFiles(changes: FileChangeBatch, focusPath?: string): void;
   revertChangedFiles(changes: FileChangeBatch, facts?: UndoFacts): void;
   applyChangedFiles(changes: FileChangeBatch): void;
-  findRevertedFiles(changes: FileChangeBatch): Promise<RevertedFiles>;
-}
-
-interface ChangeOutcome {
-  readonly done: readonly string[];
-  readonly skipped: readonly SkippedFileChange[];
+  findRevertedChanges(changes: FileChangeBatch): Promise<RevertedChanges>;
 }
 
 const opposite = { create: 'delete', delete: 'create', modify: 'modify' } as const;
@@ -52,31 +47,23 @@ const directions = {
     partly: '无法撤销全部变更',
     completely: '撤销完成',
     failed: '无法撤销变更',
-    run: async (projectId: string, changes: FileChangeBatch): Promise<ChangeOutcome> => {
-      const { reverted, skipped } = await bridge.revertFileChanges(projectId, changes);
-      return { done: reverted, skipped };
-    },
   },
   apply: {
     title: '重新应用文件变更',
     question: (changes: FileChangeBatch) =>
-      `将尝试重新应用这条回复对 ${new Set(changes.map(({ path }) => path)).size} 个文件的本地修改。若文件已在撤销后被改动，会自动跳过以避免覆盖新内容。`,
+      `将尝试重新应用这条回复对 ${pathsOf(changes).length} 个文件的本地修改。若文件已在撤销后被改动，会自动跳过以避免覆盖新内容。`,
     verb: '重新应用',
     event: 'file_change_applied',
     partly: '无法重新应用全部变更',
     completely: '重新应用完成',
     failed: '无法重新应用变更',
-    run: async (projectId: string, changes: FileChangeBatch): Promise<ChangeOutcome> => {
-      const { applied, skipped } = await bridge.applyFileChanges(projectId, changes);
-      return { done: applied, skipped };
-    },
   },
 } as const;
 
 const LISTED_SKIPS = 3;
 
-function outcomeText(verb: string, { done, skipped }: ChangeOutcome): string {
-  const sentence = `已${verb} ${done.length} 个文件。`;
+function outcomeText(verb: string, count: number, skipped: readonly SkippedFileChange[]): string {
+  const sentence = `已${verb} ${count} 个文件。`;
   if (skipped.length === 0) return sentence;
   const listed = skipped
     .slice(0, LISTED_SKIPS)
@@ -136,22 +123,23 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     try {
       // What was typed a moment ago is in no file yet.
       await flushEdits();
-      const outcome = await words.run(projectId, changes);
-      const done = changes.filter(({ path }) => outcome.done.includes(path));
-      noteUndone(
-        done.map(({ id }) => id),
-        direction === 'revert',
-      );
-      await followMoves(projectId, direction === 'apply' ? done : done.map(takenBack));
-      await followChanges(projectId, outcome.done);
+      const isBack = direction === 'revert';
+      const { changeIds, skipped } = isBack
+        ? await bridge.revertFileChanges(projectId, changes)
+        : await bridge.applyFileChanges(projectId, changes);
+      const done = changes.filter(({ id }) => changeIds.includes(id));
+      const paths = pathsOf(done);
+      noteUndone(changeIds, isBack);
+      await followMoves(projectId, isBack ? done.map(takenBack) : done);
+      await followChanges(projectId, paths);
       workspace().bumpFileTreeRefresh();
       useProjectSiteStore.getState().noteChange(projectId);
-      const text = outcomeText(words.verb, outcome);
-      if (outcome.skipped.length > 0 || outcome.done.length === 0) {
+      const text = outcomeText(words.verb, paths.length, skipped);
+      if (skipped.length > 0 || paths.length === 0) {
         tell(words.partly, text);
         return;
       }
-      track(words.event, { changeCount: outcome.done.length, result: 'success' });
+      track(words.event, { changeCount: paths.length, result: 'success' });
       tell(words.completely, text);
       await get()
         .refreshProjectData(projectId)
@@ -188,26 +176,30 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     },
     revertChangedFiles: ask('revert'),
     applyChangedFiles: ask('apply'),
-    async findRevertedFiles(changes) {
+    async findRevertedChanges(changes) {
       const { selectedProject, messages } = get();
       if (!selectedProject || changes.length === 0) return new Map();
       // The texts tell all that the diff does.
       const compared = changes.map(({ diff, ...change }) =>
         change.previousContent === undefined ? { diff, ...change } : change,
       );
-      const found = await bridge.listRevertedFiles(selectedProject.id, compared).catch(() => []);
-      const known = changes.filter(({ id }) => undone.has(id)).map(({ path }) => path);
-      // A new file that is gone may as well have been moved, or have another name.
-      const isMissing = (path: string) => {
-        const last = changes.findLast((change) => change.path === path);
-        return last?.action === 'create' && !undone.has(last.id);
-      };
-      // Chapters that got new numbers twice may have their first ones again, and nobody took that back.
+      const found = await bridge
+        .listRevertedChanges(selectedProject.id, compared)
+        .catch((): string[] => []);
       const later = pathsWrittenLater(messages, changes[0]);
-      const reverted = found.filter((path) => isMissing(path) || !later.has(path));
-      const missing = (path: string) => (later.has(path) ? '后来移走' : '不在原处');
+      const stateOf = ({ id, path, action }: ProjectFileChange) => {
+        if (undone.has(id)) return '已撤销';
+        if (!found.includes(id)) return undefined;
+        // A new file that is gone may as well have been moved, or have another name.
+        if (action === 'create') return later.has(path) ? '后来移走' : '不在原处';
+        // Chapters that got new numbers twice may have their first ones again, and nobody took that back.
+        return later.has(path) ? undefined : '已撤销';
+      };
       return new Map(
-        [...reverted, ...known].map((path) => [path, isMissing(path) ? missing(path) : '已撤销']),
+        changes.flatMap((change) => {
+          const state = stateOf(change);
+          return state ? [[change.id, state]] : [];
+        }),
       );
     },
   };

@@ -11,7 +11,7 @@ export interface UndoFacts {
 
 const NAMED = 3;
 
-const pathsOf = (changes: FileChangeBatch): string[] => [
+export const pathsOf = (changes: FileChangeBatch): string[] => [
   ...new Set(changes.map(({ path }) => path)),
 ];
 

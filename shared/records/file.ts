@@ -72,10 +72,11 @@ export interface SkippedFileChange {
 
 export interface FileChangeRevertResult {
   readonly reverted: readonly string[];
+  /** Of several changes to one file, an earlier one may stay as it is. */
+  readonly changeIds: readonly string[];
   readonly skipped: readonly SkippedFileChange[];
 }
 
-export interface FileChangeApplyResult {
+export interface FileChangeApplyResult extends Omit<FileChangeRevertResult, 'reverted'> {
   readonly applied: readonly string[];
-  readonly skipped: readonly SkippedFileChange[];
 }

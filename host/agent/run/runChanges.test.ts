@@ -8,7 +8,7 @@ import { appendConversationMessage, createConversation } from '../../projects/co
 import { createProject } from '../../projects/newProject';
 import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
-import { followProjectFiles } from '../../workspace/fileChanges';
+import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import { readKeptSnapshot } from '../../workspace/keptSnapshot';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { applyProjectFileChanges, revertProjectFileChanges } from '../../workspace/revertChanges';
@@ -75,10 +75,8 @@ async function takeStep(run: Run, item: object, happens: Happens, later?: Happen
 }
 
 /** By a step that says which file it writes. */
-const patch = (run: Run, text: string) =>
-  takeStep(run, { type: 'file_change', changes: [{ path: chapter(), kind: 'update' }] }, () =>
-    appendFile(chapter(), text),
-  );
+const patch = (run: Run, text: string, write = () => appendFile(chapter(), text)) =>
+  takeStep(run, { type: 'file_change', changes: [{ path: chapter(), kind: 'update' }] }, write);
 
 /** What happens while a command is at work, which does not say whether it writes. */
 const duringCommand = (run: Run, happens: Happens, later?: Happens) =>
@@ -212,6 +210,35 @@ test('after any history an undo takes the last words of a run, and nothing else'
     await applyProjectFileChanges(project.id, changes);
     expect(await read(), story.join(', ')).toBe(done);
   }
+});
+
+test('of two replies that took turns in a chapter each goes back as a whole, and comes again', async () => {
+  await writeFile(chapter(), ['雾', '渡', '灯', '船', '桥'].join('\n\n'));
+  const runs = [begin(), begin()];
+  const files = await Promise.all(runs.map(follow));
+  const replace = async (from: string, to: string) =>
+    writeFile(chapter(), (await read()).replace(from, to));
+  for (const [index, word] of ['雾', '渡', '灯', '船', '桥'].entries()) {
+    const run = runs[index % 3];
+    if (run) await patch(run, '', () => replace(word, `${word}${index % 3 ? '乙' : '甲'}`));
+    else await replace(word, `${word}外`);
+  }
+  const done = await read();
+  expect(done.split('\n\n')).toEqual(['雾甲', '渡乙', '灯外', '船甲', '桥乙']);
+  const [first, second] = await Promise.all(
+    runs.map(async (run, index) => (await findChanges(run, files[index] as FollowedFiles)).changes),
+  );
+  for (const followed of files) await followed.end();
+  for (const run of runs) endRootRunWindow(run.id);
+
+  const { changeIds } = await revertProjectFileChanges(project.id, second ?? []);
+  expect((await read()).split('\n\n')).toEqual(['雾甲', '渡', '灯外', '船甲', '桥']);
+  expect(changeIds.toSorted()).toEqual(second?.map(({ id }) => id).sort());
+  await applyProjectFileChanges(project.id, second ?? []);
+  expect(await read()).toBe(done);
+  // The other has written there since.
+  expect((await revertProjectFileChanges(project.id, first ?? [])).changeIds).toEqual([]);
+  expect(await read()).toBe(done);
 });
 
 test.each([

@@ -54,13 +54,15 @@ export const projectAnswers = {
   }),
   readImageDataUrl: (projectId, path) =>
     refuses(`浏览器预览模式不支持读取本地图片：${projectId}/${path}`)(),
-  listRevertedFiles: () => [],
+  listRevertedChanges: () => [],
   applyFileChanges: (_projectId, changes) => ({
     applied: changes.map(({ path }) => path),
+    changeIds: changes.map(({ id }) => id),
     skipped: [],
   }),
   revertFileChanges: (_projectId, changes) => ({
     reverted: changes.map(({ path }) => path),
+    changeIds: changes.map(({ id }) => id),
     skipped: [],
   }),
   writeFile: () => true,

@@ -14,7 +14,8 @@ import {
   groupChangesByPath,
   type TouchedFile,
 } from '../../reading/diff/touchedFiles';
-import { useRevertedFiles } from '../../reading/diff/useRevertedFiles';
+import { useRevertedChanges } from '../../reading/diff/useRevertedChanges';
+import type { RevertedChanges } from '../../stores/fileChangeActions';
 import style from './ReviewChangesView.module.css';
 
 /** What one reply changed, file by file, to be read before deciding about it. */
@@ -28,7 +29,7 @@ export function ReviewChangesView({
   readonly onOpenFile: (path: string) => void;
 }) {
   const files = useMemo(() => groupChangesByPath(changes), [changes]);
-  const reverted = useRevertedFiles(changes);
+  const reverted = useRevertedChanges(changes);
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const sections = useRef(new Map<string, HTMLElement>());
 
@@ -66,7 +67,7 @@ export function ReviewChangesView({
             isOpen={!collapsed.has(file.path)}
             isAlone={open.length === 1 && open[0] === file}
             isFocused={file.path === focusPath}
-            reverted={reverted.get(file.path)}
+            reverted={reverted}
             onToggle={() => toggle(file.path)}
             onOpenFile={() => onOpenFile(file.path)}
             sectionRef={(section) => {
@@ -95,7 +96,7 @@ function FileChanges({
   /** The only open one has all the room there is. */
   readonly isAlone: boolean;
   readonly isFocused: boolean;
-  readonly reverted: string | undefined;
+  readonly reverted: RevertedChanges;
   readonly onToggle: () => void;
   readonly onOpenFile: () => void;
   readonly sectionRef: (section: HTMLElement | null) => void;
@@ -138,20 +139,20 @@ function FileChanges({
 }
 
 function OneChange({
-  change: { action, status, diff, previousContent, nextContent },
+  change: { id, action, status, diff, previousContent, nextContent },
   isAlone,
   reverted,
 }: {
   readonly change: ProjectFileChange;
   readonly isAlone: boolean;
-  readonly reverted: string | undefined;
+  readonly reverted: RevertedChanges;
 }) {
   const hasText = [diff, previousContent, nextContent].some((text) => text !== undefined);
   return (
     <>
       <div className="review-what">
         <span className="tag">{fileActionLabel(action)}</span>
-        {reverted ?? status}
+        {reverted.get(id) ?? status}
       </div>
       {hasText ? (
         <SideBySideDiff

@@ -38,7 +38,8 @@ vi.mock('../../bridge/bridge', () => {
       async revertFileChanges(_projectId: string, changes: readonly ProjectFileChange[]) {
         const asLeft = changes.filter(({ path, nextContent }) => disk.get(path) === nextContent);
         for (const { path } of asLeft) disk.delete(path);
-        return { reverted: asLeft.map(({ path }) => path), skipped: [] };
+        const changeIds = asLeft.map(({ id }) => id);
+        return { reverted: asLeft.map(({ path }) => path), changeIds, skipped: [] };
       },
       async writeFile(_projectId: string, path: string, content: string, startedFrom?: string) {
         await moment();

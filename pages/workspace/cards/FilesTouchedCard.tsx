@@ -3,7 +3,7 @@ import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { hasOtherWriter, summarizeFileChanges } from '../../reading/diff/touchedFiles';
-import { useRevertedFiles } from '../../reading/diff/useRevertedFiles';
+import { revertedState, useRevertedChanges } from '../../reading/diff/useRevertedChanges';
 import { useConversationStore } from '../../stores/conversationStore';
 import { unattributedChangeCount } from '../../stores/fileChanges';
 import { openProjectFile } from '../../stores/openProjectFile';
@@ -15,7 +15,8 @@ import { UndoButtons } from './UndoButtons';
 export function FilesTouchedCard({ events }: { readonly events: readonly RunEvent[] }) {
   const files = useMemo(() => summarizeFileChanges(events), [events]);
   const batch = useMemo(() => files.flatMap(({ changes }) => changes), [files]);
-  const reverted = useRevertedFiles(batch);
+  const reverted = useRevertedChanges(batch);
+  const isUndone = files.every((file) => revertedState(reverted, file) === '已撤销');
   const { reviewChangedFiles } = useConversationStore.getState();
   if (files.length === 0 && unattributedChangeCount(events) === 0) return null;
   return (
@@ -26,8 +27,7 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
         ) : (
           <>
             <h3>
-              {files.every(({ path }) => reverted.get(path) === '已撤销') ? '已撤销' : '已编辑'}{' '}
-              {files.length} 个文件
+              {isUndone ? '已撤销' : '已编辑'} {files.length} 个文件
             </h3>
             <ChangeCounts files={files} />
             <span className="grow" />

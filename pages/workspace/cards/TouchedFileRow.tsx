@@ -6,7 +6,8 @@ import {
   hasOtherWriter,
   type TouchedFile,
 } from '../../reading/diff/touchedFiles';
-import type { RevertedFiles } from '../../stores/fileChangeActions';
+import { revertedState } from '../../reading/diff/useRevertedChanges';
+import type { RevertedChanges } from '../../stores/fileChangeActions';
 
 /** A changed file in one line, with what can be done to it alone. */
 export function TouchedFileRow({
@@ -16,19 +17,20 @@ export function TouchedFileRow({
   children,
 }: {
   readonly file: TouchedFile;
-  readonly reverted: RevertedFiles;
+  readonly reverted: RevertedChanges;
   readonly onOpen: (path: string) => void;
   readonly children?: ReactNode;
 }) {
   const { path } = file;
+  const state = revertedState(reverted, file);
   const isGarbled = file.changes.some((change) => change.isGarbled);
   return (
     <div className="files-row">
       <button type="button" className="grow" title={path} onClick={() => onOpen(path)}>
-        <span className="what">{reverted.get(path) ?? changeActionLabel(file)}</span>
+        <span className="what">{state ?? changeActionLabel(file)}</span>
         <PathName path={path} className="grow" />
         {hasOtherWriter(file) && <span className="tag">另一对话也写过</span>}
-        {isGarbled && !reverted.has(path) && (
+        {isGarbled && !state && (
           <span
             className="tag tag-warning"
             title="这个文件不再是 UTF-8 编码。撤销会恢复原来的文字。"

@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Icon } from '../../kit/Icon';
 import { groupChangesByPath } from '../../reading/diff/touchedFiles';
-import { useRevertedFiles } from '../../reading/diff/useRevertedFiles';
+import { useRevertedChanges } from '../../reading/diff/useRevertedChanges';
 import { useConversationStore } from '../../stores/conversationStore';
 import { unattributedChangeCount, unattributedChangesOf } from '../../stores/fileChanges';
 import { TouchedFileRow } from './TouchedFileRow';
@@ -15,7 +15,7 @@ export function UnattributedFiles({ events }: { readonly events: readonly RunEve
   const known = useMemo(() => unattributedChangesOf(events), [events]);
   const files = useMemo(() => groupChangesByPath(isOpen ? known : []), [known, isOpen]);
   const changes = useMemo(() => files.flatMap((file) => file.changes), [files]);
-  const reverted = useRevertedFiles(changes);
+  const reverted = useRevertedChanges(changes);
   const { reviewChangedFiles } = useConversationStore.getState();
 
   const count = unattributedChangeCount(events);

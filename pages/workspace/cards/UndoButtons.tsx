@@ -1,7 +1,7 @@
 import type { ProjectFileChange } from '../../../shared/records/file';
 import { Button } from '../../kit/Button';
 import { useConversationStore } from '../../stores/conversationStore';
-import type { RevertedFiles } from '../../stores/fileChangeActions';
+import type { RevertedChanges } from '../../stores/fileChangeActions';
 
 type FileChangeBatch = readonly ProjectFileChange[];
 
@@ -17,7 +17,7 @@ export function UndoButtons({
   isAll = false,
 }: {
   readonly changes: FileChangeBatch;
-  readonly reverted: RevertedFiles;
+  readonly reverted: RevertedChanges;
   /** The one file that they are about. */
   readonly path?: string;
   readonly isUnattributed?: boolean;
@@ -26,10 +26,10 @@ export function UndoButtons({
   const { applyChangedFiles, revertChangedFiles } = useConversationStore.getState();
   const isMeant = (change: ProjectFileChange) => path !== undefined || !change.hasOtherWriter;
   // What a later reply has moved would come to stand in two places.
-  const isUndone = ({ path: place }: ProjectFileChange) =>
-    reverted.has(place) && reverted.get(place) !== '后来移走';
+  const isUndone = ({ id }: ProjectFileChange) =>
+    reverted.has(id) && reverted.get(id) !== '后来移走';
   const undone = changes.filter((change) => isMeant(change) && isUndone(change));
-  const standing = changes.filter((change) => isMeant(change) && !reverted.has(change.path));
+  const standing = changes.filter((change) => isMeant(change) && !reverted.has(change.id));
   const leftOut = changes.filter((change) => !isMeant(change));
   const button = (verb: string, onClick: () => void) => (
     <Button tone="quiet" isSmall aria-label={path && `${verb} ${path}`} onClick={onClick}>

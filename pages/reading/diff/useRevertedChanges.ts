@@ -1,13 +1,18 @@
 import { useEffect, useState } from 'react';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import { useConversationStore } from '../../stores/conversationStore';
-import type { RevertedFiles } from '../../stores/fileChangeActions';
+import type { RevertedChanges } from '../../stores/fileChangeActions';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
+import type { TouchedFile } from './touchedFiles';
 
-const none: RevertedFiles = new Map();
+const none: RevertedChanges = new Map();
+
+/** What has become of a file in which nothing stands any more that was done to it. */
+export const revertedState = (reverted: RevertedChanges, { changes }: TouchedFile) =>
+  changes.every(({ id }) => reverted.has(id)) ? reverted.get(changes.at(-1)?.id ?? '') : undefined;
 
 /** What has become of the changes that do not stand any more, read anew whenever files may be other. */
-export function useRevertedFiles(batch: readonly ProjectFileChange[]): RevertedFiles {
+export function useRevertedChanges(batch: readonly ProjectFileChange[]): RevertedChanges {
   const refreshToken = useWorkspaceStore(({ fileTreeRefreshToken }) => fileTreeRefreshToken);
   const [reverted, setReverted] = useState(none);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the token says that files may be other.
@@ -15,7 +20,7 @@ export function useRevertedFiles(batch: readonly ProjectFileChange[]): RevertedF
     let isLatest = true;
     useConversationStore
       .getState()
-      .findRevertedFiles(batch)
+      .findRevertedChanges(batch)
       .then((paths) => isLatest && setReverted(paths.size > 0 ? paths : none));
     return () => {
       isLatest = false;
