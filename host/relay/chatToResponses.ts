@@ -15,7 +15,7 @@ export interface ReasoningHooks {
   /** All that it has said until now. */
   onAnswer?(text: string, itemId: string): Promise<void>;
   /** It calls tools of the agent program itself, which may write to files. None of them has begun. */
-  onCalls?(): Promise<void>;
+  onCalls?(calls: readonly JsonRecord[]): Promise<void>;
   onAnswered?(call: AnsweredCall): Promise<void>;
 }
 
@@ -186,7 +186,7 @@ export async function* chatToResponses(
   }
   yield* tellFinishedReasoning();
   const called = calls.items();
-  if (called.some(({ namespace }) => !namespace)) await hooks?.onCalls?.();
+  if (called.some(({ namespace }) => !namespace)) await hooks?.onCalls?.(called);
   for (const call of called) yield finishItem(nextIndex++, call);
   yield toEvent('response.completed', {
     response: {

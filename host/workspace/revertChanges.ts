@@ -54,12 +54,15 @@ async function hashOf(path: string): Promise<string | undefined> {
   return digest.digest('hex');
 }
 
+/** Whether a file holds this text, or else what has this digest. */
+const holds = async (path: string, text: string | undefined, hash: string | undefined) =>
+  text === undefined && hash
+    ? (await hashOf(path)) === hash
+    : (await readCurrentTextIfPresent(path)) === text;
+
 /** Whether the file is still as the run left it. What an older record cannot tell counts as yes. */
-async function isAsLeft(path: string, change: ProjectFileChange): Promise<boolean> {
-  const { nextContent, nextHash } = change;
-  if (nextContent !== undefined) return (await readCurrentTextIfPresent(path)) === nextContent;
-  return nextHash === undefined || (await hashOf(path)) === nextHash;
-}
+const isAsLeft = async (path: string, { nextContent, nextHash }: ProjectFileChange) =>
+  (nextContent ?? nextHash) === undefined || holds(path, nextContent, nextHash);
 
 export const textBefore = ({
   action,
@@ -77,12 +80,8 @@ async function contentBefore(projectId: string, change: ProjectFileChange): Prom
 }
 
 /** Whether the file is as it was before the run. */
-async function isAsBefore(path: string, change: ProjectFileChange): Promise<boolean> {
-  const before = textBefore(change);
-  return before === undefined && change.previousHash
-    ? (await hashOf(path)) === change.previousHash
-    : (await readCurrentTextIfPresent(path)) === before;
-}
+const isAsBefore = (path: string, change: ProjectFileChange) =>
+  holds(path, textBefore(change), change.previousHash);
 
 async function contentAfter(
   projectId: string,
@@ -270,9 +269,8 @@ async function restore(projectId: string, changes: readonly JoinedChange[], way:
   const inOrder = [...last].sort(([, a], [, b]) => writes(a) - writes(b));
   const groups = groupMoves(changes, textBefore);
   // Where the author has written into what the first of two changes left, that one stays.
-  const isLast = (change: ProjectFileChange) =>
-    last.get(normalizeRelativePath(change.path)) === change;
-  const held = new Set(changes.filter((change) => !isLast(change)).map((one) => groups.get(one)));
+  const counted = new Set(last.values());
+  const held = new Set(changes.filter((one) => !counted.has(one)).map((one) => groups.get(one)));
   const isHeld = (change: ProjectFileChange) => held.has(groups.get(change));
   const rewritten: JoinedChange[] = [];
   /** Why a file was left alone; nothing, where it was not. */

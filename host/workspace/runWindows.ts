@@ -9,8 +9,8 @@ export interface RunWindow {
   readonly startedAt: number;
   endedAt?: number;
   lastStepAt: number;
-  /** Those of its steps that may write now, and of its helpers'. */
-  readonly steps: Set<string>;
+  /** Those of its steps that may write now, and of its helpers', with the files in their reach where these are known. */
+  readonly steps: Map<string, ReadonlySet<string> | undefined>;
   /** When its own steps last named each file that they write, by the path in comparison form. */
   readonly written: Map<string, number>;
 }
@@ -32,7 +32,7 @@ export function beginRootRunWindow(projectId: string, runId: string): void {
   for (const [id, { endedAt = now }] of windows) {
     if (endedAt < since) windows.delete(id);
   }
-  const nothing = { steps: new Set<string>(), written: new Map() };
+  const nothing = { steps: new Map(), written: new Map() };
   windows.set(runId, { projectId, startedAt: now, lastStepAt: now, ...nothing });
 }
 
@@ -55,24 +55,21 @@ export function noteStep(runId: string, writtenPaths: Iterable<string>): void {
 }
 
 /** The steps of a run that may write now. */
-export const stepsAtWork = (runId: string): Set<string> | undefined => windows.get(runId)?.steps;
-
-const hasNamed = ({ written }: RunWindow, path: string): boolean =>
-  written.has(normalizeRelativeProjectPathForComparison(path));
+export const stepsAtWork = (runId: string): RunWindow['steps'] | undefined =>
+  windows.get(runId)?.steps;
 
 /** Whether a step of the run has said that it writes there. */
-export function isNamedBy(runId: string, path: string): boolean {
-  const window = windows.get(runId);
-  return window !== undefined && hasNamed(window, path);
-}
+export const isNamedBy = (runId: string, path: string): boolean =>
+  windows.get(runId)?.written.has(normalizeRelativeProjectPathForComparison(path)) === true;
 
 /** The runs that may be writing to a file now: that which has it in hand, or all whose steps are at work. */
 export function runsWriting(projectId: string, path: string): readonly string[] {
-  const writing = [...windows].filter(
-    ([, window]) => window.projectId === projectId && window.steps.size > 0 && isAtWork(window),
-  );
-  const holders = writing.filter(([, window]) => hasNamed(window, path));
-  return (holders.length === 1 ? holders : writing).map(([runId]) => runId);
+  const name = normalizeRelativeProjectPathForComparison(path);
+  const atWork = [...windows].filter(([, one]) => one.projectId === projectId && isAtWork(one));
+  const thatMay = (hold: boolean) =>
+    atWork.filter(([, { steps }]) => [...steps.values()].some((set) => set?.has(name) ?? !hold));
+  const holders = thatMay(true);
+  return (holders.length === 1 ? holders : thatMay(false)).map(([runId]) => runId);
 }
 
 /** Those of the other runs of a project that were at work at the same time. */

@@ -8,6 +8,7 @@ import {
   hasOverlappingRootRunWindow,
   isNamedBeside,
   isNamedBy,
+  type RunWindow,
   runsWriting,
   stepsAtWork,
 } from './runWindows';
@@ -29,8 +30,8 @@ import {
  *   雾外甲我乙      a step of the run 乙 is at work           乙
  *
  * So 甲 answers for one change, from 雾外 to 雾外甲. All this is known because the files are looked at whenever the steps
- * of a run begin or end (`changeSteps`). Only of what changes while two are at work, nobody can tell whose it is, unless
- * one of them names the file.
+ * of a run begin or end (`changeSteps`). A patch is at work on the files that it names, and a command that only reads on
+ * none. While another command runs, nobody can tell who else writes.
  */
 
 const AUTHOR = 'the author';
@@ -96,10 +97,6 @@ interface Folder {
 
 const folders = new Map<string, Folder>();
 
-const watchersOf = (projectId: string): readonly Watcher[] => [
-  ...(folders.get(projectId)?.watchers ?? []),
-];
-
 /** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
 async function look(project: ProjectRecord): Promise<void> {
   const folder = folders.get(project.id);
@@ -130,7 +127,7 @@ async function look(project: ProjectRecord): Promise<void> {
 export const changeSteps = (
   project: ProjectRecord,
   runId: string,
-  change: (steps: Set<string>) => void = () => {},
+  change: (steps: RunWindow['steps']) => void = () => {},
 ): Promise<void> =>
   // No save comes between what is read and what is noted of it.
   changingDocuments(project.id, async () => {
@@ -165,14 +162,10 @@ export function watchWriters(
       const known = writings.get(path) ?? [];
       const last = known.at(-1);
       const found = last ? last.left : firstText(path);
-      // One of several runs has said since that it was the one.
-      const isSettled =
-        last && last.by.length > by.length && by.some((one) => last.by.includes(one));
-      if (found?.hash === left?.hash && !isSettled) return;
+      if (found?.hash === left?.hash) return;
       // Save upon save is one step: of an hour's writing only the two ends are kept.
       const isNext = last && !last.isRead && `${last.by}` === `${by}`;
-      const before = isNext || found?.hash === left?.hash ? known.slice(0, -1) : known;
-      writings.set(path, [...before, { left, by }]);
+      writings.set(path, [...(isNext ? known.slice(0, -1) : known), { left, by }]);
       if (by.length === 0 || by.includes(AUTHOR)) onOthers(path, left);
     },
     onAuthor: (path, left) => recent.set(path, left),
@@ -227,23 +220,10 @@ export function watchWriters(
 
 export type WritersWatch = ReturnType<typeof watchWriters>;
 
-/** A step of a run has written these files: what stands there now is its text, and no other run's. */
-export const noteRunTexts = (
-  project: ProjectRecord,
-  runId: string,
-  paths: readonly string[],
-): Promise<void> =>
-  changingDocuments(project.id, async () => {
-    for (const path of paths.filter(isComparedPath)) {
-      const left = (await snapshotPath(project, path)).get(path);
-      if (left === null) continue;
-      for (const { note } of watchersOf(project.id)) note(path, [runId], left);
-    }
-  });
-
 /** The agent was shown these files as a whole. */
 export function noteRead(projectId: string, runId: string, paths: readonly string[]): void {
-  for (const { writings } of watchersOf(projectId).filter((one) => one.runId === runId)) {
+  for (const { runId: reader, writings } of folders.get(projectId)?.watchers ?? []) {
+    if (reader !== runId) continue;
     for (const path of paths) {
       const known = writings.get(path)?.map((writing) => ({ ...writing, isRead: true as const }));
       if (known) writings.set(path, known);
@@ -255,7 +235,7 @@ function noteAuthor(projectId: string, path: string, { found, left }: OthersStep
   if (!isComparedPath(path)) return;
   // What stood there last may have been written since the last look.
   const by = runsWriting(projectId, path);
-  for (const watcher of watchersOf(projectId)) {
+  for (const watcher of folders.get(projectId)?.watchers ?? []) {
     watcher.note(path, by, found);
     watcher.note(path, [AUTHOR], left);
     watcher.onAuthor(path, left);

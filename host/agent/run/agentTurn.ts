@@ -164,8 +164,7 @@ async function askAgent(
   // Its thread holds them from then on, and would grow by all of them in each round of a goal.
   const images = isFirst || !threadId ? imagePathsFromReferences(input.references) : [];
   const report = createTurnReport(run, `${randomUUID().slice(0, 8)}-`);
-  // The agent program takes longer to begin than this look at the files.
-  void report.followModel((hooks) => model.relay.setReasoningListener(run.id, hooks));
+  report.followModel((hooks) => model.relay.setReasoningListener(run.id, hooks));
   await run.record({ type: 'tool', name: 'Codex', outputSummary: `Codex ${CODEX_VERSION}` });
   const { content } = await executeCodex({
     home,

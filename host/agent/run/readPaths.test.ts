@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { existingProjectReadPaths, readCommandPaths } from './readPaths';
+import { existingProjectReadPaths, onlyReads, reachOf, readCommandPaths } from './readPaths';
 import { unwrapShellCommand } from './shellCommand';
 
 test.each([
@@ -40,6 +40,53 @@ test.each([
   ["sed -i 's/周砚/周雁/g' 第1章.md", []],
 ])('%s reads', (command, expected) => {
   expect(readCommandPaths(command)).toEqual(expected);
+});
+
+test.each([
+  ["cat '第1章.md'; echo ----; tail -n 5 第2章.md", true],
+  ["rg -n '老魏|沈渡' 正文 2>/dev/null | head -20", true],
+  [`grep -rn "盐引 > 铜符" 正文 && ls -la`, true],
+  ["sed -n '1,40p' 第1章.md | wc -m", true],
+  ["find . -name '*.md'", true],
+  ["$PSDefaultParameterValues['*:Encoding']='utf8'; Get-Content '正文\\第1章.md'", true],
+  ['cat a.md > b.md', false],
+  ['cat a.md | tee b.md', false],
+  ["sed -n 'w b.md' a.md", false],
+  ["sed -i 's/老魏/魏三/' a.md", false],
+  ['echo $(rm a.md)', false],
+  ['echo "$(rm a.md)" "`rm b.md`"', false],
+  [`echo \\' > a.md \\'`, false],
+  ['ls & python3 write.py', false],
+  ['ls\npython3 write.py', false],
+  ["find . -name '*.tmp' -delete", false],
+  ['rg --pre ./write.sh 雾', false],
+  ['ls | % { Remove-Item $_ }', false],
+  ['python3 count.py', false],
+  ['', false],
+  ['cat', true],
+  ['cat <(rm a.md)', false],
+  [`rg ${'雾 '.repeat(5000)}>`, false],
+])('%s only reads: %s', (command, expected) => {
+  expect(onlyReads(command)).toBe(expected);
+});
+
+const patch = (...heads: string[]) => ({
+  name: 'apply_patch',
+  input: `*** Begin Patch\n${heads.map((head) => `*** ${head}\n+*** Add File: x\n`).join('')}*** End Patch`,
+});
+const run = (cmd: string) => ({ name: 'exec_command', arguments: JSON.stringify({ cmd }) });
+
+test.each([
+  [[patch('Update File: 正文/A.md', 'Move to: ./b.md')], ['正文/a.md', 'b.md']],
+  [[patch('Add File: /书/新.md'), run('cat a.md')], ['新.md']],
+  [[run('ls'), { name: 'ask', namespace: 'mcp', arguments: '{}' }], []],
+  [[{ name: 'update_plan', arguments: '{"plan":[]}' }], []],
+  [[patch('Delete File: a.md'), run('rm b.md')], undefined],
+  // The same folder by its other name.
+  [[patch('Update File: /链接/a.md')], undefined],
+  [[{ name: 'apply_patch', arguments: '{}' }], undefined],
+])('%j can write to %j', (calls, paths) => {
+  expect(reachOf(calls, '/书')).toEqual(paths && new Set(paths));
 });
 
 test('only files inside the project count', async () => {

@@ -1,23 +1,13 @@
 import { resolve } from 'node:path';
+import { isRecord, type JsonRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
+import { normalizeRelativeProjectPathForComparison } from '../../../shared/paths';
 import { isInside, toProjectRelative } from '../../disk/projectPaths';
 import { describeWorkFiles } from '../../disk/workFiles';
 import { unwrapShellCommand } from './shellCommand';
 
-const READ_COMMANDS: ReadonlySet<string> = new Set([
-  'get-content',
-  'gc',
-  'cat',
-  'type',
-  'head',
-  'tail',
-  'less',
-  'more',
-  'findstr',
-  'select-string',
-  'rg',
-  'sed',
-]);
-const PATH_OPTIONS: ReadonlySet<string> = new Set(['-literalpath', '-path']);
+const READ_COMMAND =
+  /^(?:get-content|gc|cat|type|head|tail|less|more|findstr|select-string|rg|sed)$/;
+const PATH_OPTION = /^-(?:literal)?path$/i;
 
 /** Plainer than a shell: on Windows a backslash belongs to the path. */
 const wordsOf = (segment: string) =>
@@ -30,8 +20,8 @@ const wordsOf = (segment: string) =>
 function candidatesOf(segment: string): string[] {
   const [first = '', ...words] = wordsOf(segment);
   const command = first.toLowerCase();
-  if (!READ_COMMANDS.has(command)) return [];
-  const named = words.filter((_, i) => PATH_OPTIONS.has(words[i - 1]?.toLowerCase() ?? ''));
+  if (!READ_COMMAND.test(command)) return [];
+  const named = words.filter((_, i) => PATH_OPTION.test(words[i - 1] ?? ''));
   const plain = words.filter((word) => !word.startsWith('-'));
   switch (command) {
     case 'select-string':
@@ -58,6 +48,39 @@ export function readCommandPaths(command: string): string[] {
     .map((path) => path.replace(/^["']/, '').replace(/["']$/, '').trim())
     .filter((path) => path && !/^\$|[><*?]|^https?:/i.test(path));
   return [...new Set(candidates)];
+}
+
+const READER = String.raw`cat|head|tail|nl|wc|cut|ls|find|grep|rg|diff|cd|pwd|echo|type|dir|findstr|gc|gci|get-content|get-childitem|select-string|measure-object|sed -n '?[\d,$]+p'?`;
+/** Nothing by which a shell, or one of these programs, does more than to read. */
+const WORD = String.raw`[ \t]+(?:'[^']*'|"[^"\\(\x60]*"|\\(?!['"])|[^\s'"\\(){}\x60<>&|;])+`;
+const ONLY_READS = new RegExp(
+  String.raw`^(?!.*-(?:-pre|delete|exec|ok|fprint|fls))(?:\s*(?:${READER})(?:${WORD}|[ \t]+2>(?:&1|/dev/null))*\s*(?:$|&&|[|;\n]+))+$`,
+  'is',
+);
+
+/** Whether a command writes to no file for certain. */
+export const onlyReads = (command: string): boolean =>
+  ONLY_READS.test(unwrapShellCommand(command).trim());
+
+/** What is typed for a command is written by that command. */
+const HARMLESS_TOOL = /^(?:update_plan|view_image|write_stdin)$/;
+const PATCHED = /^\s*\*\*\* (?:(?:Add|Update|Delete) File|Move to):(.+)$/gm;
+
+/** The files that tool calls may write to; tools of the workbench tell of theirs. */
+export function reachOf(calls: readonly JsonRecord[], folder: string): Set<string> | undefined {
+  const paths: string[] = [];
+  for (const { name, namespace, input, arguments: args } of calls) {
+    if (namespace || HARMLESS_TOOL.test(`${name}`)) continue;
+    const call = parseJson(rawTextOf(args));
+    const isPatch = name === 'apply_patch' && typeof input === 'string';
+    if (isPatch) paths.push(...Array.from(input.matchAll(PATCHED), ([, path = '']) => path.trim()));
+    else if (!isRecord(call) || !onlyReads(rawTextOf(call.cmd))) return undefined;
+  }
+  const places = paths.map((path) => resolve(folder, path));
+  // The folder may have another name as well.
+  if (!places.every((place) => isInside(folder, place))) return undefined;
+  const names = places.map((place) => toProjectRelative(folder, place));
+  return new Set(names.map(normalizeRelativeProjectPathForComparison));
 }
 
 /** Those of the candidates that are files of the project, relative to its folder. */

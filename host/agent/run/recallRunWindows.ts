@@ -41,7 +41,7 @@ export async function recallRunWindows(project: ProjectRecord): Promise<void> {
       lastStepAt,
       // However long its last command had been silent, it was at work until its host ended.
       endedAt: wasKilled ? 0 : lastStepAt,
-      steps: new Set(),
+      steps: new Map(),
       written: new Map(
         steps.flatMap(({ step, at }) =>
           [...collectParentWrittenProjectPaths([step], project)].map((path) => [path, at]),

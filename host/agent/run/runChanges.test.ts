@@ -46,25 +46,43 @@ function begin(parentRunId?: string) {
 type Run = ReturnType<typeof begin>;
 
 /** One turn of the agent program, with the ears that the relay has for its model. */
-async function openTurn(run: Run) {
+async function openTurn(run: Run, isHeard = true) {
   const report = createTurnReport(run, randomUUID());
   let hooks: ReasoningHooks | undefined;
-  await report.followModel((given) => {
+  report.followModel((given) => {
     hooks = given;
-    return true;
+    return isHeard;
   });
   return { ...report, ...hooks };
 }
 
 type Happens = () => Promise<unknown>;
 
-/** One step, as the relay and the program tell of it. */
-async function takeStep(run: Run, item: object, happens: Happens, later?: Happens): Promise<void> {
+/** One step, as the relay and the program tell of it: a command, or else a patch of these files. */
+async function takeStep(
+  run: Run,
+  step: string | readonly string[],
+  happens: Happens,
+  later?: Happens,
+): Promise<void> {
   const { onEvent, onAsked, onCalls, end } = await openTurn(run);
+  const [call, item] =
+    typeof step === 'string'
+      ? [
+          { name: 'exec_command', arguments: JSON.stringify({ cmd: step }) },
+          { type: 'command_execution', command: step, aggregated_output: '' },
+        ]
+      : [
+          { name: 'apply_patch', input: step.map((path) => `*** Update File: ${path}\n`).join('') },
+          {
+            type: 'file_change',
+            changes: step.map((path) => ({ path: join(project.folderPath, path), kind: 'update' })),
+          },
+        ];
   const tell = (type: 'item.started' | 'item.completed') =>
     onEvent({ type, item: { id: '0', ...item } as ThreadItem });
   await onAsked?.();
-  await onCalls?.();
+  await onCalls?.([call]);
   await tell('item.started');
   await happens();
   await onAsked?.();
@@ -76,11 +94,11 @@ async function takeStep(run: Run, item: object, happens: Happens, later?: Happen
 
 /** By a step that says which file it writes. */
 const patch = (run: Run, text: string, write = () => appendFile(chapter(), text)) =>
-  takeStep(run, { type: 'file_change', changes: [{ path: chapter(), kind: 'update' }] }, write);
+  takeStep(run, [PATH], write);
 
 /** What happens while a command is at work, which does not say whether it writes. */
 const duringCommand = (run: Run, happens: Happens, later?: Happens) =>
-  takeStep(run, { type: 'command_execution', command: 'x', aggregated_output: '' }, happens, later);
+  takeStep(run, 'x', happens, later);
 
 /** What happens while the agent waits for somebody to whom it has turned. */
 async function duringWait(run: Run, happens: Happens): Promise<void> {
@@ -108,12 +126,16 @@ const writers = {
       () => appendFile(chapter(), '甲'),
     ),
   '甲 without a word of it': async ({ own }: Runs) => {
-    const { end } = await openTurn(own);
+    const { end } = await openTurn(own, false);
     await appendFile(chapter(), '甲');
     await end();
   },
   'another program while 甲 asks its author': ({ own }: Runs) =>
     duringWait(own, () => appendFile(chapter(), '外')),
+  'another program while 甲 reads': ({ own }: Runs) =>
+    takeStep(own, `cat ${PATH} | head -n 20`, () => appendFile(chapter(), '外')),
+  'another program while 甲 patches another file': ({ own }: Runs) =>
+    takeStep(own, ['第2章.md'], () => appendFile(chapter(), '外')),
   'another program once a helper of 甲 has written': ({ own }: Runs) =>
     duringWait(own, async () => {
       await patch(begin(own.id), '甲');
@@ -152,6 +174,9 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   [[], ['甲 in the background'], 'its own', '雾'],
   [[], ['甲 without a word of it'], 'its own', '雾'],
   [[], ['another program while 甲 asks its author'], 'unconfirmed', '雾'],
+  [[], ['another program while 甲 reads'], 'unconfirmed', '雾'],
+  [[], ['甲', 'another program while 甲 reads'], 'its own', '雾甲外'],
+  [[], ['another program while 甲 patches another file'], 'unconfirmed', '雾'],
   [[], ['another program once a helper of 甲 has written'], 'its own', '雾甲外'],
   [[], ['another program', '甲'], 'its own', '雾外'],
   [[], ['another program', '甲 by a command'], 'its own', '雾外'],

@@ -40,5 +40,5 @@ export function unwrapShellCommand(command: string): string {
   const inner = options.pop();
   const isWrapped =
     SHELL.test(shell) && options.length > 0 && options.every((option) => OPTION.test(option));
-  return isWrapped && inner ? inner.replace(ENCODING, '') : command;
+  return (isWrapped && inner ? inner : command).replace(ENCODING, '');
 }

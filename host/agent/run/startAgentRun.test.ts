@@ -369,7 +369,7 @@ describe('a run that ends well', () => {
     step = async (turn) => {
       await read();
       await correct();
-      await listen.mock.lastCall?.[1].onCalls?.();
+      await listen.mock.lastCall?.[1].onCalls?.([{}]);
       await writeByCommand(turn, path, '周燕没说话。雨。');
     };
     await start('短一点');
@@ -397,7 +397,7 @@ describe('a run that ends well', () => {
       await listen.mock.lastCall?.[1].onAsked?.();
       // While the model still writes.
       await write(path, '我自己写的第九章。');
-      await listen.mock.lastCall?.[1].onCalls?.();
+      await listen.mock.lastCall?.[1].onCalls?.([{}]);
       await writeByCommand(turn, path, '第九章，雾。');
       return '写好了。';
     };

@@ -112,7 +112,7 @@ test('a plan shows what is done; mere notices are no errors', async () => {
 
 test('thoughts come from the relay when it hears them, else from the agent', async () => {
   let hooks: ReasoningHooks | undefined;
-  await report.followModel((given) => {
+  report.followModel((given) => {
     hooks = given;
     return true;
   });
@@ -126,14 +126,14 @@ test('thoughts come from the relay when it hears them, else from the agent', asy
   ]);
   expect(recorded).toMatchObject([{ items: [{ id: 't1-r', kind: 'thinking', text: '想好了' }] }]);
 
-  await report.followModel(() => false);
+  report.followModel(() => false);
   await tell('completed', { type: 'reasoning', text: '想' });
   expect(recorded).toHaveLength(2);
 });
 
 test('an answer that the relay hears is told as it comes, and recorded under the same id', async () => {
   let hooks: ReasoningHooks | undefined;
-  await report.followModel((given) => {
+  report.followModel((given) => {
     hooks = given;
     return true;
   });

@@ -4,12 +4,11 @@ import { isBookContainer } from '../../projects/stateRoots';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { stepsAtWork } from '../../workspace/runWindows';
 import { snapshotFiles } from '../../workspace/snapshots';
-import { changeSteps, noteRead, noteRunTexts } from '../../workspace/whoWrote';
+import { changeSteps, noteRead } from '../../workspace/whoWrote';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
 import { type AgentRun, rootRunOf } from './agentRun';
-import { toProjectPath } from './changeAttribution';
-import { existingProjectReadPaths, readCommandPaths } from './readPaths';
+import { existingProjectReadPaths, onlyReads, reachOf, readCommandPaths } from './readPaths';
 import { unwrapShellCommand } from './shellCommand';
 
 type ItemOf<Type extends ThreadItem['type']> = Extract<ThreadItem, { readonly type: Type }>;
@@ -84,9 +83,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
 
   const { project } = run;
   const root = rootRunOf(run);
-  /** The agent program writes whenever it waits for no answer. Helpers and new pictures tell of themselves. */
-  const changeWork = (isAtWork: boolean, step = mark) =>
-    changeSteps(project, root, (steps) => (isAtWork ? steps.add(step) : steps.delete(step)));
+  /** The agent program may write while it waits for no answer. Helpers and new pictures tell of themselves. */
+  const endStep = (step = mark) => changeSteps(project, root, (steps) => steps.delete(step));
 
   const thought = { title: '思考', reasoningSource: 'summary' } as const;
 
@@ -159,10 +157,6 @@ export function createTurnReport(run: AgentRun, mark: string) {
   }
 
   async function reportFileChange(item: ItemOf<'file_change'>, phase: Phase) {
-    if (phase === 'completed' && item.status !== 'failed') {
-      const paths = item.changes.map(({ path }) => toProjectPath(path, project.folderPath));
-      await noteRunTexts(project, root, paths).catch(() => {});
-    }
     await trace(mark + item.id, {
       kind: 'tool-call',
       title: '文件修改',
@@ -179,8 +173,10 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const { name, summary } = describeTool(item);
     const isCommand = item.type === 'command_execution';
     // It may go on in the background while the model is asked again.
-    if (isCommand && isDone) await changeWork(false, mark + item.id);
-    else if (isCommand) stepsAtWork(root)?.add(GOES_ON.test(summary) ? summary : mark + item.id);
+    if (isCommand && isDone) await endStep(mark + item.id);
+    else if (isCommand && !onlyReads(summary)) {
+      stepsAtWork(root)?.set(GOES_ON.test(summary) ? summary : mark + item.id, undefined);
+    }
     await run.record({
       type: 'tool',
       name,
@@ -239,8 +235,9 @@ export function createTurnReport(run: AgentRun, mark: string) {
       heard.add(mark + answerId);
       tellAnswer(mark + answerId, text);
     },
-    onAsked: () => changeWork(false),
-    onCalls: () => changeWork(true),
+    onAsked: () => endStep(),
+    onCalls: (calls) =>
+      changeSteps(project, root, (steps) => steps.set(mark, reachOf(calls, project.folderPath))),
     onAnswered: async ({ name, input, answer, isRefused }) => {
       if (!isRefused) {
         if (isForAuthor) await noteWholeTexts(input, answer);
@@ -265,12 +262,13 @@ export function createTurnReport(run: AgentRun, mark: string) {
     /** Once the agent program has ended, none of its steps is at work. */
     end: () =>
       changeSteps(project, root, (steps) => {
-        for (const step of steps) if (step.startsWith(mark)) steps.delete(step);
+        for (const step of steps.keys()) if (step.startsWith(mark)) steps.delete(step);
       }),
     /** `listen` answers whether the relay will call the hooks; the agent then tells thoughts twice. */
-    async followModel(listen: (hooks: ReasoningHooks) => boolean): Promise<void> {
+    followModel(listen: (hooks: ReasoningHooks) => boolean): void {
       isThinkingLive = listen(hooks);
-      await changeWork(true);
+      // Whoever asks a model has nothing to write before.
+      if (!isThinkingLive) stepsAtWork(root)?.set(mark, undefined);
     },
     async onEvent(event: ThreadEvent): Promise<void> {
       switch (event.type) {

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/jsonValues';
+import { normalizeRelativeProjectPathForComparison } from '../../../shared/paths';
 import type { DesktopAiAccess } from '../../../shared/records/aiAccess';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { isBookContainer } from '../../projects/stateRoots';
+import { stepsAtWork } from '../../workspace/runWindows';
 import { textsWrittenSince } from '../../workspace/unseenTexts';
-import { noteRunTexts } from '../../workspace/whoWrote';
+import { changeSteps } from '../../workspace/whoWrote';
 import { startAskUserToolBroker } from '../brokers/askUserBroker';
 import { brokerFolder } from '../brokers/brokerFolder';
 import { brokerCall } from '../brokers/fileQueue';
@@ -73,8 +75,10 @@ export async function openTurnTools(
       },
     }),
     onImages: async (files) => {
-      const paths = files.map(({ path }) => path);
-      await noteRunTexts(run.project, rootRunOf(run), paths).catch(() => {});
+      const root = rootRunOf(run);
+      const paths = files.map(({ path }) => normalizeRelativeProjectPathForComparison(path));
+      stepsAtWork(root)?.set('pictures', new Set(paths));
+      await changeSteps(run.project, root, (steps) => steps.delete('pictures')).catch(() => {});
       await run.record({ type: 'generated-image', files });
     },
   });

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { Button } from '../../kit/Button';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
-import { hasOtherWriter, summarizeFileChanges } from '../../reading/diff/touchedFiles';
+import { summarizeFileChanges } from '../../reading/diff/touchedFiles';
 import { revertedState, useRevertedChanges } from '../../reading/diff/useRevertedChanges';
 import { useConversationStore } from '../../stores/conversationStore';
 import { unattributedChangeCount } from '../../stores/fileChanges';
@@ -44,11 +44,7 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
           file={file}
           reverted={reverted}
           onOpen={(path) => openProjectFile(path)}
-        >
-          {hasOtherWriter(file) && (
-            <UndoButtons changes={file.changes} reverted={reverted} path={file.path} />
-          )}
-        </TouchedFileRow>
+        />
       ))}
       <UnattributedFiles events={events} />
     </section>

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react';
 import { PathName } from '../../kit/PathName';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import {
@@ -8,28 +7,30 @@ import {
 } from '../../reading/diff/touchedFiles';
 import { revertedState } from '../../reading/diff/useRevertedChanges';
 import type { RevertedChanges } from '../../stores/fileChangeActions';
+import { UndoButtons } from './UndoButtons';
 
 /** A changed file in one line, with what can be done to it alone. */
 export function TouchedFileRow({
   file,
   reverted,
+  isUnattributed = false,
   onOpen,
-  children,
 }: {
   readonly file: TouchedFile;
   readonly reverted: RevertedChanges;
+  readonly isUnattributed?: boolean;
   readonly onOpen: (path: string) => void;
-  readonly children?: ReactNode;
 }) {
-  const { path } = file;
+  const { path, changes } = file;
+  const isShared = hasOtherWriter(file);
   const state = revertedState(reverted, file);
-  const isGarbled = file.changes.some((change) => change.isGarbled);
+  const isGarbled = changes.some((change) => change.isGarbled);
   return (
     <div className="files-row">
       <button type="button" className="grow" title={path} onClick={() => onOpen(path)}>
         <span className="what">{state ?? changeActionLabel(file)}</span>
         <PathName path={path} className="grow" />
-        {hasOtherWriter(file) && <span className="tag">另一对话也写过</span>}
+        {isShared && <span className="tag">另一对话也写过</span>}
         {isGarbled && !state && (
           <span
             className="tag tag-warning"
@@ -40,7 +41,9 @@ export function TouchedFileRow({
         )}
         <ChangeCounts files={[file]} />
       </button>
-      {children}
+      {(isShared || isUnattributed) && (
+        <UndoButtons {...{ changes, reverted, path, isUnattributed }} />
+      )}
     </div>
   );
 }

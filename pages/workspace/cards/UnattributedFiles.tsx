@@ -44,10 +44,9 @@ export function UnattributedFiles({ events }: { readonly events: readonly RunEve
           key={file.path}
           file={file}
           reverted={reverted}
+          isUnattributed
           onOpen={(path) => reviewChangedFiles(changes, path)}
-        >
-          <UndoButtons changes={file.changes} reverted={reverted} path={file.path} isUnattributed />
-        </TouchedFileRow>
+        />
       ))}
     </>
   );
