@@ -98,9 +98,10 @@ const shown = () => layer().locator('iframe').contentFrame();
 async function openTab(path: string, host = address) {
   await button('新建标签页').click();
   await workbench.page.getByRole('menuitem', { name: '浏览器' }).click();
-  const field = layer().getByRole('textbox', { name: '网址' });
-  await field.fill(host + path);
-  await field.press('Enter');
+  // It is typed at once, without a click.
+  await layer().locator('[aria-label="网址"]:focus').waitFor();
+  await workbench.page.keyboard.insertText(host + path);
+  await workbench.page.keyboard.press('Enter');
 }
 
 test('sites that refuse frames open, lead on and back, and stay while their tab exists', async () => {

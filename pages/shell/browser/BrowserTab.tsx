@@ -67,6 +67,8 @@ function Toolbar({ page }: { readonly page: ReturnType<typeof useWebview> }) {
       />
       <input
         ref={field}
+        // biome-ignore lint/a11y/noAutofocus: typed anywhere else, an address would go to the agent.
+        autoFocus={!url}
         aria-label="网址"
         placeholder="输入 URL"
         spellCheck={false}

@@ -85,10 +85,7 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
       },
       'did-fail-load': (event: Electron.DidFailLoadEvent) => {
         if (!event.isMainFrame) return;
-        if (event.errorCode === ABORTED) {
-          sync();
-          return;
-        }
+        if (event.errorCode === ABORTED) return sync();
         setLoading(false);
         setError(event.errorDescription || LOAD_FAILED);
         sync(event.validatedURL);
@@ -113,10 +110,7 @@ export function useWebview(initialTitle: string, initialUrl: string, options: We
 
   const open = (text: string) => {
     const next = normalizeWebUrl(text);
-    if (!next) {
-      setError('请输入有效的 http 或 https 链接');
-      return;
-    }
+    if (!next) return setError('请输入有效的 http 或 https 链接');
     setTyped(null);
     setUrl(next);
     setError('');
