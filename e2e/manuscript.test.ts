@@ -247,7 +247,7 @@ test('a phrase that is dragged moves within its chapter, and is copied into the 
 
 test('a chapter that is copied from its page is the text that stands there, with its scenes', async () => {
   const { page } = workbench;
-  agentWrites('# 第二章\n\n　　**雾**起\\~。\n船来。\n\n\n三天以后。\n', OTHER);
+  agentWrites('# 第二章\n\n　　**雾**起\\~。\n船来。\n\n\n三天以后。\n\n3. 力量\n4. 智力\n', OTHER);
   // It may still stand in its editor.
   await open(CHAPTER);
   await open(OTHER);
@@ -262,7 +262,7 @@ test('a chapter that is copied from its page is the text that stands there, with
   await page.locator('article').getByText('三天以后').click();
   for (const _ of ['once', 'and again']) {
     await page.keyboard.press('Control+a');
-    expect(await copy()).toBe('第二章\n\n　　雾起~。\n船来。\n\n\n三天以后。');
+    expect(await copy()).toBe('第二章\n\n　　雾起~。\n船来。\n\n\n三天以后。\n\n3. 力量\n4. 智力');
   }
   await page.evaluate(() => {
     const words = document.querySelector('article > section p')?.lastChild as Text;
