@@ -87,6 +87,7 @@ function Hits({
     <>
       <p ref={title} className={classes('menu-label', style.title)} role="status">
         {hits.length > 0 ? `内容中找到 ${hits.length} 处` : '内容中没有找到这些字。'}
+        {hits.length === MAX_SEARCH_HITS && '，可能还有更多'}
       </p>
       {hits.map((hit) => {
         const excerpt = hitExcerpt(hit.preview, words);
@@ -112,11 +113,6 @@ function Hits({
           </button>
         );
       })}
-      {hits.length === MAX_SEARCH_HITS && (
-        <p className={classes('menu-label', style.title)}>
-          只列出前 {MAX_SEARCH_HITS} 处，可能还有更多。
-        </p>
-      )}
     </>
   );
 }
