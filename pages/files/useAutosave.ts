@@ -8,7 +8,6 @@ export type SaveStatus =
   | { readonly kind: 'error'; readonly reason: string };
 
 const QUIET_MS = 900;
-const RETRY_MS = 5000;
 const [idle, pending, saving, saved] = (['idle', 'pending', 'saving', 'saved'] as const).map(
   (kind): SaveStatus => ({ kind }),
 ) as [SaveStatus, SaveStatus, SaveStatus, SaveStatus];
@@ -28,24 +27,17 @@ export function useAutosave(
     setStatus(pending);
     let isLatest = true;
     const settle = (next: SaveStatus) => isLatest && setStatus(next);
-    let next: ReturnType<typeof setTimeout>;
-    const save = () =>
+    const timer = setTimeout(() => {
+      settle(saving);
       useConversationStore
         .getState()
         .saveSelectedFile({ showNotice: false })
         .then(() => settle(pending))
-        .catch((error) => {
-          settle({ kind: 'error', reason: errorText(error, '自动保存失败') });
-          // A disk that is away comes back, and nobody should have to type a letter for that.
-          if (isLatest) next = setTimeout(save, RETRY_MS);
-        });
-    next = setTimeout(() => {
-      settle(saving);
-      void save();
+        .catch((error) => settle({ kind: 'error', reason: errorText(error, '自动保存失败') }));
     }, QUIET_MS);
     return () => {
       isLatest = false;
-      clearTimeout(next);
+      clearTimeout(timer);
     };
   }, [file, draft, isEditable, isChangedOnDisk]);
   return status;

@@ -133,10 +133,7 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
         if (showNotice) get().showNotice(title, words);
       };
       const readOnly = readOnlyNotice(projectId, selectedFile);
-      if (readOnly) {
-        tell(...readOnly);
-        return;
-      }
+      if (readOnly) return tell(...readOnly);
       try {
         // Someone else's newer text is written over only when the author knows of it and asks for it.
         const overwrites = showNotice && workspace().pendingDiskFilePath === path;
