@@ -30,6 +30,8 @@ export function agentBegins(projectId: string): () => void {
   };
 }
 
+export const hasAgent = (projectId: string): boolean => watches.has(projectId);
+
 /** Takes up what was saved beside an agent whose end a crash has hidden. */
 export async function recallSaves(projectId: string): Promise<void> {
   const saves = watches.get(projectId)?.saves;

@@ -9,9 +9,9 @@ import {
 } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
 import { forgetSaves, overwrittenWords, pathsSavedMeanwhile } from './agentAtWork';
-import { forgetMoved, keepDraft, keptDrafts } from './keptDrafts';
+import { forgetMoved, keepDraft } from './keptDrafts';
 import { isBeingLeft } from './leaveDocument';
-import { drafts, typedDraft } from './openDocument';
+import { drafts, leftDrafts, typedDraft } from './openDocument';
 import { collectTyping } from './typing';
 import { findMoved, lastPlaces, placeOf, rememberPlaces } from './whereabouts';
 
@@ -19,14 +19,11 @@ type Change = Pick<ProjectFileChange, 'action' | 'path' | 'previousContent' | 'n
 
 const workspace = () => useWorkspaceStore.getState();
 
-/** What waits unsaved for documents that are in no tab, and is not just being saved. */
-async function leftDrafts(projectId: string): Promise<readonly Draft[]> {
-  const kept = await keptDrafts(projectId).catch(() => []);
-  const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
-  return kept.filter(
-    ({ selectedFile: file }) => file && !isOpen.has(file.path) && !isBeingLeft(projectId, file),
+/** What is being saved stays out of the way. */
+const waitingDrafts = async (projectId: string): Promise<readonly Draft[]> =>
+  (await leftDrafts(projectId)).filter(
+    ({ selectedFile: file }) => file && !isBeingLeft(projectId, file),
   );
-}
 
 const filesOf = (some: readonly Draft[]): readonly OpenFile[] =>
   some.flatMap(({ selectedFile }) => selectedFile ?? []);
@@ -68,7 +65,7 @@ async function moveAll(
   found: readonly (readonly [OpenFile, string | undefined])[],
 ): Promise<void> {
   if (found.every(([, to]) => to === undefined)) return;
-  const left = await leftDrafts(projectId);
+  const left = await waitingDrafts(projectId);
   collectTyping();
   const all = [...drafts(), ...left];
   // Another look may have followed them while this one went on.
@@ -113,7 +110,7 @@ export async function followMoves(projectId: string, changes: readonly Change[])
     if (isElsewhere) forgetSaves(projectId, path);
   }
   if (workspace().selectedProjectId !== projectId) return;
-  const away = filesOf([...drafts(), ...(await leftDrafts(projectId))]).filter(({ path }) =>
+  const away = filesOf([...drafts(), ...(await waitingDrafts(projectId))]).filter(({ path }) =>
     isAway(path),
   );
   // One that its author has not looked at for a while shows what it said then. Another may stand there by now.
@@ -134,7 +131,7 @@ export async function followRenames(
 ): Promise<void> {
   // The work is away with its disk, and comes back as it was.
   if (files.length === 0) return;
-  const documents = filesOf([...drafts(), ...(await leftDrafts(projectId))]);
+  const documents = filesOf([...drafts(), ...(await waitingDrafts(projectId))]);
   const find = async (file: OpenFile) => {
     const before = lastPlaces(projectId, file);
     return [file, await findMoved(projectId, file, before, files).catch(() => undefined)] as const;

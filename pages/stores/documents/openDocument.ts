@@ -2,7 +2,7 @@ import { diff3MergeRegions } from 'node-diff3';
 import { isEditableTextPath } from '../../../shared/fileKinds';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
-import { hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
+import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
 import {
   agentBegins,
@@ -13,7 +13,7 @@ import {
   pathsSavedMeanwhile,
   recallSaves,
 } from './agentAtWork';
-import { forgetDraft, keepDraft, keptDraft } from './keptDrafts';
+import { forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
 import { canBeSaved, readOnlyReason } from './saveDraft';
 import { collectTyping } from './typing';
 import { tellUnsaved } from './unsavedNotice';
@@ -24,6 +24,13 @@ export const isShown = (projectId: string, path: string) =>
   workspace().selectedProjectId === projectId && workspace().selectedFile?.path === path;
 
 export const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
+
+/** What waits unsaved for documents that are in no tab. */
+export async function leftDrafts(projectId: string): Promise<readonly Draft[]> {
+  const kept = await keptDrafts(projectId).catch(() => []);
+  const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
+  return kept.filter(({ selectedFile }) => !isOpen.has(selectedFile?.path));
+}
 
 /** The tab in which the author has typed into a document and not saved it. */
 export const typedDraft = (path: string) =>

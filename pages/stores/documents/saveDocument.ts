@@ -1,8 +1,8 @@
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
-import { beginSave, forgetDraft, isOutdated, keepDraft, keptDrafts } from './keptDrafts';
+import { beginSave, forgetDraft, isOutdated, keepDraft } from './keptDrafts';
 import { saveLeftDraft } from './leaveDocument';
-import { drafts, isShown } from './openDocument';
+import { drafts, isShown, leftDrafts } from './openDocument';
 import { type SaveOutcome, saveDraft } from './saveDraft';
 import { collectTyping } from './typing';
 import { tellUnsaved } from './unsavedNotice';
@@ -55,16 +55,6 @@ export async function saveDocument(options?: {
   return save(selectedProjectId, { selectedFile, draftFileContent }, options);
 }
 
-/** What was typed into documents that are no longer open, and could not be saved at the time. */
-async function leftDrafts(projectId: string): Promise<Draft[]> {
-  const kept = await keptDrafts(projectId).catch(() => []);
-  const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
-  return kept.filter(
-    // What has been left since this was read is being saved as it was left.
-    (draft) => !isOpen.has(draft.selectedFile?.path) && !isOutdated(projectId, draft),
-  );
-}
-
 /** Writes all that was typed: the agent shall read what the author sees, or the author hear of it. */
 export async function flushEdits(): Promise<void> {
   collectTyping();
@@ -76,7 +66,11 @@ export async function flushEdits(): Promise<void> {
     const isKeptOut = outcome?.kind === 'changed on disk';
     if (isKeptOut) tell(new Error('磁盘上的文件有了别的改动，请打开它确认。'));
   };
-  const left = leftDrafts(projectId).then((all) => Promise.all(all.map(flush(saveLeftDraft))));
+  // What has been left since this was read is being saved as it was left.
+  const isLatest = (draft: Draft) => !isOutdated(projectId, draft);
+  const left = leftDrafts(projectId).then((all) =>
+    Promise.all(all.filter(isLatest).map(flush(saveLeftDraft))),
+  );
   await Promise.all([left, ...drafts().map(flush(save))]);
 }
 

@@ -592,7 +592,13 @@ test('where the agent numbers chapters anew, with their titles, unsaved words st
     },
     { action: 'delete', path: CHAPTER, previousContent: `# 第一章\n${fog}` },
   ] as const;
-  await followMoves('雾渡', changes);
+  await whileAgentWorks('雾渡', async () => {
+    disk.set(next, changes[1].nextContent);
+    // Before it is known where the own chapter went, no save may hit the one that took its place.
+    await expect(saveDocument({ overwrites: true })).rejects.toThrow('等写作助手做完再保存');
+    expect(disk.get(next)).toBe(changes[1].nextContent);
+    await followMoves('雾渡', changes);
+  });
   expect(workspace()).toMatchObject({
     selectedFile: { path: '正文/第三章.md' },
     draftFileContent: `# 第二章\n${ship}灯灭了。`,
