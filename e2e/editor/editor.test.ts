@@ -449,6 +449,17 @@ test.each([
   expect(await text()).toBe('林夏：走。\n等等。慢着。母亲：吃饭！\n');
 });
 
+test.each([
+  ['dictation', (word: string) => page.keyboard.insertText(word)],
+  ['an input method', (word: string) => compose('zi', word)],
+])('undo takes back the last words of %s, however quickly they came', async (_what, write) => {
+  await open('「」\n');
+  await placeCaret('last');
+  for (const words of ['船来了。', '灯灭了。', '说错了。']) await write(words);
+  await page.keyboard.press('Control+z');
+  expect(await text()).toBe('「船来了。灯灭了。」\n');
+});
+
 test('letters that come at once behind a new item stay in their order', async () => {
   await open('- 甲\n');
   await placeCaret('last');

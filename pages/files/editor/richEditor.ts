@@ -54,7 +54,7 @@ import {
 import { editableText, inSourceForm } from './sourceForm';
 import { withoutSpace } from './space';
 import { filledHeads } from './tableHeads';
-import { insertText, pressKey, redoWithCapsLock } from './typing';
+import { beginUndoStep, insertText, pressKey, redoWithCapsLock } from './typing';
 
 export interface RichEditor {
   /** Puts another text in the place of the whole document. The editor's own last text is no other. */
@@ -72,13 +72,8 @@ export interface RichEditorOptions extends EditorLook {
   readonly onChange: (text: string) => void;
 }
 
-interface Typing {
-  /** The document without what an input method is still composing. */
-  readonly onDocument: (doc: Node) => void;
-  readonly onPause: () => void;
-}
-
-const watchTyping = ({ onDocument, onPause }: Typing) =>
+/** The documents that it tells of are without what an input method is still composing. */
+const watchTyping = (onDocument: (doc: Node) => void, onPause: () => void) =>
   $prose(
     () =>
       new Plugin({
@@ -170,7 +165,7 @@ export async function openRichEditor(
         dispatchTransaction: inStepsOfShorthand,
         handleTextInput: insertText,
         handleKeyDown: pressKey(ctx),
-        handleDOMEvents: { beforeinput: writeBesideSelected },
+        handleDOMEvents: { beforeinput: writeBesideSelected, compositionstart: beginUndoStep },
         transformPastedHTML: (html) => withLinesInCells(withOwnBreaks(html)),
         transformCopied: withSceneSpace,
         clipboardTextSerializer: ({ content }) =>
@@ -202,7 +197,7 @@ export async function openRichEditor(
       .use(strikeWithTwoTildes)
       .use(markWithUnderscores)
       .use(rememberCut)
-      .use(watchTyping({ onDocument, onPause: report }));
+      .use(watchTyping(onDocument, report));
   }
   crepe.setReadonly(look.readOnly);
   await crepe.create();
@@ -218,7 +213,7 @@ export async function openRichEditor(
     // the author's.
     const completed = fixTables(view.state);
     if (completed) view.dispatch(completed.setMeta('addToHistory', false));
-    view.dispatch(closeHistory(view.state.tr));
+    beginUndoStep(view);
     [last, settled] = [source, view.state.doc];
     const { spans, definitions } = kit.places();
     // A tag in the text may be an empty paragraph. Behind a table the kit has added one to type in.

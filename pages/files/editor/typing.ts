@@ -1,7 +1,7 @@
 import { commandsCtx } from '@milkdown/kit/core';
 import type { Ctx } from '@milkdown/kit/ctx';
 import { addRowAfterCommand } from '@milkdown/kit/preset/gfm';
-import { redo } from '@milkdown/kit/prose/history';
+import { closeHistory, redo } from '@milkdown/kit/prose/history';
 import { Plugin, Selection, type Transaction } from '@milkdown/kit/prose/state';
 import { goToNextCell, isInTable } from '@milkdown/kit/prose/tables';
 import type { EditorView } from '@milkdown/kit/prose/view';
@@ -9,6 +9,9 @@ import { $prose } from '@milkdown/kit/utils';
 import { stepBehindSelected } from './besideBlocks';
 import { breakLine } from './lineBreaks';
 import { drawOn, endLine, readFormula, readTyped, takeBackStrike } from './shorthand';
+
+/** What an input method writes is undone by itself, and not with all that was spoken without a pause. */
+export const beginUndoStep = (view: EditorView): void => view.dispatch(closeHistory(view.state.tr));
 
 /** Text goes in as a whole, from keys as from dictation, and is only then looked at for shorthand. */
 export function insertText(
@@ -29,6 +32,7 @@ export function insertText(
   }
   // An input method is still at work in the page, which must stay as it is.
   if (view.composing) return false;
+  if (text.length > 1) beginUndoStep(view);
   view.dispatch(write());
   readTyped(view, from, text);
   return true;
